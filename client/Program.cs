@@ -19,7 +19,7 @@ namespace Velmora.Client;
 static class Program
 {
     /// <summary>The gallery's name for the home screen.</summary>
-    const string Home = "home";
+    const string HomeScreen = "home";
 
     static int Main(string[] args)
     {
@@ -80,16 +80,16 @@ static class Program
         var loop = MainLoop.Install();
         app.Scheduler.Every(loop, 0, loop.Update);
         if (script != null) ScriptCommands.AddTo(script, app);
-        app.Texts.Language = ChooseLanguage(options.Lang, app.Preferences.GetText(LanguageView.Chosen));
+        app.Texts.Language = ChooseLanguage(options.Lang, app.Preferences.GetText(LanguageView.LanguageKey));
         LocalizationUtil.Use(app.Texts);
-        bool isDirect = options.Mode != null;
-        if (isOnline) SignIn(app, options.Server, isDirect || !Cloud.Edition.UsePlatformSdk);
+        bool startsMatch = options.Mode != null;
+        if (isOnline) SignIn(app, options.Server, startsMatch || !Cloud.Edition.UsePlatformSdk);
         GameScene.Next = static () => new MainMenu();
         ReplayDataManager.supportReplay = isOnline && Cloud.Edition.SupportReplay;
-        TutorialStarter.IsOffered = Profile.FirstNamePrompt.IsOffered = script == null && !isDirect;
-        bool showsAccount = options.Gallery is { } shown
-            && (shown is Home or "ranks" || PanelOf(shown, options.State) != null);
-        var sample = showsAccount ? SampleAccount.Open(app) : null;
+        TutorialStarter.IsOffered = Profile.FirstNamePrompt.IsOffered = script == null && !startsMatch;
+        bool showsAccount = options.Gallery is { } galleryName
+            && (galleryName is HomeScreen or "ranks" || CreatePanel(galleryName, options.State) != null);
+        var sampleAccount = showsAccount ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", new LookRenderer(app.Art, app.PuppetFiles), Start, script,
             size);
         window.Run();
@@ -98,13 +98,13 @@ static class Program
             PlayTime.OnApplicationQuit();
             Cloud.Close();
         }
-        sample?.Close();
+        sampleAccount?.Close();
 
         void Start()
         {
             // Load the data now. If they contain errors, the menu would open, but no match would start.
             _ = GameData.Content;
-            app.Scenes.Load(First(app, options));
+            app.Scenes.Load(CreateFirstScene(app, options));
         }
     }
 
@@ -125,7 +125,7 @@ static class Program
     }
 
     /// <summary>Returns a working panel; null if the gallery only draws the widgets of this name.</summary>
-    static Panel? PanelOf(string name, string? state) => state != null ? null : Panel.CreateFor(name);
+    static Panel? CreatePanel(string name, string? state) => state != null ? null : Panel.CreateFor(name);
 
     /// <summary>
     /// Returns the language from the command line; without one, the player's choice or the system's language.
@@ -150,19 +150,19 @@ static class Program
         if (isAutomatic) _ = LoginManager.Instance.Start();
     }
 
-    static Scene First(App app, StartOptions options) =>
-        options.Gallery is { } name ? InGallery(app, name, options.State) : Menu(app, options);
+    static Scene CreateFirstScene(App app, StartOptions options) =>
+        options.Gallery is { } name ? CreateGalleryScene(app, name, options.State) : CreateMenuScene(app, options);
 
     /// <summary>Returns the scene for a screen in one of its states, or for a look.</summary>
-    internal static Scene InGallery(App app, string name, string? state)
+    internal static Scene CreateGalleryScene(App app, string name, string? state)
     {
-        if (name == Home) return new MainMenu();
+        if (name == HomeScreen) return new MainMenu();
         if (name == "crowd") return new CrowdScene();
         if (name == "garden") return GardenVisit.Open(app.Texts.Language);
         if (name == "lessons") return new MenuLessonScene();
         if (name == "ranks") return new RankShowScene();
         if (name == "tutorialeditor") return new TutorialEditorScene();
-        if (PanelOf(name, state) is { } panel) return PanelScene.Of(panel);
+        if (CreatePanel(name, state) is { } panel) return PanelScene.Of(panel);
         if (app.Screens.Names.Contains(name))
         {
             if (state == null || app.Screens.States(name).Contains(state)) return new GalleryScene(name, state);
@@ -175,18 +175,18 @@ static class Program
         throw new InvalidDataException($"Unknown screen or look: \"{name}\". Screens: {screens}");
     }
 
-    static Scene Menu(App app, StartOptions options)
+    static Scene CreateMenuScene(App app, StartOptions options)
     {
         if (options.Mode is not { } name)
         {
-            bool isSecondWindow = options.Script == null && WindowFiles.OfThisWindow.IsBesideAnother;
+            bool isSecondWindow = options.Script == null && WindowFiles.OfThisWindow.HasOtherWindow;
             return new LoginScene { Notice = isSecondWindow ? "游戏已在另一个窗口打开，这里用的是另一个账号" : null };
         }
-        var alone = Enum.GetValues<MatchModeType>()
+        var localModes = Enum.GetValues<MatchModeType>()
             .Where(static mode => MatchMode.Of(mode).Opponents != Opponents.Strangers).ToArray();
-        return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && alone.Contains(mode)
+        return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && localModes.Contains(mode)
             ? LocalMatch.CreateScene(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)
             : throw new FormatException(
-                $"--mode must be one of {string.Join(", ", alone)}; other modes start in the lobby");
+                $"--mode must be one of {string.Join(", ", localModes)}; other modes start in the lobby");
     }
 }

@@ -5,10 +5,10 @@ namespace Velmora.Rules;
 /// <summary>Converts between UTC and the time in Beijing, by which the game counts days and weeks.</summary>
 public static class Beijing
 {
-    static readonly TimeSpan ahead = TimeSpan.FromHours(8);
+    static readonly TimeSpan utcOffset = TimeSpan.FromHours(8);
 
-    public static DateTime FromUtc(DateTime utc) => utc + ahead;
-    public static DateTime ToUtc(DateTime time) => time - ahead;
+    public static DateTime FromUtc(DateTime utc) => utc + utcOffset;
+    public static DateTime ToUtc(DateTime time) => time - utcOffset;
 
     /// <summary>Returns the seconds since 1970 on Beijing's clock: Unix time plus eight hours.</summary>
     public static long ToSeconds(DateTime time) => (long)Math.Round((time - DateTime.UnixEpoch).TotalSeconds);

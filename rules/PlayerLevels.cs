@@ -8,13 +8,13 @@ public static class PlayerLevels
     /// <summary>
     /// Experience from each level to the next. Levels beyond the last entry require as much as the last entry.
     /// </summary>
-    static readonly int[] needs =
+    static readonly int[] xpToNextLevel =
     [
         100, 300, 500, 1000, 1500, 2000, 2500, 3000, 3500, 4000, 5000, 6000, 7000, 8000, 10000, 12000,
         14000, 16000, 18000, 20000, 24000, 28000, 32000, 36000, 40000, 48000, 56000, 64000, 72000, 80000, 80000
     ];
 
-    public static int XpToNextLevel(int level) => needs[Math.Clamp(level, 1, needs.Length) - 1];
+    public static int XpToNextLevel(int level) => xpToNextLevel[Math.Clamp(level, 1, xpToNextLevel.Length) - 1];
 
     /// <summary>
     /// Converts experience into levels, possibly several at once. The rest counts towards the next level. At the

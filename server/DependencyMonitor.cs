@@ -15,38 +15,38 @@ sealed class DependencyMonitor(string name, ILogger log)
     /// </summary>
     readonly RateLimit logLimit = new(Limits.OutageLogEntries, TimeProvider.System);
 
-    readonly Lock turn = new();
+    readonly Lock stateLock = new();
     long failedAt;
     bool isLogged;
 
     /// <param name="reason">The cause, and advice for the operator.</param>
     /// <param name="exception">The exception, if engineers need it; null if the cause is plain.</param>
     /// <returns>True if this is the first failure since it last worked.</returns>
-    public bool ReportMissing(string reason, Exception? exception = null)
+    public bool ReportFailure(string reason, Exception? exception = null)
     {
-        bool wasThere;
-        lock (turn)
+        bool wasAvailable;
+        lock (stateLock)
         {
-            wasThere = failedAt == 0;
-            if (wasThere) (failedAt, isLogged) = (Stopwatch.GetTimestamp(), false);
-            if (isLogged || !logLimit.TryAcquire("")) return wasThere;
+            wasAvailable = failedAt == 0;
+            if (wasAvailable) (failedAt, isLogged) = (Stopwatch.GetTimestamp(), false);
+            if (isLogged || !logLimit.TryAcquire("")) return wasAvailable;
             isLogged = true;
         }
         log.LogWarning(ServerLog.Outages, exception, "{What} failed: {Why}", name, reason);
-        return wasThere;
+        return wasAvailable;
     }
 
     public void ReportAvailable()
     {
         if (Volatile.Read(ref failedAt) == 0) return;
-        long since;
-        lock (turn)
+        long failureStart;
+        lock (stateLock)
         {
-            since = isLogged ? failedAt : 0;
+            failureStart = isLogged ? failedAt : 0;
             failedAt = 0;
         }
-        if (since == 0) return;
-        double seconds = Stopwatch.GetElapsedTime(since).TotalSeconds;
+        if (failureStart == 0) return;
+        double seconds = Stopwatch.GetElapsedTime(failureStart).TotalSeconds;
         log.LogWarning(ServerLog.Outages, "{What} works again after {Time:0} s", name, seconds);
     }
 }

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// </summary>
 sealed class HeroAndSkinNames
 {
-    const int Shown = 5;
+    const int MaxSuggestions = 5;
 
     readonly List<(string Name, string Key)> all = [];
 
@@ -37,31 +37,31 @@ sealed class HeroAndSkinNames
     /// <exception cref="FormatException">Nothing has this name.</exception>
     public string Find(string name)
     {
-        foreach (var good in all)
-            if (good.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) return good.Key;
-        var near = all
-            .OrderBy(good => good.Name.Contains(name, StringComparison.OrdinalIgnoreCase)
-                ? 0 : Difference(good.Name, name))
-            .DistinctBy(static good => good.Key).Take(Shown);
-        string similar = string.Join(", ", near.Select(static good => good.Name));
+        foreach (var entry in all)
+            if (entry.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) return entry.Key;
+        var closest = all
+            .OrderBy(entry => entry.Name.Contains(name, StringComparison.OrdinalIgnoreCase)
+                ? 0 : GetEditDistance(entry.Name, name))
+            .DistinctBy(static entry => entry.Key).Take(MaxSuggestions);
+        string similar = string.Join(", ", closest.Select(static entry => entry.Name));
         throw new FormatException($"there is no hero or skin called {name}. Similar names: {similar}");
     }
 
     /// <summary>Returns how many letters must be added, removed or changed to turn one name into the other.</summary>
-    static int Difference(string one, string other)
+    static int GetEditDistance(string one, string other)
     {
-        int[] last = [.. Enumerable.Range(0, other.Length + 1)];
+        int[] lastRow = [.. Enumerable.Range(0, other.Length + 1)];
         for (int i = 1; i <= one.Length; i++)
         {
-            int before = last[0];
-            last[0]++;
-            for (int j = 1; j < last.Length; j++)
+            int diagonal = lastRow[0];
+            lastRow[0]++;
+            for (int j = 1; j < lastRow.Length; j++)
             {
                 bool isSame = char.ToLowerInvariant(one[i - 1]) == char.ToLowerInvariant(other[j - 1]);
-                int changed = before + (isSame ? 0 : 1);
-                (before, last[j]) = (last[j], Math.Min(Math.Min(last[j], last[j - 1]) + 1, changed));
+                int replaced = diagonal + (isSame ? 0 : 1);
+                (diagonal, lastRow[j]) = (lastRow[j], Math.Min(Math.Min(lastRow[j], lastRow[j - 1]) + 1, replaced));
             }
         }
-        return last[^1];
+        return lastRow[^1];
     }
 }

@@ -113,7 +113,7 @@ static class Limits
         new(nameof(RedeemGiftCode), new(6 / Rate.Minute, 10)),
         new(nameof(JoinRoom), new(5, 30)),
         new(nameof(UpdateRoom), new(10, 100)),
-    }.ToDictionary(static slower => slower.What);
+    }.ToDictionary(static slower => slower.Name);
 
     // ---- how much at a time
 
@@ -237,11 +237,11 @@ static class Limits
     /// <summary>Returns the limits of accounts and IP addresses, as the table in README.md.</summary>
     internal static string FormatTable()
     {
-        var all = typeof(Limits).GetFields().Select(static field => field.GetValue(null)).ToArray();
-        var rows = all.OfType<RateQuota>().Select(static a => (a.What, Text(a.PerAccount), Text(a.PerAddress), ""))
-            .Concat(PerRequest.Values.Select(static a => ($"`{a.What}`", Text(a.PerAccount), Text(a.PerAddress), "")))
-            .Concat(all.OfType<CapacityQuota>()
-                .Select(static s => (s.What, Number(s.PerAccount), Number(s.PerAddress), Number(s.All))));
+        var quotas = typeof(Limits).GetFields().Select(static field => field.GetValue(null)).ToArray();
+        var rows = quotas.OfType<RateQuota>().Select(static a => (a.Name, Text(a.PerAccount), Text(a.PerAddress), ""))
+            .Concat(PerRequest.Values.Select(static a => ($"`{a.Name}`", Text(a.PerAccount), Text(a.PerAddress), "")))
+            .Concat(quotas.OfType<CapacityQuota>()
+                .Select(static s => (s.Name, Number(s.PerAccount), Number(s.PerAddress), Number(s.All))));
         return "| | per account | per IP address | per server |\n|---|---|---|---|"
             + string.Concat(rows.Select(static row => $"\n| {row.Item1} | {row.Item2} | {row.Item3} | {row.Item4} |"));
 

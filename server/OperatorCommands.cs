@@ -18,7 +18,7 @@ sealed class OperatorCommands
 
     /// <summary>The roles of players, with the row and the field that list them.</summary>
     static readonly Dictionary<string,
-        (string Class, Func<Edition, string> Id, string Field, Func<StoredRow, List<string>> Read)> lists = new()
+        (string Class, Func<Edition, string> Id, string Field, Func<StoredRow, List<string>> Read)> roles = new()
     {
         ["helper"] = (ChatModerators.Class, static edition => edition.ChatManagers,
             nameof(ChatModerators.administrators), static row => row.As<ChatModerators>().administrators),
@@ -65,14 +65,14 @@ sealed class OperatorCommands
     }
 
     /// <summary>Runs a command and returns what it has done.</summary>
-    public static async Task<string> Run(string[] words, string address)
+    public static async Task<string> Run(string[] arguments, string address)
     {
         if (!address.Contains('=') && !File.Exists(address))
             throw new FileNotFoundException("there is no database " + address);
         await using var database = Database.Create(address);
         return await database.RunOrExplain(() => Retry.Run(
-            () => database.RunTransaction(work => new OperatorCommands(database, work).Execute(words)),
-            MaxAttempts, mayPass: IsUndone));
+            () => database.RunTransaction(work => new OperatorCommands(database, work).Execute(arguments)),
+            MaxAttempts, canRetry: IsUndone));
 
         // If the exception has an error code, the database has undone the command, so it can be repeated. Without a
         // code, the command may have been stored, and a repeated one would give a reward twice.
@@ -80,20 +80,20 @@ sealed class OperatorCommands
             exception is DbException { SqlState: not null } && database.IsTransient(exception);
     }
 
-    Task<string> Execute(string[] words) => words switch
+    Task<string> Execute(string[] arguments) => arguments switch
     {
         ["status"] => ServerMetrics.Read(work, DateTimeOffset.UtcNow),
         ["give", var player, var reward, var title, .. { Length: <= 1 } text] =>
             SendReward(player, reward, title, text.FirstOrDefault("")),
-        [var list, var player] when lists.ContainsKey(list) => Write(list, player, isIn: true),
-        [var list, var player, "no"] when lists.ContainsKey(list) => Write(list, player, isIn: false),
+        [var role, var player] when roles.ContainsKey(role) => Write(role, player, hasRole: true),
+        [var role, var player, "no"] when roles.ContainsKey(role) => Write(role, player, hasRole: false),
         ["code", var code, var coins, .. { Length: <= 2 } limits] => Write(code, coins, limits),
         _ => throw new FormatException(Usage)
     };
 
     async Task<string> SendReward(string player, string reward, string title, string text)
     {
-        var (kind, content) = Gift(reward);
+        var (kind, content) = ParseReward(reward);
         if (player == Everybody)
         {
             await store.Add(work, "", new RewardForAllPlayers { title = title, describe = text, rewardType = kind,
@@ -110,15 +110,15 @@ sealed class OperatorCommands
     /// Returns a reward: 0 nothing, 1 coins, 2 a hero, 3 a skin, 4 vouchers. Throws if the game has no such hero or
     /// skin.
     /// </summary>
-    static (int Kind, string Content) Gift(string reward)
+    static (int Kind, string Content) ParseReward(string reward)
     {
         if (reward == "0") return (0, reward);
-        if (Money(reward) is { } money) return (money.AreVouchers ? 4 : 1, $"{money.Count}");
+        if (ParseMoney(reward) is { } money) return (money.AreVouchers ? 4 : 1, $"{money.Count}");
         string key = new HeroAndSkinNames(new(Sim.DataFolder.Find())).Find(reward);
         return (Rules.Reward.HeroOrSkin(key).Kind == RewardKind.Hero ? 2 : 3, key);
     }
 
-    static (int Count, bool AreVouchers)? Money(string amount)
+    static (int Count, bool AreVouchers)? ParseMoney(string amount)
     {
         bool areVouchers = amount.EndsWith(Vouchers, StringComparison.Ordinal);
         string number = areVouchers ? amount[..^Vouchers.Length] : amount;
@@ -126,15 +126,15 @@ sealed class OperatorCommands
         return (count, areVouchers);
     }
 
-    async Task<string> Write(string list, string player, bool isIn)
+    async Task<string> Write(string role, string player, bool hasRole)
     {
-        var (className, id, field, read) = lists[list];
+        var (className, id, field, read) = roles[role];
         var (accountId, name) = await Find(player);
         string rowId = id(Edition.Read(Sim.DataFolder.Find()));
         var row = await store.Lock(work, className, rowId, "") ?? throw NotReady;
         var others = read(row).Where(other => other != accountId);
-        await store.Write(work, row, new Fields { [field] = others.Concat(isIn ? [accountId] : []) });
-        return $"{name} is {(isIn ? "a" : "no longer a")} {list} when they next start the game";
+        await store.Write(work, row, new Fields { [field] = others.Concat(hasRole ? [accountId] : []) });
+        return $"{name} is {(hasRole ? "a" : "no longer a")} {role} when they next start the game";
     }
 
     async Task<string> Write(string code, string amount, string[] limits)
@@ -146,13 +146,13 @@ sealed class OperatorCommands
             DateTime.TryParseExact(text, "yyyy-MM-dd", CultureInfo.InvariantCulture, DateTimeStyles.None, out var day)
                 ? day
                 : throw new FormatException($"{text} isn't a date such as 2027-01-31");
-        var (count, areVouchers) = Money(amount)
+        var (count, areVouchers) = ParseMoney(amount)
             ?? throw new FormatException($"{amount} isn't a number of coins or {Vouchers}");
         var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)],
             limits.Length > 1 ? Day(limits[1]).AddDays(1) + latestTimeZone : null,
             limits.Length > 0 ? Number(limits[0]) : null);
-        var added = await store.Add(work, "", gift, code);
-        if (added == null)
+        var newRow = await store.Add(work, "", gift, code);
+        if (newRow == null)
         {
             var row = await store.Lock<GiftCode>(work, code);
             await store.Replace(work, row!, gift);
@@ -164,10 +164,10 @@ sealed class OperatorCommands
     async Task<(string Id, string Name)> Find(string player)
     {
         string profiles = StoredRow.SelectFrom<PlayerProfile>();
-        var found = await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasShortIdSql}", new { code = player });
-        if (found.Length == 0)
-            found = await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasNicknameSql}", new { name = player });
-        var users = found.Select(Accounts.ToUser).Where(user => user.ShortId == player || user.Nickname == player)
+        var rows = await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasShortIdSql}", new { code = player });
+        if (rows.Length == 0)
+            rows = await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasNicknameSql}", new { name = player });
+        var users = rows.Select(Accounts.ToUser).Where(user => user.ShortId == player || user.Nickname == player)
             .ToArray();
         return users switch
         {

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 static class PeriodicTask
 {
     /// <param name="name">What the job does, for log entries, see <see cref="DependencyMonitor"/>.</param>
-    public static async Task Run(Func<Task> work, TimeSpan pause, string name, TimeProvider clock, ILogger log,
+    public static async Task Run(Func<Task> work, TimeSpan interval, string name, TimeProvider clock, ILogger log,
         CancellationToken end)
     {
         var monitor = new DependencyMonitor(name, log);
@@ -27,10 +27,10 @@ static class PeriodicTask
             }
             catch (Exception exception)
             {
-                bool isPlain = exception is IOException or HttpRequestException;
-                monitor.ReportMissing(exception.Message, isPlain ? null : exception);
+                bool isSelfExplanatory = exception is IOException or HttpRequestException;
+                monitor.ReportFailure(exception.Message, isSelfExplanatory ? null : exception);
             }
-            await Task.Delay(pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+            await Task.Delay(interval, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         }
     }
 }

@@ -113,13 +113,13 @@ public sealed record ServerOptions
         string database = options.Text("database",
             "SQLite file, or connection string for PostgreSQL (default: velmora.db)")
             ?? ServerSettings.GetDefaultPath("velmora.db");
-        var read = new ServerOptions
+        var serverOptions = new ServerOptions
         {
             AcceptsRemoteClients = true, Port = port, Database = database,
             Matches = database.Contains('=') ? ServerSettings.GetDefaultPath($"velmora-{port}.matches") : null,
             HasStandIns = options.Flag("stand-ins", "sign-in by name and a shop that takes no money, for trials")
         };
-        if (host != null) read = read with { Host = host };
+        if (host != null) serverOptions = serverOptions with { Host = host };
         string[] words = options.RemainingArguments();
         try { options.RejectUnknown(); }
         catch (HelpException exception)
@@ -127,6 +127,6 @@ public sealed record ServerOptions
             throw new HelpException(
                 $"velmora-server\n{exception.Message}\n{ServerSettings.Usage}\n{OperatorCommands.Usage}");
         }
-        return (read, words);
+        return (serverOptions, words);
     }
 }

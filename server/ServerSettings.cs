@@ -7,7 +7,7 @@ namespace Velmora.Server;
 /// </summary>
 static class ServerSettings
 {
-    const string File = "server.conf", Prefix = "VELMORA_";
+    const string FileName = "server.conf", Prefix = "VELMORA_";
 
     static readonly string[] names = ["database", "host", "port"];
 
@@ -20,13 +20,13 @@ static class ServerSettings
         var set = names.ToDictionary(static name => name,
             static name => Environment.GetEnvironmentVariable(Prefix + name.ToUpperInvariant()));
         if (set["port"]?.Contains("://") == true) set["port"] = null;            // a URL that container platforms set
-        if (UserFolder.FindSettings(File) is { } file)
+        if (UserFolder.FindSettings(FileName) is { } file)
             try { Read(file, set); }
             catch (UnauthorizedAccessException) when (set.Values.Any(static value => value != null)) { }
         return name => set.GetValueOrDefault(name) is { Length: > 0 } value ? value : null;
     }
 
-    static void Read(string file, Dictionary<string, string?> set)
+    static void Read(string file, Dictionary<string, string?> values)
     {
         string[] lines = System.IO.File.ReadAllLines(file);
         for (int i = 0; i < lines.Length; i++)
@@ -36,13 +36,14 @@ static class ServerSettings
             string name = line.Split('=')[0].Trim().ToLowerInvariant().Replace(Prefix.ToLowerInvariant(), "");
             if (!line.Contains('=') || !names.Contains(name))
             {
-                string known = string.Join(", ", names.Select(static name => $"{Prefix}{name.ToUpperInvariant()}=…"));
+                string knownSettings = string.Join(", ",
+                    names.Select(static name => $"{Prefix}{name.ToUpperInvariant()}=…"));
                 throw new UsageException(
-                    $"{file}:{i + 1}: unknown setting {line.Split('=')[0]}. Known settings: {known}");
+                    $"{file}:{i + 1}: unknown setting {line.Split('=')[0]}. Known settings: {knownSettings}");
             }
             string value = line[(line.IndexOf('=') + 1)..].Trim();
             // A password may end with a quote of its own.
-            set[name] ??= value is ['"', .., '"'] ? value[1..^1] : value;
+            values[name] ??= value is ['"', .., '"'] ? value[1..^1] : value;
         }
     }
 

@@ -18,8 +18,8 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>The path to which clients connect.</summary>
     const string HubPath = "/players";
 
-    static readonly TimeSpan startTimeout = TimeSpan.FromSeconds(5), glance = TimeSpan.FromSeconds(1),
-        minute = TimeSpan.FromMinutes(1), tolerated = TimeSpan.FromSeconds(10);
+    static readonly TimeSpan startTimeout = TimeSpan.FromSeconds(5), probeInterval = TimeSpan.FromSeconds(1),
+        clockCheckInterval = TimeSpan.FromMinutes(1), maxClockDifference = TimeSpan.FromSeconds(10);
 
     readonly Database database;
     readonly RowStore store;
@@ -54,21 +54,21 @@ public sealed class VelmoraServer : IAsyncDisposable
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
         var metrics = new ServerMetrics(options.Clock);
-        var over = new CancellationTokenSource();
+        var shutdown = new CancellationTokenSource();
         var database = Database.Create(options.Database);
-        DependencyMonitor? storage = null;
-        var logs = ServerLog.Open(options.Log, metrics, options.Clock, IsMissing, over.Token);
+        DependencyMonitor? databaseMonitor = null;
+        var logs = ServerLog.Open(options.Log, metrics, options.Clock, IsMissing, shutdown.Token);
         var log = logs.CreateLogger("Velmora.Server");
-        storage = new(database.Name, log);
-        var time = new DependencyMonitor("The clock check", log);
+        databaseMonitor = new(database.Name, log);
+        var clockMonitor = new DependencyMonitor("The clock check", log);
         var players = new ConnectedPlayers(new());
         var quotas = new QuotaTracker(options.Clock, options.RateLimitFactor) { NewPlayers = players.NewPlayers };
         var dispatcher = new RequestDispatcher(database, quotas, options.Clock, metrics, log);
-        var building = Task.Run(() => BuildWebHost(options, dispatcher, players, quotas, logs));
+        var webHostTask = Task.Run(() => BuildWebHost(options, dispatcher, players, quotas, logs));
         var matchClock = options.MatchClock ?? options.Clock;
         var relays = new RelayPorts(options.Port, matchClock, options.MatchSpeed, metrics, log);
-        string data = options.Data ?? DataFolder.Find();
-        var edition = options.Edition ?? Edition.Read(data);
+        string dataFolder = options.Data ?? DataFolder.Find();
+        var edition = options.Edition ?? Edition.Read(dataFolder);
         var ids = new IdGenerator(options.Clock);
         var store = new RowStore(database, ids, options.Clock)
         {
@@ -81,39 +81,43 @@ public sealed class VelmoraServer : IAsyncDisposable
                 }
             }
         };
-        var startRows = new SeedRows(store, data, edition, sells: options.HasStandIns || edition.Payment != "empty");
+        var seedRows = new SeedRows(store, dataFolder, edition,
+            hasShop: options.HasStandIns || edition.Payment != "empty");
         bool isNew = false;
-        var tables = Task.Run(() => database.RunOrExplain(
-            () => Retry.Run(Fill, attempts: int.MaxValue, mayPass: IsOnItsWay)));
-        dispatcher.Ready = tables;
-        var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
+        var tablesReady = Task.Run(() => database.RunOrExplain(
+            () => Retry.Run(Fill, attempts: int.MaxValue, canRetry: IsOnItsWay)));
+        dispatcher.Ready = tablesReady;
+        var content = new Lazy<Task<Sim.Content>>(options.Content
+            ?? (() => Task.Run(() => Sim.Content.Load(dataFolder))));
         var roomStore = new RoomStore(database, options.Clock);
-        var quickStart = new QuickStart(QuickMatchConfig.Read(data), Random.Shared);
+        var quickStart = new QuickStart(QuickMatchConfig.Read(dataFolder), Random.Shared);
         var blocks = new Blocks(database, players.Events);
         var searchers = new SearcherReader(database, edition.TestUsers, options);
         var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, logs,
-            lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quickStart).AddSingleton(blocks)
+            services => services.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quickStart)
+                .AddSingleton(blocks)
                 .AddSingleton(searchers));
         var presences = new Presences(database, silo, players, options.Clock);
         presences.SubscribeToEvents();
-        var joined = database.IsShared ? Join() : Task.CompletedTask;
+        var joinTask = database.IsShared ? Join() : Task.CompletedTask;
         if (database.IsShared) players.Events.Broadcast = silo.Broadcast;
         silo.Rejoined += players.Events.ReportMissed;
         var rooms = new RoomService(silo, players, quotas, content, options.Clock);
         string defaultMatches = database.IsShared ? $"velmora-{options.Port}.matches"
             : Path.ChangeExtension(options.Database, "matches");
-        var saved = new SavedMatches(options.Matches ?? defaultMatches, log);
-        var (payments, settlements, locator, codes) =
-            CreateServices(options, database, store, ids, dispatcher, quotas, players, presences, blocks, relays, saved,
+        var savedMatches = new SavedMatches(options.Matches ?? defaultMatches, log);
+        var (payments, settlements, locator, giftCodes) =
+            CreateServices(options, database, store, ids, dispatcher, quotas, players, presences, blocks, relays,
+                savedMatches,
                 silo, rooms, edition, content, log);
         rooms.RegisterHandlers(dispatcher);
-        var web = await building;
+        var web = await webHostTask;
         if (options.HasStandIns)
         {
             new FakePublisherService(edition).MapEndpoints(web);
             new FakePaymentGateway(database, payments).MapEndpoints(web);
         }
-        await joined;              // the first player needs notifications from other servers
+        await joinTask;              // the first player needs notifications from other servers
         await web.StartAsync();
         var addresses = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses;
         int port = new Uri(addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
@@ -121,19 +125,21 @@ public sealed class VelmoraServer : IAsyncDisposable
         options.OnListening?.Invoke(address);
         // In the background: the player will soon need a room.
         if (!database.IsShared && !options.StartsRoomsOnDemand) _ = silo.Join();
-        await tables;
+        await tablesReady;
         if (!database.IsShared) presences.MarkLostPlayersOffline();
         if (database.Damage is { } damage)
             log.LogError("The database was damaged. It has been moved to {Aside} and replaced by {What}",
-                damage.DamagedFile, damage.BackupTime is { } from ? $"a copy from {from:g}" : "a new one");
+                damage.DamagedFile, damage.BackupTime is { } backupTime ? $"a copy from {backupTime:g}" : "a new one");
         var end = web.Lifetime.ApplicationStopping;
-        var chores = Task.WhenAll(roomStore.Run(end), codes.Run(end), Tidy(),
-            new DailyTaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
-        metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.Matches,
+        var backgroundTasks = Task.WhenAll(roomStore.Run(end), giftCodes.Run(end), Tidy(),
+            new DailyTaskSource(database, seedRows, edition.TaskAddress, options.Clock, log).Run(end));
+        metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.MatchCount,
             () => silo.IsDisconnected);
         if (options.AcceptsRemoteClients)
-            chores = Task.WhenAll(chores, metrics.Run(database, store, $"{options.PublicHost}:{port}", log, end),
-                PeriodicTask.Run(CompareClocks, minute, "Reading the database's time", options.Clock, log, end));
+            backgroundTasks = Task.WhenAll(backgroundTasks,
+                metrics.Run(database, store, $"{options.PublicHost}:{port}", log, end),
+                PeriodicTask.Run(CompareClocks, clockCheckInterval, "Reading the database's time", options.Clock, log,
+                    end));
         return new(database, store, settlements, Close)
         {
             Address = address, Log = log, DatabaseDescription = database.Name
@@ -149,7 +155,7 @@ public sealed class VelmoraServer : IAsyncDisposable
                 string? player = await work.QueryFirst<string>(
                     $"select id from record where class = '{PlayerProfile.Class}' limit 1");
                 isNew = player == null;
-                return await startRows.Write(work);
+                return await seedRows.Write(work);
             });
             return true;
         }
@@ -166,16 +172,16 @@ public sealed class VelmoraServer : IAsyncDisposable
         async Task CompareClocks()
         {
             var before = options.Clock.GetUtcNow().UtcDateTime;
-            if (await database.GetUtcTime() is not { } there) return;
+            if (await database.GetUtcTime() is not { } databaseTime) return;
             var after = options.Clock.GetUtcNow().UtcDateTime;
             // The query may take long, so any time between the two is right.
-            var ahead = TimeSpan.Zero;
-            if (there < before) ahead = before - there;
-            else if (there > after) ahead = after - there;
-            if (ahead.Duration() < tolerated) time.ReportAvailable();
+            var difference = TimeSpan.Zero;
+            if (databaseTime < before) difference = before - databaseTime;
+            else if (databaseTime > after) difference = after - databaseTime;
+            if (difference.Duration() < maxClockDifference) clockMonitor.ReportAvailable();
             else
-                time.ReportMissing($"this machine's clock is {ahead.Duration().TotalSeconds:0} s "
-                    + $"{(ahead > TimeSpan.Zero ? "ahead of" : "behind")} the database's. "
+                clockMonitor.ReportFailure($"this machine's clock is {difference.Duration().TotalSeconds:0} s "
+                    + $"{(difference > TimeSpan.Zero ? "ahead of" : "behind")} the database's. "
                     + "Synchronize both with a time server, for example by timedatectl set-ntp true");
         }
 
@@ -183,7 +189,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         bool IsMissing(Exception exception)
         {
             if (database.ExplainOutage(exception) is not { } reason) return false;
-            if (!storage!.ReportMissing(reason)) return true;
+            if (!databaseMonitor!.ReportFailure(reason)) return true;
             _ = Await();
             // Log timeouts as well: perhaps only this query is slow.
             return exception.GetBaseException() is not TimeoutException;
@@ -192,19 +198,19 @@ public sealed class VelmoraServer : IAsyncDisposable
         async Task Await()
         {
             CallerContext.ClearCurrent();
-            while (!over.IsCancellationRequested)
+            while (!shutdown.IsCancellationRequested)
                 try
                 {
                     await database.TestWrite();
-                    storage.ReportAvailable();
+                    databaseMonitor.ReportAvailable();
                     return;
                 }
-                catch (Exception) { await Task.Delay(glance); }
+                catch (Exception) { await Task.Delay(probeInterval); }
         }
 
         async Task Join()
         {
-            await tables;
+            await tablesReady;
             await silo.Join();
         }
 
@@ -217,14 +223,14 @@ public sealed class VelmoraServer : IAsyncDisposable
 
         async Task Close()
         {
-            await over.CancelAsync();
+            await shutdown.CancelAsync();
             // Not on the caller's thread, which the players' connections may need to close.
             await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
             await web.DisposeAsync();
             relays.Dispose();
-            await saved.DisposeAsync();
+            await savedMatches.DisposeAsync();
             // A background job may be copying the database, or waiting for a database that is down.
-            await Task.WhenAll(silo.DisposeAsync().AsTask(), Task.WhenAny(chores, Task.Delay(startTimeout)));
+            await Task.WhenAll(silo.DisposeAsync().AsTask(), Task.WhenAny(backgroundTasks, Task.Delay(startTimeout)));
             await database.DisposeAsync();
             metrics.Dispose();
         }
@@ -234,14 +240,14 @@ public sealed class VelmoraServer : IAsyncDisposable
         QuotaTracker quotas, ILoggerFactory logs)
     {
         var builder = WebApplication.CreateEmptyBuilder(new());
-        var lines = new ConnectionLimiter(quotas);
+        var connectionLimiter = new ConnectionLimiter(quotas);
         builder.WebHost.UseKestrelCore().UseSockets(static s => s.MaxReadBufferSize = Limits.ReadBufferBytes)
             .ConfigureKestrel(k =>
         {
             k.Limits.MaxConcurrentConnections = Limits.MaxSilentConnections;
             k.Limits.MaxConcurrentUpgradedConnections = Limits.Connections.All + Limits.AnonymousConnections.All;
             k.Listen(options.AcceptsRemoteClients ? IPAddress.Any : IPAddress.Loopback, options.Port,
-                port => port.Use(lines.TrackConnections));
+                port => port.Use(connectionLimiter.TrackConnections));
         });
         builder.Services.AddRoutingCore();
         builder.Services.AddSignalR(static o =>
@@ -262,7 +268,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             return next(context);
         });
         web.UseWhen(static context => context.Request.Path.StartsWithSegments(HubPath),
-            door => door.Use(lines.AcceptWebSocket));
+            app => app.Use(connectionLimiter.AcceptWebSocket));
         web.UseRouting();
         var hub = new ConnectionBuilder(web.Services).UseHub<PlayerHub>().Build();
         web.Map(HubPath, PlayerConnectionContext.CreateHandler(players.PendingCalls, quotas, hub,
@@ -273,10 +279,10 @@ public sealed class VelmoraServer : IAsyncDisposable
 
     static (Payments, Settlements, MatchLocator, GiftCodes) CreateServices(ServerOptions options, Database database,
         RowStore store, IdGenerator ids, RequestDispatcher dispatcher, QuotaTracker quotas, ConnectedPlayers players,
-        Presences presences, Blocks blocks, RelayPorts relays, SavedMatches saved, Silo silo, RoomService rooms,
+        Presences presences, Blocks blocks, RelayPorts relays, SavedMatches savedMatches, Silo silo, RoomService rooms,
         Edition edition, Lazy<Task<Sim.Content>> content, ILogger log)
     {
-        Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
+        Func<string, IPlatform?> platforms = name => Platforms.Find(name, options.HasStandIns);
         new Friendships(database, store, players, presences, blocks, platforms).RegisterHandlers(dispatcher);
         new RowRequests(database, store).RegisterHandlers(dispatcher);
         var names = new NameRegistry(store, options.Data ?? DataFolder.Find());
@@ -292,9 +298,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         settlements.RegisterHandlers(dispatcher);
         new PlayerLoader(database, store, playerActions, settlements, options.Clock, edition)
             .RegisterHandlers(dispatcher);
-        var codes = new GiftCodes(database, store, playerActions, new(quotas, players), options.Clock,
+        var giftCodes = new GiftCodes(database, store, playerActions, new(quotas, players), options.Clock,
             edition.GiftCodes, log);
-        codes.RegisterHandlers(dispatcher);
+        giftCodes.RegisterHandlers(dispatcher);
         new MailRewards(store, playerActions).RegisterHandlers(dispatcher);
         new Renaming(database, store, playerActions, players, names).RegisterHandlers(dispatcher);
         var receipts = new Receipts(database, store, playerActions);
@@ -305,14 +311,14 @@ public sealed class VelmoraServer : IAsyncDisposable
         var rules = new MatchRulesStore(store, content, options.Program);
         var playerFactory = new MatchPlayerFactory(database, content, log);
         var limiter = new MatchLimiter(players);
-        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, players,
+        var matchHost = new MatchHost(database, store, relays, savedMatches, rules, playerFactory, settlements, players,
             limiter, quotas, options, log);
-        var locator = new MatchLocator(database, store, silo, players.Events, relays, saved, rules, matchHost,
+        var locator = new MatchLocator(database, store, silo, players.Events, relays, savedMatches, rules, matchHost,
             options, log);
         locator.SubscribeToEvents();
         new MatchService(database, store, rooms, content, rules, playerFactory, locator, limiter, quotas, options)
             .RegisterHandlers(dispatcher);
-        return (payments, settlements, locator, codes);
+        return (payments, settlements, locator, giftCodes);
     }
 
     /// <summary>

@@ -46,16 +46,16 @@ static class Wait
     }
 
     /// <summary>Waits for a task to end.</summary>
-    public static async Task<T> For<T>(Task<T> end, [CallerArgumentExpression(nameof(end))] string description = "")
+    public static async Task<T> For<T>(Task<T> task, [CallerArgumentExpression(nameof(task))] string description = "")
     {
-        await For((Task)end, description);
-        return await end;
+        await For((Task)task, description);
+        return await task;
     }
 
-    public static async Task For(Task end, [CallerArgumentExpression(nameof(end))] string description = "")
+    public static async Task For(Task task, [CallerArgumentExpression(nameof(task))] string description = "")
     {
-        await Until(() => end.IsCompleted, description: description);
-        await end;
+        await Until(() => task.IsCompleted, description: description);
+        await task;
     }
 
     static void ThrowIfLate(TimeSpan start, string description, Func<string>? describeState)

@@ -20,36 +20,37 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
     protected override ITestFrameworkExecutor CreateExecutor(AssemblyName assembly) =>
         new Executor(this, assembly, SourceInformationProvider, DiagnosticMessageSink);
 
-    sealed class Executor(Watched all, AssemblyName assembly, ISourceInformationProvider source, IMessageSink sink)
+    sealed class Executor(Watched framework, AssemblyName assembly, ISourceInformationProvider source,
+        IMessageSink sink)
         : XunitTestFrameworkExecutor(assembly, source, sink)
     {
-        protected override void RunTestCases(IEnumerable<IXunitTestCase> tests, IMessageSink to,
+        protected override void RunTestCases(IEnumerable<IXunitTestCase> tests, IMessageSink messageSink,
             ITestFrameworkExecutionOptions options) =>
-            base.RunTestCases(tests.Select(test => new Test(all, test)), to, options);
+            base.RunTestCases(tests.Select(test => new Test(framework, test)), messageSink, options);
     }
 
 #pragma warning disable xUnit3001                   // the object stays in this process
-    sealed class Test(Watched all, IXunitTestCase test) : LongLivedMarshalByRefObject, IXunitTestCase
+    sealed class Test(Watched framework, IXunitTestCase test) : LongLivedMarshalByRefObject, IXunitTestCase
     {
         public async Task<RunSummary> RunAsync(IMessageSink sink, IMessageBus bus, object[] arguments,
-            ExceptionAggregator faults, CancellationTokenSource end)
+            ExceptionAggregator aggregator, CancellationTokenSource end)
         {
-            var run = all.Run(() => test.RunAsync(sink, bus, arguments, faults, end));
+            var run = framework.Run(() => test.RunAsync(sink, bus, arguments, aggregator, end));
             for (var start = FairClock.Read(); !run.IsCompleted && FairClock.Read() - start < maxTestTime;)
                 await Task.WhenAny(run, Task.Delay(100));                                      // clock: it gives up
             if (run.IsCompleted) return await run;
-            var hung = new XunitTest(test, test.DisplayName);
+            var hangingTest = new XunitTest(test, test.DisplayName);
             decimal time = (decimal)maxTestTime.TotalSeconds;
-            bus.QueueMessage(new TestStarting(hung));
-            bus.QueueMessage(new TestFailed(hung, time, "", new TimeoutException("the test hangs")));
-            bus.QueueMessage(new TestFinished(hung, time, ""));
+            bus.QueueMessage(new TestStarting(hangingTest));
+            bus.QueueMessage(new TestFailed(hangingTest, time, "", new TimeoutException("the test hangs")));
+            bus.QueueMessage(new TestFinished(hangingTest, time, ""));
             return new() { Total = 1, Failed = 1, Time = time };
         }
 
         public Exception InitializationException => test.InitializationException;
         /// <summary>Each test is a separate collection, so that tests of one class run in parallel, too.</summary>
         public ITestMethod TestMethod { get; } =
-            new TestMethod(new TestClass(new Alone(test), test.TestMethod.TestClass.Class), test.Method);
+            new TestMethod(new TestClass(new SingleTestCollection(test), test.TestMethod.TestClass.Class), test.Method);
 
         public IMethodInfo Method => test.Method;
         int IXunitTestCase.Timeout => test.Timeout;
@@ -67,8 +68,8 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
         public void Serialize(IXunitSerializationInfo info) => test.Serialize(info);
     }
 
-    sealed class Alone(IXunitTestCase test) : TestCollection(test.TestMethod.TestClass.TestCollection.TestAssembly,
-        null, test.DisplayName)
+    sealed class SingleTestCollection(IXunitTestCase test)
+        : TestCollection(test.TestMethod.TestClass.TestCollection.TestAssembly, null, test.DisplayName)
     {
         /// <summary>
         /// 0 for usual tests, 1 for the trait "Long", and more if the trait has a value such as "very".
@@ -83,7 +84,7 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
     public sealed class LongFirst : ITestCollectionOrderer
     {
         public IEnumerable<ITestCollection> OrderTestCollections(IEnumerable<ITestCollection> tests) =>
-            tests.OrderByDescending(static test => (test as Alone)?.Length)
+            tests.OrderByDescending(static test => (test as SingleTestCollection)?.Length)
                 .ThenBy(static _ => Random.Shared.Next());
     }
 }

@@ -19,7 +19,7 @@ static class CheckCommand
         List<string> errors = [.. DataCheck.Run()];
         // Only if there are no other errors, because a misspelt name also leaves rows unread.
         if (errors.Count == 0) errors = [.. UnreadFields.Find(DataPath.Root), .. UnreadWords.Find(DataPath.Root)];
-        errors.AddRange(FieldsCommand.Unexplained);
+        errors.AddRange(FieldsCommand.MissingDescriptions);
         foreach (string error in errors) Console.Error.WriteLine(error);
         if (errors.Count == 0) Console.WriteLine($"all data files are valid ({watch.ElapsedMilliseconds} ms)");
         if (errors.Count > 0) return 1;

@@ -20,16 +20,16 @@ static class FieldsCommand
         options.RejectUnknown();
         if (name == null)
         {
-            string names = string.Join(", ", Settable.Select(static type => type.Name).Order());
+            string names = string.Join(", ", SettableTypes.Select(static type => type.Name).Order());
             Console.WriteLine("Records in data files: " + names);
             return 0;
         }
-        var record = Settable.Concat(OnTheWire)
-            .FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) ?? Member(name);
+        var record = SettableTypes.Concat(WireTypes)
+            .FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) ?? FindMember(name);
         if (record == null)
             throw new UsageException($"there is no record {name}; without a name, this command lists all");
         if (Explain(record) is { Length: > 0 } description) Console.WriteLine(description + "\n");
-        (string Name, Type Type, string Description)[] fields = [.. Settings(record)];
+        (string Name, Type Type, string Description)[] fields = [.. GetSettings(record)];
         if (fields.Length == 0)
         {
             Console.WriteLine("Not set in data files. Order on the wire: " + string.Join(' ', WireOrder.Of(record))
@@ -40,26 +40,26 @@ static class FieldsCommand
         int width = fields.Select(static field => field.Name.Length).DefaultIfEmpty().Max();
         foreach (var field in fields)
         {
-            Console.WriteLine($"{field.Name.PadRight(width)}  {KindOf(field.Type),-16}  {field.Description}");
+            Console.WriteLine($"{field.Name.PadRight(width)}  {DescribeType(field.Type),-16}  {field.Description}");
             if (field.Type.IsEnum) Console.WriteLine($"{"",8}{string.Join(", ", Enum.GetNames(field.Type))}");
         }
         return 0;
     }
 
     /// <summary>Errors for all fields that data files can set and that have no description.</summary>
-    public static IEnumerable<string> Unexplained => Settable.SelectMany(static type =>
-        Settings(type).Where(static set => set.Description.Length == 0)
+    public static IEnumerable<string> MissingDescriptions => SettableTypes.SelectMany(static type =>
+        GetSettings(type).Where(static set => set.Description.Length == 0)
             .Select(set => $"{type.Name}.{set.Name} has no description; add a summary where it is declared"));
 
     /// <summary>Returns the type of a union member, found by its name in data files.</summary>
-    static Type? Member(string name) =>
-        Settable.Where(static type => type.IsAssignableTo(typeof(IRecord))).Select(Shape.Of)
+    static Type? FindMember(string name) =>
+        SettableTypes.Where(static type => type.IsAssignableTo(typeof(IRecord))).Select(Shape.Of)
             .Where(static shape => shape.Kind == ShapeKind.Union)
             .SelectMany(static shape => shape.Members)
             .Where(member => member.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
             .Select(static member => member.Shape.Type).FirstOrDefault();
 
-    static IEnumerable<Type> OnTheWire =>
+    static IEnumerable<Type> WireTypes =>
         typeof(MatchRules).Assembly.GetTypes()
             .Where(static type => type.IsAssignableTo(typeof(IWire))
                 || type.IsValueType && type.IsAssignableTo(typeof(IRecord)));
@@ -67,20 +67,20 @@ static class FieldsCommand
     /// <summary>
     /// The types of the components of prototypes and of the top-level objects in data files, and of all their fields.
     /// </summary>
-    static IReadOnlyCollection<Type> Settable => settable ??= FindSettableTypes(
+    static IReadOnlyCollection<Type> SettableTypes => settableTypes ??= FindSettableTypes(
     [
         .. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
         typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapLook), typeof(CommodityInfo),
         typeof(InheritInfoAsset), typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue),
         typeof(BattlePassRewardConfig), typeof(RankLevel), typeof(SignInRewards), typeof(Prices),
-        typeof(PetConfigData), typeof(CollectionConfig), typeof(EmoticonPack), typeof(Client.Core.Tutorial), .. Bots
+        typeof(PetConfigData), typeof(CollectionConfig), typeof(EmoticonPack), typeof(Client.Core.Tutorial), .. BotTypes
     ]);
 
-    static IEnumerable<Type> Bots => typeof(MatchRules).Assembly.GetTypes()
+    static IEnumerable<Type> BotTypes => typeof(MatchRules).Assembly.GetTypes()
         .Where(static type => !type.IsAbstract
             && (type.IsSubclassOf(typeof(BotAction)) || type.IsSubclassOf(typeof(BotDecision))));
 
-    static HashSet<Type>? settable;
+    static HashSet<Type>? settableTypes;
 
     static HashSet<Type> FindSettableTypes(Type[] roots)
     {
@@ -88,11 +88,11 @@ static class FieldsCommand
         var next = new Stack<Type>(roots);
         while (next.TryPop(out var type))
         {
-            if (type.IsEnum || found.Contains(type) || type != typeof(PhysicsCollider2D) && !IsOwn(type)) continue;
-            var fields = Settings(type).ToArray();
+            if (type.IsEnum || found.Contains(type) || type != typeof(PhysicsCollider2D) && !IsGameType(type)) continue;
+            var fields = GetSettings(type).ToArray();
             if (fields.Length == 0) continue;
             found.Add(type);
-            foreach (var field in fields) next.Push(Inner(field.Type, byName: false));
+            foreach (var field in fields) next.Push(GetInnerType(field.Type, unwrapsRefs: false));
         }
         return found;
     }
@@ -101,20 +101,20 @@ static class FieldsCommand
     /// Returns whether a type belongs to the game. The engine's types, such as numbers and references, are written as
     /// plain values.
     /// </summary>
-    static bool IsOwn(Type type) => type.Namespace?.StartsWith("Velmora") == true
+    static bool IsGameType(Type type) => type.Namespace?.StartsWith("Velmora") == true
         && type.Namespace != typeof(Frame).Namespace;
 
     /// <summary>Returns the element type of a list, or the asset type of a reference.</summary>
-    /// <param name="byName">false to return references as they are, because data files only name the asset</param>
-    static Type Inner(Type type, bool byName = true)
+    /// <param name="unwrapsRefs">false to return references as they are, because data files only name the asset</param>
+    static Type GetInnerType(Type type, bool unwrapsRefs = true)
     {
-        if (type.IsArray) return Inner(type.GetElementType()!, byName);
-        bool hasInner = type.IsGenericType && (byName || type.GetGenericTypeDefinition() != typeof(AssetRef<>));
-        return hasInner ? Inner(type.GenericTypeArguments[^1], byName) : type;
+        if (type.IsArray) return GetInnerType(type.GetElementType()!, unwrapsRefs);
+        bool hasInner = type.IsGenericType && (unwrapsRefs || type.GetGenericTypeDefinition() != typeof(AssetRef<>));
+        return hasInner ? GetInnerType(type.GenericTypeArguments[^1], unwrapsRefs) : type;
     }
 
     /// <summary>Returns the fields that data files can set, in the order of their declaration.</summary>
-    static IEnumerable<(string Name, Type Type, string Description)> Settings(Type record)
+    static IEnumerable<(string Name, Type Type, string Description)> GetSettings(Type record)
     {
         var fields = record.GetFields(BindingFlags.Public | BindingFlags.Instance);
         if (!record.IsAssignableTo(typeof(IRecord)))
@@ -138,7 +138,7 @@ static class FieldsCommand
             .Select(static field => (field.Name, field.FieldType, Explain(field)));
     }
 
-    static string KindOf(Type type)
+    static string DescribeType(Type type)
     {
         if (type == typeof(Fp) || type == typeof(float)) return "number";
         if (type == typeof(int) || type == typeof(byte)) return "whole number";
@@ -146,8 +146,8 @@ static class FieldsCommand
         if (type == typeof(string) || type == typeof(QString64)) return "text";
         if (type == typeof(FpVec2) || type == typeof(Vector2)) return "[x, y]";
         if (type.IsEnum) return type.IsDefined(typeof(FlagsAttribute)) ? "some of" : "one of";
-        var element = Inner(type);
-        string inner = element != type ? KindOf(element) : type.Name;
+        var element = GetInnerType(type);
+        string inner = element != type ? DescribeType(element) : type.Name;
         if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(AssetRef<>))
             return inner switch
             {
@@ -169,43 +169,43 @@ static class FieldsCommand
     static string Explain(PropertyInfo property)
     {
         var type = property.DeclaringType!;
-        string own = Explain(type.Assembly, $"P:{type.FullName}.{property.Name}");
-        return own.Length > 0 ? own : Explain(type.Assembly, $"T:{type.FullName}:{property.Name}");
+        string description = Explain(type.Assembly, $"P:{type.FullName}.{property.Name}");
+        return description.Length > 0 ? description : Explain(type.Assembly, $"T:{type.FullName}:{property.Name}");
     }
 
     static string Explain(Type type) => Explain(type.Assembly, "T:" + type.FullName!.Replace('+', '.'));
 
     static string Explain(Assembly assembly, string name)
     {
-        if (!descriptions.TryGetValue(assembly, out var all))
+        if (!descriptions.TryGetValue(assembly, out var members))
         {
             string file = Path.Combine(AppContext.BaseDirectory, assembly.GetName().Name + ".xml");
             if (!File.Exists(file))
                 throw new FileNotFoundException($"{file} is missing: it contains the descriptions, "
                     + "and is created by the build");
-            all = [];
-            descriptions[assembly] = all;
+            members = [];
+            descriptions[assembly] = members;
             foreach (var member in XDocument.Load(file).Descendants("member"))
             {
-                string at = member.Attribute("name")!.Value;
-                all[at] = Plain(member.Element("summary"));
+                string memberId = member.Attribute("name")!.Value;
+                members[memberId] = GetText(member.Element("summary"));
                 foreach (var part in member.Elements("param"))
-                    all[$"{at}:{part.Attribute("name")!.Value}"] = Plain(part);
+                    members[$"{memberId}:{part.Attribute("name")!.Value}"] = GetText(part);
             }
         }
-        return all.GetValueOrDefault(name, "");
+        return members.GetValueOrDefault(name, "");
     }
 
     /// <summary>
     /// Returns the text of a comment in one line. References have no text, so they are replaced by the name that they
     /// refer to.
     /// </summary>
-    static string Plain(XElement? comment)
+    static string GetText(XElement? comment)
     {
         var parts = comment?.DescendantNodes().Select(static node => node switch
         {
             XText text => text.Value,
-            XElement { IsEmpty: true } reference => NameIn(reference),
+            XElement { IsEmpty: true } reference => GetReferencedName(reference),
             _ => ""
         });
         return string.Join(' ', string.Concat(parts ?? []).Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries));
@@ -214,7 +214,7 @@ static class FieldsCommand
     /// <summary>
     /// Returns the last part of a reference: "MinAnimationTime" for "F:Velmora.Sim.AbilityData.MinAnimationTime".
     /// </summary>
-    static string NameIn(XElement reference)
+    static string GetReferencedName(XElement reference)
     {
         string id = (reference.Attribute("cref") ?? reference.Attribute("name")
             ?? reference.Attribute("langword"))?.Value ?? "";

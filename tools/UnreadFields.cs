@@ -18,28 +18,28 @@ static partial class UnreadFields
         (FilePattern("online/searches"), typeof(QuickMatchConfig)),
         (FilePattern("online/tasks"), typeof(TaskCatalogue)),
         (FilePattern("online/season"), typeof(BattlePassRewardConfig)),
-        (FilePattern("online/rows"), typeof(Everybodys)), (FilePattern("pethome/pethome"), typeof(PetConfigData)),
+        (FilePattern("online/rows"), typeof(SharedRows)), (FilePattern("pethome/pethome"), typeof(PetConfigData)),
         (FilePattern("pethome/collections"), typeof(CollectionConfig)),
         (FilePattern("tutorials/.*"), typeof(Client.Core.Tutorial)),
         (FilePattern("sounds/mix"), typeof(Dictionary<string, float>)), (FilePattern("names/bots"), typeof(Names)),
         (FilePattern("equipment/heirlooms"), typeof(Dictionary<string, Heirloom>)),
         (FilePattern("heroes/first_matches"), typeof(FirstMatches)),
-        (FilePattern("heroes/.*/skin_1"), typeof(Recoloured)),
+        (FilePattern("heroes/.*/skin_1"), typeof(SkinColours)),
         (FilePattern("art/.*|heroes/.*/fx/.*|heroes/.*/look"), typeof(Look))
     ];
 
-    static readonly Regex known =
+    static readonly Regex checkedElsewhere =
         FilePattern("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|"
             + "map/.*|bots/.*|screens/.*");
 
     // The fields of files that the code reads piece by piece, without a type of their own.
-    sealed record Everybodys(RewardForAllPlayers[] RewardsEveryoneForm, RankLevel[] RankData,
+    sealed record SharedRows(RewardForAllPlayers[] RewardsEveryoneForm, RankLevel[] RankData,
         SignInRewards[] SignInData, Prices[] HeroPriceList);
     sealed record Names(string avatar, string[] en, string[] es, string[] pt, string[] zh);
     sealed record Heirloom(string Name, Dictionary<string, float[]> AttributeInfos);
     sealed record FirstMatches(string Learner, string Opponent, string[] Friends, string[] Foes, string[] Later,
         string[] NotDrawn);
-    sealed record Recoloured(string[] effects, Dictionary<string, string> colours);
+    sealed record SkinColours(string[] effects, Dictionary<string, string> colours);
     sealed record Look(int fps, Dictionary<string, Clip> clips, Dictionary<string, string>? parents = null,
         Dictionary<string, JsonElement>? components = null);
     sealed record Clip(int frames, Dictionary<string, Key[]> tracks, bool loop = false);
@@ -58,7 +58,7 @@ static partial class UnreadFields
             .Order(StringComparer.Ordinal))
         {
             string name = Path.GetRelativePath(data, file).Replace('\\', '/');
-            if (known.IsMatch(name)) continue;
+            if (checkedElsewhere.IsMatch(name)) continue;
             var type = Array.Find(tables, table => table.Files.IsMatch(name)).Type;
             if (type == null)
                 yield return $"data/{name}:1: misspelt fields in this file wouldn't be found; "

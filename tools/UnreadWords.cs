@@ -22,7 +22,7 @@ static unsafe partial class UnreadWords
     /// time.
     /// </summary>
     [GeneratedRegex("(?<=^[A-Z]+)\\d+$")]
-    private static partial Regex Refusal { get; }
+    private static partial Regex ErrorNumber { get; }
 
     /// <param name="data">the data folder</param>
     public static IEnumerable<string> Find(string data)
@@ -30,7 +30,7 @@ static unsafe partial class UnreadWords
         var game = typeof(Client.Core.DataCheck).Assembly;
         var parts = game.GetReferencedAssemblies()
             .Where(static part => part.Name!.StartsWith("velmora", StringComparison.OrdinalIgnoreCase));
-        HashSet<string> used =
+        HashSet<string> texts =
             [.. parts.Select(Assembly.Load).Append(game).SelectMany(TextsOf), .. FilesOf("*.json").SelectMany(TextsOf)];
         foreach (string table in FilesOf("*.tsv"))
             foreach (var (number, row) in File.ReadLines(table).Index().Skip(1))
@@ -44,22 +44,22 @@ static unsafe partial class UnreadWords
             Directory.EnumerateFiles(data, kind, SearchOption.AllDirectories).Order(StringComparer.Ordinal);
 
         bool IsUsed(string term) =>
-            used.Contains(Refusal.Replace(term, "")) || term.EndsWith(Description)
-                && IsNamed(term[..^Description.Length]);
+            texts.Contains(ErrorNumber.Replace(term, "")) || term.EndsWith(Description)
+                && IsNameOrPair(term[..^Description.Length]);
 
-        bool IsNamed(string name) =>
+        bool IsNameOrPair(string name) =>
             Enumerable.Range(0, name.Length)
-                .Any(end => (end == 0 || used.Contains(name[..end])) && used.Contains(name[end..]));
+                .Any(end => (end == 0 || texts.Contains(name[..end])) && texts.Contains(name[end..]));
     }
 
     /// <summary>
     /// Returns all texts in an assembly, and the names of its constants, because some texts are looked up by the name
     /// of an enum value.
     /// </summary>
-    static List<string> TextsOf(Assembly part)
+    static List<string> TextsOf(Assembly assembly)
     {
         var texts = new List<string>();
-        if (!part.TryGetRawMetadata(out byte* start, out int length)) return texts;
+        if (!assembly.TryGetRawMetadata(out byte* start, out int length)) return texts;
         var metadata = new MetadataReader(start, length);
         for (var at = metadata.GetNextHandle(default(UserStringHandle)); !at.IsNil; at = metadata.GetNextHandle(at))
             texts.Add(metadata.GetUserString(at));

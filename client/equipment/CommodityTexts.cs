@@ -6,7 +6,7 @@ namespace Velmora.Client.Equipment;
 /// <summary>Formats the shop's texts about a commodity from the lines of its description.</summary>
 public static class CommodityTexts
 {
-    const string Passive = "被动", End = "</size>";
+    const string Passive = "被动", SizeEnd = "</size>";
 
     static readonly string[] equipmentEffect =
         ["物理攻击", "法术攻击", "物理吸血", "法术吸血", "攻击速度", "暴击率", "冷却缩减", "最大生命", "物理防御", "法术防御", "每秒回血", "移动速度"];
@@ -19,7 +19,7 @@ public static class CommodityTexts
     public static string Details(CommodityInfo info, bool isChinese)
     {
         var text =
-            new StringBuilder($"<color=#FFD79A><size={(isChinese ? 50 : 35)}>{Localize(info.Name)}{End}</color>");
+            new StringBuilder($"<color=#FFD79A><size={(isChinese ? 50 : 35)}>{Localize(info.Name)}{SizeEnd}</color>");
         string passive = "";
         foreach (string line in info.Detailed.Split('\\'))
         {
@@ -38,7 +38,7 @@ public static class CommodityTexts
             {
                 // Items without a description of their own share the description of their passive effect.
                 text.Append(LocalizationUtil.FindTranslation(info.Name + passive + "描述") ?? Localize(passive + "描述"));
-                if (line.Contains(End)) text.Append(End);
+                if (line.Contains(SizeEnd)) text.Append(SizeEnd);
                 passive = "";
             }
             else text.Append(TranslateEffects(line, isChinese, out _));
@@ -54,20 +54,20 @@ public static class CommodityTexts
         foreach (string line in info.Detailed.Split('\\'))
         {
             if (IsHeading(line) || count > 1) break;
-            string translated = TranslateEffects(line, isChinese, out int found);
-            text.Append('\n', found).Append(translated);
-            count += found;
+            string translated = TranslateEffects(line, isChinese, out int effectCount);
+            text.Append('\n', effectCount).Append(translated);
+            count += effectCount;
         }
         return text.ToString();
     }
 
-    static string TranslateEffects(string line, bool isChinese, out int found)
+    static string TranslateEffects(string line, bool isChinese, out int effectCount)
     {
-        found = 0;
+        effectCount = 0;
         foreach (string effect in equipmentEffect)
         {
             if (!line.Contains(effect)) continue;
-            found++;
+            effectCount++;
             line = line.Replace(effect, isChinese ? Localize(effect) : Localize(effect) + " ");
         }
         return line;

@@ -13,11 +13,11 @@ public sealed class EquipmentCatalogue
 
     readonly ScrollList scroll;
     readonly Tabs tabs;
-    readonly Func<Node> make;
+    readonly Func<Node> createRow;
     readonly Action<ShopItem> tapped;
     readonly Node page = new();
     readonly Node? shelves;
-    readonly Dictionary<int, (CommodityInfo Info, ShopItem Item)> goods = [];
+    readonly Dictionary<int, (CommodityInfo Info, ShopItem Item)> items = [];
 
     /// <param name="scroll">a list whose row is one item</param>
     /// <param name="tabs">physics, magic, defense, move</param>
@@ -31,7 +31,7 @@ public sealed class EquipmentCatalogue
         this.tabs = tabs;
         this.tapped = tapped;
         this.shelves = shelves;
-        make = scroll.CreateRow;
+        createRow = scroll.CreateRow;
         if (shelves != null) page.Add(shelves);
         foreach (var info in GameData.ShopEquipment)
         {
@@ -46,16 +46,16 @@ public sealed class EquipmentCatalogue
             HideLines();
             ShowGroup(group);
         };
-        ShowGroup(tabs.Chosen);
+        ShowGroup(tabs.SelectedIndex);
     }
 
-    public ShopItem? ItemOf(int commodity) => goods.GetValueOrDefault(commodity).Item;
-    public CommodityInfo? InfoOf(int commodity) => goods.GetValueOrDefault(commodity).Info;
+    public ShopItem? ItemOf(int commodity) => items.GetValueOrDefault(commodity).Item;
+    public CommodityInfo? InfoOf(int commodity) => items.GetValueOrDefault(commodity).Info;
 
     /// <summary>Creates another button like those in the list, for example for the hero's inventory.</summary>
     public ShopItem CreateItem()
     {
-        var button = (Widget)make();
+        var button = (Widget)createRow();
         var item = button.Attach(new ShopItem(button));
         button.Clicked += () => tapped(item);
         return item;
@@ -65,14 +65,14 @@ public sealed class EquipmentCatalogue
     public void ShowCategoryOf(int commodity)
     {
         if (InfoOf(commodity) is not { } info) return;
-        tabs.Choose((int)info.Type, silent: true);
-        ShowGroup(tabs.Chosen);
+        tabs.Select((int)info.Type, silent: true);
+        ShowGroup(tabs.SelectedIndex);
     }
 
     /// <summary>Highlights one item and no other; null for none.</summary>
     public void Choose(ShopItem? chosen)
     {
-        foreach (var (_, item) in goods.Values) item.IsChosen = item == chosen;
+        foreach (var (_, item) in items.Values) item.IsChosen = item == chosen;
     }
 
     Node AddCommodity(CommodityInfo info, Vector2 at)
@@ -84,7 +84,7 @@ public sealed class EquipmentCatalogue
         node.Position = at + node.Size / 2;
         item.SetIcon(info.Index);
         item.SetName(MenuManager.Localization(info.Name), info.Price);
-        goods.TryAdd(info.Index, (info, item));
+        items.TryAdd(info.Index, (info, item));
         return node;
     }
 
@@ -94,7 +94,7 @@ public sealed class EquipmentCatalogue
     void ShowGroup(int group)
     {
         int rows = 0;
-        foreach (var (info, item) in goods.Values)
+        foreach (var (info, item) in items.Values)
         {
             bool isShown = (int)info.Type == group;
             item.Node.Visible = isShown;
@@ -114,7 +114,7 @@ public sealed class EquipmentCatalogue
 
     public void HideLines()
     {
-        foreach (var (_, item) in goods.Values) item.HideLines();
+        foreach (var (_, item) in items.Values) item.HideLines();
     }
 
     /// <summary>Draws the lines from an item to its components, and from each component to its components.</summary>

@@ -31,7 +31,7 @@ public sealed class ItemBuild
     /// </summary>
     public static List<int>? FindSaved(HeroInfo hero, Preferences preferences)
     {
-        if (CurrentUser.preparation.TryGetValue(hero.HeroName, out var known)) return Read(known);
+        if (CurrentUser.preparation.TryGetValue(hero.HeroName, out var savedText)) return Read(savedText);
         return preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero))) : null;
     }
 
@@ -41,7 +41,7 @@ public sealed class ItemBuild
     public int this[int slot] => slot >= 0 && slot < goods.Count && goods[slot] > 0 ? goods[slot] : -1;
 
     /// <summary>
-    /// Fills a slot. After <see cref="Restore"/>, the build may have fewer slots. If the slot doesn't exist, the
+    /// Fills a slot. After <see cref="RestoreDefault"/>, the build may have fewer slots. If the slot doesn't exist, the
     /// commodity is appended.
     /// </summary>
     public void Add(int slot, int commodity)
@@ -57,7 +57,7 @@ public sealed class ItemBuild
 
     public void Clear(int slot) => Replace(slot, -1);
 
-    public void Restore() => goods = DefaultOf(hero);
+    public void RestoreDefault() => goods = DefaultOf(hero);
 
     public Task Save()
     {
@@ -72,7 +72,7 @@ public sealed class ItemBuild
     /// Adds a build to the account for every hero that has none. Call this only after the account's builds have been
     /// loaded; otherwise they would be lost.
     /// </summary>
-    public static Task Complete(Preferences preferences)
+    public static Task AddMissingBuilds(Preferences preferences)
     {
         var missing = GameData.Heroes.Where(hero => !CurrentUser.preparation.ContainsKey(hero.HeroName)).ToArray();
         foreach (var hero in missing)

@@ -16,7 +16,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     [Id] readonly Widget detailIcon = null!, detailName = null!, price = null!, text = null!;
     [Id] readonly Node editing = null!, details = null!;
 
-    EquipmentCatalogue cabinets = null!;
+    EquipmentCatalogue catalogue = null!;
     ItemBuild build = null!;
     CommodityInfo? selectionCommodityInfo;
     int chosenSlot = -1;
@@ -26,7 +26,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     {
         tab0.Clicked += () => SwitchTo(GetOrCreate<InheritView>(Scene).SelectHero(build.Hero));
         var tabs = new Tabs([.. groups.Select(Widgets.Find<Widget>)], first: 1);
-        cabinets = new(scroll, tabs, first: default, column: 350, item => Choose(item, -1, item.Index));
+        catalogue = new(scroll, tabs, first: default, column: 350, item => Choose(item, -1, item.Index));
         slots.Bind = FillSlot;
         slots.OnTap(slot => Choose(null, slot, build[slot]));
         slots.OnTap(Add, "AddBtn");
@@ -35,7 +35,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         slots.Count = ItemBuild.Slots;
         selectionHero.Clicked += () => SelectionHero.GetOrCreate(Scene, OnSelectionHeroAction).ChangeActive();
         change.Clicked += () => Edit(() => ShowButton(true));
-        restore.Clicked += () => Confirm("提示", "是否恢复默认出装", "确定", () => Edit(build.Restore));
+        restore.Clicked += () => Confirm("提示", "是否恢复默认出装", "确定", () => Edit(build.RestoreDefault));
         cancel.Clicked += () =>
         {
             GUISoundManager.Instance?.PlayBackReturnSound();
@@ -60,7 +60,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
             bool isLoaded = await LoginManager.WaitForPlayer(this);
             if (!isLoaded || isComplete) return;
             isComplete = true;
-            var saved = ItemBuild.Complete(App.Preferences);
+            var saved = ItemBuild.AddMissingBuilds(App.Preferences);
             if (!isChangePreparation) OnSelectionHeroAction(build.Hero);
             await saved;
         });
@@ -79,13 +79,13 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         portrait.Look = "avatar/" + hero.Folder;
         HeroName.Text = MenuManager.Localization(hero.HeroName);
         // An item from the catalogue stays selected, because the player may want it for several heroes.
-        bool isFromCabinet = selectionCommodityInfo != null && chosenSlot < 0;
-        if (!isFromCabinet)
+        bool isFromCatalogue = selectionCommodityInfo != null && chosenSlot < 0;
+        if (!isFromCatalogue)
         {
-            ShowDetails(cabinets.InfoOf(build[0]));
-            if (selectionCommodityInfo != null) cabinets.ShowCategoryOf(selectionCommodityInfo.Index);
+            ShowDetails(catalogue.InfoOf(build[0]));
+            if (selectionCommodityInfo != null) catalogue.ShowCategoryOf(selectionCommodityInfo.Index);
             chosenSlot = selectionCommodityInfo != null ? 0 : -1;
-            cabinets.Choose(null);
+            catalogue.Choose(null);
         }
         slots.Refresh();
     }
@@ -108,17 +108,17 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     void Choose(ShopItem? item, int slot, int commodity)
     {
         GUISoundManager.Instance?.PlayHeroChoseClick();
-        var info = cabinets.InfoOf(commodity);
+        var info = catalogue.InfoOf(commodity);
         if (info != null) ShowDetails(info == selectionCommodityInfo ? null : info);
         chosenSlot = slot;
-        cabinets.Choose(selectionCommodityInfo == null ? null : item);
+        catalogue.Choose(selectionCommodityInfo == null ? null : item);
         slots.Refresh();
     }
 
     void ShowDetails(CommodityInfo? info)
     {
         selectionCommodityInfo = info;
-        cabinets.HideLines();
+        catalogue.HideLines();
         foreach (var part in details.Children) part.Visible = info != null;
         if (info == null) return;
         detailIcon.Look = "item/" + info.Index;
@@ -126,7 +126,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         price.Text = Numbers.Format(info.Price);
         string description = CommodityTexts.Details(info, !App.Texts.IsLatin);
         text.Text = description[(description.IndexOf('\n') + 1)..];                 // the name is already shown above
-        cabinets.ShowLines(info);
+        catalogue.ShowLines(info);
     }
 
     void Add(int slot)

@@ -11,17 +11,17 @@ static class AnotherDevice
 
     /// <param name="preferences">the preferences file of the first device</param>
     /// <param name="secrets">the file with the keys of the first device</param>
-    /// <param name="arrive">signs the player in; null to sign in at once</param>
+    /// <param name="signIn">signs the player in; null to sign in at once</param>
     /// <param name="interceptor">see <see cref="Connection.Interceptor"/></param>
-    public static async Task<T> Run<T>(string preferences, string secrets, Uri[] servers, Func<App, Task<T>> look,
-        Func<App, LoginManager, Task>? arrive = null,
+    public static async Task<T> Run<T>(string preferences, string secrets, Uri[] servers, Func<App, Task<T>> readState,
+        Func<App, LoginManager, Task>? signIn = null,
         Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null)
     {
         string settings = Copy(preferences);
         string keys = Copy(secrets);
         var clock = DateTimeUtil.Clock;
         var edition = Cloud.Edition;
-        var begun = UserManager.Instance.SignedInAt;
+        var signInTime = UserManager.Instance.SignedInAt;
         GameInstance.StartNew();
         DateTimeUtil.Clock = clock;
         Cloud.Edition = edition;
@@ -31,14 +31,14 @@ static class AnotherDevice
         using var device = new App(new Preferences(settings), silent: true);
         LocalizationUtil.Use(device.Texts);
         var login = new LoginManager(new(new Secrets(keys)), device.Preferences);
-        if (arrive != null) await arrive(device, login);
+        if (signIn != null) await signIn(device, login);
         else
             while (!await login.TryAgain()) await Task.Delay(RetryMilliseconds);
         // Rewards of a day or season that has ended stay open until the next sign-in.
-        UserManager.Instance.SignedInAt = begun;
-        var seen = await look(device);
+        UserManager.Instance.SignedInAt = signInTime;
+        var result = await readState(device);
         await login.SignOut();
-        return seen;
+        return result;
     }
 
     static string Copy(string file)

@@ -8,7 +8,7 @@ namespace Velmora.Client.Gallery;
 sealed class LookScene(string look) : Scene
 {
     readonly List<(SpriteClipPlayer Player, Widget Name)> clips = [];
-    Vector2 room = new(212, 210);
+    Vector2 cellSize = new(212, 210);
     float scale;
 
     protected override void OnCreate()
@@ -17,8 +17,8 @@ sealed class LookScene(string look) : Scene
         scale = .5f;
         if (look.StartsWith("puppets/")) scale = look.Contains("minion") ? .26f : .3f;
         var style = new TextStyle(20, Color.White, Colours.Parse("#2C4A2C"), 5);
-        if (look.StartsWith("battle/")) room *= 2;                    // buildings
-        int across = (int)(1920 / room.X);
+        if (look.StartsWith("battle/")) cellSize *= 2;                    // buildings
+        int columns = (int)(1920 / cellSize.X);
         foreach (var name in puppet.Sequences.Order())
         {
             var clipPlayer = new SpriteClipPlayer(puppet);
@@ -27,7 +27,7 @@ sealed class LookScene(string look) : Scene
             var label = Root.Add(new Widget
             {
                 Text = name, Style = style, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
-                Position = new(16 + i % across * room.X, 8 + i / across * room.Y), Size = new(200, 30),
+                Position = new(16 + i % columns * cellSize.X, 8 + i / columns * cellSize.Y), Size = new(200, 30),
             });
             clips.Add((clipPlayer, label));
         }
@@ -42,6 +42,6 @@ sealed class LookScene(string look) : Scene
     {
         painter.Fill(Root.Bounds, Colours.Parse("#A2D97C"));
         foreach (var (clipPlayer, name) in clips)
-            clipPlayer.Draw(painter, name.Bounds.Position + room * new Vector2(.45f, .88f), scale);
+            clipPlayer.Draw(painter, name.Bounds.Position + cellSize * new Vector2(.45f, .88f), scale);
     }
 }

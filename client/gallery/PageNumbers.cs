@@ -37,20 +37,20 @@ static partial class PageNumbers
         for (int i = 0; i < Pauses; i++)
         {
             while (Cloud.Connection.PendingRequests > 0) await Task.Delay(1);
-            for (float at = 0; at < PauseTime; at += FrameTime) app.Update(FrameTime);
+            for (float elapsed = 0; elapsed < PauseTime; elapsed += FrameTime) app.Update(FrameTime);
             await Task.Yield();
         }
     }
 
     public static async Task<Dictionary<string, string>> Read(App app, string[] pages, bool withWords = false)
     {
-        var all = new Dictionary<string, string>();
+        var texts = new Dictionary<string, string>();
         foreach (string page in pages)
         {
             var panel = await Open(app, page);
-            foreach (var (place, text) in ReadTexts(panel, withWords)) all[place] = text;
+            foreach (var (place, text) in ReadTexts(panel, withWords)) texts[place] = text;
         }
-        return all;
+        return texts;
     }
 
     /// <summary>Compares the texts of this client with those of a newly started one.</summary>
@@ -58,44 +58,46 @@ static partial class PageNumbers
     /// the number of compared texts, and the texts that differed in all attempts, by their positions
     /// </returns>
     public static async Task<(int Compared, Dictionary<string, (string Own, string Anew)> Odd)> Compare(string[] pages,
-        Func<string[], Task<Dictionary<string, string>>> read,
-        Func<string[], Task<Dictionary<string, string>>> readAnew)
+        Func<string[], Task<Dictionary<string, string>>> readThisClient,
+        Func<string[], Task<Dictionary<string, string>>> readNewClient)
     {
         int compared = 0;
-        Dictionary<string, (string Own, string Anew)> odd = [];
+        Dictionary<string, (string Own, string Anew)> differences = [];
         // Only count differences that are the same in each attempt. Others come from changes by other players, or from
         // texts that depend on time or chance.
         for (int i = 0; i < Attempts && pages.Length > 0; i++)
         {
-            var shownNumbers = await read(pages);
-            var reloadedNumbers = await readAnew(pages);
-            var before = odd;
-            string[] both = [.. shownNumbers.Keys.Intersect(reloadedNumbers.Keys)];
-            if (i == 0) compared = both.Length;
-            var differing = both.Where(place => shownNumbers[place] != reloadedNumbers[place]);
+            var shownNumbers = await readThisClient(pages);
+            var reloadedNumbers = await readNewClient(pages);
+            var previousDifferences = differences;
+            string[] commonPlaces = [.. shownNumbers.Keys.Intersect(reloadedNumbers.Keys)];
+            if (i == 0) compared = commonPlaces.Length;
+            var differing = commonPlaces.Where(place => shownNumbers[place] != reloadedNumbers[place]);
             if (i > 0)
                 differing = differing.Where(place =>
-                    before.GetValueOrDefault(place) == (shownNumbers[place], reloadedNumbers[place]));
-            odd = differing.ToDictionary(static place => place, place => (shownNumbers[place], reloadedNumbers[place]));
+                    previousDifferences.GetValueOrDefault(place) == (shownNumbers[place], reloadedNumbers[place]));
+            differences = differing.ToDictionary(static place => place,
+                place => (shownNumbers[place], reloadedNumbers[place]));
             pages =
-                [.. pages.Where(page => odd.Keys.Any(place => place.StartsWith(page + "/", StringComparison.Ordinal)))];
+                [.. pages.Where(page =>
+                    differences.Keys.Any(place => place.StartsWith(page + "/", StringComparison.Ordinal)))];
         }
-        return (compared, odd);
+        return (compared, differences);
     }
 
     /// <summary>Returns the texts of a page by their positions.</summary>
     /// <param name="withWords">whether to include texts without numbers</param>
     public static Dictionary<string, string> ReadTexts(Panel page, bool withWords = false)
     {
-        var all = new Dictionary<string, string>();
+        var texts = new Dictionary<string, string>();
         Read(page.Widgets, page.Table);
-        return all;
+        return texts;
 
         void Read(Node node, string place)
         {
             // Tips are chosen at random.
             if (!node.Visible || node.Ids.Any(static id => id.StartsWith("tipTxt", StringComparison.Ordinal))) return;
-            if (node is Widget { Text: { Length: > 0 } text } && (withWords || HasNumber(text))) all[place] = text;
+            if (node is Widget { Text: { Length: > 0 } text } && (withWords || HasNumber(text))) texts[place] = text;
             for (int i = 0; i < node.Children.Count; i++) Read(node.Children[i], $"{place}/{node.Children[i].Name}{i}");
         }
     }

@@ -15,10 +15,11 @@ sealed class PanelScene(Panel panel) : Scene
     public static Scene Of(Panel panel)
     {
         string language = LocalizationUtil.Table!.Language;
-        if (panel is CharacterSelectionManager) return LocalMatch.Choose(MatchModeType.AIMatching, seed: 7, language);
+        if (panel is CharacterSelectionManager)
+            return LocalMatch.CreateHeroSelection(MatchModeType.AIMatching, seed: 7, language);
         if (panel.GetType().Namespace != typeof(GameScene).Namespace) return new PanelScene(panel);
         var match = LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.Practice, 0, seed: 7, language);
-        match.Root.Add(new Node()).Attach(new Opening(panel.Table));
+        match.Root.Add(new Node()).Attach(new PanelOpener(panel.Table));
         return match;
     }
 
@@ -62,7 +63,7 @@ sealed class PanelScene(Panel panel) : Scene
     }
 
     /// <summary>Opens a panel of the match shortly after the match has begun.</summary>
-    sealed class Opening(string table) : Component
+    sealed class PanelOpener(string table) : Component
     {
         const float Delay = .5f;
 

@@ -19,7 +19,7 @@ sealed class RankShowScene : Scene
         (new(12, 2, 100, 1, 12), false, 20), (new(25, 12, 250, 3, 25), true, 35), (Rank.Initial, false, 8),
     ];
 
-    int next;
+    int nextMatch;
 
     protected override void OnCreate()
     {
@@ -30,15 +30,15 @@ sealed class RankShowScene : Scene
 
     void Show()
     {
-        var (rank, isWin, points) = matches[next % matches.Length];
-        next++;
+        var (rank, isWin, points) = matches[nextMatch % matches.Length];
+        nextMatch++;
         var change = RankRules.AfterMatch(rank, Qualifying.TierOf(rank.Level)!, isWin, _ => points);
-        QualifyingFinishView? show = null;
-        show = Panel.AddTo(this, new QualifyingFinishView(change, () =>
+        QualifyingFinishView? view = null;
+        view = Panel.AddTo(this, new QualifyingFinishView(change, () =>
         {
-            show!.Widgets.Destroy();
+            view!.Widgets.Destroy();
             Show();
         }));
-        show.Open();
+        view.Open();
     }
 }

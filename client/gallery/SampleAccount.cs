@@ -21,7 +21,7 @@ public enum Sample { Usual, Newcomer, Veteran }
 public sealed class SampleAccount : IAsyncDisposable
 {
     // Nickname, rank, stars, and whether the player is online.
-    static readonly (string Name, int Rank, int Stars, bool IsThere)[] usual =
+    static readonly (string Name, int Rank, int Stars, bool IsThere)[] usualPlayers =
     [
         ("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true),
         ("三花队长", 14, 4, false), ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true),
@@ -46,12 +46,12 @@ public sealed class SampleAccount : IAsyncDisposable
     const int Friends = 6, Matches = 7;
 
     /// <summary>Factor for the rate limits: tests press a hundred buttons per second.</summary>
-    const int Speed = 1000;
+    const int RateLimitFactor = 1000;
 
     static readonly TimeSpan answerTimeout = TimeSpan.FromMinutes(5);
 
     /// <summary>The longest possible name without its last letter.</summary>
-    const string Long = "WWWWWWWWWWW";
+    const string LongName = "WWWWWWWWWWW";
 
     /// <summary>Factor for everything that a veteran owns.</summary>
     const int Wealth = 1000;
@@ -62,37 +62,38 @@ public sealed class SampleAccount : IAsyncDisposable
     readonly List<Connection> players = [];
     readonly ConcurrentDictionary<string, string> ids = [];
     readonly Sample kind;
-    readonly string own;
-    readonly (string Name, int Rank, int Stars, bool IsThere)[] others;
+    readonly string ownName;
+    readonly (string Name, int Rank, int Stars, bool IsThere)[] otherPlayers;
     VelmoraServer server = null!;
-    SignIn device = null!;
+    SignIn signIn = null!;
 
     SampleAccount(Sample kind)
     {
         this.kind = kind;
         bool isLong = kind == Sample.Veteran;
-        own = isLong ? Long + 'W' : "喵小侠";
-        others = kind switch
+        ownName = isLong ? LongName + 'W' : "喵小侠";
+        otherPlayers = kind switch
         {
             Sample.Newcomer => [],
-            Sample.Veteran => [.. usual.Select(static (other, i) =>
-                other with { Name = Long + (char)('A' + i), Stars = other.Stars * Wealth })],
-            _ => usual,
+            Sample.Veteran => [.. usualPlayers.Select(static (other, i) =>
+                other with { Name = LongName + (char)('A' + i), Stars = other.Stars * Wealth })],
+            _ => usualPlayers,
         };
     }
 
-    int Times => kind == Sample.Veteran ? Wealth : 1;
+    int WealthFactor => kind == Sample.Veteran ? Wealth : 1;
 
     /// <summary>
     /// Texts that the client doesn't translate: the names of players, and the contents of mails.
     /// </summary>
-    public IEnumerable<string> Written => others.Concat(usual).Select(static other => other.Name).Append(own)
+    public IEnumerable<string> PlayerTexts => otherPlayers.Concat(usualPlayers).Select(static other => other.Name)
+        .Append(ownName)
         .Concat(mails.Select(static mail => mail.Text));
 
     public VelmoraServer Server => server;
     public LoginManager Login { get; private set; } = null!;
 
-    string Keys => Path.Combine(folder.FullName, "secrets.json");
+    string SecretsFile => Path.Combine(folder.FullName, "secrets.json");
 
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager CurrentUser => UserManager.Instance;
@@ -102,16 +103,16 @@ public sealed class SampleAccount : IAsyncDisposable
     public static SampleAccount Open(App app) => MainLoop.Run(() => SignIn(app.Preferences));
 
     /// <summary>Runs a function on another device of the same player.</summary>
-    /// <param name="arrive">see <see cref="AnotherDevice"/>, which also explains the other parameters</param>
-    internal Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> look,
-        Func<App, LoginManager, Task>? arrive = null,
+    /// <param name="signIn">see <see cref="AnotherDevice"/>, which also explains the other parameters</param>
+    internal Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> readState,
+        Func<App, LoginManager, Task>? signIn = null,
         Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null) =>
-        AnotherDevice.Run(preferences, Keys, [server.Address], device =>
+        AnotherDevice.Run(preferences, SecretsFile, [server.Address], device =>
         {
             CurrentUser.iapMode = IapMode.tap;
             TapIAP.Instance.Connect(new SimulatedStore(device.Preferences));
-            return look(device);
-        }, arrive, interceptor);
+            return readState(device);
+        }, signIn, interceptor);
 
     public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
 
@@ -122,41 +123,43 @@ public sealed class SampleAccount : IAsyncDisposable
         var account = new SampleAccount(kind);
         account.server = await Task.Run(() => VelmoraServer.Start(new()
         {
-            Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true, RateLimitFactor = Speed,
+            Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true,
+            RateLimitFactor = RateLimitFactor,
             Content = static () => Task.FromResult(GameData.Content)
         }));
         Cloud.Connection = new(account.server.Address)
         {
             RequestTimeout = answerTimeout, Interceptor = interceptor ?? (static (_, send) => send()),
         };
-        account.device = new(new Secrets(account.Keys));
-        account.Login = new(account.device, preferences);
+        account.signIn = new(new Secrets(account.SecretsFile));
+        account.Login = new(account.signIn, preferences);
         bool isSignedIn = await account.Login.Start();
         if (!isSignedIn) throw new InvalidOperationException("the sample account can't sign in");
         CurrentUser.iapMode = IapMode.tap;
         TapIAP.Instance.Connect(new SimulatedStore(preferences));
-        CurrentUser.UserName = account.own;
-        await account.server.OverwriteRow(CurrentUser.ObjectId, (PlayerProfile mine) => mine.nickname = account.own);
+        CurrentUser.UserName = account.ownName;
+        await account.server.OverwriteRow(CurrentUser.ObjectId,
+            (PlayerProfile mine) => mine.nickname = account.ownName);
         await account.server.OverwriteRow(CurrentUser.ObjectId, (Account mine) =>
         {
-            mine.userName = account.own;
+            mine.userName = account.ownName;
             mine.isCompletedNoviceGuidance = true;
         });
-        await Task.WhenAll(account.others.Select(account.AddPlayer));
+        await Task.WhenAll(account.otherPlayers.Select(account.AddPlayer));
         await account.AcceptFriends();
         CurrentUser.isCompletedNoviceGuidance = true;
         if (kind != Sample.Newcomer)
-            await Task.WhenAll(account.Refill(), account.Play(), Task.Run(account.RecordReplays));
+            await Task.WhenAll(account.Refill(), account.AddMatches(), Task.Run(account.RecordReplays));
         return account;
     }
 
-    Task Refill() => Task.WhenAll(AddOwnRows(), SampleRewards.AddTo(server), Write());
+    Task Refill() => Task.WhenAll(AddOwnRows(), SampleRewards.AddTo(server), SendMails());
 
     /// <summary>
     /// Restores what the player may have spent or lost. Each call switches between the player's first week and a later
     /// one, which have different rewards.
     /// </summary>
-    internal async Task BeginAgain()
+    internal async Task Reset()
     {
         bool isNew = !CurrentUser.Account.isfirstWeekRewards;
         var blockList = await Social.QueryBlockList() ?? [];
@@ -179,9 +182,10 @@ public sealed class SampleAccount : IAsyncDisposable
     async Task AcceptFriends()
     {
         var requests = await Social.QueryFriendRequestList() ?? [];
-        var first = requests.OrderBy(request => Array.FindIndex(others, o => o.Name == request.From.Nickname))
+        var firstRequests =
+            requests.OrderBy(request => Array.FindIndex(otherPlayers, o => o.Name == request.From.Nickname))
             .Take(Friends - CurrentUser.friendInfos.Count);
-        foreach (var request in first) Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        foreach (var request in firstRequests) Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         await Social.InitFriendInfos();
     }
@@ -193,7 +197,7 @@ public sealed class SampleAccount : IAsyncDisposable
         lock (players) players.Add(connection);
         var user = await connection.SignIn(DeviceKey.Create(), isNew: true);
         ids[other.Name] = user.Id;
-        string face = RandomAvatarData.AddressPrefix + GameData.Heroes[Array.IndexOf(others, other)].Folder;
+        string face = RandomAvatarData.AddressPrefix + GameData.Heroes[Array.IndexOf(otherPlayers, other)].Folder;
         await server.OverwriteRow(user.Id, (Account account) =>
         {
             account.userName = other.Name;
@@ -232,8 +236,8 @@ public sealed class SampleAccount : IAsyncDisposable
         var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName, IsUnlocked);
         await server.OverwriteRow<Account>(CurrentUser.ObjectId, account =>
         {
-            account.coin = 12480 * Times;
-            account.cash = 900 * Times;
+            account.coin = 12480 * WealthFactor;
+            account.cash = 900 * WealthFactor;
             account.voucher = 330;
             account.unlockHero = heroes;
             // A skin for a hero that the player doesn't own yet.
@@ -243,7 +247,7 @@ public sealed class SampleAccount : IAsyncDisposable
         });
         await server.OverwriteRow<HeirloomInventory>(CurrentUser.ObjectId, inventory =>
         {
-            inventory.keyCount = 95 * Times;
+            inventory.keyCount = 95 * WealthFactor;
             inventory.infos = [.. heirlooms.Select(static piece =>
                 new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
             inventory.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
@@ -251,11 +255,11 @@ public sealed class SampleAccount : IAsyncDisposable
         });
         await server.OverwriteRow(CurrentUser.ObjectId, (PlayerRank rank) =>
         {
-            rank.userName = own;
+            rank.userName = ownName;
             rank.userAvatar = CurrentUser.Avatar;
             rank.Rank = new(Level: 11, Stars: 2, Integral: 85, ConsecutiveWins: 1, MaxLevel: 11);
         });
-        await server.OverwriteRow<PetInfo>(CurrentUser.ObjectId, home => SamplePet.Furnish(home, Times));
+        await server.OverwriteRow<PetInfo>(CurrentUser.ObjectId, home => SamplePet.Furnish(home, WealthFactor));
         await server.OverwriteRow<PetStories>(CurrentUser.ObjectId, SamplePet.AddStories);
         await Store.LoadAll();
     }
@@ -271,7 +275,7 @@ public sealed class SampleAccount : IAsyncDisposable
         return hero.Index < GameData.Heroes.Length * 2 / 3 && !isOnSale;
     }
 
-    async Task Write()
+    async Task SendMails()
     {
         foreach (var (title, text, coins) in mails)
             await server.OverwriteRow(CurrentUser.ObjectId, (PlayerMail mail) =>
@@ -283,14 +287,14 @@ public sealed class SampleAccount : IAsyncDisposable
             });
     }
 
-    async Task Play()
+    async Task AddMatches()
     {
         for (int i = 0; i < Matches; i++)
         {
             var team = Enumerable.Range(0, 6).Select(seat => new PlayerInfo
             {
-                userName = seat == 0 ? CurrentUser.UserName : others[(seat + i) % others.Length].Name,
-                userId = seat == 0 ? CurrentUser.ObjectId : ids[others[(seat + i) % others.Length].Name],
+                userName = seat == 0 ? CurrentUser.UserName : otherPlayers[(seat + i) % otherPlayers.Length].Name,
+                userId = seat == 0 ? CurrentUser.ObjectId : ids[otherPlayers[(seat + i) % otherPlayers.Length].Name],
                 heroGuid = Hero(i + seat), level = 12 - seat % 3,
                 kda = $"{seat + i}/{seat}/{9 - seat}", score = 12 - seat, isMvp = seat == 0,
                 equipmentId = "1301/1304/2302/4201/",
@@ -298,13 +302,13 @@ public sealed class SampleAccount : IAsyncDisposable
                 sufferDamage = 7000, sufferDamagePercentVal = .3f,
                 coin = 6100 - 300 * seat, coinPercentVal = .3f,
             }).ToArray();
-            string match = await server.OverwriteRow("", (MatchHistoryDetails all) =>
+            string match = await server.OverwriteRow("", (MatchHistoryDetails details) =>
             {
-                all.totalScore = "23/17";
-                all.TeamA = PlayerInfo.Join(team[..3]);
-                all.TeamB = PlayerInfo.Join(team[3..]);
-                all.winTeam = i % 2;
-                all.gameDuration = 780 + 40 * i;
+                details.totalScore = "23/17";
+                details.TeamA = PlayerInfo.Join(team[..3]);
+                details.TeamB = PlayerInfo.Join(team[3..]);
+                details.winTeam = i % 2;
+                details.gameDuration = 780 + 40 * i;
             });
             await server.OverwriteRow(CurrentUser.ObjectId, (MatchHistoryEntry entry) =>
             {
@@ -332,7 +336,7 @@ public sealed class SampleAccount : IAsyncDisposable
         ReplayDataManager.supportReplay = true;
         for (int seed = 1; seed <= 2; seed++)
         {
-            var config = LocalMatch.Settings(MatchModeType.CreateRoom, 0, seed, "zh-CN");
+            var config = LocalMatch.CreateConfig(MatchModeType.CreateRoom, 0, seed, "zh-CN");
             using var match = new LocalSession(GameData.Content.NewMatch(config));
             ReplayDataManager.CollectChecksums(match);
             for (int tick = 0; tick < 20 * match.Setup.TickRate; tick++) match.RunTick();
@@ -342,7 +346,7 @@ public sealed class SampleAccount : IAsyncDisposable
 
     public async ValueTask DisposeAsync()
     {
-        await device.SignOut();
+        await signIn.SignOut();
         foreach (var connection in players) await connection.DisposeAsync();
         await Cloud.Connection.DisposeAsync();
         await server.DisposeAsync();

@@ -4,13 +4,13 @@ namespace Velmora.Client.Gallery;
 static class SamplePet
 {
     /// <summary>Fills a pet home as if the player had used it for a few weeks.</summary>
-    /// <param name="times">factor for the number of fish</param>
-    public static void Furnish(PetInfo home, int times)
+    /// <param name="factor">factor for the number of fish</param>
+    public static void Furnish(PetInfo home, int factor)
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
         home.diamond = 12;
-        home.goldfish = 1340 * times;
-        home.silverfish = 265 * times;
+        home.goldfish = 1340 * factor;
+        home.silverfish = 265 * factor;
         home.homeLevel = 2;
         home.homeGrowthValue = 22000;
         home.petCatInfos =

@@ -24,34 +24,34 @@ static class ScriptCommands
     public static void AddTo(ScriptPlayer script, App app)
     {
         script.Commands["account"] = static words => _ = Cloud.RunAndLogErrors(PrintAccount);
-        script.Commands["go"] = where => app.Scenes.Load(SceneOf(where));
-        script.Commands["fight"] = words => app.Scenes.Load(Fight(app, words));
-        script.Commands["panel"] = name => Switch(app, name[0]);
+        script.Commands["go"] = where => app.Scenes.Load(CreateScene(where));
+        script.Commands["fight"] = words => app.Scenes.Load(CreateFight(app, words));
+        script.Commands["panel"] = name => TogglePanel(app, name[0]);
         script.Commands["gallery"] =
-            screen => app.Scenes.Load(Program.InGallery(app, screen[0], screen.ElementAtOrDefault(1)));
+            screen => app.Scenes.Load(Program.CreateGalleryScene(app, screen[0], screen.ElementAtOrDefault(1)));
         script.Commands["lang"] = language => app.Texts.Language = language[0];
         script.Commands["memory"] = static _ => PrintMemory();
     }
 
-    static Scene SceneOf(string[] where)
+    static Scene CreateScene(string[] words)
     {
-        if (where is not ["match", ..]) return new MainMenu();
-        return LocalMatch.CreateScene(Hero(where.ElementAtOrDefault(1)), MatchModeType.Practice, 0, seed: 7);
+        if (words is not ["match", ..]) return new MainMenu();
+        return LocalMatch.CreateScene(FindHero(words.ElementAtOrDefault(1)), MatchModeType.Practice, 0, seed: 7);
     }
 
     /// <summary>
     /// Creates a match between bots. Ladder matches need a player, who has the first hero and does nothing.
     /// </summary>
-    static GameScene Fight(App app, string[] words)
+    static GameScene CreateFight(App app, string[] words)
     {
         int seed = int.Parse(words[0]);
-        int played = int.Parse(words[1]);
+        int seconds = int.Parse(words[1]);
         var mode = Enum.Parse<MatchModeType>(words.ElementAtOrDefault(2) ?? nameof(MatchModeType.AIMatching));
-        var hero = mode == MatchModeType.LadderMatching ? Hero(null) : null;
-        return LocalMatch.CreateScene(hero, mode, 0, seed, app.Texts.Language, played);
+        var hero = mode == MatchModeType.LadderMatching ? FindHero(null) : null;
+        return LocalMatch.CreateScene(hero, mode, 0, seed, app.Texts.Language, seconds);
     }
 
-    static HeroInfo Hero(string? folder) =>
+    static HeroInfo FindHero(string? folder) =>
         GameData.Heroes.FirstOrDefault(hero => folder == null || hero.Folder == folder)
             ?? throw new KeyNotFoundException($"unknown hero: \"{folder}\"");
 
@@ -60,7 +60,7 @@ static class ScriptCommands
         if (await TapDataStorage.Instance.GetUserData() is { } row) Console.WriteLine(row.ToString());
     }
 
-    static void Switch(App app, string name)
+    static void TogglePanel(App app, string name)
     {
         var panel = Panel.GetOrCreate(app.Scenes.All[^1], name)
             ?? throw new KeyNotFoundException($"unknown panel: \"{name}\"");
@@ -83,9 +83,9 @@ static class ScriptCommands
         }
         if (OperatingSystem.IsLinux()) malloc_trim(0);
         const double mega = 1 << 20;
-        double all = Environment.WorkingSet / mega;
+        double total = Environment.WorkingSet / mega;
         double managed = GC.GetTotalMemory(false) / mega;
         Console.WriteLine(FormattableString.Invariant(
-            $"{all:0.0} MB of memory, including {managed:0.0} MB of managed objects"));
+            $"{total:0.0} MB of memory, including {managed:0.0} MB of managed objects"));
     }
 }

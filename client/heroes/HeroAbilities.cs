@@ -12,7 +12,7 @@ sealed class HeroAbilities
     const int Passive = 3;
 
     static readonly int[] slots = [Passive, 0, 1, 2],
-        levelsOf = [.. Enumerable.Range(1, Passive).Select(CharacterData.GetLevelCount), 0];
+        levelCounts = [.. Enumerable.Range(1, Passive).Select(CharacterData.GetLevelCount), 0];
 
     [Id] readonly ScrollList abilitySlots = null!, levels = null!;
     [Id] readonly Widget skillName = null!, skillDesc = null!, cd = null!, passive = null!;
@@ -22,52 +22,52 @@ sealed class HeroAbilities
     CharacterStats startStats;
     int skill;
 
-    /// <param name="selected">called when the player selects a skill</param>
-    public HeroAbilities(Node box, Action<int> selected)
+    /// <param name="onSelected">called when the player selects a skill</param>
+    public HeroAbilities(Node box, Action<int> onSelected)
     {
         IdAttribute.Bind(this, box);
         abilitySlots.Bind = (row, i) =>
         {
-            row.Find<Widget>("icon").Look = HeroLooks.OfSkill(hero, slots[i]);
+            row.Find<Widget>("icon").Look = HeroLooks.GetSkillIcon(hero, slots[i]);
             row.Find("chosen").Visible = slots[i] == skill;
         };
         abilitySlots.OnTap(i =>
         {
             ShowSkillInfo(slots[i]);
-            selected(slots[i]);
+            onSelected(slots[i]);
         });
         levels.Bind = (row, level) => ShowLevel(row, hero.Skills[skill], level + 1);
     }
 
-    public void Show(HeroInfo shown)
+    public void Show(HeroInfo newHero)
     {
-        (hero, startStats) = (shown, SkillTexts.AtStart(shown));
+        (hero, startStats) = (newHero, SkillTexts.GetStartingStats(newHero));
         abilitySlots.Count = hero.Skills.Length;
         ShowSkillInfo(0);
     }
 
     /// <summary>Prepares the images and texts of a hero that the player may look at next.</summary>
-    public void Preload(HeroInfo next)
+    public void Preload(HeroInfo otherHero)
     {
         if (abilitySlots.Children is not [var slot, ..]) return;
-        var soon = slot.Scene!.App.Prerenderer;
-        for (int i = 0; i < next.Skills.Length; i++)
-            soon.PrepareLook(slot.Find<Widget>("icon"), HeroLooks.OfSkill(next, i));
-        soon.Text(MenuManager.Localization(next.Skills[0].Name), skillName.Style);
-        soon.Text(MenuManager.Localization(next.Skills[0].Name + "描述") + "0123456789.", skillDesc.Style);
+        var prerenderer = slot.Scene!.App.Prerenderer;
+        for (int i = 0; i < otherHero.Skills.Length; i++)
+            prerenderer.PrepareLook(slot.Find<Widget>("icon"), HeroLooks.GetSkillIcon(otherHero, i));
+        prerenderer.Text(MenuManager.Localization(otherHero.Skills[0].Name), skillName.Style);
+        prerenderer.Text(MenuManager.Localization(otherHero.Skills[0].Name + "描述") + "0123456789.", skillDesc.Style);
     }
 
-    void ShowSkillInfo(int chosen)
+    void ShowSkillInfo(int newSkill)
     {
-        skill = chosen;
+        skill = newSkill;
         var info = hero.Skills[skill];
         skillName.Text = MenuManager.Localization(info.Name);
         skillDesc.Text = SkillTexts.Describe(info, startStats, level: 1);
         passive.Visible = skill == Passive;
         cd.Visible = info.Cd != 0;
         cdIcon.Visible = info.Cd != 0;
-        cd.Text = Seconds(info.Cd);
-        levels.Count = levelsOf[skill];
+        cd.Text = FormatSeconds(info.Cd);
+        levels.Count = levelCounts[skill];
         (effectWhat.Visible, pauseWhat.Visible) = (levels.Count > 0 && info.Value != 0, levels.Count > 0);
         abilitySlots.Refresh();
         levels.Refresh();
@@ -76,10 +76,10 @@ sealed class HeroAbilities
     /// <summary>Shows the skill's number and its cooldown at this level.</summary>
     void ShowLevel(Node row, SkillInfo info, int level)
     {
-        row.Find<Widget>("lv").Text = Numbers.Level(level);
+        row.Find<Widget>("lv").Text = Numbers.FormatLevel(level);
         row.Find<Widget>("effect").Text = info.Value == 0 ? "" : Numbers.Format(info.NumberFor(startStats, level));
-        row.Find<Widget>("pause").Text = Seconds(info.Cd + info.CdAddPerLevel * (level - 1));
+        row.Find<Widget>("pause").Text = FormatSeconds(info.Cd + info.CdAddPerLevel * (level - 1));
     }
 
-    static string Seconds(Fp time) => Numbers.FormatDecimal(time.ToDouble(), "0.##");
+    static string FormatSeconds(Fp time) => Numbers.FormatDecimal(time.ToDouble(), "0.##");
 }

@@ -22,7 +22,7 @@ public sealed class HeroDetails()
     HeroAbilities skills = null!;
     HeroSkinManager carousel = null!;
     HeroInfo hero = null!;
-    Panel? from;
+    Panel? hiddenPage;
     int heroOrSkinIndex;
     float coinPlace, voucherPlace;
 
@@ -50,11 +50,11 @@ public sealed class HeroDetails()
         arrowRightBtn.Clicked += () => SwitchHero(1);
         unlockHeroBtn.Clicked += () =>
         {
-            var wanted = Offered;
-            PurchaseDialog.Open(Scene, wanted, () =>
+            var offer = CurrentOffer;
+            PurchaseDialog.Open(Scene, offer, () =>
             {
                 ShowOffer();
-                if (Offered.Key == wanted.Key) stage.CelebratePurchase();  // the player may have switched
+                if (CurrentOffer.Key == offer.Key) stage.CelebratePurchase();  // the player may have switched
             });
         };
         wearBtn.Clicked += () =>
@@ -65,20 +65,20 @@ public sealed class HeroDetails()
         ShowHero();
     }
 
-    /// <param name="from">the page to hide while this one is open</param>
-    public void Show(HeroInfo shown, Panel? from = null)
+    /// <param name="pageToHide">the page to hide while this one is open</param>
+    public void Show(HeroInfo newHero, Panel? pageToHide = null)
     {
-        (hero, this.from) = (shown, from);
+        (hero, this.hiddenPage) = (newHero, pageToHide);
         ShowHero();
         Open();
-        if (from != null) App.Scheduler.After(Widgets, .2f, () => from.Widgets.Visible &= !IsOpen);
+        if (pageToHide != null) App.Scheduler.After(Widgets, .2f, () => pageToHide.Widgets.Visible &= !IsOpen);
     }
 
     public override void Close()
     {
         // Show the previous page first, or the home screen would appear for a moment.
-        if (IsOpen && from != null) from.Widgets.Visible = true;
-        from = null;
+        if (IsOpen && hiddenPage != null) hiddenPage.Widgets.Visible = true;
+        hiddenPage = null;
         base.Close();
     }
 
@@ -110,13 +110,13 @@ public sealed class HeroDetails()
         carousel.SetSlidesIndex(heroOrSkinIndex, hero.Skins.Length + 1);
         SwitchSkin(heroOrSkinIndex);
         App.Scheduler.Cancel(this);
-        App.Scheduler.After(this, .1f, Prepare);
+        App.Scheduler.After(this, .1f, PreloadNeighbours);
     }
 
     /// <summary>
     /// Prepares what the player may look at next: the hero's other skins, and the neighbouring heroes.
     /// </summary>
-    void Prepare()
+    void PreloadNeighbours()
     {
         for (int look = 0; look <= hero.Skins.Length; look++) stage.Preload(HeroCollection.GetArtName(hero, look));
         foreach (int index in (int[])[hero.Index + 1, hero.Index - 1])
@@ -155,14 +155,14 @@ public sealed class HeroDetails()
         ShowOffer();
     }
 
-    Offer Offered => heroOrSkinIndex == 0 ? Offer.OfHero(hero) : Offer.OfSkin(hero, heroOrSkinIndex);
+    Offer CurrentOffer => heroOrSkinIndex == 0 ? Offer.OfHero(hero) : Offer.OfSkin(hero, heroOrSkinIndex);
 
     /// <summary>Shows what the player can do with this look: buy it or wear it.</summary>
     void ShowOffer()
     {
         bool isOwned = HeroCollection.Owns(hero, heroOrSkinIndex);
         bool isWorn = HeroCollection.GetSelectedSkin(hero) == heroOrSkinIndex;
-        var offer = Offered;
+        var offer = CurrentOffer;
         (unlockCoinObj.Visible, unlockVoucherObj.Visible) = (offer.Coins > 0, offer.Vouchers > 0);
         bool isSold = offer.Coins > 0 || offer.Vouchers > 0;
         (wearBtn.Visible, wearedTxt.Visible) = (isOwned && !isWorn, isOwned && isWorn);
@@ -170,9 +170,9 @@ public sealed class HeroDetails()
         if (isOwned) return;
         unlockCoinTxt.Text = Numbers.Format(offer.Coins);
         unlockVoucherTxt.Text = Numbers.Format(offer.Vouchers);
-        unlockVoucherOriginalTxt.Text = Numbers.Format(offer.Original);
-        unlockVoucherOriginalTxt.Visible = offer.Original > 0;
-        skinDescribe.Text = MenuManager.Localization(offer.Describe);
+        unlockVoucherOriginalTxt.Text = Numbers.Format(offer.OriginalVouchers);
+        unlockVoucherOriginalTxt.Visible = offer.OriginalVouchers > 0;
+        skinDescribe.Text = MenuManager.Localization(offer.HowToGet);
         PriceTag.ApplyStyle(unlockCoinObj, offer.Coins <= UserManager.Instance.Coin);
         PriceTag.ApplyStyle(unlockVoucherObj, offer.Vouchers <= UserManager.Instance.Voucher);
         // A single price is centred.

@@ -11,12 +11,12 @@ sealed class HeroGrid
 
     [Id] readonly ScrollList toggles = null!, content = null!;
 
-    HeroInfo[] shown = [];
+    HeroInfo[] shownHeroes = [];
     int role = -1;
 
     /// <param name="page">built from the table "heroes"</param>
     /// <param name="fill">adds more details to a hero's card</param>
-    public HeroGrid(Node page, Action<HeroInfo> chosen, Action<Node, HeroInfo>? fill = null)
+    public HeroGrid(Node page, Action<HeroInfo> onChosen, Action<Node, HeroInfo>? fill = null)
     {
         IdAttribute.Bind(this, page);
         toggles.Bind = (row, i) =>
@@ -32,11 +32,11 @@ sealed class HeroGrid
         toggles.Count = roles.Length;
         content.Bind = (row, i) =>
         {
-            row.Find<Widget>("portrait").Look = "cat/" + shown[i].Folder;
-            row.Find<Widget>("heroName").Text = MenuManager.Localization(shown[i].HeroName);
-            fill?.Invoke(row, shown[i]);
+            row.Find<Widget>("portrait").Look = "cat/" + shownHeroes[i].Folder;
+            row.Find<Widget>("heroName").Text = MenuManager.Localization(shownHeroes[i].HeroName);
+            fill?.Invoke(row, shownHeroes[i]);
         };
-        content.OnTap(i => chosen(shown[i]));
+        content.OnTap(i => onChosen(shownHeroes[i]));
     }
 
     /// <summary>Returns the names of a hero's roles, such as "坦克/射手".</summary>
@@ -50,11 +50,11 @@ sealed class HeroGrid
 
     public void Refresh() => content.Refresh();
 
-    void Filter(int chosen)
+    void Filter(int roleIndex)
     {
-        role = chosen;
-        shown = [.. GameData.Heroes.Where(hero => hero.Role.HasFlag(roles[chosen].Role))];
-        (content.Count, content.Offset) = (shown.Length, 0);
+        role = roleIndex;
+        shownHeroes = [.. GameData.Heroes.Where(hero => hero.Role.HasFlag(roles[roleIndex].Role))];
+        (content.Count, content.Offset) = (shownHeroes.Length, 0);
         toggles.Refresh();
         content.Refresh();
     }

@@ -33,11 +33,11 @@ sealed class HeroSkinManager(ScrollList cards, Action<Node, int> fill, Action<in
 
     protected override void OnUpdate(float time)
     {
-        float place = slidesIndex * cards.Step.X;
+        float targetOffset = slidesIndex * cards.Step.X;
         if (cards.IsMoving)
             Choose(Math.Clamp((int)MathF.Round(cards.Offset / cards.Step.X), 0, cards.Count - EmptyPlaces - 1));
-        else if (Math.Abs(cards.Offset - place) < 1) cards.Offset = place;
-        else cards.Offset += (place - cards.Offset) * (1 - MathF.Exp(-ScrollRate * time));
+        else if (Math.Abs(cards.Offset - targetOffset) < 1) cards.Offset = targetOffset;
+        else cards.Offset += (targetOffset - cards.Offset) * (1 - MathF.Exp(-ScrollRate * time));
     }
 
     void Choose(int index)

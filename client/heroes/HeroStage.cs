@@ -5,11 +5,11 @@ namespace Velmora.Client.Heroes;
 
 /// <summary>Replaces a still image by an animated hero, which plays its show animation once and then idles.</summary>
 /// <param name="above">how far a spear may stick out at the top; heroes with longer ones are drawn smaller</param>
-public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
+public sealed class HeroStage(Widget image, float above = float.MaxValue)
 {
     const float Height = 500;               // height of the stage, in units of the drawings
 
-    readonly App app = drawn.Scene!.App;
+    readonly App app = image.Scene!.App;
     PuppetNode? figure;
 
     /// <param name="look">such as "dianmao", or "dianmao_1" for the hero's first skin</param>
@@ -18,7 +18,7 @@ public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
         var puppet = app.PuppetFiles.Get("puppets/" + look);
         if (figure == null)
         {
-            figure = PuppetNode.Replace(drawn, puppet);
+            figure = PuppetNode.Replace(image, puppet);
             // Scale the hero from the feet.
             figure.Position.Y += figure.Size.Y * (1 - figure.Pivot.Y);
             figure.Pivot.Y = 1;
@@ -26,8 +26,9 @@ public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
         }
         else figure.ClipPlayer.Puppet = puppet;
         Perform("show");
-        float room = Height + above * Height / figure.Size.Y, fits = Math.Min(1, room / -puppet.GetBounds("show").Y);
-        app.Tweens.Run(figure, .25f, t => figure.Scale = fits * (.9f + .1f * t), Ease.OutBack);
+        float availableHeight = Height + above * Height / figure.Size.Y;
+        float fittingScale = Math.Min(1, availableHeight / -puppet.GetBounds("show").Y);
+        app.Tweens.Run(figure, .25f, t => figure.Scale = fittingScale * (.9f + .1f * t), Ease.OutBack);
     }
 
     public void Perform(string sequence)

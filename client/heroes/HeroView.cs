@@ -9,7 +9,7 @@ public sealed class HeroView() : Panel("heroes")
 
     protected override void OnCreate()
     {
-        grid = new(Widgets, hero => GetOrCreate<HeroDetails>(Scene).Show(hero, from: this), ShowLock);
+        grid = new(Widgets, hero => GetOrCreate<HeroDetails>(Scene).Show(hero, pageToHide: this), ShowLock);
         grid.Open();
     }
 

@@ -12,7 +12,7 @@ public sealed class SelectionHero : Component, IQuestion
     public Action<HeroInfo>? SelectionAction;
 
     /// <summary>Returns the scene's dialog. The first call creates it.</summary>
-    public static SelectionHero GetOrCreate(Scene scene, Action<HeroInfo> chosen)
+    public static SelectionHero GetOrCreate(Scene scene, Action<HeroInfo> onChosen)
     {
         var picker = scene.Root.GetComponentInChildren<SelectionHero>();
         if (picker == null)
@@ -22,7 +22,7 @@ public sealed class SelectionHero : Component, IQuestion
             picker = scene.Root.Add(page).Attach(new SelectionHero());
             BalanceBar.AddTo(page);
         }
-        picker.SelectionAction = chosen;
+        picker.SelectionAction = onChosen;
         return picker;
     }
 
@@ -42,7 +42,7 @@ public sealed class SelectionHero : Component, IQuestion
     {
         Node.Visible = !Node.Visible;
         if (!Node.Visible) return;
-        Node.ToFront();
+        Node.MoveToFront();
         grid.Open();
     }
 }

@@ -10,15 +10,15 @@ public sealed class LocalReplay : Component
 {
     readonly MatchSetup setup;
     readonly TickLog log;
-    readonly Dictionary<int, ulong> sums;
+    readonly Dictionary<int, ulong> checksums;
     ReplaySession session = null!;
     bool hasDiverged, isOver;
 
-    LocalReplay(MatchSetup setup, TickLog log, Dictionary<int, ulong> sums)
+    LocalReplay(MatchSetup setup, TickLog log, Dictionary<int, ulong> checksums)
     {
         this.setup = setup;
         this.log = log;
-        this.sums = sums;
+        this.checksums = checksums;
     }
 
     /// <param name="folder">
@@ -35,8 +35,8 @@ public sealed class LocalReplay : Component
                 ? GameData.Content : Content.Load(JsonSerializer.Deserialize<Dictionary<string, string>>(db)!);
             using var file = File.OpenRead(FileOf(ReplayDataManager.Replay));
             var log = TickLog.Load(file, new MatchRules(), out byte[] config);
-            string sums = Text(ReplayDataManager.Checksum) ?? "{}";
-            return new(content.NewMatch(config), log, JsonSerializer.Deserialize<Dictionary<int, ulong>>(sums)!);
+            string checksums = Text(ReplayDataManager.Checksum) ?? "{}";
+            return new(content.NewMatch(config), log, JsonSerializer.Deserialize<Dictionary<int, ulong>>(checksums)!);
         }
         catch (Exception error)
             when (error is IOException or UnauthorizedAccessException or JsonException or DataException)
@@ -55,10 +55,10 @@ public sealed class LocalReplay : Component
         {
             ShouldSkip = static frame => frame.Global.Status < GamePlayStatus.Prepare,
         };
-        var again = new LocalReplay(setup, log, sums) { session = session };
-        session.TickClosed += again.Compare;
+        var replay = new LocalReplay(setup, log, checksums) { session = session };
+        session.TickClosed += replay.Compare;
         var scene = new GameScene(session);
-        scene.Root.Attach(again);
+        scene.Root.Attach(replay);
         scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED, e =>
         {
             float speed = ((FloatData)e.eventParams!).value;
@@ -84,7 +84,8 @@ public sealed class LocalReplay : Component
     /// </summary>
     void Compare(Frame frame)
     {
-        if (hasDiverged || !sums.TryGetValue(frame.Tick, out ulong sum) || sum == frame.Checksum()) return;
+        if (hasDiverged || !checksums.TryGetValue(frame.Tick, out ulong checksum) || checksum == frame.Checksum())
+            return;
         hasDiverged = true;
         Log.Error($"The replay differs from the original match, from tick {frame.Tick} or earlier");
     }

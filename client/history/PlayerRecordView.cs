@@ -9,7 +9,7 @@ namespace Velmora.Client.History;
 public sealed class PlayerRecordView() : Panel("history", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const int MaxMatches = 50;
-    const string Won = "#FFCF4A", Lost = "#6A6078", WonWord = "#FFE27A", LostWord = "#C8C0D8";
+    const string WinColour = "#FFCF4A", LossColour = "#6A6078", WinTextColour = "#FFE27A", LossTextColour = "#C8C0D8";
 
     [Id("parent")] readonly ScrollList list = null!;
     [Id] readonly Node toggles = null!, emptyContent = null!, hideRecord = null!;
@@ -20,8 +20,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     /// The player whose matches are shown, and the player that <see cref="Show(string)"/> has requested; "" for the
     /// signed-in player.
     /// </summary>
-    string userId = "", wanted = "";
-    int loads;
+    string userId = "", requestedUserId = "";
+    int loadCount;
 
     static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -44,27 +44,27 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         list.OnTapAsync(i => ShowDetail(records[i]), "detailBtn");
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
-        var hides = new AccountSwitch("isHidden", static () => CurrentUser.hideRecord,
+        var hideSwitch = new AccountSwitch("isHidden", static () => CurrentUser.hideRecord,
             static isOn => Store.SetUserCustomPermissions(isOn));
-        hideRecordToggle.Attach(hides);
+        hideRecordToggle.Attach(hideSwitch);
     }
 
     /// <summary>Opens the matches of this player.</summary>
     public void Show(string userId)
     {
-        wanted = userId;
+        requestedUserId = userId;
         if (IsOpen) OnShow();
         else Open();
     }
 
     protected override void OnShow()
     {
-        string player = wanted != "" ? wanted : CurrentUser.ObjectId;
+        string player = requestedUserId != "" ? requestedUserId : CurrentUser.ObjectId;
         hideRecordToggle.Visible = player == CurrentUser.ObjectId;
         if (player != userId) _ = Cloud.RunAndLogErrors(() => Load(player));
     }
 
-    protected override void OnHide() => wanted = "";
+    protected override void OnHide() => requestedUserId = "";
 
     /// <summary>
     /// Loads the matches of a player. The response is ignored if another player has been requested since. Without a
@@ -72,8 +72,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     /// </summary>
     async Task Load(string player)
     {
-        loads++;
-        int load = loads;
+        loadCount++;
+        int loadNumber = loadCount;
         userId = player;
         Fill([]);
         bool isHidden = false;
@@ -82,18 +82,18 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
             var permissions = await Store.GetUserCustomPermissions(player);
             isHidden = permissions is { hideRecord: true };
         }
-        List<Row>? found = [];
+        List<Row>? matches = [];
         if (!isHidden)
-            found = await LoadingOverlay.Load(Node, () => Store.GetCompetitionRecord(player, MaxMatches, 0));
-        if (load != loads || IsDestroyed) return;
-        if (found == null)
+            matches = await LoadingOverlay.Load(Node, () => Store.GetCompetitionRecord(player, MaxMatches, 0));
+        if (loadNumber != loadCount || IsDestroyed) return;
+        if (matches == null)
         {
             userId = "";
             return;
         }
-        Fill(found);
+        Fill(matches);
         hideRecord.Visible = isHidden;
-        emptyContent.Visible = !isHidden && found.Count == 0;
+        emptyContent.Visible = !isHidden && matches.Count == 0;
     }
 
     void Fill(List<Row> matches)
@@ -111,17 +111,17 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         var match = record.As<MatchHistoryEntry>();
         bool isWin = match.isWin;
         row.Find<Widget>("heroIconImg").ShowHero(match.heroGuid);
-        row.Find<Widget>("side").Look = "fill/" + (isWin ? Won : Lost);
+        row.Find<Widget>("side").Look = "fill/" + (isWin ? WinColour : LossColour);
         row.Find("mvpWin").Visible = match.isMvp && isWin;
         row.Find("mvpFail").Visible = match.isMvp && !isWin;
         string outcome = isWin ? "胜利" : "失败";
         var result = row.Find<Widget>("win");
         result.Text = MenuManager.Localization(match.isFinish ? outcome : "未计入");
-        result.Style = result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) };
+        result.Style = result.Style with { Colour = Colours.Parse(isWin ? WinTextColour : LossTextColour) };
         row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.type);
         row.Find<Widget>("kdaTxt").Text = PlayerText.ToSingleLine(match.kda.Replace("/", " / "));
         row.Find<Widget>("dateTxt").Text =
-            DateTimeUtil.DayAndClock(DateTimeUtil.Local(record.UpdatedAt), DateTimeUtil.GetLocalTime());
+            DateTimeUtil.FormatDayAndClock(DateTimeUtil.ToLocalTime(record.UpdatedAt), DateTimeUtil.GetLocalTime());
         row.ShowEquipment(match.equipmentId);
         row.Find("detailBtn").Visible = match.isFinish;
     }

@@ -12,7 +12,7 @@ public sealed class ReplayControlView : Component
         reload = null!, leave = null!;
     [Id("slider")] readonly Widget bar = null!;
     Slider slider = null!;
-    int chosen = 1;
+    int speedIndex = 1;
     float speed = 1;
     bool isPause;
 
@@ -26,7 +26,7 @@ public sealed class ReplayControlView : Component
         slider = new(bar, played, knob, 0);
         slider.Changed += OnSliderChanged;
         pause.Clicked += OnPauseReplay;
-        speedDropdown.Clicked += () => OnSpeedChanged((chosen + 1) % speeds.Length);
+        speedDropdown.Clicked += () => OnSpeedChanged((speedIndex + 1) % speeds.Length);
         reload.Clicked += OnReload;
         leave.Clicked += () => GameManager.Leave(App);
         Show();
@@ -52,7 +52,7 @@ public sealed class ReplayControlView : Component
     {
         if (index >= 0 && index < speeds.Length)
         {
-            chosen = index;
+            speedIndex = index;
             speed = speeds[index];
         }
         if (!isPause) Send(EventTypeName.REPLAY_SPEED, speed);

@@ -12,7 +12,8 @@ public static class ReplayDataManager
     public const string Replay = "replay", Db = "db", Checksum = "checksum", Extension = ".json";
 
     /// <summary>The running matches. Each has checksums by tick, one for every second.</summary>
-    static readonly PerGame<ConditionalWeakTable<Session, SortedDictionary<int, ulong>>> running = new(static () => []);
+    static readonly PerGame<ConditionalWeakTable<Session, SortedDictionary<int, ulong>>> checksumsByMatch =
+        new(static () => []);
 
     static readonly PerGame<string> ownFolderPath = new(static () => UserFolder.Combine("Replay"));
     public static string folderPath { get => ownFolderPath.Value; set => ownFolderPath.Value = value; }
@@ -26,18 +27,18 @@ public static class ReplayDataManager
     public static void CollectChecksums(Session game)
     {
         if (!supportReplay || game is ReplaySession) return;
-        var sums = new SortedDictionary<int, ulong>();
-        running.Value.Add(game, sums);
+        var checksums = new SortedDictionary<int, ulong>();
+        checksumsByMatch.Value.Add(game, checksums);
         game.TickClosed += frame =>
         {
-            if (frame.Tick % game.Setup.TickRate == 0) sums[frame.Tick] = frame.Checksum();
+            if (frame.Tick % game.Setup.TickRate == 0) checksums[frame.Tick] = frame.Checksum();
         };
     }
 
     /// <summary>Maximum number of replays. If the disk is full, fewer are kept.</summary>
     public const int MaxReplays = 50;
 
-    const int Seconds = 10;
+    const int SecondsDigits = 10;
 
     /// <summary>The folders of all replays, newest first. Their names are times of equal length.</summary>
     public static string[] Replays
@@ -54,10 +55,10 @@ public static class ReplayDataManager
     public static DateTime? TimeOf(string folder)
     {
         string name = Path.GetFileName(folder);
-        if (name.Length <= Seconds) return null;
+        if (name.Length <= SecondsDigits) return null;
         if (!long.TryParse(name, NumberStyles.None, CultureInfo.InvariantCulture, out _)) return null;
-        long seconds = long.Parse(name.AsSpan(0, Seconds), CultureInfo.InvariantCulture);
-        return DateTimeUtil.Local(DateTimeOffset.FromUnixTimeSeconds(seconds).UtcDateTime);
+        long seconds = long.Parse(name.AsSpan(0, SecondsDigits), CultureInfo.InvariantCulture);
+        return DateTimeUtil.ToLocalTime(DateTimeOffset.FromUnixTimeSeconds(seconds).UtcDateTime);
     }
 
     /// <summary>
@@ -66,12 +67,12 @@ public static class ReplayDataManager
     public static void ExportDialogReplayAndDB(Session game, string extension = Extension)
     {
         if (!supportReplay || game.Verified.Global.Status < GamePlayStatus.Game) return;
-        if (!running.Value.TryGetValue(game, out var sums)) return;
-        running.Value.Remove(game);
+        if (!checksumsByMatch.Value.TryGetValue(game, out var checksums)) return;
+        checksumsByMatch.Value.Remove(game);
         try
         {
-            while (!TrySave(game, sums, extension)) Directory.Delete(Replays[^1], recursive: true);
-            foreach (string old in Replays.Skip(MaxReplays)) Directory.Delete(old, recursive: true);
+            while (!TrySave(game, checksums, extension)) Directory.Delete(Replays[^1], recursive: true);
+            foreach (string oldReplay in Replays.Skip(MaxReplays)) Directory.Delete(oldReplay, recursive: true);
         }
         catch (Exception error) when (error is IOException or UnauthorizedAccessException)
         {
@@ -80,9 +81,10 @@ public static class ReplayDataManager
     }
 
     /// <returns>false if an older replay must be deleted first</returns>
-    static bool TrySave(Session game, SortedDictionary<int, ulong> sums, string extension)
+    static bool TrySave(Session game, SortedDictionary<int, ulong> checksums, string extension)
     {
-        const long Full = 8 << 20;                            // the disk counts as full below this number of free bytes
+        const long MinFreeBytes =
+            8 << 20;                            // the disk counts as full below this number of free bytes
         string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture));
         string unfinished = folder + ".new";
         try
@@ -91,7 +93,7 @@ public static class ReplayDataManager
             using (var file = File.Create(FileOf(Replay)))
                 game.Recording.Save(file, ((RuntimeConfig)game.Setup.Config).ToByteArray());
             File.WriteAllText(FileOf(Db), PackedData);
-            if (sums.Count > 0) File.WriteAllText(FileOf(Checksum), JsonSerializer.Serialize(sums));
+            if (checksums.Count > 0) File.WriteAllText(FileOf(Checksum), JsonSerializer.Serialize(checksums));
             Directory.Move(unfinished, folder);
             Log.Message("save replay file success. File path:" + Path.GetDirectoryName(folderPath));
             return true;
@@ -99,15 +101,16 @@ public static class ReplayDataManager
         catch (IOException)
         {
             if (Directory.Exists(unfinished)) Directory.Delete(unfinished, recursive: true);
-            if (Replays.Length > 0 && new DriveInfo(folderPath).AvailableFreeSpace < Full) return false;
+            if (Replays.Length > 0 && new DriveInfo(folderPath).AvailableFreeSpace < MinFreeBytes) return false;
             throw;
         }
 
         string FileOf(string name) => Path.Combine(unfinished, name + extension);
     }
 
-    static readonly Lazy<string> kept = new(static () => JsonSerializer.Serialize(GameData.Content.GetSharedFiles()));
+    static readonly Lazy<string> packedData =
+        new(static () => JsonSerializer.Serialize(GameData.Content.GetSharedFiles()));
 
     /// <summary>The game data of this version. Each replay contains them, because later versions may differ.</summary>
-    internal static string PackedData => kept.Value;
+    internal static string PackedData => packedData.Value;
 }

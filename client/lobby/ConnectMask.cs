@@ -12,7 +12,7 @@ sealed class ConnectMask : Component
 
     Node mask = null!, rejoinTxt = null!, goHomeBtn = null!;
     Widget noLineTxt = null!;
-    string noLine = "";
+    string offlineText = "";
     float blockedTime;
 
     protected override void OnCreate()
@@ -21,7 +21,7 @@ sealed class ConnectMask : Component
         rejoinTxt = mask.Find("rejoinTxt");
         noLineTxt = mask.Find<Widget>("noLineTxt");
         goHomeBtn = mask.Find("goHomeBtn");
-        noLine = noLineTxt.Text;
+        offlineText = noLineTxt.Text;
         PuppetNode.Replace((Widget)mask.Children[1], App.PuppetFiles.Get("puppets/cat"), "walk");
         ((Widget)goHomeBtn).Clicked += () =>
         {
@@ -37,14 +37,14 @@ sealed class ConnectMask : Component
         if (isBlocked && !mask.Visible) blockedTime = 0;
         mask.Visible = isBlocked;
         if (!isBlocked) return;
-        mask.ToFront();
+        mask.MoveToFront();
         blockedTime += time;
         bool isOffline = MenuManager.Instance is { IsOffline: true };
         goHomeBtn.Visible = isOffline && blockedTime >= CatDelay;  // the penalty for leaving is shown at the same time
         bool isMatch = MenuManager.Instance is { gameHasStarted: true };
         // Outside a match, the offline banner already shows this message.
         noLineTxt.Visible = isOffline && (isMatch || !Cloud.Connectivity.IsOffline);
-        noLineTxt.Text = isMatch ? MenuManager.Localization(Match.ConnectionLostPrompt.Price) : noLine;
+        noLineTxt.Text = isMatch ? MenuManager.Localization(Match.ConnectionLostPrompt.LeaveWarning) : offlineText;
         rejoinTxt.Visible = !isOffline && MenuManager.Instance is { IsRejoining: true };
         mask.Alpha = !rejoinTxt.Visible && blockedTime < CatDelay ? 0 : 1;
     }

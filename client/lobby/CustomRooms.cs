@@ -7,48 +7,49 @@ public sealed class CustomRooms(GameLobby lobby)
 {
     const int SpectatorSide = PlayerProperties.SpectatorSide, ThisChannel = (int)Channel.Online;
 
-    readonly Dictionary<string, RoomEntry> listed = [];
+    readonly Dictionary<string, RoomEntry> roomsByName = [];
 
     /// <summary>All listed rooms, those that wait for players first.</summary>
-    public IReadOnlyCollection<RoomEntry> Open =>
-        [.. listed.Values.OrderBy(static room => room.Properties.Get(RoomProperties.HasStarted)
+    public IReadOnlyCollection<RoomEntry> SortedRooms =>
+        [.. roomsByName.Values.OrderBy(static room => room.Properties.Get(RoomProperties.HasStarted)
             || room.PlayerCount >= room.MaxPlayers)];
 
-    public void Forget()
+    public void ClearList()
     {
-        listed.Clear();
+        roomsByName.Clear();
         lobby.NotifyChanged();
     }
 
     public void SetListedRooms(IReadOnlyList<RoomEntry> rooms)
     {
         foreach (var room in rooms)
-            if (room.IsRemoved) listed.Remove(room.Name);
+            if (room.IsRemoved) roomsByName.Remove(room.Name);
             else if (room.Properties.Get(RoomProperties.Mode) == MatchModeType.CreateRoom
                 && room.Properties.Get(RoomProperties.Channel) == ThisChannel
                 && room.Properties.Get(RoomProperties.Version) == MenuManager.matchVersion)
-                listed[room.Name] = room;
+                roomsByName[room.Name] = room;
         lobby.NotifyChanged();
     }
 
-    public static void FindRoom(RoomClient client, LobbyState.CustomRoom wanted)
+    public static void FindRoom(RoomClient client, LobbyState.CustomRoom state)
     {
-        if (wanted.Key is { } key) client.CreateRoom(wanted.Room, NewRoom(wanted.Mode, key));
-        else if (wanted.Room != "") client.JoinRoom(wanted.Room, wanted.Listed);
+        if (state.Key is { } key) client.CreateRoom(state.Room, CreateOptions(state.Mode, key));
+        else if (state.Room != "") client.JoinRoom(state.Room, state.Listed);
         else
         {
             var expected = new Properties
             {
-                { RoomProperties.Mode, wanted.Mode }, { RoomProperties.Channel, ThisChannel },
+                { RoomProperties.Mode, state.Mode }, { RoomProperties.Channel, ThisChannel },
                 { RoomProperties.AccessCode, "0" },
                 { RoomProperties.Version, MenuManager.matchVersion }, { RoomProperties.HasStarted, false }
             };
-            client.JoinRandomOrCreateRoom(new(MatchMode.Of(wanted.Mode).Seats, expected), NewRoom(wanted.Mode, "0"));
+            client.JoinRandomOrCreateRoom(new(MatchMode.Of(state.Mode).Seats, expected),
+                CreateOptions(state.Mode, "0"));
         }
     }
 
     /// <param name="key">six digits, or "0" for a public room</param>
-    static RoomOptions NewRoom(MatchModeType mode, string key) => new(MatchMode.Of(mode).Seats)
+    static RoomOptions CreateOptions(MatchModeType mode, string key) => new(MatchMode.Of(mode).Seats)
     {
         PlayerTtl = RoomNavigator.Settings.PlayerTtl, LobbyProperties = RoomProperties.ListedProperties,
         Properties = new()
@@ -88,9 +89,9 @@ public sealed class CustomRooms(GameLobby lobby)
         // all players of the match have left
         if (lobby.State is LobbyState.CustomRoom { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0)
             lobby.Handle(new Rejected("该房间已关闭"));
-        else if (lobby.State is LobbyState.CustomRoom opened)
-            lobby.Handle(new MatchStarted(new(opened.Mode, opened.DestinationKey, room.Name, Side: lobby.Side,
-                Opened: opened)));
+        else if (lobby.State is LobbyState.CustomRoom state)
+            lobby.Handle(new MatchStarted(new(state.Mode, state.DestinationKey, room.Name, Side: lobby.Side,
+                Opened: state)));
     }
 
     // ---- teams
@@ -120,13 +121,13 @@ public sealed class CustomRooms(GameLobby lobby)
             _ when has0 => 0,
             _ => has1 ? 1 : null
         };
-        if (side is { } free) RequestSide(free);
+        if (side is { } freeSide) RequestSide(freeSide);
     }
 
     // ---- settings of the host
 
     /// <summary>Toggles a setting. Bots and clones exclude each other, so turning one on turns the other off.</summary>
-    public void Flip(PropertyKey<bool> key, PropertyKey<bool> other)
+    public void Toggle(PropertyKey<bool> key, PropertyKey<bool> other)
     {
         if (lobby.RequireRoom() is not { } room || !MenuManager.IsMaster) return;
         bool isOn = !room.Properties.Get(key);
@@ -150,11 +151,11 @@ public sealed class CustomRooms(GameLobby lobby)
         bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(RoomProperties.HasBots);
         if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.ShowToast("每边至少要有一位玩家");
         else if (mode == MatchModeType.CreateRoom && (count0 != TeamSize || count1 != TeamSize))
-            IncompleteStartRequested?.Invoke(Begin);
-        else Begin();
+            IncompleteStartRequested?.Invoke(StartMatch);
+        else StartMatch();
     }
 
-    void Begin()
+    void StartMatch()
     {
         if (MenuManager.IsMaster && lobby is { State: LobbyState.CustomRoom, Navigator.Room: { } room })
             room.SetProperties(new() { { RoomProperties.HasStarted, true } });

@@ -18,8 +18,8 @@ public sealed class GameLobby : IRoomListener
     public static GameLobby Instance => instance.Value;
 
     readonly Action step;
-    bool hasRoomChanged, hasRecalled, showedResult;
-    float untilSave;
+    bool hasRoomChanged, hasRestoredState, showedResult;
+    float secondsToSave;
 
     GameLobby()
     {
@@ -36,7 +36,7 @@ public sealed class GameLobby : IRoomListener
 
     void ShowFailure(PostedChange change, Response response) =>
         ShowToastAnywhere(Outbox.GetErrorMessage(change, response));
-    void ShowDelay() => ShowToastAnywhere(ErrorTexts.TooMuch);
+    void ShowDelay() => ShowToastAnywhere(ErrorTexts.TooManyRequests);
 
     void ShowToastAnywhere(string term)
     {
@@ -45,7 +45,7 @@ public sealed class GameLobby : IRoomListener
     }
 
     static UserManager CurrentUser => UserManager.Instance;
-    static string Me => CurrentUser.ObjectId;
+    static string OwnId => CurrentUser.ObjectId;
 
     public LobbyState State { get; private set; } = new LobbyState.Home();
 
@@ -97,13 +97,13 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>Returns the player to where they were when the client exited. Their account must be known.</summary>
-    public void Recall()
+    public void RestoreState()
     {
         if (State is LobbyState.Match { Where: "" }) return;
-        hasRecalled = true;
-        if (State is not LobbyState.Home || Navigator.Here != null
-            || RoomNavigator.Recall(App!.Preferences) is not var (state, here)) return;
-        Navigator.Here = here;
+        hasRestoredState = true;
+        if (State is not LobbyState.Home || Navigator.Membership != null
+            || RoomNavigator.ReadSavedState(App!.Preferences) is not var (state, membership)) return;
+        Navigator.Membership = membership;
         if (state is LobbyState.Match) MatchEntry.ReturnToMatch();
         Enter(state);
     }
@@ -128,8 +128,8 @@ public sealed class GameLobby : IRoomListener
         Outbox.Instance.Delayed -= ShowDelay;
         State = new LobbyState.Home();
         Search = null;
-        Navigator.Here = null;
-        hasRecalled = false;
+        Navigator.Membership = null;
+        hasRestoredState = false;
         return closing;
     }
 
@@ -144,8 +144,8 @@ public sealed class GameLobby : IRoomListener
         if (ShowsResult && State is LobbyState.Match { Opened: not null }) ContinueWithoutRoom();
         DataRefresher.Instance.Step(time);
         Presence.Update();
-        untilSave -= time;
-        if (untilSave < 0 || showedResult != ShowsResult) SaveState();
+        secondsToSave -= time;
+        if (secondsToSave < 0 || showedResult != ShowsResult) SaveState();
     }
 
     /// <summary>
@@ -159,12 +159,12 @@ public sealed class GameLobby : IRoomListener
         NotifyChanged();
     }
 
-    public void Handle(LobbyEvent happened)
+    public void Handle(LobbyEvent lobbyEvent)
     {
-        var next = State.GetNext(happened, Me);
+        var next = State.GetNext(lobbyEvent, OwnId);
         if (ReferenceEquals(next, State)) return;
-        if (happened is MatchStarted) MatchEntry.IsReturning = false;
-        if (happened is Rejected { Message: var why }) ShowToast(why);
+        if (lobbyEvent is MatchStarted) MatchEntry.IsReturning = false;
+        if (lobbyEvent is Rejected { Message: var message }) ShowToast(message);
         else if (next is LobbyState.Home { Why: var reason }) ShowToast(reason);
         Enter(next);
     }
@@ -183,13 +183,13 @@ public sealed class GameLobby : IRoomListener
 
     void Enter(LobbyState next)
     {
-        var before = State;
+        var previous = State;
         State = next;
         Mode = next.GetNextMode(Mode);
         hasRoomChanged = true;
-        Log.Message($"Lobby: {before.GetType().Name} -> {next}");
-        before.End(this, next);
-        next.Begin(this, before);
+        Log.Message($"Lobby: {previous.GetType().Name} -> {next}");
+        previous.End(this, next);
+        next.Begin(this, previous);
         SaveState();
         NotifyChanged();
     }
@@ -201,8 +201,8 @@ public sealed class GameLobby : IRoomListener
     /// <returns>false if the player isn't in such a match</returns>
     public bool ContinueWithoutRoom()
     {
-        if (RunningMatches.Current == null || State is not LobbyState.Match { Room: not "" } seen) return false;
-        if (seen.Where != "") Enter(seen with { Where = "" });
+        if (RunningMatches.Current == null || State is not LobbyState.Match { Room: not "" } match) return false;
+        if (match.Where != "") Enter(match with { Where = "" });
         return true;
     }
 
@@ -213,13 +213,14 @@ public sealed class GameLobby : IRoomListener
         State is LobbyState.Match && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
 
     /// <summary>
-    /// Saves the state on the device. Does nothing until <see cref="Recall"/> has read the last saved state, because
+    /// Saves the state on the device. Does nothing until <see cref="RestoreState"/> has read the last saved state,
+    /// because
     /// that state may contain a running match.
     /// </summary>
     void SaveState()
     {
-        (untilSave, showedResult) = (SaveInterval, ShowsResult);
-        if (hasRecalled) Navigator.Save(App!.Preferences, showedResult ? new LobbyState.Home() : State);
+        (secondsToSave, showedResult) = (SaveInterval, ShowsResult);
+        if (hasRestoredState) Navigator.Save(App!.Preferences, showedResult ? new LobbyState.Home() : State);
     }
 
     /// <summary>Tells the screens to refresh.</summary>
@@ -284,19 +285,19 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>Leaves the match.</summary>
-    /// <param name="back">how to return to friends; null for the home screen</param>
-    public void Leave(ReturnPlan? back)
+    /// <param name="plan">how to return to friends; null for the home screen</param>
+    public void Leave(ReturnPlan? plan)
     {
         if (State is not LobbyState.Match match) return;
-        foreach (string late in back?.Late ?? []) ShowToastWithName("{0}没来参加对局", Team.NameOf(late));
-        if (back == null) Handle(new MatchLeft(new LobbyState.Home()));
-        else if (!Sim.MatchMode.Of(back.Mode).HasTeamRoom) Handle(new MatchLeft(ModeAccess.GetInitialState(back.Mode)));
-        else if (back.TeamRoom == "") Handle(new MatchLeft(new LobbyState.Home("返回房间失败")));
+        foreach (string userId in plan?.UnreadyPlayers ?? []) ShowToastWithName("{0}没来参加对局", Team.NameOf(userId));
+        if (plan == null) Handle(new MatchLeft(new LobbyState.Home()));
+        else if (!Sim.MatchMode.Of(plan.Mode).HasTeamRoom) Handle(new MatchLeft(ModeAccess.GetInitialState(plan.Mode)));
+        else if (plan.TeamRoom == "") Handle(new MatchLeft(new LobbyState.Home("返回房间失败")));
         else
         {
-            Team.SendAway(back.Late);
-            Handle(new MatchLeft(new LobbyState.Team(back.Mode, back.TeamRoom, Ended: match.Number,
-                SearchesAgain: back.SearchesAgain)));
+            Team.RemoveLater(plan.UnreadyPlayers);
+            Handle(new MatchLeft(new LobbyState.Team(plan.Mode, plan.TeamRoom, Ended: match.Number,
+                SearchesAgain: plan.SearchesAgain)));
         }
     }
 
@@ -309,7 +310,7 @@ public sealed class GameLobby : IRoomListener
         while (State is not (LobbyState.Home or LobbyState.Match)) Handle(new WentBack());
     }
 
-    string RequestedRoom => Navigator.Here?.Room ?? State.RoomByName();
+    string RequestedRoom => Navigator.Membership?.Room ?? State.RoomByName();
 
     // ---- notifications from the server
 
@@ -322,7 +323,7 @@ public sealed class GameLobby : IRoomListener
         SaveState();
         if (Navigator.Room is not { } room) return;
         State.OnJoined(this, room);
-        Chat.Resume(room);
+        Chat.ResendMessages(room);
     }
 
     void IRoomListener.OnLeftRoom() => Navigator.OnLeft();
@@ -355,8 +356,8 @@ public sealed class GameLobby : IRoomListener
 
     void IRoomListener.OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) =>
         OnlinePlayerCount = lobbies.Sum(static lobby => lobby.PlayerCount);
-    void IRoomListener.OnJoinedLobby() => Rooms.Forget();
-    void IRoomListener.OnLeftLobby() => Rooms.Forget();
+    void IRoomListener.OnJoinedLobby() => Rooms.ClearList();
+    void IRoomListener.OnLeftLobby() => Rooms.ClearList();
     void IRoomListener.OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms) => Rooms.SetListedRooms(rooms);
 
     void IRoomListener.OnPlayerEnteredRoom(RoomPlayer player) => hasRoomChanged = true;

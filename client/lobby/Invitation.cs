@@ -21,8 +21,9 @@ public readonly record struct Invitation(string Room, string Player, int Mode, i
     /// Returns the text of several invitations to the same room. Only the first contains the room's long name, so that
     /// more invitations fit into <see cref="MaxLength"/>.
     /// </summary>
-    public static string Join(IEnumerable<Invitation> all) =>
-        string.Join(Separator, all.Select(static (one, i) => i == 0 ? one : one with { Room = "" }));
+    public static string Join(IEnumerable<Invitation> invitations) =>
+        string.Join(Separator,
+            invitations.Select(static (invitation, i) => i == 0 ? invitation : invitation with { Room = "" }));
 
     /// <summary>
     /// Reads a friend's invitations. Invalid ones are skipped, because any client could have written them.
@@ -32,11 +33,12 @@ public readonly record struct Invitation(string Room, string Player, int Mode, i
         string room = "";
         foreach (string text in (presence?.GetValueOrDefault(Key) ?? "").Split(Separator))
         {
-            if (text.Split('/') is not [var named, var player, var number, .. var rest]) continue;
-            if (named != "") room = named;
+            if (text.Split('/') is not [var roomName, var player, var number, .. var rest]) continue;
+            if (roomName != "") room = roomName;
             if (room != "" && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode))
                 yield return new(room, player, mode,
-                    rest is [var call, ..] && int.TryParse(call, out int which) ? which : 0);
+                    rest is [var numberText, ..] && int.TryParse(numberText, out int invitationNumber)
+                        ? invitationNumber : 0);
         }
     }
 

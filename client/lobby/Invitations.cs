@@ -9,12 +9,13 @@ namespace Velmora.Client.Lobby;
 public sealed class Invitations(Node requestDot) : Component
 {
     /// <summary>Invitations that have been handled already, by the friend's account ID.</summary>
-    static readonly PerPlayer<HashSet<(string From, Invitation)>> handled = new(static () => []);
+    static readonly PerPlayer<HashSet<(string From, Invitation)>> handledInvitations = new(static () => []);
 
     /// <summary>
     /// The latest invitation of each friend, in the order in which they came. The player is asked about the first.
     /// </summary>
-    static readonly PerPlayer<List<(FriendRecord From, Invitation Invitation)>> waiting = new(static () => []);
+    static readonly PerPlayer<List<(FriendRecord From, Invitation Invitation)>> pendingInvitations =
+        new(static () => []);
 
     /// <summary>The presence key that tells friends that their invitation was declined.</summary>
     const string Declined = "declined";
@@ -31,7 +32,7 @@ public sealed class Invitations(Node requestDot) : Component
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
     /// <summary>Whether the connection was broken, so that notifications may have been lost.</summary>
-    volatile bool hasMissed;
+    volatile bool hasMissedChanges;
     Connection? connection;
 
     protected override void OnCreate()
@@ -42,19 +43,19 @@ public sealed class Invitations(Node requestDot) : Component
 
     protected override void OnDestroy()
     {
-        if (connection != null) connection.Reconnected -= Miss;
+        if (connection != null) connection.Reconnected -= OnReconnected;
     }
 
-    void Miss() => hasMissed = true;
+    void OnReconnected() => hasMissedChanges = true;
 
     void Step()
     {
-        if (hasMissed)
+        if (hasMissedChanges)
         {
-            hasMissed = false;
+            hasMissedChanges = false;
             _ = Cloud.RunAndLogErrors(Refresh);
         }
-        if (waiting.Value.Count > 0 && !GameLobby.Instance.Presence.IsFree) DeclineAll();
+        if (pendingInvitations.Value.Count > 0 && !GameLobby.Instance.Presence.IsFree) DeclineAll();
     }
 
     async Task Refresh()
@@ -75,7 +76,7 @@ public sealed class Invitations(Node requestDot) : Component
     async Task InitFriendsInfo()
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
-        (connection = Cloud.Connection).Reconnected += Miss;
+        (connection = Cloud.Connection).Reconnected += OnReconnected;
         Friends.AddFriendStatusChangedDelegate(OnRichPresenceChanged);
         Panel.GetOrCreate<ChatView>(Scene).Init();
         HandleAllFriends();
@@ -85,15 +86,16 @@ public sealed class Invitations(Node requestDot) : Component
     protected override void OnUpdate(float time)
     {
         requestDot.Visible = Friends.HasNewRequests;
-        if (popUp != null && (!popUp.IsShown || !waiting.Value.Exists(call => call.From.User.Id == shownFriend)))
+        if (popUp != null
+            && (!popUp.IsShown || !pendingInvitations.Value.Exists(call => call.From.User.Id == shownFriend)))
         {
             popUp.Node.Destroy();
             popUp = null;
         }
-        else if (popUp == null && waiting.Value.Count > 0)
+        else if (popUp == null && pendingInvitations.Value.Count > 0)
         {
-            waiting.Value.RemoveAll(IsOver);
-            if (waiting.Value is [var (friend, _), ..]) ShowQuestion(friend);
+            pendingInvitations.Value.RemoveAll(IsOver);
+            if (pendingInvitations.Value is [var (friend, _), ..]) ShowQuestion(friend);
         }
     }
 
@@ -120,9 +122,9 @@ public sealed class Invitations(Node requestDot) : Component
     /// </summary>
     static (FriendRecord From, Invitation Invitation) RemoveInvitation(FriendRecord friend)
     {
-        int index = waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id);
-        var call = waiting.Value[index];
-        waiting.Value.RemoveAt(index);
+        int index = pendingInvitations.Value.FindIndex(call => call.From.User.Id == friend.User.Id);
+        var call = pendingInvitations.Value[index];
+        pendingInvitations.Value.RemoveAt(index);
         return call;
     }
 
@@ -134,8 +136,8 @@ public sealed class Invitations(Node requestDot) : Component
 
     static void DeclineAll()
     {
-        foreach (var (friend, _) in waiting.Value) Decline(friend);
-        waiting.Value.Clear();
+        foreach (var (friend, _) in pendingInvitations.Value) Decline(friend);
+        pendingInvitations.Value.Clear();
     }
 
     void OnRichPresenceChanged(FriendRecord friend, Dictionary<string, string> presence)
@@ -153,7 +155,7 @@ public sealed class Invitations(Node requestDot) : Component
     {
         foreach (var invitation in Invitation.Read(presence))
             if (friend.Online && !IsDestroyed && invitation.Player == CurrentUser.ObjectId
-                && handled.Value.Add((friend.User.Id, invitation)))
+                && handledInvitations.Value.Add((friend.User.Id, invitation)))
                 HandleInvitation(friend, invitation);
     }
 
@@ -165,9 +167,9 @@ public sealed class Invitations(Node requestDot) : Component
         else if (lobby.Team.HasInvited(friend.User.Id)
             && string.CompareOrdinal(CurrentUser.ObjectId, friend.User.Id) < 0)
             lobby.ShowToastWithName("{0}也邀请了你，你的房间等着", friend.User.Nickname);
-        else if (waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id) is >= 0 and var again)
-            waiting.Value[again] = (friend, invitation);
-        else waiting.Value.Add((friend, invitation));
+        else if (pendingInvitations.Value.FindIndex(call => call.From.User.Id == friend.User.Id) is >= 0 and var index)
+            pendingInvitations.Value[index] = (friend, invitation);
+        else pendingInvitations.Value.Add((friend, invitation));
     }
 
     /// <summary>Tells the player that a friend has declined, so that they don't keep waiting.</summary>
@@ -180,9 +182,9 @@ public sealed class Invitations(Node requestDot) : Component
     }
 
     /// <summary>Goes to the friend's room, and declines all other invitations.</summary>
-    void Accept((FriendRecord, Invitation) call)
+    void Accept((FriendRecord, Invitation) pendingInvitation)
     {
-        var (friend, invitation) = call;
+        var (friend, invitation) = pendingInvitation;
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
         var mode = (MatchModeType)invitation.Mode;
         if (MenuManager.Room?.Name == invitation.Room)
@@ -199,6 +201,6 @@ public sealed class Invitations(Node requestDot) : Component
         DeclineAll();
         Panel.CloseAll(Scene);
         if (Scene.Root.GetComponent<NoticeView>() is { } notice) notice.Popup.Visible = false;
-        lobby.Follow(invitation.Room, mode);
+        lobby.JoinFriend(invitation.Room, mode);
     }
 }

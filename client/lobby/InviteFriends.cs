@@ -12,12 +12,12 @@ sealed class InviteFriends : Component
     [Id] readonly ScrollList friendsParent = null!, recentlyParent = null!;
     [Id] readonly Node emptyFriends = null!;
 
-    readonly HashSet<string> befriended = [];
+    readonly HashSet<string> requestedIds = [];
 
     /// <summary>
     /// The friends and recent players in the rows. They are copies, because the player's lists may change before a tap.
     /// </summary>
-    readonly List<FriendRecord> friends = [], met = [];
+    readonly List<FriendRecord> friends = [], recentPlayers = [];
     Pages pages = null!;
     float updateStatusCd;
 
@@ -33,9 +33,9 @@ sealed class InviteFriends : Component
         friendsParent.OnTap(i => Invite(friends[i]), "inviteBtn");
         friendsParent.OnTap(i => Panel.GetOrCreate<ChatView>(Scene).Show(friends[i].User.Id), "chatBtn");
         friendsParent.OnTap(i => ShowCard(friends[i], friendsParent.GetEntryCentre(i)), "avatarImg");
-        recentlyParent.OnTap(i => ShowCard(met[i], recentlyParent.GetEntryCentre(i)), "avatarImg");
-        recentlyParent.Bind = ShowMet;
-        recentlyParent.OnTap(i => RequestFriendship(met[i].User.Id), "addFriendBtn");
+        recentlyParent.OnTap(i => ShowCard(recentPlayers[i], recentlyParent.GetEntryCentre(i)), "avatarImg");
+        recentlyParent.Bind = ShowRecentPlayer;
+        recentlyParent.OnTap(i => RequestFriendship(recentPlayers[i].User.Id), "addFriendBtn");
     }
 
     protected override void OnShow()
@@ -50,7 +50,7 @@ sealed class InviteFriends : Component
 
     protected override void OnUpdate(float time)
     {
-        if (Lobby.Team is { HasRoom: true, PendingInvitee: { } friend } team)
+        if (Lobby.Team is { HasFreeSeat: true, PendingInvitee: { } friend } team)
         {
             team.PendingInvitee = null;
             Invite(friend);
@@ -66,13 +66,14 @@ sealed class InviteFriends : Component
     {
         friends.Clear();
         friends.AddRange(CurrentUser.friendInfos);
-        met.Clear();
-        met.AddRange(CurrentUser.recentlyInfos);
-        (friendsParent.Count, recentlyParent.Count) = (friends.Count, met.Count);
-        emptyFriends.Visible = pages.Shown == 0 ? CurrentUser.areFriendsKnown && friends.Count == 0 : met.Count == 0;
+        recentPlayers.Clear();
+        recentPlayers.AddRange(CurrentUser.recentlyInfos);
+        (friendsParent.Count, recentlyParent.Count) = (friends.Count, recentPlayers.Count);
+        emptyFriends.Visible = pages.ShownPage == 0 ? CurrentUser.areFriendsKnown && friends.Count == 0
+            : recentPlayers.Count == 0;
         if (emptyFriends.Visible)
             emptyFriends.Find<Widget>("line").Text =
-                MenuManager.Localization(pages.Shown == 0 ? "还没有好友，点空位找人一起玩" : "和你打过一场的玩家会在这里");
+                MenuManager.Localization(pages.ShownPage == 0 ? "还没有好友，点空位找人一起玩" : "和你打过一场的玩家会在这里");
         friendsParent.Refresh();
         recentlyParent.Refresh();
     }
@@ -81,8 +82,8 @@ sealed class InviteFriends : Component
     {
         var friend = friends[i];
         string id = friend.User.Id;
-        var here = MenuManager.Room?.FindPlayer(id);
-        bool isHere = here != null, isCalled = friend.Online && Lobby.Team.HasInvited(id);
+        var member = MenuManager.Room?.FindPlayer(id);
+        bool isMember = member != null, isInvited = friend.Online && Lobby.Team.HasInvited(id);
         row.Find<Widget>("nameTxt").Text = FriendStatus.Name(friend);
         var face = row.Find<Widget>("avatarImg");
         face.ShowAvatar(friend.User.Avatar);
@@ -92,19 +93,19 @@ sealed class InviteFriends : Component
         row.Find<Widget>("rankIcon").ShowRank(level);
         row.Find<Widget>("rank").Text = level == 0 ? ""
             : CurrentUser.GetQualifyingLevelName(level - 1, isHomePage: false);
-        status.Text = here is { IsInactive: true } ? FriendStatus.Presence(false)
-            : isCalled ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
+        status.Text = member is { IsInactive: true } ? FriendStatus.Presence(false)
+            : isInvited ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
         row.Find("inviteBtn").Visible =
-            !isHere && !Lobby.IsOffline && Lobby.Team is { HasRoom: true }
-                && (FriendStatus.CanBeInvited(friend) || isCalled);
+            !isMember && !Lobby.IsOffline && Lobby.Team is { HasFreeSeat: true }
+                && (FriendStatus.CanBeInvited(friend) || isInvited);
     }
 
-    void ShowMet(Node row, int i)
+    void ShowRecentPlayer(Node row, int i)
     {
-        var user = met[i].User;
+        var user = recentPlayers[i].User;
         row.Find<Widget>("nameTxt").Text = Screen.Text.RichText.Escape(user.Nickname);
         row.Find<Widget>("avatarImg").ShowAvatar(user.Avatar);
-        row.Find("addFriendBtn").Visible = !TeamRoom.IsFriend(user.Id) && !befriended.Contains(user.Id);
+        row.Find("addFriendBtn").Visible = !TeamRoom.IsFriend(user.Id) && !requestedIds.Contains(user.Id);
     }
 
     public void ShowCard(FriendRecord friend, Vector2 place)
@@ -137,7 +138,7 @@ sealed class InviteFriends : Component
 
     public void RequestFriendship(string userId)
     {
-        befriended.Add(userId);
+        requestedIds.Add(userId);
         TapFriendsAPI.Instance.AddFriend(userId, () => Lobby.MessagesUI?.AddMessage("已发送好友申请", "", MessageLevel.None));
         Refresh();
     }

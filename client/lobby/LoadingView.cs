@@ -11,16 +11,16 @@ public sealed class LoadingView() : Panel("loading", opens: static _ => { }, clo
 
     protected override void OnCreate()
     {
-        foreach (var still in runners.Children.Cast<Widget>().ToArray())
+        foreach (var image in runners.Children.Cast<Widget>().ToArray())
         {
-            string cat = still.Look.Split('/', ':')[1];
-            PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + cat), "walk").ClipPlayer.Rate = WalkingSpeed;
+            string cat = image.Look.Split('/', ':')[1];
+            PuppetNode.Replace(image, App.PuppetFiles.Get("puppets/" + cat), "walk").ClipPlayer.Rate = WalkingSpeed;
         }
     }
 
     protected override void OnShow()
     {
-        tips.Begin();
+        tips.Restart();
         tips.Next();                          // skips the first text, which is the number of players in the lobby
         tipTxt_1.Text = tips.GetText(tips.Next(), 0);
     }

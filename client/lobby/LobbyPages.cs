@@ -19,7 +19,7 @@ public sealed class LobbyPages(Widget play) : Component
     /// The list of rooms or the custom room, if one of them was open in the last frame. The two pages replace each
     /// other directly, so that the home screen doesn't appear between them.
     /// </summary>
-    Panel? before;
+    Panel? lastRoomPanel;
 
     static MenuManager Lobby => MenuManager.Instance!;
 
@@ -28,13 +28,13 @@ public sealed class LobbyPages(Widget play) : Component
         if (Lobby.Team is not { } friends || RunningMatches.Current != null) return;
         bool isAtRoom = Lobby.Page == MenuPage.TeamRoom && friends.IsShown;
         UpdatePlayButton(Lobby.PopUp.IsShown);
-        Follow(ref team, isAtRoom);
-        Follow(ref list, Lobby.Page == MenuPage.RoomList);
-        Follow(ref room, Lobby.Page == MenuPage.Room);
-        Follow(ref search, Lobby.PopUp.IsShown && !isAtRoom);
-        Follow(ref loading, Lobby.gameHasStarted);
-        if (list is { IsOpen: true }) before = list;
-        else before = room is { IsOpen: true } ? room : null;
+        ShowOrHide(ref team, isAtRoom);
+        ShowOrHide(ref list, Lobby.Page == MenuPage.RoomList);
+        ShowOrHide(ref room, Lobby.Page == MenuPage.Room);
+        ShowOrHide(ref search, Lobby.PopUp.IsShown && !isAtRoom);
+        ShowOrHide(ref loading, Lobby.gameHasStarted);
+        if (list is { IsOpen: true }) lastRoomPanel = list;
+        else lastRoomPanel = room is { IsOpen: true } ? room : null;
     }
 
     /// <summary>
@@ -51,15 +51,15 @@ public sealed class LobbyPages(Widget play) : Component
             Panel.GetOrCreate<ModeView>(Scene).Open();
     }
 
-    void Follow<T>(ref T? panel, bool isThere) where T : Panel, new()
+    void ShowOrHide<T>(ref T? panel, bool isShown) where T : Panel, new()
     {
-        if (isThere == (panel?.IsOpen ?? false)) return;
+        if (isShown == (panel?.IsOpen ?? false)) return;
         panel ??= Panel.GetOrCreate<T>(Scene);
-        if (isThere && panel is RoomListView or RoomPanel && before is { } other && other != panel)
+        if (isShown && panel is RoomListView or RoomPanel && lastRoomPanel is { } other && other != panel)
             other.SwitchTo(panel);
-        else if (isThere) panel.Open();
+        else if (isShown) panel.Open();
         else panel.Widgets.Visible = false;                   // Close would also leave the room
-        search?.Widgets.ToFront();
-        loading?.Widgets.ToFront();
+        search?.Widgets.MoveToFront();
+        loading?.Widgets.MoveToFront();
     }
 }

@@ -250,7 +250,7 @@ public abstract record LobbyState
     /// Returns the state after an event. Events that don't fit the current state, such as a second tap or a late
     /// response, change nothing.
     /// </summary>
-    public LobbyState GetNext(LobbyEvent happened, string accountId) => (this, happened) switch
+    public LobbyState GetNext(LobbyEvent lobbyEvent, string accountId) => (this, lobbyEvent) switch
     {
         (Home, PlaceChosen(var where)) => where,
         (List, PlaceChosen(CustomRoom room)) => room,
@@ -281,7 +281,7 @@ public abstract record LobbyState
 public abstract record LobbyEvent;
 
 /// <summary>The player has chosen a mode, or accepted an invitation.</summary>
-public sealed record PlaceChosen(LobbyState Where) : LobbyEvent;
+public sealed record PlaceChosen(LobbyState Destination) : LobbyEvent;
 
 /// <summary>The player goes one step back.</summary>
 public sealed record WentBack : LobbyEvent;
@@ -294,4 +294,4 @@ public sealed record SearchStarted(Party Party, long Number) : LobbyEvent;
 public sealed record SearchStopped : LobbyEvent;
 
 public sealed record MatchStarted(LobbyState.Match Match) : LobbyEvent;
-public sealed record MatchLeft(LobbyState Where) : LobbyEvent;
+public sealed record MatchLeft(LobbyState Destination) : LobbyEvent;

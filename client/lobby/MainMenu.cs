@@ -31,10 +31,10 @@ public sealed class MainMenu : Scene
     protected override void OnCreate()
     {
         home = Root.Add(App.Screens.Build("menu"));
-        foreach (var still in home.Find("heroes").Children.Cast<Widget>().ToArray())
+        foreach (var image in home.Find("heroes").Children.Cast<Widget>().ToArray())
         {
-            var puppet = App.PuppetFiles.Get("puppets/" + still.Look.Split('/', ':')[1]);
-            PuppetNode.Replace(still, puppet).ClipPlayer.Play("idle", loops: true);
+            var puppet = App.PuppetFiles.Get("puppets/" + image.Look.Split('/', ':')[1]);
+            PuppetNode.Replace(image, puppet).ClipPlayer.Play("idle", loops: true);
         }
         foreach (var (widget, table) in panels) OpenOnTap(home.Find<Widget>(widget), table);
         home.Find<Widget>("VersionText").Text = "v" + MenuManager.matchVersion;
@@ -95,9 +95,9 @@ public sealed class MainMenu : Scene
 
     static async Task ShowDatabaseDamage()
     {
-        if (await Cloud.Damage() is not { } damage) return;
-        LocalizedText message = damage.BackupTime is { } from
-            ? new LocalizedText("你的存档损坏了，已换上{0}的备份", from.ToString("yyyy-MM-dd HH:mm"))
+        if (await Cloud.FindUnreportedDamage() is not { } damage) return;
+        LocalizedText message = damage.BackupTime is { } backupTime
+            ? new LocalizedText("你的存档损坏了，已换上{0}的备份", backupTime.ToString("yyyy-MM-dd HH:mm"))
             : "你的存档损坏了，只能重新开始，旧文件还留着";
         MenuManager.Instance?.popUp?.ShowPopUp("提示", message, "确定", "");
     }
@@ -115,7 +115,7 @@ public sealed class MainMenu : Scene
     void OpenOnTap(Widget button, string table) => button.OnTapAsync(async () =>
     {
         int press = ++presses;
-        await LoadingOverlay.ForNonBlocking(home, LoginManager.PlayerLoaded);
+        await LoadingOverlay.ShowWithoutBlocking(home, LoginManager.PlayerLoaded);
         if (IsLatest(press) && LoginManager.Instance is not { HasFailed: true }) Panel.GetOrCreate(this, table)!.Open();
     });
 

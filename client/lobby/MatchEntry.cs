@@ -16,13 +16,13 @@ public sealed class MatchEntry(GameLobby lobby)
     /// <summary>Shows a match that has begun, above the menu. Programs without a window replace this.</summary>
     public static Action<App, Session> Open { get => open.Value; set => open.Value = value; }
 
-    string entered = "";
+    string enteredMatch = "";
 
     /// <summary>
     /// The ID of a match to which the player doesn't return: the last match on this device, or a match that they have
     /// agreed to leave.
     /// </summary>
-    string left = "";
+    string leftMatch = "";
 
     static UserManager CurrentUser => UserManager.Instance;
 
@@ -38,15 +38,15 @@ public sealed class MatchEntry(GameLobby lobby)
     public bool IsReturning { get; set; }
 
     /// <summary>Makes the lobby open the player's running match again, because its scene has closed.</summary>
-    public void ReturnToMatch() => (entered, IsReturning) = ("", true);
+    public void ReturnToMatch() => (enteredMatch, IsReturning) = ("", true);
 
     /// <summary>Lets the player enter the last match again.</summary>
-    public void AllowReentry() => entered = "";
+    public void AllowReentry() => enteredMatch = "";
 
     public void Enter(Online.Room room, LobbyState.Match match)
     {
-        if (entered == match.Room) return;
-        entered = match.Room;
+        if (enteredMatch == match.Room) return;
+        enteredMatch = match.Room;
         lobby.Navigator.KnownMatch = match.Room;
         Publisher.ShowFloatingWindow(false);
         if (match.Opened != null)
@@ -74,14 +74,14 @@ public sealed class MatchEntry(GameLobby lobby)
         if (MenuManager.Instance == null) app.Scenes.Load(GameScene.Next());
         Records = new(session, app.Preferences, isKnown: session is not LocalSession);
         if (session.LocalSlots.Count == 0) lobby.BecomeSpectator();          // both sides may have been full
-        if (session is LocalSession) Records.SendFirst();
+        if (session is LocalSession) Records.SendProfile();
         Open(app, session);
         MenuManager.Instance?.HideBehindMatch();
     }
 
-    async Task Enter(LobbyState.Match match, bool wasIn)
+    async Task Enter(LobbyState.Match match, bool isReturning)
     {
-        bool watches = match.Side == MenuManager.ObserverTeamId;
+        bool isSpectator = match.Side == MenuManager.ObserverTeamId;
         var app = lobby.App!;
         var client = UIMain.Client!.Guest!;
         try
@@ -89,9 +89,9 @@ public sealed class MatchEntry(GameLobby lobby)
             // If the server limits the player's rate, the client tries again for a while, because the other players are
             // waiting.
             var session = await Retry.Run(() => OpenWithRetries(match, OpenMatch), MaxRateLimitedAttempts,
-                mayPass: exception => exception is CloudException { Code: CloudError.RateLimited }
+                canRetry: exception => exception is CloudException { Code: CloudError.RateLimited }
                     && lobby.State == match);
-            if (!watches) left = ServerMatch.IdOf(session);
+            if (!isSpectator) leftMatch = ServerMatch.IdOf(session);
             if (lobby.State != match)
             {
                 session.Dispose();
@@ -113,8 +113,8 @@ public sealed class MatchEntry(GameLobby lobby)
             Log.Error("The match can't be entered: " + exception.Message);
             if (lobby.State == match) lobby.LeaveWithError(exception switch
             {
-                CloudException { Code: CloudError.Outdated } when wasIn => "游戏更新了，这场对局还按旧版本进行",
-                CloudException { Code: CloudError.NotFound } when wasIn =>
+                CloudException { Code: CloudError.Outdated } when isReturning => "游戏更新了，这场对局还按旧版本进行",
+                CloudException { Code: CloudError.NotFound } when isReturning =>
                     LobbyState.Match.GetEndMessage(exception.Message),
                 { Message: EnterMatch.JoinedOtherMatchMessage } => LobbyState.Match.GetEndMessage(exception.Message),
                 CloudException { Code: CloudError.Outdated or CloudError.NoResponse or CloudError.RateLimited
@@ -125,7 +125,8 @@ public sealed class MatchEntry(GameLobby lobby)
         }
 
         Task<Session> OpenMatch() => ServerMatch.Open(
-            new(UIMain.Client?.Guest ?? client, match.Room, app.Texts.Language, watches, AbandonedMatch: left));
+            new(UIMain.Client?.Guest ?? client, match.Room, app.Texts.Language, isSpectator,
+                AbandonedMatch: leftMatch));
     }
 
     /// <summary>
@@ -134,10 +135,10 @@ public sealed class MatchEntry(GameLobby lobby)
     /// </summary>
     async Task<Session> OpenWithRetries(LobbyState.Match match, Func<Task<Session>> open)
     {
-        for (int more = MaxAttempts; ; more--)
+        for (int attemptsLeft = MaxAttempts; ; attemptsLeft--)
             try { return await open(); }
             catch (CloudException exception)
-                when (exception.Code is CloudError.NoResponse or CloudError.TryLater && more > 1
+                when (exception.Code is CloudError.NoResponse or CloudError.TryLater && attemptsLeft > 1
                 && lobby.State == match) { Cloud.Log(exception); }
             catch (CloudException exception) when (exception.Code == CloudError.AlreadyDone && lobby.State == match)
             {
@@ -156,18 +157,18 @@ public sealed class MatchEntry(GameLobby lobby)
     public async Task<bool> CanSearch(Node home, Func<bool> isWanted)
     {
         if (lobby.Navigator.IsOffline) return true;
-        var request = Cloud.OrDefault(static () => Cloud.Connection.Request(new GetCurrentMatch()));
-        string match = await LoadingOverlay.ForNonBlocking(home, request) ?? "";
+        var request = Cloud.TryRequest(static () => Cloud.Connection.Request(new GetCurrentMatch()));
+        string match = await LoadingOverlay.ShowWithoutBlocking(home, request) ?? "";
         return isWanted() && await ConfirmLeaving(match);
     }
 
     async Task<bool> ConfirmLeaving(string match)
     {
-        if (match == "" || match == left) return true;
+        if (match == "" || match == leftMatch) return true;
         var popUp = PopUpUI.GetOrCreate(lobby.App!.Scenes.All[^1]);
         bool isConfirmed = await popUp.Confirm("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消");
         if (!isConfirmed) return false;
-        left = match;
+        leftMatch = match;
         return true;
     }
 
@@ -177,9 +178,9 @@ public sealed class MatchEntry(GameLobby lobby)
         if (mode == MatchModeType.LadderMatching)
             foreach (var row in await TapLeaderboard.Instance.GetGroupLeaderboard(players) ?? [])
                 LadderScores[row.User.Id] = TapLeaderboard.FirstScore + (int)row.Value;
-        foreach (string met in players.Where(static id => id != CurrentUser.ObjectId))
+        foreach (string userId in players.Where(static id => id != CurrentUser.ObjectId))
         {
-            if (await TapFriendsAPI.Instance.SearchUserById(met) is not { } player) continue;
+            if (await TapFriendsAPI.Instance.SearchUserById(userId) is not { } player) continue;
             if (CurrentUser.friendInfos.Concat(CurrentUser.recentlyInfos).Any(known => known.User.Id == player.User.Id))
                 continue;
             if (CurrentUser.recentlyInfos.Count == MaxRecentPlayers) CurrentUser.recentlyInfos.RemoveAt(0);

@@ -20,8 +20,9 @@ public sealed class MatchingPlayer
     readonly HeroStage figure;
 
     /// <param name="showCard">shows a player's card beside their avatar</param>
-    /// <param name="invited">handles a tap on the empty seat</param>
-    public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> showCard, Action invited)
+    /// <param name="inviteFriend">handles a tap on the empty seat</param>
+    public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> showCard,
+        Action inviteFriend)
     {
         IdAttribute.Bind(this, canvasGroup = seat);
         figure = new(cat);
@@ -31,12 +32,12 @@ public sealed class MatchingPlayer
             befriend(userId);
             addFriendBtn.Visible = false;
         };
-        stage.Clicked += invited;
-        invite.Clicked += invited;
+        stage.Clicked += inviteFriend;
+        invite.Clicked += inviteFriend;
         avatrImg.Clicked += async () =>
         {
-            if (await TeamRoom.GetFriendUserInfo(userId) is { } found && found.User.Id == userId)
-                showCard(found, avatrImg.Bounds.Middle);
+            if (await TeamRoom.GetFriendUserInfo(userId) is { } player && player.User.Id == userId)
+                showCard(player, avatrImg.Bounds.Middle);
         };
         ClearUserInfo();
     }
@@ -59,13 +60,13 @@ public sealed class MatchingPlayer
             (nameTxt.Text, nameTxt.Style) = (RichText.Escape(player.UserName), style with { Colour = ownColour });
             ShowCat(player.Avatar);
         }
-        else if (await TeamRoom.GetFriendUserInfo(id) is { } found && id == userId)
+        else if (await TeamRoom.GetFriendUserInfo(id) is { } profile && id == userId)
         {
-            nameTxt.Text = RichText.Escape(found.User.Nickname);
-            ShowCat(found.User.Avatar);
+            nameTxt.Text = RichText.Escape(profile.User.Nickname);
+            ShowCat(profile.User.Avatar);
             addFriendBtn.Visible = !TeamRoom.IsFriend(id);
         }
-        int level = await PlayerAvatars.Rank(id);
+        int level = await PlayerAvatars.GetRank(id);
         if (id == userId) ShowRank(level);
     }
 

@@ -21,7 +21,7 @@ public sealed class MatchingPopUp(GameLobby lobby)
     public bool HasCancel => Search != null;
     public bool CanCancel =>
         Search is { } search
-            && (!search.HasTeamRoom || lobby.Search!.Waited > CancelAfter || lobby.Navigator.IsOffline);
+            && (!search.HasTeamRoom || lobby.Search!.WaitingSeconds > CancelAfter || lobby.Navigator.IsOffline);
 
     /// <summary>Whether to show the button that leads from the team room to the home screen during a search.</summary>
     public bool HasLobbyReturn => Search is { HasTeamRoom: true } && lobby.Team.IsShown;
@@ -37,7 +37,7 @@ public sealed class MatchingPopUp(GameLobby lobby)
         lobby.Handle(new WentBack());
     }
 
-    public void ToLobby()
+    public void ShowHomeScreen()
     {
         GUISoundManager.Instance?.PlayBackReturnSound();
         lobby.Team.IsShown = false;
@@ -45,5 +45,5 @@ public sealed class MatchingPopUp(GameLobby lobby)
         if (MenuManager.Instance is { } menu) Panel.CloseAll(menu.Scene);
     }
 
-    public void ToRoom() => lobby.Team.IsShown = true;
+    public void ShowTeamRoom() => lobby.Team.IsShown = true;
 }

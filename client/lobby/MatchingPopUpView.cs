@@ -7,28 +7,28 @@ namespace Velmora.Client.Lobby;
 public sealed class MatchingPopUpView()
     : Panel("matching", "MatchingPopUpView", opens: static _ => { }, closes: static _ => { })
 {
-    const float ReadingTime = 3, LineHeight = 60, Share = .1f, FrameRate = 60;
+    const float ReadingTime = 3, LineHeight = 60, SlideShare = .1f, FrameRate = 60;
 
     [Id] readonly Widget roomReturnBtn = null!, tipTxt_0 = null!, tipTxt_1 = null!;
     [Id] readonly Node ticker = null!;
     readonly Tips tips = new(Random.Shared);
     MatchingPopUp search = null!;
-    Widget shown = null!, coming = null!;
-    int tip, next;
+    Widget currentLabel = null!, nextLabel = null!;
+    int currentTip, nextTip;
     float tipsCD;
 
     protected override void OnCreate()
     {
         search = MenuManager.Instance!.PopUp;
         Widgets.Find("MatchingPopUpView").Attach(new SearchIndicator());
-        roomReturnBtn.Clicked += () => search.ToRoom();
+        roomReturnBtn.Clicked += () => search.ShowTeamRoom();
     }
 
     protected override void OnShow()
     {
-        tips.Begin();
-        (shown, coming) = (tipTxt_0, tipTxt_1);
-        next = tips.Next();
+        tips.Restart();
+        (currentLabel, nextLabel) = (tipTxt_0, tipTxt_1);
+        nextTip = tips.Next();
         ShowCurrent();
     }
 
@@ -38,26 +38,28 @@ public sealed class MatchingPopUpView()
     void ShowCurrent()
     {
         tipsCD = ReadingTime;
-        (tip, next) = (next, tips.Next());
-        shown.Visible = true;
-        coming.Visible = true;
-        shown.Text = GetText(tip);
-        coming.Text = GetText(next);
-        (shown.Position, coming.Position) = (shown.Position with { Y = 0 }, coming.Position with { Y = LineHeight });
+        (currentTip, nextTip) = (nextTip, tips.Next());
+        currentLabel.Visible = true;
+        nextLabel.Visible = true;
+        currentLabel.Text = GetText(currentTip);
+        nextLabel.Text = GetText(nextTip);
+        (currentLabel.Position, nextLabel.Position) = (currentLabel.Position with { Y = 0 },
+            nextLabel.Position with { Y = LineHeight });
     }
 
     protected override void OnUpdate(float time)
     {
         if (!search.IsShown) return;
-        if (tip == Tips.Lobby) shown.Text = GetText(tip);           // the number of players changes
+        if (currentTip == Tips.PlayerCountLine)
+            currentLabel.Text = GetText(currentTip);           // the number of players changes
         roomReturnBtn.Visible = search.HasRoomReturn;
         ticker.Visible = GUIFeedbacksManager.Instance?.IsExistShowView() != true;
         if (!ticker.Visible || (tipsCD -= time) > 0) return;
-        float left = coming.Position.Y * MathF.Pow(1 - Share, time * FrameRate);
-        shown.Position = shown.Position with { Y = left - LineHeight };
-        coming.Position = coming.Position with { Y = left };
-        if (left > 1) return;
-        (shown, coming) = (coming, shown);
+        float nextLabelY = nextLabel.Position.Y * MathF.Pow(1 - SlideShare, time * FrameRate);
+        currentLabel.Position = currentLabel.Position with { Y = nextLabelY - LineHeight };
+        nextLabel.Position = nextLabel.Position with { Y = nextLabelY };
+        if (nextLabelY > 1) return;
+        (currentLabel, nextLabel) = (nextLabel, currentLabel);
         ShowCurrent();
     }
 }

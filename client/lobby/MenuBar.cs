@@ -33,15 +33,16 @@ public sealed class MenuBar(Node home) : Component
 
     protected override void OnUpdate(float time)
     {
-        if (bar.Visible) KeyShortcut.Poll(more, over: newsButton);
+        if (bar.Visible) KeyShortcut.Poll(more, cover: newsButton);
     }
 
     /// <summary>Makes the bar as wide as its visible buttons.</summary>
     void Fit()
     {
-        var shown = buttons.Select(bar.Find).Where(static button => button.Visible).ToArray();
-        bar.Size.X = margin + step * shown.Length;
-        for (int i = 0; i < shown.Length; i++) shown[i].Position.X = step * (i - (shown.Length - 1) / 2f);
+        var visibleButtons = buttons.Select(bar.Find).Where(static button => button.Visible).ToArray();
+        bar.Size.X = margin + step * visibleButtons.Length;
+        for (int i = 0; i < visibleButtons.Length; i++)
+            visibleButtons[i].Position.X = step * (i - (visibleButtons.Length - 1) / 2f);
     }
 
     /// <summary>Tells the player that there is no help page yet.</summary>

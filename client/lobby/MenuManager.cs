@@ -19,7 +19,7 @@ public partial class MenuManager
     public const int ObserverTeamId = PlayerProperties.SpectatorSide;
 
     readonly GameLobby lobby = GameLobby.Instance;
-    Task restoring = Task.CompletedTask;
+    Task restoreTask = Task.CompletedTask;
     int startRequests;
 
     static UserManager CurrentUser => UserManager.Instance;
@@ -86,7 +86,7 @@ public partial class MenuManager
         lobby.Changed += NotifyChanged;
         lobby.ModeAccess.Suspended += ShowSuspension;
         lobby.Rooms.IncompleteStartRequested += ConfirmIncompleteStart;
-        restoring = Cloud.RunAndLogErrors(Restore);
+        restoreTask = Cloud.RunAndLogErrors(Restore);
         lobby.ShowPendingToasts(MessagesUI);
     }
 
@@ -96,7 +96,7 @@ public partial class MenuManager
     async Task Restore()
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
-        lobby.Recall();
+        lobby.RestoreState();
         if (HasMissedMatch) lobby.ModeAccess.IsSuspended();
         HasMissedMatch = false;
         if (CurrentUser.SuspensionTime <= 0) await Store.GetSuspensionForm();
@@ -147,7 +147,7 @@ public partial class MenuManager
     void StartMode(MatchModeType mode) => _ = PressHandler.Run(App, async () =>
     {
         int number = ++startRequests;
-        var page = Panel.PageOf(Scene);
+        var page = Panel.FindFrontPage(Scene);
         bool canStart = await CanStart();
         if (canStart && IsWanted()) Begin(mode);
         else if (number == startRequests && IsAtHome) Team.PendingInvitee = null;
@@ -156,7 +156,7 @@ public partial class MenuManager
         {
             if (!ModeAccess.IsLocalOnly(mode))
             {
-                bool isKnown = await LoadingOverlay.ForNonBlocking(Node, IsKnown());
+                bool isKnown = await LoadingOverlay.ShowWithoutBlocking(Node, IsPlayerLoaded());
                 if (!isKnown || !IsWanted()) return false;
                 bool canSearch = await lobby.MatchEntry.CanSearch(Node, IsWanted);
                 if (!canSearch) return false;
@@ -166,7 +166,8 @@ public partial class MenuManager
         }
 
         bool IsWanted() =>
-            number == startRequests && !IsDestroyed && lobby.App != null && IsAtHome && Panel.PageOf(Scene) == page;
+            number == startRequests && !IsDestroyed && lobby.App != null && IsAtHome
+                && Panel.FindFrontPage(Scene) == page;
     });
 
     void Begin(MatchModeType mode)
@@ -187,8 +188,8 @@ public partial class MenuManager
             lobby.ShowToast("天梯赛要凑齐六位玩家，而你现在是一个人玩，没有人能加入");
             return false;
         }
-        var request = Cloud.OrDefault(static () => Cloud.Connection.Request(new CountPlayers()));
-        int online = await LoadingOverlay.ForNonBlocking(Node, request);
+        var request = Cloud.TryRequest(static () => Cloud.Connection.Request(new CountPlayers()));
+        int online = await LoadingOverlay.ShowWithoutBlocking(Node, request);
         if (!isWanted()) return false;
         if (online > 0 && online < MatchMode.Of(mode).Seats && popUp != null)
             return await popUp.Confirm("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", online), "继续等待", "取消");
@@ -207,14 +208,14 @@ public partial class MenuManager
         popUp?.ShowPopUp("提示", "鉴于您在对局中表现优异，接下来的对局将不再填充机器人，匹配等待时长约1-2分钟。如果挑战难度过大，可在人机匹配中先练习", "确定", "");
     }
 
-    async Task<bool> IsKnown()
+    async Task<bool> IsPlayerLoaded()
     {
-        await restoring;
+        await restoreTask;
         return await LoginManager.PlayerLoaded;
     }
 
     /// <summary>Enters the room to which a friend has invited the player.</summary>
-    public void Follow(string room, MatchModeType mode)
+    public void JoinFriend(string room, MatchModeType mode)
     {
         Team.Forget();
         lobby.Handle(new PlaceChosen(new LobbyState.Team(mode, room, IsGuest: true)));
@@ -222,7 +223,7 @@ public partial class MenuManager
 
     /// <summary>Returns whether the friend has time, and there is or will be a free seat for them.</summary>
     public bool CanInvite(FriendRecord friend) =>
-        FriendStatus.CanBeInvited(friend) && (IsAtHome || Team.HasRoom && Room!.FindPlayer(friend.User.Id) == null);
+        FriendStatus.CanBeInvited(friend) && (IsAtHome || Team.HasFreeSeat && Room!.FindPlayer(friend.User.Id) == null);
 
     /// <summary>Invites a friend, and opens a team room if the player is in none.</summary>
     public void InviteFriend(FriendRecord friend)
@@ -239,19 +240,20 @@ public partial class MenuManager
     /// <summary>Whether the player sees the list of rooms and isn't entering one.</summary>
     public bool IsInLobby => lobby is { State: LobbyState.List, Navigator.HasArrived: true };
 
-    public IReadOnlyCollection<RoomEntry> OpenRooms => lobby.Rooms.Open;
+    public IReadOnlyCollection<RoomEntry> OpenRooms => lobby.Rooms.SortedRooms;
 
     public void JoinRoom(string name) => Enter(new(MatchModeType.CreateRoom, name));
 
-    /// <param name="wrong">the message if no room has this key</param>
+    /// <param name="noRoomMessage">the message if no room has this key</param>
     /// <param name="listed">the room that was chosen in the list; null for any room with this key</param>
-    public void JoinByKey(string key, string wrong, string? listed = null) =>
-        Enter(new(MatchModeType.CreateRoom, RoomProperties.NameForKey(key), IfNone: wrong, Listed: listed));
+    public void JoinByKey(string key, string noRoomMessage, string? listed = null) =>
+        Enter(new(MatchModeType.CreateRoom, RoomProperties.GetNameForCode(key), IfNone: noRoomMessage, Listed: listed));
 
     /// <param name="roomKey">six digits, or "0" for a public room</param>
     public void CreateRoom(string roomKey) =>
         Enter(new(MatchModeType.CreateRoom,
-            RoomListEntry.IsKey(roomKey) ? RoomProperties.NameForKey(roomKey) : Guid.NewGuid().ToString(), roomKey));
+            RoomListEntry.IsKey(roomKey) ? RoomProperties.GetNameForCode(roomKey) : Guid.NewGuid().ToString(),
+            roomKey));
 
     /// <summary>Enters any open room.</summary>
     public void OnQuicklyJoinRoomClick() => Enter(new(MatchModeType.CreateRoom, Number: DateTimeUtil.GetTimestamp()));
@@ -267,8 +269,8 @@ public partial class MenuManager
     public int CountTeam(int team) => CustomRooms.Count(Room, team);
     public void SwitchTeam() => lobby.Rooms.SwitchTeam();
     public void SwitchObserver() => lobby.Rooms.BecomeSpectator();
-    public void ChangeFillAiState() => lobby.Rooms.Flip(RoomProperties.HasBots, RoomProperties.AreClones);
-    public void ChangeCloneState() => lobby.Rooms.Flip(RoomProperties.AreClones, RoomProperties.HasBots);
+    public void ChangeFillAiState() => lobby.Rooms.Toggle(RoomProperties.HasBots, RoomProperties.AreClones);
+    public void ChangeCloneState() => lobby.Rooms.Toggle(RoomProperties.AreClones, RoomProperties.HasBots);
 
     /// <summary>
     /// Raised when the host wants to start a match in a room that isn't full. The parameter starts the match.
@@ -281,7 +283,7 @@ public partial class MenuManager
 
     /// <summary>The chat of the room, the newest line last.</summary>
     public IReadOnlyList<string> RoomTalk => lobby.Chat.Lines;
-    public void SendChat(string text) => lobby.Chat.Say(text);
+    public void SendChat(string text) => lobby.Chat.SendChat(text);
 
     /// <summary>
     /// Selects a hero on the hero selection screen, and locks the choice if the bool is true. Null while that screen
@@ -291,16 +293,16 @@ public partial class MenuManager
 
     // ---- leaving a match
 
-    static readonly PerPlayer<bool> wasLate = new();
+    static readonly PerPlayer<bool> hasMissedMatch = new();
 
     /// <summary>Whether the player wasn't ready for the last match. The next menu shows their suspension.</summary>
-    public static bool HasMissedMatch { get => wasLate.Value; set => wasLate.Value = value; }
+    public static bool HasMissedMatch { get => hasMissedMatch.Value; set => hasMissedMatch.Value = value; }
 
     /// <summary>
     /// Returns how the player would return to their friends if the match ended now; null for the home screen.
     /// </summary>
-    public ReturnPlan? GetReturnPlan(string[] late, bool searchesAgain) =>
+    public ReturnPlan? GetReturnPlan(string[] unreadyPlayers, bool searchesAgain) =>
         lobby.State is LobbyState.Match { Party: { } party } match
             && (searchesAgain || MatchMode.Of(match.Mode).HasTeamRoom)
-            ? new(match.Mode, party.Room, late, searchesAgain) : null;
+            ? new(match.Mode, party.Room, unreadyPlayers, searchesAgain) : null;
 }

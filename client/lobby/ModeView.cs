@@ -28,9 +28,9 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         Widgets.Find<Widget>("qualifyingBtn").Clicked += () => GetOrCreate<QualifyingView>(Scene).Open();
         Widgets.Find<Widget>("ladderMatchingBtn").Clicked += () => GetOrCreate<QualifyingView>(Scene).OpenLadder();
         noviceGuidance.Clicked += () => LocalMatch.StartTutorial(App);
-        ladderInfo.Clicked += ShowLadder;
+        ladderInfo.Clicked += ToggleLadderInfo;
         var close = LadderPopup.Find<Widget>("close");
-        close.Clicked += ShowLadder;
+        close.Clicked += ToggleLadderInfo;
         close.Attach(new KeyShortcut());
     }
 
@@ -51,5 +51,5 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         if (MenuManager.Instance is { PopUp.IsShown: true }) Widgets.Visible = false;
     }
 
-    void ShowLadder() => LadderPopup.Visible = !LadderPopup.Visible;
+    void ToggleLadderInfo() => LadderPopup.Visible = !LadderPopup.Visible;
 }

@@ -13,23 +13,23 @@ namespace Velmora.Client.Lobby;
 /// <param name="isKnown">whether a server already knows the player, so that only their choices are sent</param>
 public sealed class PlayerRecords(Session session, Preferences preferences, bool isKnown = false)
 {
-    readonly Dictionary<int, RuntimePlayer> sent = [];
+    readonly Dictionary<int, RuntimePlayer> sentRecords = [];
 
     static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Returns the player's last choice until the match has received it, then the match's record.</summary>
     public RuntimePlayer? Find(int slot)
     {
-        var known = session.Verified.GetPlayerData(slot);
-        if (!session.IsSendingRecord || !sent.TryGetValue(slot, out var sentRecord)) return known;
-        return known == null ? sentRecord : sentRecord with { IsBanPick = known.IsBanPick,
-            BanPickTime = known.BanPickTime };
+        var matchRecord = session.Verified.GetPlayerData(slot);
+        if (!session.IsSendingRecord || !sentRecords.TryGetValue(slot, out var sentRecord)) return matchRecord;
+        return matchRecord == null ? sentRecord : sentRecord with { IsBanPick = matchRecord.IsBanPick,
+            BanPickTime = matchRecord.BanPickTime };
     }
 
     /// <summary>
     /// Sends the player's profile to a match on this machine. For all other matches, the server does that.
     /// </summary>
-    public void SendFirst()
+    public void SendProfile()
     {
         foreach (int slot in session.LocalSlots) Send(slot, CreateRecord());
     }
@@ -107,7 +107,7 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
 
     void Send(int slot, RuntimePlayer player)
     {
-        sent[slot] = player;
+        sentRecords[slot] = player;
         session.SendRecord(slot, isKnown ? ToChoice(player) : player);
     }
 

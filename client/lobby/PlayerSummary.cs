@@ -40,9 +40,9 @@ public sealed class PlayerSummary(Node home) : Component
         PlayerLvlBar.Size.X = 0;
         PlayerLvlText.Text = "";
         LevelNumText.Text = "";
-        foreach (var unknown in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots,
+        foreach (var widget in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots,
             home.Find("chestKeys")])
-            unknown.Visible = false;
+            widget.Visible = false;
         home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Open(Scene, () =>
         {
             ShowName();
@@ -51,13 +51,13 @@ public sealed class PlayerSummary(Node home) : Component
         // The settings page has a dot, too, because the button to the community is there.
         discordRedDots = [home.Find("discordRedDots"), Scene.Root.Find("discordRedDots2")];
         PlayerLevel.AddOnXpChangeListener(OnPlayerXpChange);
-        if (GUIFeedbacksManager.Instance is { } panels) panels.Closed += () =>
+        if (GUIFeedbacksManager.Instance is { } panels) panels.PanelClosed += () =>
         {
             ShowName();
             _ = Cloud.RunAndLogErrors(ShowDots);
         };
         ShowName();
-        ShowPack();
+        UpdateStarterPack();
         home.Attach(new FirstNamePrompt(ShowName));
         _ = Cloud.RunAndLogErrors(InitUserInfo);
     }
@@ -88,7 +88,7 @@ public sealed class PlayerSummary(Node home) : Component
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
         ShowName();
-        ShowPack();
+        UpdateStarterPack();
         await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitShareInfo, ShowDots]).Select(Cloud.RunAndLogErrors));
     }
 
@@ -148,7 +148,7 @@ public sealed class PlayerSummary(Node home) : Component
     }
 
     /// <summary>Hides the starter pack if the player has bought it or can't pay.</summary>
-    public void ShowPack()
+    public void UpdateStarterPack()
     {
         if (CurrentUser.Account.isBuyNoviceGiftPack || !CurrentUser.MayPay)
             home.Find("noviceGiftPackBtn").Visible = false;

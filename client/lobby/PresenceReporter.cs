@@ -10,18 +10,18 @@ public sealed class PresenceReporter(GameLobby lobby)
 {
     const string Key = "status", Unknown = "?";
 
-    string? sent = Unknown;
-    (LobbyState.Match? Match, long Begun) playing;
+    string? lastSentStatus = Unknown;
+    (LobbyState.Match? Match, long Begun) currentMatch;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
     /// <summary>Whether the player would notice an invitation.</summary>
     public bool IsFree => lobby.State is not (LobbyState.Search or LobbyState.Match) && RunningMatches.Current == null
         && MenuManager.Instance is { IsDestroyed: false } menu
-        && menu.Scene.Root.GetComponent<TutorialStarter>() is not { IsComing: true };
+        && menu.Scene.Root.GetComponent<TutorialStarter>() is not { IsTutorialStarting: true };
 
     /// <summary>The current status text; null if there is none.</summary>
-    string? Now => lobby.State switch
+    string? Status => lobby.State switch
     {
         LobbyState.Match when RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished => "结算中",
         // Friends' clients expect these two words, and show both as a match. "排位" means "ranked", but stands for all
@@ -35,20 +35,20 @@ public sealed class PresenceReporter(GameLobby lobby)
 
     long GetStartTime(LobbyState.Match match)
     {
-        if (playing.Match?.Where != match.Where) playing = (match, DateTimeUtil.GetSecondsTimestamp());
-        return playing.Begun;
+        if (currentMatch.Match?.Where != match.Where) currentMatch = (match, DateTimeUtil.GetSecondsTimestamp());
+        return currentMatch.Begun;
     }
 
     /// <summary>Sends the status if it has changed. Called for each rendered frame.</summary>
     public void Update()
     {
-        if (Cloud.ConnectionOrNull?.SignedIn == null || Now is var now && now == sent) return;
-        sent = now;
-        _ = now == null ? Friends.ClearRichPresence(Key) : Friends.SetRichPresence(Key, now);
+        if (Cloud.ConnectionOrNull?.SignedIn == null || Status is var status && status == lastSentStatus) return;
+        lastSentStatus = status;
+        _ = status == null ? Friends.ClearRichPresence(Key) : Friends.SetRichPresence(Key, status);
     }
 
     /// <summary>
     /// Makes <see cref="Update"/> send the status again, for example because another player has signed in.
     /// </summary>
-    public void Reset() => sent = Unknown;
+    public void Reset() => lastSentStatus = Unknown;
 }

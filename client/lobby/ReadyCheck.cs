@@ -21,12 +21,12 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
 
     Frame Frame => session.Verified;
 
-    public bool IsOn => !IsOver && Frame.Global.Status == GamePlayStatus.ConfirmStartGame;
-    public Fp Left => Frame.Config.ConfirmTime - Frame.Global.GameTime;
+    public bool IsActive => !IsOver && Frame.Global.Status == GamePlayStatus.ConfirmStartGame;
+    public Fp TimeLeft => Frame.Config.ConfirmTime - Frame.Global.GameTime;
 
     /// <summary>Bots are always ready.</summary>
-    public int Ready => (int)Frame.Config.AiPlayerCount + Frame.Global.ConfirmStartGameCount;
-    public int Players => (int)Frame.Config.PlayersCount;
+    public int ReadyCount => (int)Frame.Config.AiPlayerCount + Frame.Global.ConfirmStartGameCount;
+    public int PlayerCount => (int)Frame.Config.PlayersCount;
 
     /// <summary>Whether the player can confirm or refuse now.</summary>
     public bool CanConfirm => !IsConfirming && !HasConfirmed && OwnRecord != null;
@@ -70,33 +70,34 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     {
         bool isNew = Fill();
         HasConfirmed |= OwnRecord is { IsConfirmStartGame: true };
-        if (IsOn && Left <= 0) Leave();
+        if (IsActive && TimeLeft <= 0) Leave();
         return isNew;
     }
 
     /// <summary>Fills the seats with the match's players, and the remaining ones with bots.</summary>
     bool Fill()
     {
-        Span<int> taken = [0, 0];
+        Span<int> seatCounts = [0, 0];
         bool isNew = false;
         for (int slot = 0; slot < Frame.PlayerCount; slot++)
         {
-            if (Frame.GetPlayerData(slot) is not { TeamID: (0 or 1) and var team } player || taken[team] >= TeamSize)
+            if (Frame.GetPlayerData(slot) is not { TeamID: (0 or 1) and var team } player
+                || seatCounts[team] >= TeamSize)
                 continue;
-            int seat = team * TeamSize + taken[team];
-            taken[team]++;
+            int seat = team * TeamSize + seatCounts[team];
+            seatCounts[team]++;
             isNew |= Set(seat, new(player.UserId ?? "", player.AvatrUrl ?? "", player.IsConfirmStartGame));
         }
-        for (int team = 0; team < 2 && taken[0] + taken[1] > 0; team++)
-            for (int i = taken[team]; i < TeamSize; i++)
+        for (int team = 0; team < 2 && seatCounts[0] + seatCounts[1] > 0; team++)
+            for (int i = seatCounts[team]; i < TeamSize; i++)
                 isNew |= Set(team * TeamSize + i, new("", botAvatars[team * TeamSize + i], true));
         return isNew;
     }
 
-    bool Set(int seat, Seat now)
+    bool Set(int seat, Seat state)
     {
-        if (Seats[seat] == now) return false;
-        Seats[seat] = now;
+        if (Seats[seat] == state) return false;
+        Seats[seat] = state;
         return true;
     }
 
@@ -113,12 +114,12 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     void Leave()
     {
         IsOver = true;
-        HasCausedCancellation = OwnRecord == null || LobbySystem.HasCalledOff(Frame, session.LocalSlots[0]);
+        HasCausedCancellation = OwnRecord == null || LobbySystem.HasCancelled(Frame, session.LocalSlots[0]);
         if (!HasCausedCancellation)
         {
-            string[] late = [.. lobby.Team.Party?.All.Where(id => SlotOf(id) is var slot
-                && (slot < 0 || LobbySystem.HasCalledOff(Frame, slot))) ?? []];
-            GameLobby.Instance.Leave(lobby.GetReturnPlan(late, searchesAgain: late.Length == 0));
+            string[] unreadyPlayers = [.. lobby.Team.Party?.All.Where(id => SlotOf(id) is var slot
+                && (slot < 0 || LobbySystem.HasCancelled(Frame, slot))) ?? []];
+            GameLobby.Instance.Leave(lobby.GetReturnPlan(unreadyPlayers, searchesAgain: unreadyPlayers.Length == 0));
             return;
         }
         // The server applies the suspension. The client predicts its length, so that it is shown at once.

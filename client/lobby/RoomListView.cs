@@ -13,8 +13,8 @@ public sealed class RoomListView() : Panel("rooms")
     List<RoomListEntry> entries = [];
     KeyDialog privateRoomView = null!, joinPrivateRoomView = null!;
     MenuManager lobby = null!;
-    string locked = "";
-    float wait;
+    string lockedRoom = "";
+    float secondsToRefresh;
 
     protected override void OnCreate()
     {
@@ -23,7 +23,7 @@ public sealed class RoomListView() : Panel("rooms")
         joinPrivateRoomView = AddWindow("joinPrivateRoomView", new KeyDialog("joinPrivateRoomInputField"));
         privateRoomView.Bind("onCreatePrivateRoom", OnCreatePrivateRoom);
         privateRoomView.Bind("onJoinPrivateRoom", OnJoinPrivateRoom);
-        joinPrivateRoomView.Bind("joinPrivateRoomBtn", key => Enter(key, "密钥错误，请重试", locked));
+        joinPrivateRoomView.Bind("joinPrivateRoomBtn", key => Enter(key, "密钥错误，请重试", lockedRoom));
         privateRoom.Clicked += privateRoomView.Open;
         quickJoin.Clicked += () => { if (lobby.IsInLobby) lobby.OnQuicklyJoinRoomClick(); };
         createRoom.Clicked += () => { if (lobby.IsInLobby) lobby.OnCreateRoomClick(); };
@@ -54,9 +54,9 @@ public sealed class RoomListView() : Panel("rooms")
     /// <summary>Updates the clocks of running matches.</summary>
     protected override void OnUpdate(float time)
     {
-        wait -= time;
-        if (wait > 0) return;
-        wait = RefreshInterval;
+        secondsToRefresh -= time;
+        if (secondsToRefresh > 0) return;
+        secondsToRefresh = RefreshInterval;
         content.Refresh();
     }
 
@@ -84,15 +84,15 @@ public sealed class RoomListView() : Panel("rooms")
             if (lobby.IsInLobby) lobby.JoinRoom(entry.Room);
             return;
         }
-        locked = entry.Room;
+        lockedRoom = entry.Room;
         joinPrivateRoomView.Open();
     }
 
-    /// <param name="wrong">the message if no room has this key</param>
+    /// <param name="noRoomMessage">the message if no room has this key</param>
     /// <param name="listed">the room that the player has chosen in the list</param>
-    string? Enter(string key, string wrong, string? listed = null)
+    string? Enter(string key, string noRoomMessage, string? listed = null)
     {
-        if (lobby.IsInLobby) lobby.JoinByKey(key, wrong, listed);
+        if (lobby.IsInLobby) lobby.JoinByKey(key, noRoomMessage, listed);
         return null;
     }
 
@@ -121,10 +121,10 @@ public sealed class KeyDialog(string input) : Panel("")
 
     protected override void OnShow() => field.Set("");
 
-    /// <param name="use">handles the key when the button is pressed; returns an error message, or null</param>
-    public void Bind(string button, Func<string, string?> use) => Widgets.Find<Widget>(button).Clicked += () =>
+    /// <param name="handleKey">handles the key when the button is pressed; returns an error message, or null</param>
+    public void Bind(string button, Func<string, string?> handleKey) => Widgets.Find<Widget>(button).Clicked += () =>
     {
         // The dialog stays open until the player is in the room, so that they can try another key.
-        if ((RoomListEntry.IsKey(field.Text) ? use(field.Text) : "请输入六位数字密钥") is { } refusal) ShowToast(refusal);
+        if ((RoomListEntry.IsKey(field.Text) ? handleKey(field.Text) : "请输入六位数字密钥") is { } refusal) ShowToast(refusal);
     };
 }

@@ -18,7 +18,7 @@ public sealed class RoomMessages(GameLobby lobby)
     readonly List<string> unsent = [];
 
     /// <summary>The room whose messages were read last, and the number of the last one.</summary>
-    (string Room, long Number) read;
+    (string Room, long Number) lastRead;
 
     /// <summary>
     /// The chat of the room, the newest line last. The player's own messages are grey until the room has them.
@@ -32,11 +32,11 @@ public sealed class RoomMessages(GameLobby lobby)
     /// <summary>Handles the room's new messages.</summary>
     public void Read(Online.Room room)
     {
-        bool isFirst = read.Room != room.Name;
-        if (isFirst) read = (room.Name, 0);
-        foreach (var message in room.RecentMessages.Where(message => message.Number > read.Number).ToArray())
+        bool isFirst = lastRead.Room != room.Name;
+        if (isFirst) lastRead = (room.Name, 0);
+        foreach (var message in room.RecentMessages.Where(message => message.Number > lastRead.Number).ToArray())
         {
-            read.Number = message.Number;
+            lastRead.Number = message.Number;
             if (message.UserId == UserManager.Instance.ObjectId) unsent.Remove(message.Text);
             if (string.IsNullOrWhiteSpace(message.Text)) continue;
             if (message.Key == PlayerProperties.ChatText.Name) Show(message, room.FindPlayer(message.UserId));
@@ -59,7 +59,7 @@ public sealed class RoomMessages(GameLobby lobby)
     }
 
     /// <summary>Sends a chat message to all players in the room.</summary>
-    public void Say(string text)
+    public void SendChat(string text)
     {
         unsent.Add(text);
         Send(text);
@@ -70,7 +70,7 @@ public sealed class RoomMessages(GameLobby lobby)
         UIMain.Client?.LocalPlayer.SetProperties(new() { { PlayerProperties.ChatText, text } });
 
     /// <summary>Sends the unconfirmed messages again. Called when the player has entered the room.</summary>
-    public void Resume(Online.Room room)
+    public void ResendMessages(Online.Room room)
     {
         Read(room);
         foreach (string text in unsent) Send(text);
@@ -81,7 +81,7 @@ public sealed class RoomMessages(GameLobby lobby)
     /// </summary>
     public void Clear()
     {
-        if (unsent.Count > 0) lobby.ShowToast(TapChatAPI.Lost);
+        if (unsent.Count > 0) lobby.ShowToast(TapChatAPI.MessageLost);
         unsent.Clear();
         lines.Clear();
     }

@@ -8,10 +8,10 @@ namespace Velmora.Client.Lobby;
 /// after a lost connection. It leaves every other room, for example if the server's response came after the state had
 /// changed. It repeats requests that fail.
 /// </summary>
-/// <param name="seek">requests the state's room if the player has no place in a room</param>
-/// <param name="refused">called with the reason when the player can't enter</param>
-public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener, Action<RoomClient> seek,
-    Action<string> refused)
+/// <param name="requestRoom">requests the state's room if the player has no place in a room</param>
+/// <param name="onRefused">called with the reason when the player can't enter</param>
+public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener, Action<RoomClient> requestRoom,
+    Action<string> onRefused)
 {
     /// <summary>Seconds between attempts, and until the client counts as offline.</summary>
     const float RetryDelay = 1, OfflineAfter = 3;
@@ -27,11 +27,11 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     /// <param name="IsKept">whether the place is reserved; otherwise the player enters like anybody else</param>
     public sealed record RoomMembership(string For, string Room, bool IsKept = true);
 
-    string requestedPlace = "";
-    float wait, away;
+    string requestedDestination = "";
+    float secondsToRetry, secondsAway;
     int attempts;
 
-    public RoomMembership? Here { get; set; }
+    public RoomMembership? Membership { get; set; }
 
     /// <summary>
     /// The last match that the player has entered. If the room has started a later match, the player can't leave the
@@ -44,49 +44,50 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
 
     static RoomClient? Client => UIMain.Client;
 
-    string Place => state().DestinationKey;
+    string DestinationKey => state().DestinationKey;
 
     /// <summary>
     /// Whether the player has a place in the room of the current state. Stays true while the connection is broken.
     /// </summary>
-    public bool HasArrived => Here?.For == Place || IsListing;
+    public bool HasArrived => Membership?.For == DestinationKey || IsListing;
     bool IsListing => state() is LobbyState.List && Client is { InLobby: true };
 
     /// <summary>The room of the current state; null while the player isn't in it.</summary>
-    public Online.Room? Room => Client is { InRoom: true } client && Here?.For == Place ? client.CurrentRoom : null;
+    public Online.Room? Room => Client is { InRoom: true } client && Membership?.For == DestinationKey
+        ? client.CurrentRoom : null;
 
     /// <summary>Whether the client has been offline long enough to tell the player.</summary>
-    public bool IsOffline => Cloud.Connectivity.IsOffline || away > OfflineAfter;
+    public bool IsOffline => Cloud.Connectivity.IsOffline || secondsAway > OfflineAfter;
 
     /// <summary>Called for each rendered frame.</summary>
     public void Step(float time)
     {
         Client?.DispatchEvents();
-        wait -= time;
-        bool isAtHome = Place == "" && Here == null;
-        away = isAtHome || Room != null || IsListing ? 0 : away + time;
+        secondsToRetry -= time;
+        bool isAtHome = DestinationKey == "" && Membership == null;
+        secondsAway = isAtHome || Room != null || IsListing ? 0 : secondsAway + time;
         switch (Client?.State ?? RoomClientState.Disconnected)
         {
-            case RoomClientState.InRoom when Here?.For != Place:
+            case RoomClientState.InRoom when Membership?.For != DestinationKey:
                 Client!.LeaveRoom(knownMatch: KnownMatch);
                 break;
             case RoomClientState.Master or RoomClientState.InLobby when isAtHome: Client!.Close(); break;
             case RoomClientState.Master or RoomClientState.InLobby
-                when wait <= 0 && !IsListing: GoToRoom(Client!); break;
-            case RoomClientState.Disconnected when wait <= 0 && !isAtHome: Connect(); break;
+                when secondsToRetry <= 0 && !IsListing: GoToRoom(Client!); break;
+            case RoomClientState.Disconnected when secondsToRetry <= 0 && !isAtHome: Connect(); break;
         }
     }
 
     /// <summary>Connects to the room service, which knows players by their account IDs.</summary>
     void Connect()
     {
-        wait = RetryDelay;
+        secondsToRetry = RetryDelay;
         var player = UserManager.Instance;
         if (player.ObjectId == "") return;
         var settings = Settings;
         UIMain.Client = new(Cloud.Connection, listener);
         if (Client!.Connect(settings)) Client.UserId = player.ObjectId;
-        else refused(ErrorTexts.IsBusy);
+        else onRefused(ErrorTexts.ServerBusy);
     }
 
     public static RoomSettings Settings =>
@@ -94,7 +95,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
             FixedRegion = UserManager.Instance.FixedRegion };
 
     /// <summary>Continues at once, because the delay is only meant for failed attempts.</summary>
-    public void OnConnected() => wait = 0;
+    public void OnConnected() => secondsToRetry = 0;
 
     /// <summary>
     /// Returns to the room in which the player has a place, even if only to leave it properly. If the player has none,
@@ -102,39 +103,41 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     /// </summary>
     void GoToRoom(RoomClient client)
     {
-        wait = RetryDelay;
-        if (Here is { } place)
+        secondsToRetry = RetryDelay;
+        if (Membership is { } membership)
         {
-            if (place.IsKept) client.RejoinRoom(place.Room);
-            else client.JoinRoom(place.Room);
+            if (membership.IsKept) client.RejoinRoom(membership.Room);
+            else client.JoinRoom(membership.Room);
             return;
         }
-        requestedPlace = Place;
-        seek(client);
+        requestedDestination = DestinationKey;
+        requestRoom(client);
     }
 
     public void OnEntered(string room)
     {
-        (HasReturned, Here) = (Here != null, new(Here?.For ?? requestedPlace, room));
-        Log.Message($"Entered room {room} for {Here.For}");
+        (HasReturned, Membership) = (Membership != null, new(Membership?.For ?? requestedDestination, room));
+        Log.Message($"Entered room {room} for {Membership.For}");
         attempts = 0;
     }
 
-    public void OnLeft() => (Here, wait) = (null, 0);
+    public void OnLeft() => (Membership, secondsToRetry) = (null, 0);
 
     /// <param name="room">the room that the player asked for by name</param>
     public void OnRefused(JoinFailure code, string room)
     {
         Log.Message($"Can't enter a room: {code}");
-        var (before, now) = (Here, state());
+        var (oldMembership, currentState) = (Membership, state());
         if (code == JoinFailure.JoinFailedFoundActiveJoiner && ++attempts < MaxAttempts) return;
-        Here = null;
-        if (code == JoinFailure.JoinFailedFoundInactiveJoiner) Here = new(before?.For ?? requestedPlace, room);
-        else if (before != null && before.For != Place) wait = 0;  // the player only returned to leave it
-        else if (before is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound)
-            Here = before with { IsKept = false };
-        else if (before != null && now.CanSearchAgain(code)) wait = 0;
-        else refused(now.GetRefusalMessage(code, IsOffline) ?? GetMessage(code));
+        Membership = null;
+        if (code == JoinFailure.JoinFailedFoundInactiveJoiner)
+            Membership = new(oldMembership?.For ?? requestedDestination, room);
+        else if (oldMembership != null && oldMembership.For != DestinationKey)
+            secondsToRetry = 0;  // the player only returned to leave it
+        else if (oldMembership is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound)
+            Membership = oldMembership with { IsKept = false };
+        else if (oldMembership != null && currentState.CanSearchAgain(code)) secondsToRetry = 0;
+        else onRefused(currentState.GetRefusalMessage(code, IsOffline) ?? GetMessage(code));
     }
 
     internal static string GetMessage(JoinFailure code) => code switch
@@ -143,7 +146,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         JoinFailure.GameIdAlreadyExists => "该密钥已存在，请重试",
         JoinFailure.GameClosed => "该房间已关闭",
         JoinFailure.GameFull => "该房间已满",
-        JoinFailure.InvalidOperation => ErrorTexts.IsBusy,
+        JoinFailure.InvalidOperation => ErrorTexts.ServerBusy,
         JoinFailure.JoinFailedFoundActiveJoiner => "你已经在这个房间里了，在另一台设备上",
         _ when Enum.IsDefined(code) => "加入房间失败",
         _ => ErrorTexts.GetMessage((int)code)
@@ -153,8 +156,9 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     public void OnDisconnected(DisconnectCause cause)
     {
         Log.Message("Disconnected:" + cause);
-        wait = RetryDelay;
-        if (cause is DisconnectCause.InvalidRegion or DisconnectCause.InvalidAuthentication) refused(ErrorTexts.IsBusy);
+        secondsToRetry = RetryDelay;
+        if (cause is DisconnectCause.InvalidRegion or DisconnectCause.InvalidAuthentication)
+            onRefused(ErrorTexts.ServerBusy);
     }
 
     // ---- what the device remembers
@@ -166,26 +170,27 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     /// </summary>
     static string Key => "lobby/" + UserManager.Instance.ObjectId;
 
-    public void Save(Screen.Storage.Preferences preferences, LobbyState about)
+    public void Save(Screen.Storage.Preferences preferences, LobbyState lobbyState)
     {
         if (UserManager.Instance.ObjectId != "")
             preferences.SetText(Key,
-                JsonSerializer.Serialize(new SavedLobby(about, Here, DateTimeUtil.GetSecondsTimestamp())));
+                JsonSerializer.Serialize(new SavedLobby(lobbyState, Membership, DateTimeUtil.GetSecondsTimestamp())));
     }
 
     /// <summary>
     /// Returns the saved state of the lobby; null if it is too old to return to. A match waits for the player for an
     /// hour, a room for a minute.
     /// </summary>
-    public static (LobbyState, RoomMembership)? Recall(Screen.Storage.Preferences preferences)
+    public static (LobbyState, RoomMembership)? ReadSavedState(Screen.Storage.Preferences preferences)
     {
-        const int PlaceWaits = 60, LongestMatch = 3600;
+        const int MaxRoomAge = 60, MaxMatchAge = 3600;
         try
         {
             var saved = JsonSerializer.Deserialize<SavedLobby?>(preferences.GetText(Key, "null"));
-            if (saved is not { Here: { } here, State: var state } || state.DestinationKey != here.For) return null;
-            int maxAge = state is LobbyState.Match ? LongestMatch : PlaceWaits;
-            return DateTimeUtil.GetSecondsTimestamp() - saved.When < maxAge ? (state, here) : null;
+            if (saved is not { Here: { } membership, State: var state } || state.DestinationKey != membership.For)
+                return null;
+            int maxAge = state is LobbyState.Match ? MaxMatchAge : MaxRoomAge;
+            return DateTimeUtil.GetSecondsTimestamp() - saved.When < maxAge ? (state, membership) : null;
         }
         // Written by another version.
         catch (Exception exception) when (exception is JsonException or NotSupportedException) { return null; }

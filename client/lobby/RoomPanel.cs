@@ -7,7 +7,7 @@ namespace Velmora.Client.Lobby;
 /// <summary>A custom room or a duel: both teams, the spectators, and the settings of the host.</summary>
 public sealed class RoomPanel() : Panel("room")
 {
-    const int Bench = 3;
+    const int SeatsPerTeam = 3;
 
     static readonly Color ownColour = Colours.Parse("#FFD800");
 
@@ -16,18 +16,18 @@ public sealed class RoomPanel() : Panel("room")
     [Id("switch")] readonly Widget change = null!;
 
     /// <summary>The seats of spectators: enough for all members of a room except two players.</summary>
-    Widget[] watchers = [];
-    Place[][] benches = [];
+    Widget[] spectators = [];
+    TeamSeat[][] teams = [];
     MenuManager lobby = null!;
 
     /// <summary>A seat, and the node that is shown while it is free.</summary>
-    readonly record struct Place(Widget Seat, Node Free);
+    readonly record struct TeamSeat(Widget Seat, Node Free);
 
     protected override void OnCreate()
     {
         lobby = MenuManager.Instance!;
-        benches = [Build("teamA"), Build("teamB")];
-        watchers = [.. observers.Children.Skip(1).ToArray().Select(ring =>
+        teams = [CreateSeats("teamA"), CreateSeats("teamB")];
+        spectators = [.. observers.Children.Skip(1).ToArray().Select(ring =>
             observers.Add(new Widget { Position = ring.Position, Size = ring.Size, DesignSize = ring.DesignSize,
                 Anchor = ring.Anchor, Pivot = ring.Pivot }))];
         observers.Find<Widget>("o0").Look = "portrait_ring";
@@ -42,13 +42,14 @@ public sealed class RoomPanel() : Panel("room")
         Refresh();
     }
 
-    Place[] Build(string bench)
+    TeamSeat[] CreateSeats(string bench)
     {
         var node = Widgets.Find(bench);
         float top = node.Children[1].Position.Y, step = node.Children[2].Position.Y - top;
         var position = node.Children[1].Position;
         foreach (var sample in node.Children.Skip(1).ToArray()) sample.Destroy();
-        return [.. Enumerable.Range(0, Bench).Select(i => new Place((Widget)AddPart("seat", i), AddPart("free", i)))];
+        return [.. Enumerable.Range(0, SeatsPerTeam)
+            .Select(i => new TeamSeat((Widget)AddPart("seat", i), AddPart("free", i)))];
 
         Node AddPart(string part, int i)
         {
@@ -83,13 +84,14 @@ public sealed class RoomPanel() : Panel("room")
             && UIMain.Client!.LocalPlayer.Properties.Has(PlayerProperties.Side);
         Switch(fillAi, properties.Get(RoomProperties.HasBots), "填充AI", "不填充AI");
         Switch(clone, properties.Get(RoomProperties.AreClones), "克隆开启", "克隆关闭");
-        for (int team = 0; team < benches.Length; team++)
-            for (int i = 0; i < Bench; i++) Seat(benches[team][i], Nth(room, team, i), i < lobby.TeamSize);
-        for (int i = 0; i < watchers.Length; i++)
+        for (int team = 0; team < teams.Length; team++)
+            for (int i = 0; i < SeatsPerTeam; i++)
+                ShowSeat(teams[team][i], FindPlayer(room, team, i), i < lobby.TeamSize);
+        for (int i = 0; i < spectators.Length; i++)
         {
-            var watcher = Nth(room, MenuManager.ObserverTeamId, i);
-            watchers[i].Visible = watcher != null;
-            if (watcher != null) Show(watchers[i], watchers[i], watcher);
+            var watcher = FindPlayer(room, MenuManager.ObserverTeamId, i);
+            spectators[i].Visible = watcher != null;
+            if (watcher != null) ShowPlayer(spectators[i], spectators[i], watcher);
         }
 
         void Switch(Widget button, bool isOn, string on, string off)
@@ -100,18 +102,18 @@ public sealed class RoomPanel() : Panel("room")
         }
     }
 
-    static RoomPlayer? Nth(Online.Room room, int team, int number) =>
+    static RoomPlayer? FindPlayer(Online.Room room, int team, int number) =>
         room.Players.Where(player => player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) == team)
             .ElementAtOrDefault(number);
 
     /// <summary>Shows a player's avatar. It is half transparent while the player's connection is broken.</summary>
-    static void Show(Node place, Widget face, RoomPlayer player)
+    static void ShowPlayer(Node place, Widget face, RoomPlayer player)
     {
         place.Alpha = player.IsInactive ? .5f : 1;
         face.ShowAvatar(player.Properties.Get(PlayerProperties.AvatarUrl));
     }
 
-    static void Seat(Place place, RoomPlayer? player, bool exists)
+    static void ShowSeat(TeamSeat place, RoomPlayer? player, bool exists)
     {
         (place.Seat.Visible, place.Free.Visible) = (player != null, player == null && exists);
         if (player == null) return;
@@ -119,7 +121,7 @@ public sealed class RoomPanel() : Panel("room")
         var name = place.Seat.Find<Widget>("name");
         name.Text = RichText.Escape(player.NickName);
         name.Style = name.Style with { Colour = player.IsLocal ? ownColour : Color.White };
-        Show(place.Seat, place.Seat.Find<Widget>("avatar"), player);
+        ShowPlayer(place.Seat, place.Seat.Find<Widget>("avatar"), player);
         place.Seat.Find("crown").Visible = player.IsMasterClient;
     }
 }

@@ -15,7 +15,7 @@ sealed class SearchIndicator : Component
         search = MenuManager.Instance!.PopUp;
         PuppetNode.Replace((Widget)Node.Children[0], App.PuppetFiles.Get("puppets/cat"), "walk");
         matchCancelBtn.Clicked += search.Cancel;
-        lobbyReturnBtn.Clicked += search.ToLobby;
+        lobbyReturnBtn.Clicked += search.ShowHomeScreen;
     }
 
     protected override void OnUpdate(float time)

@@ -11,20 +11,20 @@ public sealed class SearchProgress(GameLobby lobby)
     /// <summary>The search shows the number of players only if the lobby has more than this.</summary>
     public const int MaxHiddenPlayerCount = 150;
 
-    const int Full = 6;
+    const int PlayersPerMatch = 6;
 
-    readonly int expected = Random.Shared.Next(5, 8);
+    readonly int expectedSeconds = Random.Shared.Next(5, 8);
     bool hasExplainedPriority;
 
     static UserManager CurrentUser => UserManager.Instance;
 
-    public float Waited { get; private set; }
+    public float WaitingSeconds { get; private set; }
 
     /// <summary>Whether the player has read why the search has ended.</summary>
     public bool IsEndExplained { get; set; }
 
     /// <summary>Counts the waiting time, even while the client is offline.</summary>
-    public void AddWaitingTime(float time) => Waited += time;
+    public void AddWaitingTime(float time) => WaitingSeconds += time;
 
     public void OnRoomChanged(Online.Room room, LobbyState.Search search)
     {
@@ -56,29 +56,30 @@ public sealed class SearchProgress(GameLobby lobby)
     {
         get
         {
-            int second = (int)Waited, players = lobby.Navigator.Room?.Properties.Get(RoomProperties.FoundPlayers) ?? 1;
+            int second = (int)WaitingSeconds;
+            int players = lobby.Navigator.Room?.Properties.Get(RoomProperties.FoundPlayers) ?? 1;
             string clock = $"{second / 60:D2}:{second % 60:D2}";
             if (lobby.Navigator.IsOffline || lobby.Navigator.Room is { } here && IsHeldUp(here))
                 return $"<size=27>{MenuManager.Localization("匹配暂停中")}</size>\n{clock}";
             if (MatchMode.Of(lobby.Mode).Opponents == Opponents.Bots)
-                return $"<size=27>{MenuManager.Localization("预计匹配时间")}  00:{expected:D2}</size>\n{clock}";
+                return $"<size=27>{MenuManager.Localization("预计匹配时间")}  00:{expectedSeconds:D2}</size>\n{clock}";
             string dots = (second % 3) switch { 0 => ".      ", 1 => "..     ", _ => "...    " };
             bool hasCount = lobby.OnlinePlayerCount > MaxHiddenPlayerCount
                 || lobby.Mode == MatchModeType.LadderMatching;
             return MenuManager.Localization("匹配中") + dots + $"\n<size=30>{clock}"
-                + (hasCount ? $"  {players}/{Full}" : "") + "</size>";
+                + (hasCount ? $"  {players}/{PlayersPerMatch}" : "") + "</size>";
         }
     }
 
     /// <summary>Reports how long a player has waited for a quick match.</summary>
     /// <param name="players">the number of players in the cancelled search, or in the match that starts</param>
-    public void Report(Online.Room room, string how, int players)
+    public void Report(Online.Room room, string matchStatus, int players)
     {
         if (lobby.Mode != MatchModeType.Matching || CurrentUser.ObjectId == "") return;
         Analytics.Track("#match_data", new()
         {
-            ["#match_status"] = how, ["#match_roomLevel"] = room.Properties.Get(RoomProperties.ExperienceLevel),
-            ["#match_waitingTime"] = Waited, ["#match_playerCount"] = players,
+            ["#match_status"] = matchStatus, ["#match_roomLevel"] = room.Properties.Get(RoomProperties.ExperienceLevel),
+            ["#match_waitingTime"] = WaitingSeconds, ["#match_playerCount"] = players,
             ["#match_ownLevel"] = CurrentUser.matchData.EffectiveLevel, ["#match_ownSessions"] = CurrentUser.totalField
         });
     }

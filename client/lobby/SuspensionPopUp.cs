@@ -7,10 +7,10 @@ namespace Velmora.Client.Lobby;
 /// </summary>
 public sealed class SuspensionPopUp : PopUpUI
 {
-    const int Size = 72;
+    const int ClockTextSize = 72;
 
     Widget time_ = null!;
-    int shown = -1;
+    int shownSeconds = -1;
 
     protected override void OnCreate()
     {
@@ -22,7 +22,7 @@ public sealed class SuspensionPopUp : PopUpUI
     public void ShowPopUp()
     {
         Show(MenuManager.Localization("匹配暂停"), "", MenuManager.Localization("确定"), "");
-        shown = -1;
+        shownSeconds = -1;
         UpdateSuspensionTime();
     }
 
@@ -34,16 +34,17 @@ public sealed class SuspensionPopUp : PopUpUI
 
     public void UpdateSuspensionTime()
     {
-        float left = UserManager.Instance.SuspensionTime;
-        if (left <= 0)
+        float secondsLeft = UserManager.Instance.SuspensionTime;
+        if (secondsLeft <= 0)
         {
             Hide();
             return;
         }
-        if ((int)left == shown) return;
-        shown = (int)left;
+        if ((int)secondsLeft == shownSeconds) return;
+        shownSeconds = (int)secondsLeft;
         string clock =
-            string.Create(CultureInfo.InvariantCulture, $"{shown / 3600:D2}:{shown / 60 % 60:D2}:{shown % 60:D2}");
-        time_.Text = $"{MenuManager.Localization("上次找到的对局你没来，再次匹配还要等")}\n<size={Size}>{clock}</size>";
+            string.Create(CultureInfo.InvariantCulture,
+                $"{shownSeconds / 3600:D2}:{shownSeconds / 60 % 60:D2}:{shownSeconds % 60:D2}");
+        time_.Text = $"{MenuManager.Localization("上次找到的对局你没来，再次匹配还要等")}\n<size={ClockTextSize}>{clock}</size>";
     }
 }

@@ -30,7 +30,7 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>
     /// Friends who weren't ready for the last match. When the player has returned to the room, it removes them.
     /// </summary>
-    string[] late = [];
+    string[] unreadyFriends = [];
 
     /// <summary>A friend to invite as soon as there is a room.</summary>
     public FriendRecord? PendingInvitee { get; set; }
@@ -52,10 +52,10 @@ public sealed class TeamRoom(GameLobby lobby)
     }
 
     /// <summary>Forgets which friends the player wanted to invite to the last room or remove from it.</summary>
-    public void Forget() => (PendingInvitee, late) = (null, []);
+    public void Forget() => (PendingInvitee, unreadyFriends) = (null, []);
 
     /// <summary>Stores which friends must leave the room to which the player returns.</summary>
-    public void SendAway(string[] late) => this.late = late;
+    public void RemoveLater(string[] userIds) => this.unreadyFriends = userIds;
 
     public static RoomOptions Options(MatchModeType mode) => new(MatchMode.Of(mode).HasTeamRoom ? Size : 1)
     {
@@ -68,7 +68,8 @@ public sealed class TeamRoom(GameLobby lobby)
     public void OnJoined(Online.Room room)
     {
         // The connection may have failed before the room received these invitations.
-        if (invitations.Count > 0) room.SetProperties(new() { { RoomProperties.Invited, [.. invitations.Keys] } });
+        if (invitations.Count > 0)
+            room.SetProperties(new() { { RoomProperties.InvitedPlayers, [.. invitations.Keys] } });
     }
 
     /// <summary>Applies the room's current state, which may have changed while the client was offline.</summary>
@@ -76,13 +77,14 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         var properties = room.Properties;
         string accountId = CurrentUser.ObjectId, match = properties.Get(RoomProperties.Match);
-        string[] sentOut = properties.Get(RoomProperties.KickedPlayers);
+        string[] kickedPlayers = properties.Get(RoomProperties.KickedPlayers);
         long number = properties.Get(RoomProperties.SearchNumber);
         bool isSearching = properties.Get(RoomProperties.IsSearching), isOver = number == state.Ended;
         bool isNewGuest = state.IsGuest && Array.TrueForAll(Seats, static seat => seat == null);
-        if (sentOut.Contains(accountId))
+        if (kickedPlayers.Contains(accountId))
         {
-            room.SetProperties(new() { { RoomProperties.KickedPlayers, [.. sentOut.Where(id => id != accountId)] } });
+            room.SetProperties(new() { { RoomProperties.KickedPlayers,
+                [.. kickedPlayers.Where(id => id != accountId)] } });
             lobby.Handle(new Rejected("由于您游戏未准备，已被踢出该房间"));
         }
         else if (RoomProperties.IsPlaying(properties, accountId) && match != lobby.Navigator.KnownMatch)
@@ -103,8 +105,8 @@ public sealed class TeamRoom(GameLobby lobby)
             if (isSearching)
                 changes = new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } };
             if (RoomProperties.IsPlaying(properties, accountId)) changes.Add(RoomProperties.Match, match);
-            if (late.Length > 0) changes.Add(RoomProperties.KickedPlayers, late);
-            late = [];
+            if (unreadyFriends.Length > 0) changes.Add(RoomProperties.KickedPlayers, unreadyFriends);
+            unreadyFriends = [];
             if (changes.Count > 0) room.SetProperties(changes);
             SetPlayerInfos(room);
             if (state.SearchesAgain && isOver && CanStart) StartSearch(room);
@@ -149,7 +151,7 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Returns the profile of any player; null if it can't be loaded.</summary>
     public static async Task<FriendRecord?> GetFriendUserInfo(string userId) =>
         TapFriendsAPI.Instance.GetFriendInfo(userId) ?? CurrentUser.recentlyInfos.Find(met => met.User.Id == userId)
-            ?? await Cloud.OrDefault(() => TapFriendsAPI.Instance.SearchUserById(userId));
+            ?? await Cloud.TryRequest(() => TapFriendsAPI.Instance.SearchUserById(userId));
 
     // ---- search
 
@@ -211,7 +213,7 @@ public sealed class TeamRoom(GameLobby lobby)
     int invitationCount = Random.Shared.Next(1000);
 
     /// <summary>Whether the room has a free seat.</summary>
-    public bool HasRoom =>
+    public bool HasFreeSeat =>
         lobby.State is LobbyState.Team && lobby.Navigator.Room is { } room
             && room.PlayerCount < Size;
 
@@ -220,10 +222,10 @@ public sealed class TeamRoom(GameLobby lobby)
     public bool Invite(FriendRecord friend)
     {
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
-        if (lobby.Navigator is not { HasArrived: true, Here.Room: var room }) return true;
+        if (lobby.Navigator is not { HasArrived: true, Membership.Room: var room }) return true;
         string id = friend.User.Id;
         // If the client is offline, OnJoined sends this later.
-        lobby.Navigator.Room?.SetProperties(new() { { RoomProperties.Invited, [id] } });
+        lobby.Navigator.Room?.SetProperties(new() { { RoomProperties.InvitedPlayers, [id] } });
         invitations.Remove(id);
         invitations[id] = new(new(room, id, (int)lobby.Mode, ++invitationCount), lobby.App!.Time);
         while (PresenceText.Length > Invitation.MaxLength) invitations.RemoveAt(0);
@@ -247,10 +249,10 @@ public sealed class TeamRoom(GameLobby lobby)
         for (int i = invitations.Count - 1; i >= 0; i--)
         {
             var (id, invitation) = invitations.GetAt(i);
-            bool isHere = lobby.Navigator.Room?.FindPlayer(id) != null;
-            if (!isHere && lobby.App!.Time < invitation.When + InvitationTimeout) continue;
+            bool hasJoined = lobby.Navigator.Room?.FindPlayer(id) != null;
+            if (!hasJoined && lobby.App!.Time < invitation.When + InvitationTimeout) continue;
             CancelInvitation(id);
-            if (!isHere) lobby.ShowToastWithName("{0}没有回应邀请", NameOf(id));
+            if (!hasJoined) lobby.ShowToastWithName("{0}没有回应邀请", NameOf(id));
         }
     }
 

@@ -5,7 +5,7 @@ namespace Velmora.Client.Lobby;
 /// </summary>
 public sealed class Tips(Random random)
 {
-    static readonly string[] all =
+    static readonly string[] advice =
     [
         "注意分散站位", "尽量不要独享兵线", "英雄位移过程中免疫控制", "法师普攻附带法术攻击50%的伤害", "攻击速度上限为{mostAttackSpeed}", "冷却缩减上限为{mostCooldown}",
         "等待队友一起清理兵线，最大化团队收益", "装备同名被动不可叠加", "抢升2级是第一波团战胜利的关键", "尽量避免少人时进行团战", "根据阵容搭配选择合适的出装",
@@ -13,22 +13,23 @@ public sealed class Tips(Random random)
         "刺客英雄优先攻击敌方输出英雄", "优先集火秒掉一人，可以建立多打少的优势"
     ];
 
-    public const int Lobby = 0;
+    public const int PlayerCountLine = 0;
 
-    readonly string[] order = [.. all];
-    int next;
+    readonly string[] order = [.. advice];
+    int nextIndex;
 
-    public void Begin()
+    public void Restart()
     {
-        next = 0;
+        nextIndex = 0;
         random.Shuffle(order);
     }
 
     /// <summary>Returns the number of the next text.</summary>
-    public int Next() => next++ % (order.Length + 1);
+    public int Next() => nextIndex++ % (order.Length + 1);
 
-    /// <param name="inLobby">number of players in the lobby, which may change while the text is shown</param>
-    public string GetText(int line, int inLobby) => line != Lobby ? MenuManager.Localization(order[line - 1])
-        : inLobby <= SearchProgress.MaxHiddenPlayerCount ? MenuManager.Localization("对战小贴士")
-            : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{inLobby}";
+    /// <param name="lobbyPlayerCount">number of players in the lobby, which may change while the text is shown</param>
+    public string GetText(int line, int lobbyPlayerCount) =>
+        line != PlayerCountLine ? MenuManager.Localization(order[line - 1])
+        : lobbyPlayerCount <= SearchProgress.MaxHiddenPlayerCount ? MenuManager.Localization("对战小贴士")
+            : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{lobbyPlayerCount}";
 }

@@ -9,7 +9,7 @@ namespace Velmora.Client.Lobby;
 /// </summary>
 sealed class TutorialStarter : Component
 {
-    const float Greeting = 1.5f, MaxWait = 10, QuietTime = .5f;
+    const float GreetingTime = 1.5f, MaxWait = 10, QuietTime = .5f;
 
     static readonly PerGame<bool> current = new();
 
@@ -20,36 +20,36 @@ sealed class TutorialStarter : Component
     public static bool IsOffered { get => current.Value; set => current.Value = value; }
 
     /// <summary>Whether the tutorial match is about to start. The player can't start another match then.</summary>
-    public bool IsComing { get; private set; }
+    public bool IsTutorialStarting { get; private set; }
 
-    Action? play;
-    TaskCompletionSource<bool>? answer;
-    bool isComingHome, wasCutOff;
-    float quiet, waited, timeLeft;
+    Action? pendingAction;
+    TaskCompletionSource<bool>? accountLoaded;
+    bool returnsFromTutorial, hasLoginFailed;
+    float quietSeconds, waitingSeconds, timeLeft;
 
     protected override void OnStart() =>
-        isComingHome =
+        returnsFromTutorial =
             UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false };
 
     /// <summary>
     /// Shows where to start the next match, after the player has seen their rewards. Without a server there are no
     /// rewards, so the wait is limited.
     /// </summary>
-    void ShowTheWay(float time)
+    void ShowGuidanceWhenQuiet(float time)
     {
         if (Panel.IsAnyOpen(Scene) || MenuManager.Instance is { IsAtHome: false })
         {
-            quiet = 0;
-            waited = 0;
+            quietSeconds = 0;
+            waitingSeconds = 0;
         }
         else
         {
             bool hasRewards = Scene.Root.GetComponentInChildren<RewardsAtHome>() is { IsDone: false };
-            quiet = hasRewards ? 0 : quiet + time;
-            waited += time;
+            quietSeconds = hasRewards ? 0 : quietSeconds + time;
+            waitingSeconds += time;
         }
-        if (quiet < QuietTime && waited < MaxWait) return;
-        isComingHome = false;
+        if (quietSeconds < QuietTime && waitingSeconds < MaxWait) return;
+        returnsFromTutorial = false;
         if (!UserManager.Instance.isCompletedNoviceGuidance) NoviceGuidanceView.AddTo(Scene).ShowGuidance();
     }
 
@@ -60,59 +60,60 @@ sealed class TutorialStarter : Component
     /// </summary>
     public void RunAfterTutorial(Action match)
     {
-        if (IsComing || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
-        (play, timeLeft) = (match, MaxWait);
-        if (!IsOffered || IsAnswered || App.Preferences.Has(LoginManager.GuidanceDone)) Play();
-        else if (answer == null)
+        if (IsTutorialStarting || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
+        (pendingAction, timeLeft) = (match, MaxWait);
+        if (!IsOffered || HasLoadedOrFailed || App.Preferences.Has(LoginManager.TutorialCompletedKey))
+            RunPendingAction();
+        else if (accountLoaded == null)
         {
-            answer = new();
-            _ = LoadingOverlay.ForNonBlocking(Node, answer.Task);
+            accountLoaded = new();
+            _ = LoadingOverlay.ShowWithoutBlocking(Node, accountLoaded.Task);
         }
     }
 
     /// <summary>
     /// Whether the account has been loaded, or the first attempt has failed. Further attempts may take long.
     /// </summary>
-    bool IsAnswered
+    bool HasLoadedOrFailed
     {
         get
         {
             if (LoginManager.PlayerLoaded.IsCompleted) return true;
-            wasCutOff |= LoginManager.Instance is { HasFailed: true };
-            return wasCutOff;
+            hasLoginFailed |= LoginManager.Instance is { HasFailed: true };
+            return hasLoginFailed;
         }
     }
 
-    void Play()
+    void RunPendingAction()
     {
-        var match = play;
-        Forget();
+        var match = pendingAction;
+        DropPendingAction();
         match?.Invoke();
     }
 
-    void Forget()
+    void DropPendingAction()
     {
-        answer?.SetResult(true);
-        (play, answer) = (null, null);
+        accountLoaded?.SetResult(true);
+        (pendingAction, accountLoaded) = (null, null);
     }
 
     protected override void OnUpdate(float time)
     {
-        if (isComingHome) ShowTheWay(time);
+        if (returnsFromTutorial) ShowGuidanceWhenQuiet(time);
         if (!IsOffered) return;
         if (UserManager.Instance.isCompletedNoviceGuidanceGame)
         {
-            if (!IsAnswered)
+            if (!HasLoadedOrFailed)
             {
                 timeLeft -= time;
                 if (timeLeft >= 0) return;
             }
-            Play();
+            RunPendingAction();
             return;
         }
-        (IsOffered, IsComing) = (false, true);
-        Forget();
+        (IsOffered, IsTutorialStarting) = (false, true);
+        DropPendingAction();
         NoviceGuidanceView.AddTo(Scene).ShowLoadPopUp();
-        App.Scheduler.After(Node, Greeting, () => LocalMatch.StartTutorial(App));
+        App.Scheduler.After(Node, GreetingTime, () => LocalMatch.StartTutorial(App));
     }
 }

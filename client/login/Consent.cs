@@ -4,7 +4,7 @@ namespace Velmora.Client;
 /// Asks for consent to the privacy policy where the law requires it. It asks once on each device, before anybody signs
 /// in.
 /// </summary>
-sealed class Consent(Node popUpPrivacy, Action agreed) : Component
+sealed class Consent(Node popUpPrivacy, Action onAgreed) : Component
 {
     const string AgreedKey = "last-agreedPrivatePolicy";
 
@@ -27,7 +27,7 @@ sealed class Consent(Node popUpPrivacy, Action agreed) : Component
     {
         App.Preferences.SetInt(AgreedKey, 1);
         popUpPrivacy.Visible = false;
-        agreed();
+        onAgreed();
     }
 
     void PrivacyCancel()

@@ -34,13 +34,13 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>
     /// Waits for <see cref="PlayerLoaded"/>. Returns false if the component has been destroyed by the end of the wait.
     /// </summary>
-    public static async Task<bool> WaitForPlayer(Component part) => await PlayerLoaded && !part.IsDestroyed;
+    public static async Task<bool> WaitForPlayer(Component component) => await PlayerLoaded && !component.IsDestroyed;
 
     static TaskCompletionSource<bool> CreateSignedOut()
     {
-        var nobody = new TaskCompletionSource<bool>();
-        nobody.SetResult(false);
-        return nobody;
+        var source = new TaskCompletionSource<bool>();
+        source.SetResult(false);
+        return source;
     }
 
     static readonly PerGame<LoginManager?> instance = new();
@@ -61,7 +61,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 
     /// <summary>Signs in with the account of this device, or with a new one.</summary>
     /// <returns>false if this attempt has failed</returns>
-    public Task<bool> Start() => Enter(SignInPatiently);
+    public Task<bool> Start() => Enter(SignInWithRetries);
 
     /// <summary>
     /// Continues after a sign-in. Where the law limits the playing time of children, the store's service first checks
@@ -82,9 +82,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>Signs the player out on any screen, and shows the login screen.</summary>
     public async Task Logout(App app, bool isThirdPartyExit = false)
     {
-        var leaving = SignOut(isThirdPartyExit);
+        var signOut = SignOut(isThirdPartyExit);
         if (app.Scenes.Find<LoginScene>() == null) app.Scenes.Load(new LoginScene());
-        await leaving;
+        await signOut;
     }
 
     /// <summary>Signs the player out and leaves their room.</summary>
@@ -96,16 +96,16 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         if (!isThirdPartyExit) Publisher.Logout();
         // The previous task may never complete. Only screens that are about to close can be waiting for it.
         playerLoaded.Value = CreateSignedOut();
-        var closing = GameLobby.Instance.Close();
+        var lobbyClosing = GameLobby.Instance.Close();
         GameInstance.Current.ChangePlayer();
-        await device.SignOut(closing);
+        await device.SignOut(lobbyClosing);
         HasFailed = false;
     }
 
     async Task<bool> Enter(Func<Task> signIn)
     {
         signInCount++;
-        int number = signInCount;
+        int signInNumber = signInCount;
         HasPlayer = true;
         HasFailed = false;
         FailureReason = null;
@@ -113,7 +113,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         // Must be set before the sign-in: as soon as the account is known, the home screen reads the player's choices.
         DeviceStorage.Device = preferences;
         ApplyEdition();
-        bool isThere = false;
+        bool isLoaded = false;
         await Cloud.RunAndLogErrors(async () =>
         {
             try
@@ -126,21 +126,21 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
                 FailureReason = ErrorTexts.GetLoginProblem(error);
                 throw;
             }
-            PendingPurchase.Begin(preferences);
+            PendingPurchase.StoreIn(preferences);
             await ReadRecords();
-            if (number != signInCount) return;
+            if (signInNumber != signInCount) return;
             // Only now is the server's time known. If changes were sent earlier, they could look too old.
             _ = GameLobby.Instance.SendPendingChanges();
             Analytics.SetPlayer(CurrentUser.ObjectId, CurrentUser.UserName);
-            isThere = true;
+            isLoaded = true;
             await TapCloud.Instance.CollectPaid();
             PaymentChannel.Init(preferences);
             await EnterMainMenu();
         });
-        if (number != signInCount) return false;
-        HasFailed = !isThere;
-        if (isThere) playerLoaded.Value.TrySetResult(true);
-        return isThere;
+        if (signInNumber != signInCount) return false;
+        HasFailed = !isLoaded;
+        if (isLoaded) playerLoaded.Value.TrySetResult(true);
+        return isLoaded;
     }
 
     /// <summary>Applies the edition's settings. Outside China the players choose the region themselves.</summary>
@@ -149,12 +149,12 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         Enum.TryParse(Cloud.Edition.Channel, out CurrentUser.appChannel);
         Enum.TryParse(Cloud.Edition.Payment, out CurrentUser.iapMode);
         if (Cloud.Edition.IsRegionCN) CurrentUser.FixedRegion = "cn";
-        else CurrentUser.FixedRegion = ServerView.IsNeeded ? preferences.GetText(ServerView.Chosen) : "";
+        else CurrentUser.FixedRegion = ServerView.IsNeeded ? preferences.GetText(ServerView.RegionKey) : "";
     }
 
     /// <summary>Signs in, with several attempts in case the server is just starting or the connection is bad.</summary>
-    Task SignInPatiently() =>
-        Retry.Run(() => device.WithDeviceAccount(), Attempts, TimeSpan.Zero,
+    Task SignInWithRetries() =>
+        Retry.Run(() => device.SignInWithDeviceAccount(), Attempts, TimeSpan.Zero,
             static exception => exception is CloudException { Code: CloudError.NoResponse });
 
     /// <summary>Shows friends that the player is online.</summary>

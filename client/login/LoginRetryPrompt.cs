@@ -12,14 +12,14 @@ sealed class LoginRetryPrompt : Component
     /// </summary>
     const float QuestionDelay = 6, RetryInterval = 5, QuestionInterval = 30;
 
-    float untilQuestion;
+    float secondsUntilQuestion;
     PopUpUI? question;
-    MoveQuestion? closed;
+    MoveQuestion? closedMoveQuestion;
 
-    protected override void OnCreate() => App.Scheduler.Every(this, RetryInterval, RetryNow);
+    protected override void OnCreate() => App.Scheduler.Every(this, RetryInterval, RetryIfFailed);
 
     /// <summary>Tries without asking, even while the player practises.</summary>
-    void RetryNow()
+    void RetryIfFailed()
     {
         if (question is not { IsShown: true } && LoginManager.Instance is { HasFailed: true } login)
             _ = login.TryAgain();
@@ -28,16 +28,18 @@ sealed class LoginRetryPrompt : Component
     protected override void OnUpdate(float time)
     {
         if (LoginManager.Instance is not { } login) return;
-        untilQuestion -= time;
+        secondsUntilQuestion -= time;
         if (login.Device.MoveQuestion is { Answer.IsCompleted: false } move)
         {
-            if ((move != closed || untilQuestion <= 0) && PopUpUI.GetOrCreate(Scene) is { IsShown: false } free)
-                move.ShowIn(free, App.Close, () => (closed, untilQuestion) = (move, QuestionInterval));
+            if ((move != closedMoveQuestion || secondsUntilQuestion <= 0)
+                && PopUpUI.GetOrCreate(Scene) is { IsShown: false } movePopUp)
+                move.ShowIn(movePopUp, App.Close,
+                    () => (closedMoveQuestion, secondsUntilQuestion) = (move, QuestionInterval));
             return;
         }
         // Another dialog has replaced the question before the player has answered.
-        if (question is { IsShown: false }) (question, untilQuestion) = (null, QuestionDelay);
-        bool isAway = login.HasFailed
+        if (question is { IsShown: false }) (question, secondsUntilQuestion) = (null, QuestionDelay);
+        bool isSignInStuck = login.HasFailed
             || !LoginManager.PlayerLoaded.IsCompleted && Cloud.UnansweredSeconds > QuestionDelay;
         // HasFailed is also false while another attempt runs, so the records must have arrived, too.
         if (question != null && !login.HasFailed && LoginManager.PlayerLoaded.IsCompleted)
@@ -45,17 +47,17 @@ sealed class LoginRetryPrompt : Component
             question.Node.Visible = false;
             question = null;
         }
-        if (question != null || !isAway || untilQuestion > 0) return;
+        if (question != null || !isSignInStuck || secondsUntilQuestion > 0) return;
         if (PopUpUI.GetOrCreate(Scene) is not { IsShown: false } popUp) return;
         question = popUp;
         popUp.ShowPopUp("提示", login.FailureReason ?? "连接超时，请重新加载", "重试", "退出游戏", () =>
         {
-            (untilQuestion, question) = (QuestionInterval, null);
-            if (login.HasFailed) _ = Cloud.RunAndLogErrors(() => Retry(login));
-        }, App.Close, closed: () => (untilQuestion, question) = (QuestionInterval, null));
+            (secondsUntilQuestion, question) = (QuestionInterval, null);
+            if (login.HasFailed) _ = Cloud.RunAndLogErrors(() => RetryAndReport(login));
+        }, App.Close, closed: () => (secondsUntilQuestion, question) = (QuestionInterval, null));
     }
 
-    async Task Retry(LoginManager login)
+    async Task RetryAndReport(LoginManager login)
     {
         bool isSignedIn = await login.TryAgain();
         if (isSignedIn || !login.HasFailed || IsDestroyed) return;

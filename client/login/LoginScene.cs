@@ -17,7 +17,7 @@ public sealed class LoginScene : Scene
     Widget startButton = null!, logoutButton = null!;
     SignInButtons buttons = null!;
     Consent consent = null!;
-    ServerView? region;
+    ServerView? serverView;
 
     /// <summary>Whether the logo animation is over and players can sign in.</summary>
     bool isOpen;
@@ -28,10 +28,10 @@ public sealed class LoginScene : Scene
     protected override void OnCreate()
     {
         var screen = Root.Add(App.Screens.Build("login"));
-        foreach (var still in screen.Find("cats").Children.Cast<Widget>().ToArray())
+        foreach (var image in screen.Find("cats").Children.Cast<Widget>().ToArray())
         {
-            var puppet = App.PuppetFiles.Get("puppets/" + still.Look.Split('/', ':')[1]);
-            PuppetNode.Replace(still, puppet).ClipPlayer.Play("idle", loops: true);
+            var puppet = App.PuppetFiles.Get("puppets/" + image.Look.Split('/', ':')[1]);
+            PuppetNode.Replace(image, puppet).ClipPlayer.Play("idle", loops: true);
         }
         (startButton, logoutButton) = (screen.Find<Widget>("startButton"), screen.Find<Widget>("logoutButton"));
         startButton.Clicked += EnterMainMenu;
@@ -51,7 +51,7 @@ public sealed class LoginScene : Scene
         consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = PressHandler.Run(App, LoginProcess)));
         Root.Attach(new LoginRetryPrompt());
         Login.ApplyEdition();
-        if (ServerView.IsNeeded) region = Root.Attach(new ServerView(screen));
+        if (ServerView.IsNeeded) serverView = Root.Attach(new ServerView(screen));
         startButton.Visible = logoutButton.Visible = false;
 
         void ShowAge(bool isShown) => screen.Find("PopUpAge").Visible = isShown;
@@ -86,7 +86,7 @@ public sealed class LoginScene : Scene
         try
         {
             if (!Edition.UsePlatformSdk || Login.Device.IsSignedOut) return;
-            if (Edition.IsTestUser) await Login.Device.WithDeviceAccount(isTestUser: true);
+            if (Edition.IsTestUser) await Login.Device.SignInWithDeviceAccount(isTestUser: true);
             else if (Edition.Channel is "vesk" or "oru" || !await Login.Device.Resume()) return;
             Login.OnSignedIn();
         }
@@ -103,12 +103,12 @@ public sealed class LoginScene : Scene
         startButton.Visible = isReady;
         logoutButton.Visible = isReady || isOpen && isSignedIn;
         buttons.IsShown = isOpen && !isReady && !isSignedIn;
-        if (region != null) region.IsWaitedFor = isReady;
+        if (serverView != null) serverView.IsPlayerReady = isReady;
     }
 
     void EnterMainMenu()
     {
-        if (region != null && UserManager.Instance.FixedRegion.Length == 0)
+        if (serverView != null && UserManager.Instance.FixedRegion.Length == 0)
         {
             MessagesUI.AddTo(this).AddMessage("区域服务未选择", "", MessageLevel.None);
             return;

@@ -24,11 +24,12 @@ static class OruUsers
             + $"&user_token={Uri.EscapeDataString(userToken)}&sign={sign}";
         var host = oru.Host.Length > 0 ? new Uri(oru.Host) : await Cloud.Connection.GetAddress();
         // The publisher's service gets the same timeout as the game's server.
-        using var end = new CancellationTokenSource(Cloud.Connection.RequestTimeout);
+        using var timeout = new CancellationTokenSource(Cloud.Connection.RequestTimeout);
         try
         {
-            using var response = await http.PostAsync(new Uri(host, "/api/cp/user/check?" + query), null, end.Token);
-            string json = await response.Content.ReadAsStringAsync(end.Token);
+            using var response = await http.PostAsync(new Uri(host, "/api/cp/user/check?" + query), null,
+                timeout.Token);
+            string json = await response.Content.ReadAsStringAsync(timeout.Token);
             var result = JsonSerializer.Deserialize<OruValidateLogonResult>(json)
                 ?? throw new JsonException("the response is empty");
             if (result.status == "1") return result.userAvatar ?? "";

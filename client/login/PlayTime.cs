@@ -9,9 +9,9 @@ namespace Velmora.Client;
 public static class PlayTime
 {
     /// <summary>The decisions that the store's service can send.</summary>
-    public const int MayPlay = 500, Leaves = 1000, Switches = 1001, MayNotPlay = 1030, TimeIsUp = 1050,
-        IdentityWithheld = 9002;
-    const int OldestChild = 7;
+    public const int MayPlay = 500, ExitGame = 1000, SwitchAccount = 1001, MayNotPlay = 1030, TimeIsUp = 1050,
+        IdentityNotVerified = 9002;
+    const int MaxChildAgeRange = 7;
 
     static readonly PerGame<App?> app = new();
 
@@ -44,7 +44,7 @@ public static class PlayTime
     {
         switch (code)
         {
-            case MayPlay when Kit.AgeRange is >= 0 and <= OldestChild:
+            case MayPlay when Kit.AgeRange is >= 0 and <= MaxChildAgeRange:
                 Log.Message("未满12岁不能进入游戏");
                 ShowRefusal("提 示", "本游戏不为未满12周岁的用户提供游戏服务。");
                 break;
@@ -54,11 +54,11 @@ public static class PlayTime
                 // The service may also send this decision during play, or after the player has signed out.
                 if (!Login.HasPlayer && UserManager.Instance.ObjectId.Length > 0) _ = Login.LoadPlayer();
                 break;
-            case Leaves:
+            case ExitGame:
                 Log.Message("退出游戏");
                 Close();
                 break;
-            case Switches:
+            case SwitchAccount:
                 Log.Message("切换账号");
                 _ = Cloud.RunAndLogErrors(() => Login.Logout(app.Value!));
                 break;
@@ -69,7 +69,7 @@ public static class PlayTime
                 Log.Message("时长限制");
                 _ = Cloud.RunAndLogErrors(Quit);
                 break;
-            case IdentityWithheld:
+            case IdentityNotVerified:
                 Log.Message("实名过程中点击了关闭实名窗");
                 ShowRefusal("提示", "根据国家政策规定，未完成实名认证的用户无法进行游戏。");
                 break;

@@ -2,8 +2,8 @@ namespace Velmora.Client;
 
 /// <summary>A player's account at a provider.</summary>
 /// <param name="Token">lets the server check with the provider that the account is the player's</param>
-/// <param name="Face">the avatar's URL</param>
-sealed record ProviderAccount(string Id, string Token, string Name, string Face = "");
+/// <param name="AvatarUrl">the avatar's URL</param>
+sealed record ProviderAccount(string Id, string Token, string Name, string AvatarUrl = "");
 
 /// <summary>Asks players to sign in at the provider, usually in its own window.</summary>
 /// <param name="signIn">called when the player has signed in at the provider</param>
@@ -18,14 +18,14 @@ static class Providers
     /// <returns>null if the provider isn't connected; then it has no button</returns>
     public static Provider? Of(string name) => name switch
     {
-        _ => Cloud.Edition.HasStandIns ? OnTrial(name) : null
+        _ => Cloud.Edition.HasStandIns ? CreateStandIn(name) : null
     };
 
     /// <summary>Returns a stand-in for the provider, which only asks for a name.</summary>
-    static Provider OnTrial(string provider) =>
-        (scene, signIn) => NewNameView.GetOrCreate(scene).Open(provider, "", async typed =>
+    static Provider CreateStandIn(string provider) =>
+        (scene, signIn) => NewNameView.GetOrCreate(scene).Open(provider, "", async typedName =>
     {
-        if (PlayerName.Truncate(typed) is not { Length: > 0 } name) return false;
+        if (PlayerName.Truncate(typedName) is not { Length: > 0 } name) return false;
         await signIn(new(name, "", name));
         return true;
     });

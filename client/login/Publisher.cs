@@ -31,8 +31,8 @@ public static class Publisher
     static bool IsOru => Cloud.Edition.Channel == "oru";
     static UserManager CurrentUser => UserManager.Instance;
 
-    /// <param name="complaint">the beginning of the log entry if the call fails; null for no entry</param>
-    static bool TryCall(string method, string? complaint = null, params string[] values)
+    /// <param name="logPrefix">the beginning of the log entry if the call fails; null for no entry</param>
+    static bool TryCall(string method, string? logPrefix = null, params string[] values)
     {
         try
         {
@@ -41,7 +41,7 @@ public static class Publisher
         }
         catch (Exception exception)
         {
-            if (complaint != null) Log.Error(complaint + exception.Message);
+            if (logPrefix != null) Log.Error(logPrefix + exception.Message);
             return false;
         }
     }
@@ -104,11 +104,11 @@ public static class Publisher
             case "LoginOruFail": Log.Message("Login talvent Fail"); break;
             case "OnLogoutVesk" or "OnLogoutOru": await LoginManager.Instance!.Logout(app,
                 isThirdPartyExit: true); break;
-            case "LoginVeskSuccess": await Enter("vesk", Read(text)); break;
+            case "LoginVeskSuccess": await SignIn("vesk", Read(text)); break;
             case "LoginOruSuccess":
                 var player = Read(text);
                 if (await OruUsers.ValidateLogon(app, player.userId ?? "", player.token ?? "") is { } avatar)
-                    await Enter("talvent", player with { headPortraitUrl = avatar });
+                    await SignIn("talvent", player with { headPortraitUrl = avatar });
                 break;
             default:
                 if (PaymentChannel.Current is PublisherIAP shop) await shop.HandleMessage(method, text);
@@ -119,12 +119,12 @@ public static class Publisher
     /// <summary>Simulates the program's response in editions with stand-ins.</summary>
     internal static Task SimulateSignIn(App app, string platform, ProviderAccount account) =>
         HandleMessage(app, platform == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess",
-            JsonSerializer.Serialize(new PlayerInfo(account.Id, account.Token, account.Name, account.Face)));
+            JsonSerializer.Serialize(new PlayerInfo(account.Id, account.Token, account.Name, account.AvatarUrl)));
 
     static PlayerInfo Read(string text) =>
         JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("the publisher has sent no player");
 
-    static Task Enter(string platform, PlayerInfo player) =>
+    static Task SignIn(string platform, PlayerInfo player) =>
         LoginManager.Instance!.ThirdPartyLogin(player.userId ?? "", player.token ?? "", player.nickname ?? "",
             player.headPortraitUrl ?? "", platform);
 }

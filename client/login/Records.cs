@@ -3,13 +3,13 @@ namespace Velmora.Client;
 public sealed partial class LoginManager
 {
     /// <summary>The preference that is set when a player has completed the tutorial match on this device.</summary>
-    public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
+    public const string TutorialCompletedKey = "last-isCompletedNoviceGuidanceGame";
 
     /// <summary>
     /// The preference with the account ID of the player who completed the tutorial match on this device. At the next
     /// sign-in, the client tells the server if it doesn't know yet, so the player gets the reward.
     /// </summary>
-    public const string Taught = "last-taught";
+    public const string TutorialPlayerKey = "last-taught";
 
     /// <summary>
     /// Loads the player's records. It tries until the server responds. Without the records, the client knows neither
@@ -23,15 +23,15 @@ public sealed partial class LoginManager
         if (!isLoaded) throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
         var account = CurrentUser.Account;
         CurrentUser.UserName = account.userName;
-        if (preferences.GetText(Taught) == CurrentUser.ObjectId && !account.isCompletedNoviceGuidance)
+        if (preferences.GetText(TutorialPlayerKey) == CurrentUser.ObjectId && !account.isCompletedNoviceGuidance)
             _ = Store.Execute(new CompleteTutorial());
-        bool isTaught = preferences.Has(GuidanceDone) || account.isCompletedNoviceGuidance;
-        CurrentUser.isCompletedNoviceGuidanceGame = CurrentUser.isCompletedNoviceGuidance = isTaught;
-        await Cloud.RunAndLogErrors(ShowFace);
+        bool hasCompletedTutorial = preferences.Has(TutorialCompletedKey) || account.isCompletedNoviceGuidance;
+        CurrentUser.isCompletedNoviceGuidanceGame = CurrentUser.isCompletedNoviceGuidance = hasCompletedTutorial;
+        await Cloud.RunAndLogErrors(EnsureAvatar);
     }
 
     /// <summary>Gives players without an avatar a random picture of a cat.</summary>
-    static async Task ShowFace()
+    static async Task EnsureAvatar()
     {
         if (CurrentUser.Avatar.Length == 0)
         {

@@ -9,7 +9,7 @@ namespace Velmora.Client;
 sealed class ServerView(Node screen) : Component, IRoomListener
 {
     /// <summary>The preference that stores the region.</summary>
-    public const string Chosen = "last-fixedRegion";
+    public const string RegionKey = "last-fixedRegion";
 
     const float MaxWait = 5;
 
@@ -17,15 +17,15 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     Widget regionServer = null!, regionText = null!;
     Node serverSelectView = null!, fetchingServerMask = null!, connectMask = null!;
-    RoomClient? search;
-    float waited;
+    RoomClient? regionSearch;
+    float secondsWaited;
 
     static UserManager CurrentUser => UserManager.Instance;
 
     public static bool IsNeeded => Cloud.Edition is { IsRegionCN: false, Rooms.HasRegions: true };
 
     /// <summary>Whether the player could start now. Only then does the screen wait until the region is known.</summary>
-    public bool IsWaitedFor { get; set; }
+    public bool IsPlayerReady { get; set; }
 
     protected override void OnCreate()
     {
@@ -47,23 +47,24 @@ sealed class ServerView(Node screen) : Component, IRoomListener
         if (CurrentUser.FixedRegion.Length == 0) ConnectToFetchBestRegion();
     }
 
-    protected override void OnDestroy() => search?.Close();
+    protected override void OnDestroy() => regionSearch?.Close();
 
     protected override void OnUpdate(float time)
     {
-        search?.DispatchEvents();
-        regionServer.Visible = IsWaitedFor;
-        bool isBlocked = IsWaitedFor && search != null && CurrentUser.FixedRegion.Length == 0 && waited < MaxWait;
+        regionSearch?.DispatchEvents();
+        regionServer.Visible = IsPlayerReady;
+        bool isBlocked = IsPlayerReady && regionSearch != null && CurrentUser.FixedRegion.Length == 0
+            && secondsWaited < MaxWait;
         fetchingServerMask.Visible = connectMask.Visible = isBlocked;
         if (!isBlocked) return;
-        waited += time;
-        if (waited >= MaxWait) serverSelectView.Visible = true;
+        secondsWaited += time;
+        if (secondsWaited >= MaxWait) serverSelectView.Visible = true;
     }
 
     void ConnectToFetchBestRegion()
     {
-        search = new(Cloud.Connection, this);
-        if (search.Connect(Cloud.Edition.Rooms)) Log.Message("ConnectUsingSettings succeed");
+        regionSearch = new(Cloud.Connection, this);
+        if (regionSearch.Connect(Cloud.Edition.Rooms)) Log.Message("ConnectUsingSettings succeed");
         else Log.Error("ConnectUsingSettings failed");
     }
 
@@ -86,7 +87,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     void SelectRegion(string region)
     {
-        App.Preferences.SetText(Chosen, region);
+        App.Preferences.SetText(RegionKey, region);
         CurrentUser.FixedRegion = region;
         Show();
     }

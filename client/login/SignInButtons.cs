@@ -57,7 +57,7 @@ sealed class SignInButtons(Node row) : Component
 
     static async Task OnLoginClicked()
     {
-        await Login.Device.WithDeviceAccount(Cloud.Edition.IsTestUser, isOwn: true);
+        await Login.Device.SignInWithDeviceAccount(Cloud.Edition.IsTestUser, ignoresPlatforms: true);
         // The store's stand-in accepts any token when the client asks for the player's avatar.
         if (Cloud.Edition.HasStandIns) Login.Device.SaveStoreTokens("trial", "trial", UserManager.Instance.ObjectId);
         Login.OnSignedIn();
@@ -69,7 +69,7 @@ sealed class SignInButtons(Node row) : Component
         else
             Providers.Of(platform)!(Scene,
                 account => Enter(() => IsPublisher(platform) ? Publisher.SimulateSignIn(App, platform, account)
-                    : Login.ThirdPartyLogin(account.Id, account.Token, account.Name, account.Face, platform)));
+                    : Login.ThirdPartyLogin(account.Id, account.Token, account.Name, account.AvatarUrl, platform)));
     }
 
     static bool IsPublisher(string platform) => platform is "vesk" or "talvent";

@@ -15,7 +15,7 @@ public sealed partial class LoginManager
             ["access_token"] = token,
             ["expires_in"] = ExpiresIn
         };
-        bool isNew = await device.WithPlatform(platform, credentials, PlayerName.Truncate(name));
+        bool isNew = await device.SignInWithPlatform(platform, credentials, PlayerName.Truncate(name));
         if (isNew)
         {
             CurrentUser.Avatar = url.Length > 0 ? url : RandomAvatarData.GetRandomAvatar();

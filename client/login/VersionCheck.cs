@@ -11,9 +11,9 @@ static class VersionCheck
     /// <summary>Maximum wait for the response in China, where the game also starts offline.</summary>
     static readonly TimeSpan maxWait = TimeSpan.FromSeconds(1.5);
 
-    /// <param name="closed">called if the player closes the dialog without choosing a button</param>
+    /// <param name="onClosed">called if the player closes the dialog without choosing a button</param>
     /// <returns>false if the player can only update or quit</returns>
-    public static async Task<bool> CheckIfCanAccess(Scene scene, Action closed)
+    public static async Task<bool> CheckIfCanAccess(Scene scene, Action onClosed)
     {
         if (Cloud.Edition.IsTestUser) return true;
         string version = MenuManager.matchVersion;
@@ -28,13 +28,13 @@ static class VersionCheck
         var app = scene.App;
         if (response is { } refusal)
         {
-            Refuse(scene, refusal, "退出游戏", app.Close, closed);
+            Refuse(scene, refusal, "退出游戏", app.Close, onClosed);
             return false;
         }
         Engine.Log.Error("版本开放性检查异常:" + version);
         if (Cloud.Edition.IsRegionCN) return true;
         PopUpUI.GetOrCreate(scene).ShowPopUp("提示", "请连接网络，如网络正常则该版本已停止测试", "确定", "退出游戏",
-            app.Close, app.Close, closed);
+            app.Close, app.Close, onClosed);
         return false;
     }
 
@@ -45,17 +45,17 @@ static class VersionCheck
         if (response is { code: not 0 } refusal) Refuse(scene, refusal, "取消", static () => { });
     }
 
-    static void Refuse(Scene scene, CloudResult refusal, string otherwise, Action leave, Action? closed = null)
+    static void Refuse(Scene scene, CloudResult refusal, string leaveLabel, Action leave, Action? onClosed = null)
     {
         var reason = new LocalizedText(refusal.msg, StoreOf(Cloud.Edition.Channel));
         var popUp = PopUpUI.GetOrCreate(scene);
         if (App.WebPage(refusal.page) == null)
         {
             popUp.ShowRaw(MenuManager.Localization("提示"), $"{reason}\n{MenuManager.Localization(AskOperator)}",
-                MenuManager.Localization("确定"), "", leave, closed);
+                MenuManager.Localization("确定"), "", leave, onClosed);
             return;
         }
-        popUp.ShowPopUp("提示", reason, "更新", otherwise, Update, leave, closed);
+        popUp.ShowPopUp("提示", reason, "更新", leaveLabel, Update, leave, onClosed);
 
         void Update()
         {

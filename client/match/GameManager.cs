@@ -17,41 +17,41 @@ public sealed partial class GameManager : Component
         public readonly List<EntityRef> Heroes = [], EnemyHeroes = [];
 
         /// <summary>The number of heroes created so far. Exchanging a hero in practice creates a new hero.</summary>
-        public int Made;
+        public int CreatedHeroCount;
 
         /// <summary>The viewer's team. It changes when a spectator follows a hero of the other team.</summary>
         public int Team;
     }
 
-    static readonly PerGame<ViewerState> seen = new(static () => new());
+    static readonly PerGame<ViewerState> viewerState = new(static () => new());
 
     /// <summary>
     /// All heroes in the order of the frame, and the heroes of the opposing team. Both lists only change when a hero
     /// is exchanged in practice, or when the viewer's team changes.
     /// </summary>
-    public static List<EntityRef> Heroes => seen.Value.Heroes;
-    public static List<EntityRef> EnemyHeroes => seen.Value.EnemyHeroes;
+    public static List<EntityRef> Heroes => viewerState.Value.Heroes;
+    public static List<EntityRef> EnemyHeroes => viewerState.Value.EnemyHeroes;
 
     /// <summary>Whether the map is mirrored, because the local hero is on the second team.</summary>
     public bool isMirrorFlip => ((GameScene)Scene).World.IsMirrored;
 
     /// <summary>The role of the local player's hero.</summary>
-    [PartnerApi] public HeroType heroType => HeroLooks.InfoOf(GetLocalPlayer())?.Role ?? 0;
+    [PartnerApi] public HeroType heroType => HeroLooks.FindInfo(GetLocalPlayer())?.Role ?? 0;
 
     protected override void OnCreate() => Instance = this;
 
     protected override void OnDestroy()
     {
-        if (Instance == this) seen.Value = new();
+        if (Instance == this) viewerState.Value = new();
     }
 
     /// <summary>Leaves the match at the player's request.</summary>
-    /// <param name="back">
+    /// <param name="returnPlan">
     /// the room in which the player's team searched for this match; null to return to the main menu
     /// </param>
-    public static void Leave(App app, ReturnPlan? back = null)
+    public static void Leave(App app, ReturnPlan? returnPlan = null)
     {
-        GameLobby.Instance.Leave(back);
+        GameLobby.Instance.Leave(returnPlan);
         if (MatchSimulation.Session is { } match)
         {
             ReplayDataManager.ExportDialogReplayAndDB(match);
@@ -101,11 +101,11 @@ public sealed partial class GameManager : Component
     public static void InitHeroes()
     {
         if (MatchSimulation.Verified is not { } frame) return;
-        var viewer = seen.Value;
-        int made = frame.Global.ActivePlayerCount;
+        var viewer = viewerState.Value;
+        int createdHeroCount = frame.Global.ActivePlayerCount;
         int team = ForOfWar.Instance?.teamID ?? 0;
-        if (viewer.Made == made && viewer.Team == team) return;
-        viewer.Made = made;
+        if (viewer.CreatedHeroCount == createdHeroCount && viewer.Team == team) return;
+        viewer.CreatedHeroCount = createdHeroCount;
         viewer.Team = team;
         Heroes.Clear();
         EnemyHeroes.Clear();
@@ -125,8 +125,8 @@ public sealed partial class GameManager : Component
         ref readonly var player = ref frame.Get<PlayerData>(hero);
         if (frame.Config.MatchModeType != MatchModeType.LadderMatching)
             return RichText.Escape(player.Nickname.ToString());
-        int first = frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4;
-        return MenuManager.Localization("天梯玩家") + Numbers.Format(first + (int)player.Index);
+        int firstNumber = frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4;
+        return MenuManager.Localization("天梯玩家") + Numbers.Format(firstNumber + (int)player.Index);
     }
 
     /// <summary>Returns the view of an entity, or null.</summary>

@@ -23,10 +23,10 @@ public static class HeroLooks
     /// Returns the name of a hero's drawing: the hero's folder, with a suffix for a skin. Null if the prototype isn't a
     /// hero.
     /// </summary>
-    public static string? FindDrawing(long prototype) => folders.Value.GetValueOrDefault(prototype);
+    public static string? FindDrawing(long prototypeId) => folders.Value.GetValueOrDefault(prototypeId);
 
     /// <summary>Returns the name of a hero's drawing; "cat" if the hero is unknown.</summary>
-    public static string FolderOf(EntityRef hero)
+    public static string GetDrawing(EntityRef hero)
     {
         if (MatchSimulation.Predicted is not { } frame || !frame.Has<View>(hero)) return "cat";
         return FindDrawing(frame.Get<View>(hero).Prototype.Id) ?? "cat";
@@ -34,18 +34,20 @@ public static class HeroLooks
 
     /// <summary>Returns the name of a skill's icon.</summary>
     /// <param name="skill">0 to 2, or 3 for the passive skill</param>
-    public static string OfSkill(HeroInfo hero, int skill) => $"skill/{hero.Folder}_{(skill < 3 ? skill + 1 : "p")}";
+    public static string GetSkillIcon(HeroInfo hero, int skill) =>
+        $"skill/{hero.Folder}_{(skill < 3 ? skill + 1 : "p")}";
 
     /// <summary>Removes the skin from a drawing's name. Voices and skills are the same in every skin.</summary>
-    public static string WithoutSkin(string folder) => folder.Split('_')[0];
+    public static string WithoutSkin(string drawing) => drawing.Split('_')[0];
 
     /// <summary>Returns the suffix for the skin, or "". Effects that differ in a skin have the same suffix.</summary>
-    public static string SkinOf(string folder) => folder.IndexOf('_') is > 0 and var at ? folder[at..] : "";
+    public static string GetSkinSuffix(string drawing) =>
+        drawing.IndexOf('_') is > 0 and var suffixStart ? drawing[suffixStart..] : "";
 
     /// <summary>Returns the data of a hero, which is the same for all its skins.</summary>
-    public static HeroInfo? InfoOf(EntityRef hero)
+    public static HeroInfo? FindInfo(EntityRef hero)
     {
-        string folder = WithoutSkin(FolderOf(hero));
+        string folder = WithoutSkin(GetDrawing(hero));
         return Array.Find(GameData.Heroes, info => info.Folder == folder);
     }
 }

@@ -13,42 +13,42 @@ public static class LocalMatch
         CreateScene(GameData.Heroes[0], MatchModeType.NoviceGuidance, 0, Random.Shared.Next(), app.Texts.Language);
 
     /// <param name="hero">the player's hero; null for a match between bots, one of which the camera follows</param>
-    /// <param name="played">seconds of play to skip before the match is shown</param>
+    /// <param name="skippedSeconds">seconds of play to skip before the match is shown</param>
     public static GameScene CreateScene(HeroInfo? hero, MatchModeType mode, int team, int seed,
-        string language = "zh-CN", int played = 0)
+        string language = "zh-CN", int skippedSeconds = 0)
     {
-        var config = Settings(mode, hero == null ? 0 : 1, seed, language);
+        var config = CreateConfig(mode, hero == null ? 0 : 1, seed, language);
         config.GameNetMode = GameNetMode.Local;
         var session = new LocalSession(GameData.Content.NewMatch(config), 0);
-        if (hero != null && mode == MatchModeType.LadderMatching) FillLadder(session, hero, team);
+        if (hero != null && mode == MatchModeType.LadderMatching) FillLadderSeats(session, hero, team);
         else if (hero != null) session.SendRecord(0, CreatePlayer(hero, team));
-        if (played > 0) Skip(session, played);
+        if (skippedSeconds > 0) Skip(session, skippedSeconds);
         return new(session);
     }
 
-    static void Skip(LocalSession session, int played)
+    static void Skip(LocalSession session, int seconds)
     {
         while (session.Verified.Global is { Status: not GamePlayStatus.Finished } global
-            && (global.Status != GamePlayStatus.Game || global.GameTime < played))
+            && (global.Status != GamePlayStatus.Game || global.GameTime < seconds))
             session.RunTick();
         session.Update(0);                         // drops the events of the skipped ticks: nobody has subscribed yet
     }
 
     /// <summary>Starts practice or the tutorial. Neither needs other players or a server.</summary>
-    public static Session StartPractice(MatchModeType mode, int played, string language)
+    public static Session StartPractice(MatchModeType mode, int playedMatches, string language)
     {
-        var config = Settings(mode, 1, Random.Shared.Next(), language);
+        var config = CreateConfig(mode, 1, Random.Shared.Next(), language);
         config.GameNetMode = GameNetMode.Local;
         config.LobbyTime = RuntimeConfig.ChoosingTime;
-        config.TotalField = played;
+        config.TotalField = playedMatches;
         (config.PlayersCount, config.AiPlayerCount) = (1, 0);
         return new LocalSession(GameData.Content.NewMatch(config), 0);
     }
 
     /// <summary>Starts a match against bots that begins with hero selection.</summary>
-    public static GameScene Choose(MatchModeType mode, int seed, string language = "zh-CN")
+    public static GameScene CreateHeroSelection(MatchModeType mode, int seed, string language = "zh-CN")
     {
-        var config = Settings(mode, 1, seed, language);
+        var config = CreateConfig(mode, 1, seed, language);
         config.GameNetMode = GameNetMode.Local;
         config.LobbyTime = RuntimeConfig.ChoosingTime;
         return new(new LocalSession(GameData.Content.NewMatch(config), 0));
@@ -57,7 +57,7 @@ public static class LocalMatch
     /// <summary>
     /// Fills the seats of a ladder match with players. Bots can't get a seat there, only replace absent players.
     /// </summary>
-    static void FillLadder(LocalSession session, HeroInfo hero, int team)
+    static void FillLadderSeats(LocalSession session, HeroInfo hero, int team)
     {
         var heroes = GameData.Heroes.Where(h => h != hero).ToArray();
         Random.Shared.Shuffle(heroes);
@@ -82,7 +82,7 @@ public static class LocalMatch
     /// Returns the configuration of a match whose players have chosen their heroes before it starts. Bots get all
     /// other seats.
     /// </summary>
-    internal static RuntimeConfig Settings(MatchModeType mode, int playerCount, int seed, string language)
+    internal static RuntimeConfig CreateConfig(MatchModeType mode, int playerCount, int seed, string language)
     {
         var config = GameData.Content.NewConfig();
         int size = MatchMode.Of(mode).TeamSize;

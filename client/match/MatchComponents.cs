@@ -46,7 +46,7 @@ static class MatchComponents
         canvas.Attach(new LowHealthWarning());
         Add(new MinimapPins());
         Attach("hangUpPrompt", new ClosableNotice("hangUpClose"));
-        Attach("SoloRuleView", new ClosableNotice("soloClose", until: 15));
+        Attach("SoloRuleView", new ClosableNotice("soloClose", closeAfterSeconds: 15));
         if (MatchSimulation.Mode == RunMode.Replay) Attach("ReplayControlView", new ReplayControlView());
         world.Attach(new Indicator());
         world.Attach(new ResultUI(scene));
@@ -58,8 +58,8 @@ static class MatchComponents
 
         void RunGuarded(Action<GameScene> add) =>
             ErrorReporter.RunGuarded(add.Method.DeclaringType!.Name, () => add(scene));
-        void Attach(string widget, Component part) =>
-            ErrorReporter.RunGuarded(part, () => canvas.Find(widget).Attach(part));
+        void Attach(string widget, Component component) =>
+            ErrorReporter.RunGuarded(component, () => canvas.Find(widget).Attach(component));
         // Panels are attached from the start: their buttons are on the battle screen, and most also work while they are
         // closed.
         void Add(Panel panel, string host = "Canvas") =>
@@ -106,7 +106,7 @@ static class MatchComponents
         view.Attach(new FadeOut());
         view.Attach(new ProjectileSize());
         view.Attach(new AutoSwitchAnimation());
-        foreach (var component in LookComponent.Of(view.ClipPlayer!.Puppet)) view.Attach(component);
+        foreach (var component in LookComponent.CreateFor(view.ClipPlayer!.Puppet)) view.Attach(component);
         bool isArea = PooledEntityView.KindOf(view.ClipPlayer.Puppet) == EffectKind.Area;
         if (isArea && view.GetComponent<ScaleWithCollider>() == null) view.Attach(new ScaleWithCollider());
     }

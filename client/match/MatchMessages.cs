@@ -43,7 +43,7 @@ public sealed partial class GameManager
 
     public void OnOwnMessage(string userId, string content) => TapChatAPI.Instance.SendChat(userId, content);
 
-    static bool IsThere(Frame frame, EntityRef hero) => frame.Has<CharacterData>(hero);
+    static bool HasUnit(Frame frame, EntityRef hero) => frame.Has<CharacterData>(hero);
 
     static int TeamOf(Frame frame, EntityRef hero) => frame.Get<CharacterData>(hero).TeamID;
 
@@ -56,7 +56,7 @@ public sealed partial class GameManager
     void OnMessageBroadcast(in EventMessageBroadcast e)
     {
         if (MatchSimulation.Predicted is not { } frame) return;
-        if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        if (!HasUnit(frame, GetLocalPlayer()) || !HasUnit(frame, e.Owner)) return;
         bool isSameTeam = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner);
         bool isAll = e.InputMessage.TeamType == (int)InputMessageTeamType.All;
         if (!isAll && !isSameTeam) return;
@@ -67,20 +67,20 @@ public sealed partial class GameManager
     {
         if (signalView == null || Estoppel.Contains(owner)) return;
         if (UserManager.Instance.HasBlocked(frame.Get<PlayerData>(owner).UserId.ToString())) return;
-        string portrait = "avatar/" + HeroLooks.FolderOf(owner);
+        string portrait = "avatar/" + HeroLooks.GetDrawing(owner);
         switch ((InputMessageType)message.Type)
         {
-            case InputMessageType.Attack: Signal("attack", "发起进攻"); break;
-            case InputMessageType.Defend: Signal("defend", "开始撤退"); break;
-            case InputMessageType.Gather: Signal("gather", "请求集合"); break;
+            case InputMessageType.Attack: ShowSignal("attack", "发起进攻"); break;
+            case InputMessageType.Defend: ShowSignal("defend", "开始撤退"); break;
+            case InputMessageType.Gather: ShowSignal("gather", "请求集合"); break;
             case InputMessageType.QuickMessage when (uint)message.Index < (uint)QuickChatSet.quickMessageString.Length:
-                Signal("quick_" + message.Index, QuickChatSet.quickMessageString[message.Index]);
+                ShowSignal("quick_" + message.Index, QuickChatSet.quickMessageString[message.Index]);
                 break;
             case InputMessageType.Message: ShowText(frame, owner, message.Content.ToString(), isSameTeam, isAll); break;
             case InputMessageType.Emoticon: signalView.ShowEmoticon(owner, message.Index); break;
         }
 
-        void Signal(string voice, string text)
+        void ShowSignal(string voice, string text)
         {
             Speak(voice);
             signalView.ShowQuickMessage(portrait, MenuManager.Localization(text));
@@ -100,22 +100,22 @@ public sealed partial class GameManager
         string speaker = FullNameOf(frame, owner);
         if (isSameTeam) speaker += $"({MenuManager.Localization(isAll ? "全体" : "我方")})";
         string colour = isSameTeam ? TeamMateColour : OpponentColour;
-        string shown = RichText.Escape(SensitiveWordsManager.Mask(content));
-        signalView!.ShowMessage($"<color={colour}>{speaker}{LocalizationUtil.Colon}</color>{shown}");
+        string maskedContent = RichText.Escape(SensitiveWordsManager.Mask(content));
+        signalView!.ShowMessage($"<color={colour}>{speaker}{LocalizationUtil.Colon}</color>{maskedContent}");
     }
 
     void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
     {
         if (MatchSimulation.Predicted is not { } frame) return;
-        if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        if (!HasUnit(frame, GetLocalPlayer()) || !HasUnit(frame, e.Owner)) return;
         string change = MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接");
         // Both teams may have the same hero, so the portrait doesn't tell which player it is.
-        signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner), $"{NameOf(frame, e.Owner)}: {change}");
+        signalView?.ShowQuickMessage("avatar/" + HeroLooks.GetDrawing(e.Owner), $"{NameOf(frame, e.Owner)}: {change}");
     }
 
     void OnSurrenderMessage(in EventSurrenderMessage e)
     {
-        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer())) return;
+        if (MatchSimulation.Predicted is not { } frame || !HasUnit(frame, GetLocalPlayer())) return;
         bool isOwnTeam = e.TeamID == TeamOf(frame, GetLocalPlayer());
         signalView?.ShowQuickMessage(null, MenuManager.Localization(isOwnTeam ? "我方投降认输" : "敌方投降认输"));
     }
@@ -123,7 +123,7 @@ public sealed partial class GameManager
     void OnSurrender(in EventSurrender e)
     {
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame) return;
-        if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        if (!HasUnit(frame, GetLocalPlayer()) || !HasUnit(frame, e.Owner)) return;
         if (TeamOf(frame, GetLocalPlayer()) != e.TeamID) return;
         // The panel only shows how many players agree. The message also names the player.
         int voter = (int)frame.Get<PlayerData>(e.Owner).Index;
@@ -142,7 +142,7 @@ public sealed partial class GameManager
     void OnRaise(in EventRaise e)
     {
         if (MatchSimulation.Predicted is not { } frame) return;
-        if (!IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        if (!HasUnit(frame, GetLocalPlayer()) || !HasUnit(frame, e.Owner)) return;
         string sender = $"[{MenuManager.Localization("系统")}]{LocalizationUtil.Colon}";
         string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? TeamMateColour : OpponentColour;
         string player = $"<color={colour}>{FullNameOf(frame, e.Owner)}</color>";

@@ -9,12 +9,12 @@ namespace Velmora.Client.Match;
 public sealed partial class GameManager
 {
     /// <summary>Seconds of play after which the panels appear.</summary>
-    static readonly Fp PanelsFrom = (Fp)0.2;
+    static readonly Fp PanelsStartTime = (Fp)0.2;
 
     /// <summary>
     /// Seconds that the panels take to slide in, and how far below their places the controls start, in canvas units.
     /// </summary>
-    const float SlideTime = .35f, Below = 560;
+    const float SlideTime = .35f, HiddenControlsOffset = 560;
 
     List<Node> HideObjects = [];
     StatisticsView? statisticsView;
@@ -50,14 +50,14 @@ public sealed partial class GameManager
         ref readonly var vote = ref frame.Global.Vote(team);
         if (global.Status == GamePlayStatus.Game)
         {
-            surrenderView?.Wait(SurrenderVotes.GetSecondsToNextVote(frame, team));
+            surrenderView?.ShowWaitingTime(SurrenderVotes.GetSecondsToNextVote(frame, team));
             statisticsView?.SetMiniHeroItemInfo();
         }
         if (vote.IsSurrender && !MatchSimulation.IsWatching && GetLocalPlayer() is { IsNone: false } localHero)
             surrenderView?.Show(frame, team, (int)frame.Get<PlayerData>(localHero).Index);
         else surrenderView?.Hide();
         if (global.Status != GamePlayStatus.Game) return;
-        if (!isHideObjectsShown && global.GameTime > PanelsFrom) ShowPanels(frame);
+        if (!isHideObjectsShown && global.GameTime > PanelsStartTime) ShowPanels(frame);
         if (global.GameTime > RuntimeConfig.RaiseUntil) raiseView?.Hide();
     }
 
@@ -91,13 +91,14 @@ public sealed partial class GameManager
     /// </summary>
     void SlideIn()
     {
-        var calls = Scene.Root.Find("signalView");
-        var edges = new Edges([.. HideObjects, .. calls.Children]);
+        var signalPanel = Scene.Root.Find("signalView");
+        var edges = new EdgeSlider([.. HideObjects, .. signalPanel.Children]);
         App.Tweens.Run(this, SlideTime, t =>
         {
             edges.Shift(1 - t);
             foreach (var panel in HideObjects)
-                if (panel.Grow == Vector2.One && panel != calls) panel.Position.Y = Below * (1 - t);
+                if (panel.Grow == Vector2.One && panel != signalPanel)
+                    panel.Position.Y = HiddenControlsOffset * (1 - t);
         }, Ease.Out);
     }
 }

@@ -62,7 +62,7 @@ public sealed class CardDiceManager()
     protected override void OnShow()
     {
         (goldfish, silverfish) = (CurrentUser.petInfo.goldfish, CurrentUser.petInfo.silverfish);
-        foreach (var label in fish) label.Jump();
+        foreach (var label in fish) label.ShowAtOnce();
         PutMarker(CurrentUser.CurrentDicePosition);
         ShowMultiple();
         CheckDrawCardAnimation();                                      // the player may have left before drawing a card
@@ -132,11 +132,12 @@ public sealed class CardDiceManager()
         App.Sound.Play("pethome/dice");
         card.ShowBack();
         Tumble();
-        int from = CurrentUser.CurrentDicePosition;
-        var (outcome, roll) = await TapDataStorage.Instance.Execute(new RollDice(from, CurrentUser.DiceMultiple));
+        int startSquare = CurrentUser.CurrentDicePosition;
+        var (outcome, roll) = await TapDataStorage.Instance.Execute(new RollDice(startSquare,
+            CurrentUser.DiceMultiple));
         if (IsDestroyed) return;
         if (roll == null) CancelRoll(outcome);
-        else Show(from, roll);
+        else Show(startSquare, roll);
     }
 
     /// <summary>
@@ -149,14 +150,14 @@ public sealed class CardDiceManager()
         CheckDrawCardAnimation();
         if (outcome == Outcome.AlreadyDone) return;
         StopAutoOpen();
-        ShowToast(outcome.GetFailureText(FailureTexts.AtHome));
+        ShowToast(outcome.GetFailureText(FailureTexts.PetHome));
     }
 
     /// <summary>Moves the marker, and turns over the card with the result of a roll.</summary>
-    void Show(int from, DiceRoll roll)
+    void Show(int startSquare, DiceRoll roll)
     {
         (die, rarity) = (roll.Die, roll.Kind);
-        Move(from, roll.Die);
+        Move(startSquare, roll.Die);
         card.Reveal(roll.Kind, roll.Amount);
         App.Scheduler.After(Widgets, CardShownAfter, PlayFishFeedbacks);
         App.Scheduler.After(Widgets, StripShownAfter, CheckDrawCardAnimation);
@@ -232,28 +233,28 @@ public sealed class CardDiceManager()
 
     void Tumble()
     {
-        int shown = 0;
+        int lastFace = 0;
         App.Tweens.Run(dice, TumbleTime, t =>
         {
             int face = t < 1 || die == 0 ? (int)(t * 7) % 6 + 1 : die;
-            if (face != shown) dice.Look = "dice_" + face;
-            shown = face;
+            if (face != lastFace) dice.Look = "dice_" + face;
+            lastFace = face;
             dice.Rotation = 360 * t;
             dice.Scale = 1 + .3f * 4 * t * (1 - t);
-        }, then: () =>
+        }, onEnd: () =>
         {
             if (die == 0 && isOpeningCard) Tumble();                   // the server hasn't responded yet
         });
     }
 
-    void Move(int from, int squares) => App.Tweens.Run(marker, HopTime * squares, t =>
+    void Move(int startSquare, int squares) => App.Tweens.Run(marker, HopTime * squares, t =>
     {
         float position = t * squares;
-        int passed = Math.Min((int)position, squares - 1);
-        float share = position - passed;
-        Vector2 here = PlaceOf(from + passed), there = PlaceOf(from + passed + 1);
-        marker.Position = Vector2.Lerp(here, there, share) - new Vector2(0, HopHeight * 4 * share * (1 - share));
-    }, Ease.Linear, then: () => Bounce(slot[(from + squares) % slot.Length]));
+        int squaresPassed = Math.Min((int)position, squares - 1);
+        float share = position - squaresPassed;
+        Vector2 start = PlaceOf(startSquare + squaresPassed), target = PlaceOf(startSquare + squaresPassed + 1);
+        marker.Position = Vector2.Lerp(start, target, share) - new Vector2(0, HopHeight * 4 * share * (1 - share));
+    }, Ease.Linear, onEnd: () => Bounce(slot[(startSquare + squares) % slot.Length]));
 
     /// <summary>Makes the square shrink for a moment when the marker lands on it.</summary>
     void Bounce(Widget square) =>

@@ -7,12 +7,12 @@ namespace Velmora.Client.PetHome;
 /// </summary>
 public sealed class CardSliderManager : Component
 {
-    const float FrameFades = .2f, OthersFade = .5f, PrizeStays = 1.5f, Leaving = .5f, Growing = .4f;
+    const float FrameFadeTime = .2f, OtherCardsFadeTime = .5f, PrizeTime = 1.5f, StripFadeTime = .5f, GrowTime = .4f;
 
     [Id] readonly Widget strip = null!, chosenFrame = null!, stopHint = null!;
     readonly SliderCard[] cards = new SliderCard[CardStrip.cardCount];
     readonly CardRarityEnum[] backs = new CardRarityEnum[CardStrip.cardCount];
-    CardStrip? rules;
+    CardStrip? cardStrip;
     CardPrize? prize;
     bool isDrawing;
 
@@ -30,11 +30,11 @@ public sealed class CardSliderManager : Component
 
     public void Show()
     {
-        rules = new(UserManager.Instance.CollectRarityUnlocked, Random.Shared);
-        rules.Open();
+        cardStrip = new(UserManager.Instance.CollectRarityUnlocked, Random.Shared);
+        cardStrip.Open();
         for (int i = 0; i < cards.Length; i++)
         {
-            cards[i].ShowBack(backs[i] = rules.KindOf(i));
+            cards[i].ShowBack(backs[i] = cardStrip.KindOf(i));
             (cards[i].Node.Alpha, cards[i].Node.Scale) = (1, 1);
         }
         App.Tweens.Kill(this);                                         // the last strip may still be fading out
@@ -51,37 +51,37 @@ public sealed class CardSliderManager : Component
     /// </summary>
     async void OnClick()
     {
-        if (isDrawing || rules is not { IsScrolling: true }) return;
+        if (isDrawing || cardStrip is not { IsScrolling: true }) return;
         GUISoundManager.Instance?.PlayHeroChoseClick();
         (isDrawing, stopHint.Visible) = (true, false);
         (var outcome, prize) =
             await TapDataStorage.Instance.Execute(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
         isDrawing = false;
         if (Node.IsDestroyed) return;
-        if (prize != null) rules.Stop();
+        if (prize != null) cardStrip.Stop();
         else if (outcome == Outcome.AlreadyDone) FadeOut();                  // drawn on another device
         else
         {
             stopHint.Visible = true;
             MessagesUI.AddTo(Node.Scene!)
-                .AddMessage(outcome.GetFailureText(FailureTexts.AtHome), "", MessageLevel.None);
+                .AddMessage(outcome.GetFailureText(FailureTexts.PetHome), "", MessageLevel.None);
         }
     }
 
     protected override void OnUpdate(float time)
     {
-        if (rules is not { IsAtRest: false }) return;
-        rules.Update(time);
+        if (cardStrip is not { IsAtRest: false }) return;
+        cardStrip.Update(time);
         Place();
-        if (rules.IsAtRest) Reveal();
+        if (cardStrip.IsAtRest) Reveal();
     }
 
     void Place()
     {
         for (int i = 0; i < cards.Length; i++)
         {
-            cards[i].Node.Position = new(rules!.PlaceOf(i), 0);
-            var kind = rules.KindOf(i);
+            cards[i].Node.Position = new(cardStrip!.PlaceOf(i), 0);
+            var kind = cardStrip.KindOf(i);
             if (backs[i] == kind) continue;
             backs[i] = kind;
             cards[i].ShowBack(kind);
@@ -90,15 +90,15 @@ public sealed class CardSliderManager : Component
 
     void Reveal()
     {
-        var chosen = cards[rules!.targetCardIndex];
-        chosen.Node.ToFront();
+        var chosen = cards[cardStrip!.targetCardIndex];
+        chosen.Node.MoveToFront();
         chosen.Reveal(prize!.Kind, prize.Amount);
         GUISoundManager.Instance?.PlayOpenChestSound();
-        App.Tweens.Run(chosen, Growing, t => chosen.Node.Scale = 1 + .25f * t, Ease.OutBack);
-        App.Tweens.Run(chosenFrame, FrameFades, t => chosenFrame.Alpha = 1 - t);
+        App.Tweens.Run(chosen, GrowTime, t => chosen.Node.Scale = 1 + .25f * t, Ease.OutBack);
+        App.Tweens.Run(chosenFrame, FrameFadeTime, t => chosenFrame.Alpha = 1 - t);
         foreach (var card in cards)
-            if (card != chosen) App.Tweens.Run(card, OthersFade, t => card.Node.Alpha = 1 - t);
-        App.Scheduler.After(Node, PrizeStays, FadeOut);
+            if (card != chosen) App.Tweens.Run(card, OtherCardsFadeTime, t => card.Node.Alpha = 1 - t);
+        App.Scheduler.After(Node, PrizeTime, FadeOut);
     }
 
     /// <summary>Fades out the strip. The board below can be used at once.</summary>
@@ -106,6 +106,6 @@ public sealed class CardSliderManager : Component
     {
         Node.TakesTouches = false;
         EndSlideAnimation?.Invoke();
-        App.Tweens.Run(this, Leaving, t => Node.Alpha = 1 - t, then: () => Node.Visible = false);
+        App.Tweens.Run(this, StripFadeTime, t => Node.Alpha = 1 - t, onEnd: () => Node.Visible = false);
     }
 }

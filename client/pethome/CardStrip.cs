@@ -4,8 +4,8 @@ namespace Velmora.Client.PetHome;
 /// Face-down cards that move past a frame. After a tap they slow down, and the card that stops under the frame is the
 /// prize. Positions depend only on the distance covered, so a delayed frame changes nothing.
 /// </summary>
-/// <param name="unlocked">which rarities of collection cards can appear</param>
-public sealed class CardStrip(bool[] unlocked, Random random)
+/// <param name="unlockedRarities">which rarities of collection cards can appear</param>
+public sealed class CardStrip(bool[] unlockedRarities, Random random)
 {
     public const int cardCount = 10;
     public const float cardWidth = 192, spacing = 10, Pitch = cardWidth + spacing;
@@ -13,12 +13,12 @@ public sealed class CardStrip(bool[] unlocked, Random random)
     const float cardSpeed = 600, decelerationDuration = 3;
 
     /// <summary>Number of cards to the left of the card under the frame.</summary>
-    const int Before = (cardCount - 1) / 2;
+    const int CardsLeftOfFrame = (cardCount - 1) / 2;
 
     readonly int[] rounds = new int[cardCount];
     readonly CardRarityEnum[] kinds = new CardRarityEnum[cardCount];
     double distance, DecelerationX;
-    float braked;
+    float brakingTime;
 
     /// <summary>Whether the cards move at full speed.</summary>
     public bool IsScrolling { get; private set; }
@@ -37,17 +37,19 @@ public sealed class CardStrip(bool[] unlocked, Random random)
     public void Open()
     {
         distance = 0;
-        braked = 0;
+        brakingTime = 0;
         targetCardIndex = -1;
         IsScrolling = true;
         IsDecelerating = false;
         IsAtRest = false;
-        for (int i = 0; i < cardCount; i++) (rounds[i], kinds[i]) = (0, PetHomeRules.GetRandomRarity(unlocked, random));
+        for (int i = 0; i < cardCount; i++)
+            (rounds[i], kinds[i]) = (0, PetHomeRules.GetRandomRarity(unlockedRarities, random));
         DecelerationX = double.MaxValue;
     }
 
     /// <summary>Returns the distance of a card's centre from the centre of the frame, positive to the right.</summary>
-    public float PlaceOf(int card) => (float)(Pitch * (card - Before) + distance - Pitch * cardCount * RoundOf(card));
+    public float PlaceOf(int card) =>
+        (float)(Pitch * (card - CardsLeftOfFrame) + distance - Pitch * cardCount * RoundOf(card));
     public CardRarityEnum KindOf(int card) => kinds[card];
 
     /// <summary>Makes the cards slow down in time for one of them to stop exactly under the frame.</summary>
@@ -74,21 +76,23 @@ public sealed class CardStrip(bool[] unlocked, Random random)
         if (IsDecelerating) Brake(seconds);
         for (int i = 0; i < cardCount; i++)
             if (RoundOf(i) is var round && round != rounds[i])
-                (rounds[i], kinds[i]) = (round, PetHomeRules.GetRandomRarity(unlocked, random));
+                (rounds[i], kinds[i]) = (round, PetHomeRules.GetRandomRarity(unlockedRarities, random));
     }
 
     void Brake(float seconds)
     {
-        braked += seconds;
-        float share = Math.Min(braked / decelerationDuration, 1),
+        brakingTime += seconds;
+        float share = Math.Min(brakingTime / decelerationDuration, 1),
             brakingDistance = CalculateTotalDecelerationDistance();
         distance = DecelerationX + brakingDistance * (2 - share) * share;
-        if (targetCardIndex < 0 && (share == 1 || DecelerationX + brakingDistance - distance < Pitch * Before))
-            targetCardIndex = (Before - (int)Math.Round((DecelerationX + brakingDistance) / Pitch % cardCount)
+        if (targetCardIndex < 0
+            && (share == 1 || DecelerationX + brakingDistance - distance < Pitch * CardsLeftOfFrame))
+            targetCardIndex = (CardsLeftOfFrame - (int)Math.Round((DecelerationX + brakingDistance) / Pitch % cardCount)
                 + 2 * cardCount) % cardCount;
         if (share == 1) (IsDecelerating, IsAtRest) = (false, true);
     }
 
     /// <summary>Returns how often a card has left the strip on the right and come back on the left.</summary>
-    int RoundOf(int card) => (int)Math.Ceiling((card - Before + distance / Pitch - cardCount / 2) / cardCount);
+    int RoundOf(int card) =>
+        (int)Math.Ceiling((card - CardsLeftOfFrame + distance / Pitch - cardCount / 2) / cardCount);
 }

@@ -14,21 +14,21 @@ public sealed record CatState(string Mood, List<string> Needs, string? Wish)
 
     public static CatState Of(PetCatInfo cat, PetFood? food, Memory catMoneyStateRefreshTime, long now, Random random)
     {
-        var lacks = new List<string>();
-        if (food == null) lacks.Add(One("，有点饿", "，想吃东西"));
-        else if ((now - cat.foodInfo.time) / 3600f > food.duration + 6) lacks.Add("，肚子空空的");
-        else if (cat.food == 0) lacks.Add(One("，有点饿", "，想吃东西"));
-        else if (cat.food < 20) lacks.Add("，食物快没了");
+        var needs = new List<string>();
+        if (food == null) needs.Add(PickRandom("，有点饿", "，想吃东西"));
+        else if ((now - cat.foodInfo.time) / 3600f > food.duration + 6) needs.Add("，肚子空空的");
+        else if (cat.food == 0) needs.Add(PickRandom("，有点饿", "，想吃东西"));
+        else if (cat.food < 20) needs.Add("，食物快没了");
 
         if (cat.money < EnoughMoney)
             if (now - catMoneyStateRefreshTime.GetValueOrDefault(cat.id) > 1800 && random.Next(100) < 30)
             {
                 catMoneyStateRefreshTime[cat.id] = now;
-                lacks.Add("，想要更多的零花钱");
+                needs.Add("，想要更多的零花钱");
             }
-            else if (cat.money == 0) lacks.Add(One("，零花钱不够花", "，穷困潦倒的喵"));
+            else if (cat.money == 0) needs.Add(PickRandom("，零花钱不够花", "，穷困潦倒的喵"));
 
-        var wishes = Wishes(cat).ToArray();
+        var wishes = GetWishes(cat).ToArray();
         string mood = cat.emotion switch
         {
             >= 100 => "非常愉悦",
@@ -36,12 +36,12 @@ public sealed record CatState(string Mood, List<string> Needs, string? Wish)
             >= 30 => "心情一般",
             _ => "情绪低落"
         };
-        return new(mood, lacks, wishes.Length > 0 ? One(wishes) : null);
+        return new(mood, needs, wishes.Length > 0 ? PickRandom(wishes) : null);
 
-        string One(params ReadOnlySpan<string> of) => of[random.Next(of.Length)];
+        string PickRandom(params ReadOnlySpan<string> texts) => texts[random.Next(texts.Length)];
     }
 
-    static IEnumerable<string> Wishes(PetCatInfo cat)
+    static IEnumerable<string> GetWishes(PetCatInfo cat)
     {
         float comfort = cat.food - cat.food * cat.food / 170f + .4f * Math.Clamp(cat.emotion, 0, 100)
             + 3 * MathF.Log2(cat.money + 1f);

@@ -8,15 +8,15 @@ public sealed class CollectionPopUp()
     [Id] readonly Widget title = null!, rarityText = null!, colValueText = null!, colScopeText = null!,
         description = null!, colImage = null!;
 
-    public void ShowPopUp(CollectionDefine find, int value)
+    public void ShowPopUp(CollectionDefine item, int value)
     {
-        title.Text = MenuManager.Localization(find.name);
-        description.Text = MenuManager.Localization(find.describe);
-        colImage.Look = "item/find_" + find.code;
+        title.Text = MenuManager.Localization(item.name);
+        description.Text = MenuManager.Localization(item.describe);
+        colImage.Look = "item/find_" + item.code;
         rarityText.Text =
-            PetTexts.Labelled("品质：", MenuManager.Localization(CollectionRarityUtils.TransferRarityText(find.rarity)));
-        colValueText.Text = PetTexts.Labelled("收藏值：", Numbers.Format(value));
-        colScopeText.Text = PetTexts.Labelled("估值：", $"{find.minValue}-{find.maxValue}");
+            PetTexts.JoinLabel("品质：", MenuManager.Localization(CollectionRarityUtils.TransferRarityText(item.rarity)));
+        colValueText.Text = PetTexts.JoinLabel("收藏值：", Numbers.Format(value));
+        colScopeText.Text = PetTexts.JoinLabel("估值：", $"{item.minValue}-{item.maxValue}");
         Open();
     }
 }

@@ -8,7 +8,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     /// <param name="Value">null if no cat has found the item</param>
     sealed record Entry(CollectionDefine Define, int? Value);
 
-    static readonly Color[] unknown =
+    static readonly Color[] unknownColours =
         [new(173, 173, 173), new(131, 205, 154), new(160, 90, 195), new(228, 139, 99), new(233, 100, 203)];
 
     [Id] readonly ScrollList content = null!, encyclopedia = null!;
@@ -17,8 +17,8 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     [Id] readonly Widget[] subToggles = null!;
     Tabs rarities = null!;
     CollectionPopUp collectionPopUp = null!;
-    List<Entry> myCollectionItems = [], collectionItems = [], shown = [];
-    TextStyle plain = null!;
+    List<Entry> myCollectionItems = [], collectionItems = [], shownEntries = [];
+    TextStyle plainStyle = null!;
 
     protected override void OnCreate()
     {
@@ -29,7 +29,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         rarities = new(subToggles);
         rarities.Changed += rarity => SwitchTo(() => Filter(rarity));
         Fill(content, () => myCollectionItems);
-        Fill(encyclopedia, () => shown);
+        Fill(encyclopedia, () => shownEntries);
     }
 
     /// <summary>Adds the items that were found since the panel was last open, and keeps the selected page.</summary>
@@ -37,8 +37,8 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     {
         InitCollectionCards();
         collectTotalValue.Text =
-            PetTexts.Labelled("总收藏值：", Numbers.Format(myCollectionItems.Sum(static entry => entry.Value ?? 0)));
-        if (encyclopedia.Visible) Filter(rarities.Chosen);
+            PetTexts.JoinLabel("总收藏值：", Numbers.Format(myCollectionItems.Sum(static entry => entry.Value ?? 0)));
+        if (encyclopedia.Visible) Filter(rarities.SelectedIndex);
         else ShowOwned();
     }
 
@@ -67,15 +67,16 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     {
         var (define, value) = entry;
         int rarity = CollectionRarityUtils.ConvertCollectionRarity(define.rarity);
-        var face = CardUIAsset.GetAsset(CardRarityEnum.CollectCommon + rarity - 1);
-        row.Find<Widget>("background").Look = face.background;
-        row.Find<Widget>("boarder").Look = face.border;
-        row.Find<Widget>("separator").Look = face.separator;
+        var cardImages = CardUIAsset.GetAsset(CardRarityEnum.CollectCommon + rarity - 1);
+        row.Find<Widget>("background").Look = cardImages.background;
+        row.Find<Widget>("boarder").Look = cardImages.border;
+        row.Find<Widget>("separator").Look = cardImages.separator;
         row.Find<Widget>("colImage").Look = $"item/find_{define.code}{(value == null ? "1" : "")}";
         var name = row.Find<Widget>("colName");
-        plain ??= name.Style;
+        plainStyle ??= name.Style;
         (name.Text, name.Style) = value == null
-            ? ("???", plain with { Colour = unknown[rarity - 1] }) : (MenuManager.Localization(define.name), plain);
+            ? ("???", plainStyle with { Colour = unknownColours[rarity - 1] })
+            : (MenuManager.Localization(define.name), plainStyle);
         row.Find<Widget>("colRarity").Text = value == null
             ? "" : MenuManager.Localization(CollectionRarityUtils.TransferRarityText(define.rarity));
         row.Find<Widget>("colValue").Text = value is { } worth ? Numbers.Format(worth) : "";
@@ -105,7 +106,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         subPanel.Visible = wasOwned || !subPanel.Visible;
         arrow.Rotation = subPanel.Visible ? 90 : -90;
         if (!wasOwned) return;
-        rarities.Choose(0, silent: true);
+        rarities.Select(0, silent: true);
         Filter(0);
     }
 
@@ -113,11 +114,11 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
 
     void Filter(int rarity)
     {
-        shown = rarity == 0
+        shownEntries = rarity == 0
             ? collectionItems
             : collectionItems.FindAll(entry =>
                 CollectionRarityUtils.ConvertCollectionRarity(entry.Define.rarity) == rarity);
-        (encyclopedia.Count, encyclopedia.Offset) = (shown.Count, 0);
+        (encyclopedia.Count, encyclopedia.Offset) = (shownEntries.Count, 0);
         encyclopedia.Refresh();
     }
 }

@@ -5,7 +5,7 @@ namespace Velmora.Client.PetHome;
 /// <summary>A post about a cat's outing: a picture, a sentence, and what the cat has brought home.</summary>
 public sealed class MeowFriendCircleItem : Component
 {
-    const float BetweenGains = 150;
+    const float GainSpacing = 150;
 
     [Id] readonly Widget playerAvatarImg = null!, nameText = null!, catAvatarImg = null!, contentText = null!,
         pictureImg = null!, addressText = null!, timeText = null!;
@@ -15,12 +15,12 @@ public sealed class MeowFriendCircleItem : Component
         collectionNameText = null!,
         collectionDescribeText = null!, collectionValueText = null!, rarityValueText = null!;
     [Id] readonly Node collectionNew = null!, rise = null!;
-    float firstGain;
+    float firstGainX;
 
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        firstGain = emotion.Position.X;
+        firstGainX = emotion.Position.X;
     }
 
     public void Show(PetStory story)
@@ -31,30 +31,30 @@ public sealed class MeowFriendCircleItem : Component
         contentText.Text = MenuManager.Localization(story.Outing.content);
         addressText.Text = MenuManager.Localization(story.Outing.location);
         timeText.Text = PetStory.GetTimeDifference(story.Time, DateTimeUtil.GetSecondsTimestamp());
-        float place = firstGain;
-        ShowGain(emotion, emotionText, story.Outing.emotion, ref place);
-        ShowGain(silverFish, silverFishText, story.Outing.silverFish, ref place);
-        ShowGain(diamond, diamondText, story.Outing.diamond, ref place);
-        collection.Visible = story.Find != null;
-        if (story.Find != null) ShowFind(story, story.Find);
+        float x = firstGainX;
+        ShowGain(emotion, emotionText, story.Outing.emotion, ref x);
+        ShowGain(silverFish, silverFishText, story.Outing.silverFish, ref x);
+        ShowGain(diamond, diamondText, story.Outing.diamond, ref x);
+        collection.Visible = story.FoundItem != null;
+        if (story.FoundItem != null) ShowFoundItem(story, story.FoundItem);
     }
 
-    static void ShowGain(Widget gain, Widget label, int amount, ref float place)
+    static void ShowGain(Widget gain, Widget label, int amount, ref float x)
     {
         gain.Visible = amount != 0;
         if (amount == 0) return;
-        (gain.Position.X, label.Text) = (place, amount > 0 ? "+" + Numbers.Format(amount) : Numbers.Format(amount));
-        place += BetweenGains;
+        (gain.Position.X, label.Text) = (x, amount > 0 ? "+" + Numbers.Format(amount) : Numbers.Format(amount));
+        x += GainSpacing;
     }
 
-    void ShowFind(PetStory story, CollectionDefine find)
+    void ShowFoundItem(PetStory story, CollectionDefine item)
     {
-        collectionBGImg.Look = "find_" + CollectionRarityUtils.ConvertCollectionRarity(find.rarity);
-        collectionIconImg.Look = "item/find_" + find.code;
-        collectionNameText.Text = MenuManager.Localization(find.name);
-        collectionDescribeText.Text = MenuManager.Localization(find.describe);
-        collectionValueText.Text = PetTexts.Filled("收藏值 <size=42><color=white>{0}</color></s>", story.Value);
-        rarityValueText.Text = MenuManager.Localization(CollectionRarityUtils.TransferRarityText(find.rarity));
+        collectionBGImg.Look = "find_" + CollectionRarityUtils.ConvertCollectionRarity(item.rarity);
+        collectionIconImg.Look = "item/find_" + item.code;
+        collectionNameText.Text = MenuManager.Localization(item.name);
+        collectionDescribeText.Text = MenuManager.Localization(item.describe);
+        collectionValueText.Text = PetTexts.Format("收藏值 <size=42><color=white>{0}</color></s>", story.Value);
+        rarityValueText.Text = MenuManager.Localization(CollectionRarityUtils.TransferRarityText(item.rarity));
         (collectionNew.Visible, rise.Visible) = (story.IsNew, story.IsRise);
     }
 }

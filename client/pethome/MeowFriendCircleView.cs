@@ -12,10 +12,10 @@ public sealed class MeowFriendCircleView()
     protected override void OnCreate()
     {
         item.Attach(new MeowFriendCircleItem());
-        var make = content.CreateRow;
+        var createRow = content.CreateRow;
         content.CreateRow = () =>
         {
-            var post = make();
+            var post = createRow();
             post.Attach(new MeowFriendCircleItem());
             return post;
         };
@@ -27,15 +27,16 @@ public sealed class MeowFriendCircleView()
     {
         var player = UserManager.Instance;
         if (PetStory.Of(story, player.UserName, player.Avatar) is not { } post) return;
-        Show(own: true);
-        item.GetComponent<MeowFriendCircleItem>()!.Show(story.collectionValue > 0 ? post : post with { Find = null });
+        Show(isOwnStory: true);
+        item.GetComponent<MeowFriendCircleItem>()!.Show(story.collectionValue > 0
+            ? post : post with { FoundItem = null });
     }
 
     /// <summary>Shows all posts, newest first.</summary>
     public override async void Open()
     {
         if (IsOpen) return;
-        Show(own: false);
+        Show(isOwnStory: false);
         var player = UserManager.Instance;
         var rows = await LoadingOverlay.Load(Node,
             () => TapDataStorage.Instance.GetMeowFriendCircles([player.ObjectId,
@@ -46,10 +47,10 @@ public sealed class MeowFriendCircleView()
         content.Refresh();
     }
 
-    void Show(bool own)
+    void Show(bool isOwnStory)
     {
-        item.Visible = own;
-        content.Visible = !own;
+        item.Visible = isOwnStory;
+        content.Visible = !isOwnStory;
         emptyFeed.Visible = false;
         (content.Count, content.Offset) = (0, 0);
         base.Open();

@@ -8,13 +8,13 @@ sealed class PetCare
 
     readonly PetView view;
     readonly PetCatItem item;
-    PetCatInfo known;
+    PetCatInfo lastState;
 
     public PetCare(PetView view, PetCatItem item, PetCatInfo cat)
     {
         this.view = view;
         this.item = item;
-        known = cat;
+        lastState = cat;
         string name = view.NameOf(cat);
         item.onCat = ShowWishes;
         item.onFood = () => view.foodView.Show(name, Cat, Feed);
@@ -27,23 +27,24 @@ sealed class PetCare
     /// <summary>
     /// The current state of the cat. If the signed-in player doesn't have this cat, its last known state.
     /// </summary>
-    PetCatInfo Cat => known = UserManager.Instance.petInfo.petCatInfos.Find(cat => cat.id == known.id) ?? known;
+    PetCatInfo Cat => lastState = UserManager.Instance.petInfo.petCatInfos.Find(cat => cat.id == lastState.id)
+        ?? lastState;
 
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
     /// <summary>Updates the cat. If its wishes are open, they stay open.</summary>
-    /// <param name="since">when the player entered the room, in Unix seconds</param>
-    public void Show(long since)
+    /// <param name="entryTime">when the player entered the room, in Unix seconds</param>
+    public void Show(long entryTime)
     {
-        item.Show(PetHomeRules.IsAtHome(Cat, since), Cat);
-        ShowThings();
+        item.Show(PetHomeRules.IsAtHome(Cat, entryTime), Cat);
+        ShowNeeds();
         if (item.IsShowingWishes) return;
         item.StopAnim();
         HideWishes();
     }
 
     /// <summary>Updates bowl, toy and mood, which change with time.</summary>
-    public void ShowThings()
+    public void ShowNeeds()
     {
         item.UpdateFood(Tables.FindFoodConfig(Cat.foodInfo.id) is { } food
             ? $"item/food_{food.iconIndex}{(Cat.food > 0 ? "" : "_empty")}" : "item/food_0_empty", Cat.food);
@@ -64,7 +65,7 @@ sealed class PetCare
     }
 
     void ShowInfo() =>
-        view.ShowInfo(Tables.FindCatConfig(known.id)!, Cat.level + 1,
+        view.ShowInfo(Tables.FindCatConfig(lastState.id)!, Cat.level + 1,
             CatState.Of(Cat, Tables.FindFoodConfig(Cat.foodInfo.id), catMoneyStateRefreshTime.Value,
                 DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
 
@@ -79,10 +80,10 @@ sealed class PetCare
     {
         var food = Tables.FindFoodConfig(id)!;
         var (isDone, diamonds) =
-            await view.Buy(new FeedCat(known.id, id, food.price, Cat.foodInfo.time), view.foodView);
+            await view.Buy(new FeedCat(lastState.id, id, food.price, Cat.foodInfo.time), view.foodView);
         if (!isDone) return;
         view.ShowDiamonds(diamonds);
-        ShowThings();
+        ShowNeeds();
         if (item.IsShowingWishes) ShowInfo();               // it may say that the cat is hungry
         React("pethome/eat");
     }
@@ -91,24 +92,24 @@ sealed class PetCare
     async void Play(int id)
     {
         var toy = Tables.FindToyConfig(id)!;
-        var (isDone, _) = await view.Buy(new GiveToy(known.id, id, toy.silverFish, Cat.toyInfo.time), view.toyView);
+        var (isDone, _) = await view.Buy(new GiveToy(lastState.id, id, toy.silverFish, Cat.toyInfo.time), view.toyView);
         if (!isDone) return;
         view.OnHideAllCatGrowthBar();
         view.App.Scheduler.After(item.Node, React(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"),
-            ShowThings);
+            ShowNeeds);
     }
 
     /// <returns>duration of the reaction in seconds</returns>
     float React(string voice)
     {
-        float takes = item.PlayAnim(reactions[Random.Shared.Next(reactions.Length)]);
-        if (takes > 0) view.App.Sound.Play(voice);
-        return takes;
+        float duration = item.PlayAnim(reactions[Random.Shared.Next(reactions.Length)]);
+        if (duration > 0) view.App.Sound.Play(voice);
+        return duration;
     }
 
     async void GivePocketMoney(int amount)
     {
-        if (await view.Buy(new GivePocketMoney(known.id, amount, Cat.money), view.pocketMoneyView) is not (true, _))
+        if (await view.Buy(new GivePocketMoney(lastState.id, amount, Cat.money), view.pocketMoneyView) is not (true, _))
             return;
         item.UpdatePocketMoney(Cat.money);
         if (item.IsShowingWishes) ShowInfo();               // it may say that the cat has no money
@@ -116,7 +117,7 @@ sealed class PetCare
 
     async void OpenLetter()
     {
-        if (await view.Execute(new OpenCatLetter(known.id, Cat.goOutInfo.time)) is not (true, { } story)) return;
+        if (await view.Execute(new OpenCatLetter(lastState.id, Cat.goOutInfo.time)) is not (true, { } story)) return;
         view.App.Sound.Play("pethome/meow_2");
         item.HideChatbox();
         item.UpdateEmotion(Cat.emotion);

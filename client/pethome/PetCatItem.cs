@@ -6,7 +6,7 @@ namespace Velmora.Client.PetHome;
 public sealed class PetCatItem : Component
 {
     const float BubbleTime = 4, FadeTime = .2f;
-    const int Low = 30;
+    const int MaxWarningValue = 30;
 
     /// <summary>
     /// For each toy, by its image: the animation of cat and toy, the offset of the toy (y downwards) and
@@ -17,7 +17,7 @@ public sealed class PetCatItem : Component
             ("reach", new(54, -21), 1), ("bat", new(-20, -7), .76f)];
 
     /// <summary>Offset of the bowl while there is a toy.</summary>
-    static readonly Vector2 besideToy = new(-150, -70);
+    static readonly Vector2 bowlOffset = new(-150, -70);
     static readonly Color orangeColor = new(246, 184, 64);
 
     [Id] readonly Widget cat = null!, catBtn = null!, catToy = null!, toyPicture = null!, catFood = null!,
@@ -30,8 +30,8 @@ public sealed class PetCatItem : Component
 
     PuppetNode figure = null!, toy = null!;
     Vector2 bowlPlace, toyPlace;
-    Color plain;
-    string game = "idle";
+    Color plainColour;
+    string loopAnimation = "idle";
     Action? onEmailClick;
 
     public bool IsAtHome { get; private set; }
@@ -50,7 +50,7 @@ public sealed class PetCatItem : Component
         chatbox.Visible = false;
         bowlPlace = catFood.Position;
         toyPlace = toyPicture.Position;
-        plain = emotionText.Style.Colour;
+        plainColour = emotionText.Style.Colour;
         figure = PuppetNode.Replace(cat, App.PuppetFiles.Get("puppets/pet_0"));
         toy = PuppetNode.Replace(toyPicture, App.PuppetFiles.Get("items/toy_0"));
         figure.ClipPlayer.Ended += StopAnim;
@@ -82,12 +82,12 @@ public sealed class PetCatItem : Component
     /// <summary>Shows the growth in four bars, each for a quarter of the level.</summary>
     public void UpdateLevel(PetCatInfo info)
     {
-        int next = PetConfigInfo.GetCatNextLevelXP(info.level), quarter = next / 4;
-        float growth = PetConfigInfo.IsGrownUp(info.level) ? next : info.growthValue;
-        levelText.Text = Numbers.Level(info.level + 1);
-        growthValueText.Text = $"{Numbers.Format((int)MathF.Round(growth))}/{Numbers.Format(next)}";
+        int neededXp = PetConfigInfo.GetCatNextLevelXP(info.level), quarter = neededXp / 4;
+        float growth = PetConfigInfo.IsGrownUp(info.level) ? neededXp : info.growthValue;
+        levelText.Text = Numbers.FormatLevel(info.level + 1);
+        growthValueText.Text = $"{Numbers.Format((int)MathF.Round(growth))}/{Numbers.Format(neededXp)}";
         for (int i = 0; i < progressbars.Length; i++)
-            progressbars[i].Fill = Math.Clamp((growth - i * quarter) / (next * .25f), 0, 1);
+            progressbars[i].Fill = Math.Clamp((growth - i * quarter) / (neededXp * .25f), 0, 1);
     }
 
     public void UpdateEmotion(int mood)
@@ -101,12 +101,12 @@ public sealed class PetCatItem : Component
 
     public void UpdateFood(string icon, int food)
     {
-        (catFoodIconImg.Look, catFoodValueText.Text) = (icon, $"{food}/{PetHomeRules.Full}");
+        (catFoodIconImg.Look, catFoodValueText.Text) = (icon, $"{food}/{PetHomeRules.FullBowl}");
         Warn(catFoodValueText, food);
     }
 
     void Warn(Widget value, int amount) =>
-        value.Style = value.Style with { Colour = amount > Low ? plain : orangeColor };
+        value.Style = value.Style with { Colour = amount > MaxWarningValue ? plainColour : orangeColor };
 
     /// <summary>Shows a toy, and the cat playing with it. A cat that plays is at home.</summary>
     public void ShowToy(int icon)
@@ -115,11 +115,11 @@ public sealed class PetCatItem : Component
         IsAtHome = true;
         ShowFigure();
         if (catToy.Visible && toy.ClipPlayer.Puppet == puppet) return;
-        (game, toy.Position, float scale) = toys[Math.Min(icon, toys.Length - 1)];
+        (loopAnimation, toy.Position, float scale) = toys[Math.Min(icon, toys.Length - 1)];
         toy.ClipPlayer.Puppet = puppet;
         toy.Position += toyPlace;
-        toy.Size.Y = PuppetNode.Tall * scale;
-        (catToy.Visible, catFood.Position) = (true, bowlPlace + besideToy);
+        toy.Size.Y = PuppetNode.DesignHeight * scale;
+        (catToy.Visible, catFood.Position) = (true, bowlPlace + bowlOffset);
         HideChatbox();
         StopAnim();
     }
@@ -128,7 +128,7 @@ public sealed class PetCatItem : Component
     public void HideToy()
     {
         if (!catToy.Visible) return;
-        game = "idle";
+        loopAnimation = "idle";
         IsAtHome = true;
         catToy.Visible = false;
         catFood.Position = bowlPlace;
@@ -192,7 +192,7 @@ public sealed class PetCatItem : Component
     public void StopAnim()
     {
         toy.ClipPlayer.Frozen = false;
-        figure.ClipPlayer.Play(game, loops: true);
-        toy.ClipPlayer.Play(game);
+        figure.ClipPlayer.Play(loopAnimation, loops: true);
+        toy.ClipPlayer.Play(loopAnimation);
     }
 }

@@ -12,9 +12,10 @@ public sealed class PetFoodView() : PetShopView("foods", "食物 - ", static tab
     /// </summary>
     public void Show(string name, PetCatInfo cat, Action<int> onBuyClick)
     {
-        var left = cat.food > 0 ? PetConfigInfo.OfGame.FindFoodConfig(cat.foodInfo.id) : null;
-        bowlText.Text = left == null ? MenuManager.Localization("小口小口地吃，一碗能吃好几个小时，还会吃出钻石")
-            : PetTexts.Filled("碗里：{0}，还剩{1}/{fullBowl}。换新的，旧的就没了", MenuManager.Localization(left.name), cat.food);
+        var remainingFood = cat.food > 0 ? PetConfigInfo.OfGame.FindFoodConfig(cat.foodInfo.id) : null;
+        bowlText.Text = remainingFood == null ? MenuManager.Localization("小口小口地吃，一碗能吃好几个小时，还会吃出钻石")
+            : PetTexts.Format("碗里：{0}，还剩{1}/{fullBowl}。换新的，旧的就没了", MenuManager.Localization(remainingFood.name),
+                cat.food);
         Show(name, onBuyClick);
     }
 }

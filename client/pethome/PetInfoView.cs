@@ -11,8 +11,8 @@ public sealed class PetInfoView : Component
     public void Show(PetCat cat, int level, CatState state)
     {
         nameText.Text = MenuManager.Localization(cat.name);
-        levelText.Text = PetTexts.Filled("等级：{0}级", level);
-        genderText.Text = PetTexts.Labelled("性别：", MenuManager.Localization(cat.gender));
+        levelText.Text = PetTexts.Format("等级：{0}级", level);
+        genderText.Text = PetTexts.JoinLabel("性别：", MenuManager.Localization(cat.gender));
         characterText.Text = MenuManager.Localization(cat.character);
         stateText.Text = PetTexts.Of(state, App.Texts.IsLatin);
         Node.Visible = true;

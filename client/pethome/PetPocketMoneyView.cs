@@ -24,7 +24,7 @@ public sealed class PetPocketMoneyView() : Panel("")
                 chooser.Choose(dragPocketMoney);
                 return;
             }
-            row.Find<Widget>("nameText").Text = PetTexts.Filled(Offers[i].name, Offers[i].value);
+            row.Find<Widget>("nameText").Text = PetTexts.Format(Offers[i].name, Offers[i].value);
             ShowPrice(row, Offers[i].value);
             if (Offers[i].value == 0) row.Attach(new Chooser(this, Offers[i]));
         };
@@ -35,8 +35,8 @@ public sealed class PetPocketMoneyView() : Panel("")
     {
         this.onGiveClick = onGiveClick;
         titleText.Text = MenuManager.Localization("零花钱 - ") + cat;
-        totalBalanceText.Text = PetTexts.Filled("总余额：{0}", totalBalance);
-        balanceText.Text = PetTexts.Filled("{0}余额：{1}", cat, balance);
+        totalBalanceText.Text = PetTexts.Format("总余额：{0}", totalBalance);
+        balanceText.Text = PetTexts.Format("{0}余额：{1}", cat, balance);
         offers.Refresh();
         Open();
     }
@@ -47,7 +47,7 @@ public sealed class PetPocketMoneyView() : Panel("")
     /// <summary>A slider and two buttons to choose the amount.</summary>
     sealed class Chooser(PetPocketMoneyView view, PetPocketMoney offer) : Component
     {
-        const float NameRoom = 34;
+        const float NameOffset = 34;
 
         [Id] readonly Widget nameText = null!, minusBtn = null!, plusBtn = null!, slider = null!, fill = null!,
             knob = null!;
@@ -58,7 +58,7 @@ public sealed class PetPocketMoneyView() : Panel("")
         {
             IdAttribute.Bind(this, Node);
             progressBar.Visible = true;
-            nameText.Position.Y -= NameRoom;
+            nameText.Position.Y -= NameOffset;
             bar = new(slider, fill, knob, 0);
             bar.Changed += share => Choose((int)MathF.Round(offer.maxValue * share / Step) * Step, isSliding: true);
             minusBtn.Clicked += () => Choose(view.dragPocketMoney - Step);
@@ -70,7 +70,7 @@ public sealed class PetPocketMoneyView() : Panel("")
         public void Choose(int amount, bool isSliding = false)
         {
             view.dragPocketMoney = amount = Math.Clamp(amount, Math.Max(offer.minValue, Step), offer.maxValue);
-            nameText.Text = PetTexts.Filled("零花钱：{0}", amount);
+            nameText.Text = PetTexts.Format("零花钱：{0}", amount);
             ShowPrice(Node, amount);
             if (!isSliding) bar.Set((float)amount / offer.maxValue, silent: true);
         }

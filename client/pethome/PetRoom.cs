@@ -35,11 +35,11 @@ public sealed class PetRoom : Component
         if (shownGrowth == info.homeGrowthValue) return;
         shownGrowth = info.homeGrowthValue;
         int growth = (int)MathF.Round(shownGrowth);
-        int next = PetConfigInfo.OfGame.GetHomeNextLevelXP(info.homeLevel);
-        homeLevelText.Text = Numbers.Level(info.homeLevel + 1);
+        int neededXp = PetConfigInfo.OfGame.GetHomeNextLevelXP(info.homeLevel);
+        homeLevelText.Text = Numbers.FormatLevel(info.homeLevel + 1);
         homeGrowthValueText.Text = Numbers.Format(growth);
-        homeProgressText.Text = $"{Numbers.Format(growth)}/{Numbers.Format(next)}";
-        (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / next, 0, 1), TipOf(growth));
+        homeProgressText.Text = $"{Numbers.Format(growth)}/{Numbers.Format(neededXp)}";
+        (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / neededXp, 0, 1), TipOf(growth));
         SetWallpaper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isNew);
         Furnish(isNew);
     }
@@ -48,28 +48,28 @@ public sealed class PetRoom : Component
     /// Returns how much growth the next piece of furniture needs; "" if the player has all furniture.
     /// </summary>
     static string TipOf(int growth) =>
-        PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } next
-            ? PetTexts.Filled(next.tips, Numbers.Format(next.value - growth)) : "";
+        PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } nextPiece
+            ? PetTexts.Format(nextPiece.tips, Numbers.Format(nextPiece.value - growth)) : "";
 
-    void SetWallpaper(string paper, bool isNew)
+    void SetWallpaper(string look, bool isNew)
     {
-        if (isNew && wall.Look != paper) App.Tweens.Run(wall, AppearTime, t => wall.Alpha = t);
-        wall.Look = paper;
+        if (isNew && wall.Look != look) App.Tweens.Run(wall, AppearTime, t => wall.Alpha = t);
+        wall.Look = look;
     }
 
     void Furnish(bool isNew)
     {
-        int added = 0;
+        int addedCount = 0;
         foreach (var (piece, widget) in furniture)
         {
-            bool isThere = shownGrowth >= piece.value;
-            if (isNew && isThere && !widget.Visible)
+            bool isUnlocked = shownGrowth >= piece.value;
+            if (isNew && isUnlocked && !widget.Visible)
             {
                 widget.Scale = 0;
-                App.Tweens.Run(widget, AppearTime, t => widget.Scale = t, Ease.OutBack, wait: added++ * Interval);
+                App.Tweens.Run(widget, AppearTime, t => widget.Scale = t, Ease.OutBack, delay: addedCount++ * Interval);
             }
-            widget.Visible = isThere;
+            widget.Visible = isUnlocked;
         }
-        if (added > 0) App.Sound.Play("pethome/furniture");
+        if (addedCount > 0) App.Sound.Play("pethome/furniture");
     }
 }

@@ -4,8 +4,8 @@ namespace Velmora.Client.PetHome;
 public readonly record struct PetProduct(int Id, string Look, string Name, string Describe, int Price);
 
 /// <summary>A list of items that the player can buy for a cat. They cost silverfish.</summary>
-/// <param name="list">ID of the list widget</param>
-public abstract class PetShopView(string list, string title, Func<PetConfigData, IEnumerable<PetProduct>> wares)
+/// <param name="listId">ID of the list widget</param>
+public abstract class PetShopView(string listId, string title, Func<PetConfigData, IEnumerable<PetProduct>> getProducts)
     : Panel("")
 {
     [Id] readonly Widget titleText = null!;
@@ -16,19 +16,19 @@ public abstract class PetShopView(string list, string title, Func<PetConfigData,
 
     protected override void OnCreate()
     {
-        PetProduct[] all = [.. wares(PetConfigInfo.OfGame.petConfigData)];
-        rows = Widgets.Find<ScrollList>(list);
-        rows.Count = all.Length;
+        PetProduct[] products = [.. getProducts(PetConfigInfo.OfGame.petConfigData)];
+        rows = Widgets.Find<ScrollList>(listId);
+        rows.Count = products.Length;
         rows.Bind = (row, i) =>
         {
-            row.Find<Widget>("iconImg").Look = all[i].Look;
-            row.Find<Widget>("nameText").Text = MenuManager.Localization(all[i].Name);
-            row.Find<Widget>("describeText").Text = MenuManager.Localization(all[i].Describe);
-            row.Find<Widget>("priceText").Text = Numbers.Format(all[i].Price);
+            row.Find<Widget>("iconImg").Look = products[i].Look;
+            row.Find<Widget>("nameText").Text = MenuManager.Localization(products[i].Name);
+            row.Find<Widget>("describeText").Text = MenuManager.Localization(products[i].Describe);
+            row.Find<Widget>("priceText").Text = Numbers.Format(products[i].Price);
             PriceTag.ApplyStyle(row.Find<Widget>("buyBtn"), "btn_gold",
-                all[i].Price <= UserManager.Instance.petInfo.silverfish);
+                products[i].Price <= UserManager.Instance.petInfo.silverfish);
         };
-        rows.OnTap(i => onBuyClick?.Invoke(all[i].Id), "buyBtn");
+        rows.OnTap(i => onBuyClick?.Invoke(products[i].Id), "buyBtn");
     }
 
     public void Show(string cat, Action<int> onBuyClick)

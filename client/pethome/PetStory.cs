@@ -6,7 +6,7 @@ namespace Velmora.Client.PetHome;
 /// <param name="Value">the value of the found item; 0 if the cat has found nothing</param>
 /// <param name="IsRise">whether the found item is more valuable than the one that the player had</param>
 public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetEvent Outing, long Time,
-    CollectionDefine? Find, int Value, bool IsNew, bool IsRise)
+    CollectionDefine? FoundItem, int Value, bool IsNew, bool IsRise)
 {
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
@@ -15,9 +15,10 @@ public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetE
     {
         if (Tables.FindCatConfig(post.catId) is not { } cat) return null;
         if (Tables.FindGoOutEventConfig(post.outingEventId) is not { } outing) return null;
-        bool hasFind = post.isNew || post.collectionValue > 0;
-        var find = hasFind ? CollectionConfig.OfGame.Find(post.collectionCode) : null;
-        return new(player, avatar, cat, outing, post.timeStamp, find, post.collectionValue, post.isNew, post.isRise);
+        bool hasFoundItem = post.isNew || post.collectionValue > 0;
+        var foundItem = hasFoundItem ? CollectionConfig.OfGame.Find(post.collectionCode) : null;
+        return new(player, avatar, cat, outing, post.timeStamp, foundItem, post.collectionValue, post.isNew,
+            post.isRise);
     }
 
     /// <summary>Returns all posts in the rows of these players, newest first.</summary>
@@ -26,7 +27,7 @@ public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetE
         var stories = new List<PetStory>();
         foreach (var row in rows)
         {
-            var (name, avatar) = Known(row.Owner);
+            var (name, avatar) = FindOwner(row.Owner);
             foreach (var post in row.As<PetStories>().meowFriendCircles)
                 if (Of(post, name, avatar) is { } story) stories.Add(story);
         }
@@ -34,7 +35,7 @@ public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetE
         return stories;
     }
 
-    static (string Name, string Avatar) Known(string player)
+    static (string Name, string Avatar) FindOwner(string player)
     {
         var currentUser = UserManager.Instance;
         if (player == currentUser.ObjectId) return (currentUser.UserName, currentUser.Avatar);
@@ -45,8 +46,8 @@ public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetE
     public static string GetTimeDifference(long timeStamp, long now) => (now - timeStamp) switch
     {
         < 60 => MenuManager.Localization("1分钟前"),
-        < 3600 and var past => PetTexts.Filled("{0}分钟前", past / 60),
-        < 86400 and var past => PetTexts.Filled("{0}小时前", past / 3600),
-        var past => PetTexts.Filled("{0}天前", past / 86400)
+        < 3600 and var past => PetTexts.Format("{0}分钟前", past / 60),
+        < 86400 and var past => PetTexts.Format("{0}小时前", past / 3600),
+        var past => PetTexts.Format("{0}天前", past / 86400)
     };
 }

@@ -29,10 +29,10 @@ public sealed class PetStudyView() : Panel("")
     {
         (this.cat, books) = (cat, PetConfigInfo.FindBookConfig(cat.level));
         bool isGrownUp = PetConfigInfo.IsGrownUp(cat.level);
-        int needed = PetConfigInfo.GetCatNextLevelXP(cat.level);
-        int growth = isGrownUp ? needed : (int)MathF.Round(cat.growthValue);
-        levelText.Text = PetTexts.Filled("等级：{0}（{1}/{2}）", cat.level + 1, growth, needed);
-        careerText.Text = cat.career == "" ? "" : PetTexts.Labelled("职业：", MenuManager.Localization(cat.career));
+        int neededXp = PetConfigInfo.GetCatNextLevelXP(cat.level);
+        int growth = isGrownUp ? neededXp : (int)MathF.Round(cat.growthValue);
+        levelText.Text = PetTexts.Format("等级：{0}（{1}/{2}）", cat.level + 1, growth, neededXp);
+        careerText.Text = cat.career == "" ? "" : PetTexts.JoinLabel("职业：", MenuManager.Localization(cat.career));
         (studyItems.Count, allRead.Visible) = (isGrownUp ? 0 : cat.bookStage.Count, isGrownUp);
         allRead.Find<Widget>("cat").Look = $"cat/pet_{cat.id}:cheers:16";
         studyItems.Refresh();
@@ -40,16 +40,16 @@ public sealed class PetStudyView() : Panel("")
 
     void Fill(Node row, int book)
     {
-        int read = cat.bookStage[book], last = books.stages.Length - 1;
-        var stage = books.stages[Math.Min(read, last)];
+        int stagesRead = cat.bookStage[book], lastStage = books.stages.Length - 1;
+        var stage = books.stages[Math.Min(stagesRead, lastStage)];
         row.Find<Widget>("iconImg").Look = "book_" + book;
         row.Find<Widget>("nameText").Text = MenuManager.Localization(stage.names[book]);
         row.Find<Widget>("describeText").Text = "+" + Numbers.Format((int)MathF.Round(stage.values[book]));
         row.Find<Widget>("priceText").Text = Numbers.Format((int)MathF.Round(stage.prices[book]));
         var marks = row.FindAll<Widget>("indicatorValues");
-        for (int i = 0; i < marks.Count; i++) marks[i].Visible = i < read;
+        for (int i = 0; i < marks.Count; i++) marks[i].Visible = i < stagesRead;
         PriceTag.ApplyStyle(row.Find<Widget>("buyBtn"), "btn_gold",
             stage.prices[book] <= UserManager.Instance.petInfo.goldfish);
-        (row.Find<Widget>("buyBtn").Enabled, row.Alpha) = (read <= last, read <= last ? 1 : .5f);
+        (row.Find<Widget>("buyBtn").Enabled, row.Alpha) = (stagesRead <= lastStage, stagesRead <= lastStage ? 1 : .5f);
     }
 }

@@ -3,13 +3,13 @@ namespace Velmora.Client.PetHome;
 static class PetTexts
 {
     /// <summary>Joins a label and its value, with a space between them in languages with Latin letters.</summary>
-    public static string Labelled(string label, string value)
+    public static string JoinLabel(string label, string value)
     {
         string translated = MenuManager.Localization(label);
         return translated.EndsWith(':') ? $"{translated} {value}" : translated + value;
     }
 
-    public static string Filled(string term, params ReadOnlySpan<object?> values) =>
+    public static string Format(string term, params ReadOnlySpan<object?> values) =>
         string.Format(MenuManager.Localization(term), values);
 
     /// <summary>

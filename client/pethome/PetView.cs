@@ -21,7 +21,7 @@ public sealed class PetView()
     CountingLabel[] balances = [];
     PetRoom room = null!;
     PetInfoView petInfoView = null!;
-    float showChatBubblelInterval, untilReload;
+    float showChatBubblelInterval, secondsUntilUpdate;
     bool isBusy;
 
     static UserManager CurrentUser => UserManager.Instance;
@@ -63,33 +63,33 @@ public sealed class PetView()
     /// <summary>Shows the home as the player has left it, and updates it as soon as the server has responded.</summary>
     protected override void OnShow()
     {
-        foreach (var balance in balances) balance.Jump();
+        foreach (var balance in balances) balance.ShowAtOnce();
         GetOrCreate<CollectionView>(Scene);                                  // creates the page before it is needed
         room.Show(CurrentUser.petInfo, isNew: false);
         OnHideAllCatGrowthBar();
         ShowCats();
-        LookIn(enters: true);
+        UpdateHome(isEntering: true);
     }
 
-    async void LookIn(bool enters)
+    async void UpdateHome(bool isEntering)
     {
-        untilReload = Minute;
-        var (outcome, diamonds) = await TapDataStorage.Instance.Execute(new UpdatePetHome(enters));
+        secondsUntilUpdate = Minute;
+        var (outcome, diamonds) = await TapDataStorage.Instance.Execute(new UpdatePetHome(isEntering));
         if (outcome != Outcome.Done || !IsOpen) return;
-        if (enters) ShowCats();
-        else foreach (var cat in cats) cat.ShowThings();
+        if (isEntering) ShowCats();
+        else foreach (var cat in cats) cat.ShowNeeds();
         ShowDiamonds(diamonds);
     }
 
     /// <summary>Shows the cats that are at home. Cats come and go only when the player enters the home.</summary>
     void ShowCats()
     {
-        long since = DateTimeUtil.GetSecondsTimestamp();
-        var all = CurrentUser.petInfo.Cats;
-        for (int i = all.Count; i < petCatItems.Length; i++) petCatItems[i].Hide();
-        cats = [.. petCatItems.Zip(all, (item, cat) => new PetCare(this, item, cat))];
-        foreach (var cat in cats) cat.Show(since);
-        catAvatars.Count = all.Count;
+        long entryTime = DateTimeUtil.GetSecondsTimestamp();
+        var catInfos = CurrentUser.petInfo.Cats;
+        for (int i = catInfos.Count; i < petCatItems.Length; i++) petCatItems[i].Hide();
+        cats = [.. petCatItems.Zip(catInfos, (item, cat) => new PetCare(this, item, cat))];
+        foreach (var cat in cats) cat.Show(entryTime);
+        catAvatars.Count = catInfos.Count;
         UpdateCatAvatarItem();
     }
 
@@ -141,7 +141,7 @@ public sealed class PetView()
             isBusy = false;
         }
         if (outcome == Outcome.Done) return (!IsDestroyed, result);
-        ShowToast(outcome.GetFailureText(texts ?? FailureTexts.AtHome));
+        ShowToast(outcome.GetFailureText(texts ?? FailureTexts.PetHome));
         if (outcome == Outcome.AlreadyDone && IsOpen) ShowCats();  // the player has changed something on another device
         // This version may offer something that has been removed or has another price.
         if (outcome == Outcome.Failed) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(Scene));
@@ -161,11 +161,11 @@ public sealed class PetView()
     public async void OnBuyBook(PetCatInfo cat, int bookIndex)
     {
         var (isDone, diamonds) =
-            await Execute(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), FailureTexts.Book);
-        if (IsDestroyed || CurrentUser.petInfo.Cats.Find(one => one.id == cat.id) is not { } now) return;
-        studyView.UpdateStudyInfo(now);
+            await Execute(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), FailureTexts.PetBook);
+        if (IsDestroyed || CurrentUser.petInfo.Cats.Find(one => one.id == cat.id) is not { } updatedCat) return;
+        studyView.UpdateStudyInfo(updatedCat);
         if (!isDone) return;
-        if (diamonds > 0) Celebrate(now, diamonds);
+        if (diamonds > 0) Celebrate(updatedCat, diamonds);
         else GUISoundManager.Instance?.PlayPurchaseSound();
         foreach (var one in cats) one.ShowGrowth();
         UpdateCatAvatarItem();
@@ -176,19 +176,19 @@ public sealed class PetView()
     {
         GUISoundManager.Instance?.PlayStarIncreaseSound();
         App.Sound.Play("pethome/diamond");
-        var moment = (Widget)studyView.Widgets.Add(App.Screens.Part("pethome", "levelGain"));
-        moment.Position = Vector2.Zero;
-        moment.Find("rays").Attach(new Turning());
+        var celebration = (Widget)studyView.Widgets.Add(App.Screens.Part("pethome", "levelGain"));
+        celebration.Position = Vector2.Zero;
+        celebration.Find("rays").Attach(new SlowRotation());
         var puppet = App.PuppetFiles.Get("puppets/pet_" + cat.id);
-        PuppetNode.Replace(moment.Find<Widget>("grown"), puppet, "cheers").ClipPlayer.Loops = true;
-        moment.Find<Widget>("newLevel").Text = PetTexts.Filled("等级：{0}级", cat.level + 1);
-        moment.Find<Widget>("amount").Text = "+" + Numbers.Format(diamonds);
-        moment.Clicked += moment.Destroy;
-        App.Tweens.Run(moment, CelebrationTime, t =>
+        PuppetNode.Replace(celebration.Find<Widget>("grown"), puppet, "cheers").ClipPlayer.Loops = true;
+        celebration.Find<Widget>("newLevel").Text = PetTexts.Format("等级：{0}级", cat.level + 1);
+        celebration.Find<Widget>("amount").Text = "+" + Numbers.Format(diamonds);
+        celebration.Clicked += celebration.Destroy;
+        App.Tweens.Run(celebration, CelebrationTime, t =>
         {
-            moment.Scale = Math.Min(1, .8f + 2 * t);
-            moment.Alpha = Math.Min(1, 8 * Math.Min(t, 1 - t));
-        }, Screen.Motion.Ease.Linear, then: moment.Destroy);
+            celebration.Scale = Math.Min(1, .8f + 2 * t);
+            celebration.Alpha = Math.Min(1, 8 * Math.Min(t, 1 - t));
+        }, Screen.Motion.Ease.Linear, onEnd: celebration.Destroy);
     }
 
     void ShowBoard()
@@ -206,7 +206,7 @@ public sealed class PetView()
         gain.Find<Widget>("amount").Text = "+" + Numbers.Format(diamonds);
         App.Sound.Play("pethome/diamond");
         App.Tweens.Run(gain, RiseTime,
-            t => (gain.Position, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), then: gain.Destroy);
+            t => (gain.Position, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), onEnd: gain.Destroy);
     }
 
     // ---- timers
@@ -218,8 +218,8 @@ public sealed class PetView()
         if (!studyView.IsOpen) room.Show(CurrentUser.petInfo, isNew: true);
         showChatBubblelInterval -= time;
         if (showChatBubblelInterval <= 0) Chat();
-        untilReload -= time;
-        if (untilReload <= 0) LookIn(enters: false);
+        secondsUntilUpdate -= time;
+        if (secondsUntilUpdate <= 0) UpdateHome(isEntering: false);
     }
 
     /// <summary>Lets the cats speak one after the other. Some of them stay silent.</summary>

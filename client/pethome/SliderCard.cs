@@ -25,10 +25,10 @@ public sealed class SliderCard : Component
     /// <summary>Shows the back of the card. Only collection cards have their own backs.</summary>
     public void ShowBack(CardRarityEnum kind = GoldFishFew)
     {
-        var face = CardRarityUtils.IsCollectCard(kind) ? CardUIAsset.GetAsset(kind) : CardUIAsset.GetDefaultAsset();
-        backBackground.Look = face.background;
-        backBoarder.Look = face.border;
-        backIcon.Look = face.backIcon;
+        var images = CardRarityUtils.IsCollectCard(kind) ? CardUIAsset.GetAsset(kind) : CardUIAsset.GetDefaultAsset();
+        backBackground.Look = images.background;
+        backBoarder.Look = images.border;
+        backIcon.Look = images.backIcon;
         (CardFront.Visible, CardBack.Visible) = (false, true);
         (fishFloatNum.Visible, Node.FlipWidth) = (false, 1);
     }
@@ -36,10 +36,10 @@ public sealed class SliderCard : Component
     /// <summary>Turns the card over to its face, which shows the kind and the amount.</summary>
     public void Reveal(CardRarityEnum kind, long amount)
     {
-        var face = CardUIAsset.GetAsset(kind);
-        frontBackground.Look = face.background;
-        frontBoarder.Look = face.border;
-        frontSeparator.Look = face.separator;
+        var images = CardUIAsset.GetAsset(kind);
+        frontBackground.Look = images.background;
+        frontBoarder.Look = images.border;
+        frontSeparator.Look = images.separator;
         goldFishImage.Visible = kind == GoldFishLoss || CardRarityUtils.IsGoldFishCard(kind);
         silverFishImage.Visible = kind == SilverFish;
         diamondImage.Visible = kind == Diamond;
@@ -72,7 +72,7 @@ public sealed class SliderCard : Component
         {
             Node.FlipWidth = Math.Abs(1 - 2 * t);
             (CardFront.Visible, CardBack.Visible) = (t >= .5f, t < .5f);
-        }, Ease.InOut, then: Rise);
+        }, Ease.InOut, onEnd: Rise);
     }
 
     void Rise()

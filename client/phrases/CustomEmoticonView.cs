@@ -5,12 +5,12 @@ namespace Velmora.Client.Phrases;
 /// </summary>
 public sealed class CustomEmoticonView() : CustomSchemeView(QuickChatSet.Emoticons)
 {
-    const float Faded = .4f;
+    const float LockedAlpha = .4f;
 
-    public override string ToDefault => "清空";
-    protected override string Question => "是否清空局内表情";
-    protected override string NothingChosen => "请选择添加表情";
-    protected override string Catalogue => "replaceableEmoticonContent";
+    public override string RestoreLabel => "清空";
+    protected override string RestoreQuestion => "是否清空局内表情";
+    protected override string NothingChosenMessage => "请选择添加表情";
+    protected override string CatalogueId => "replaceableEmoticonContent";
 
     protected override bool IsLocked(int id) =>
         EmoticonList.GetEmoticonInfo(id) is not { } info
@@ -19,7 +19,7 @@ public sealed class CustomEmoticonView() : CustomSchemeView(QuickChatSet.Emotico
     /// <summary>
     /// The player's own emoticons in the order of the packs, followed by the locked ones in reverse order.
     /// </summary>
-    protected override IEnumerable<int> Offer()
+    protected override IEnumerable<int> GetChoices()
     {
         int[] all = [.. EmoticonList.All.Select(info => info.index)];
         return all.Where(id => !IsLocked(id)).Concat(all.Where(IsLocked).Reverse());
@@ -34,10 +34,10 @@ public sealed class CustomEmoticonView() : CustomSchemeView(QuickChatSet.Emotico
         if (info != null) icon.Look = info.icon;
     }
 
-    protected override void ShowOffered(Node row, int id)
+    protected override void ShowChoice(Node row, int id)
     {
         Show(row, id);
         row.Find("lockObj").Visible = IsLocked(id);
-        row.Find("icon").Alpha = IsLocked(id) ? Faded : 1;
+        row.Find("icon").Alpha = IsLocked(id) ? LockedAlpha : 1;
     }
 }

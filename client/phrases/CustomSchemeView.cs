@@ -4,14 +4,14 @@ namespace Velmora.Client.Phrases;
 /// A page of the editor: the player's choice in slots, and next to it everything that can be
 /// chosen. Changes are saved only when the player confirms them.
 /// </summary>
-public abstract class CustomSchemeView(QuickChatSet stored) : Component
+public abstract class CustomSchemeView(QuickChatSet chatSet) : Component
 {
     protected const int None = -1;
 
     /// <summary>The IDs in the slots, now and before the player began to edit.</summary>
-    readonly List<int> scheme = [], previous = [];
+    readonly List<int> scheme = [], schemeBeforeEdit = [];
     ScrollList slots = null!, catalogue = null!;
-    int[] offered = [];
+    int[] choices = [];
     int currentIndex = None;
 
     public required PopUpUI popUp { get; init; }
@@ -19,20 +19,20 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
     public bool isEdit { get; private set; }
 
     /// <summary>The label of the button that restores the default.</summary>
-    public abstract string ToDefault { get; }
+    public abstract string RestoreLabel { get; }
 
     /// <summary>The question that the player must confirm before the default is restored.</summary>
-    protected abstract string Question { get; }
-    protected abstract string NothingChosen { get; }
+    protected abstract string RestoreQuestion { get; }
+    protected abstract string NothingChosenMessage { get; }
 
     /// <summary>ID of the list with everything that can be chosen.</summary>
-    protected abstract string Catalogue { get; }
+    protected abstract string CatalogueId { get; }
 
-    protected abstract IEnumerable<int> Offer();
+    protected abstract IEnumerable<int> GetChoices();
 
     /// <param name="id">negative for an empty slot</param>
     protected abstract void Show(Node item, int id);
-    protected virtual void ShowOffered(Node row, int id) => Show(row, id);
+    protected virtual void ShowChoice(Node row, int id) => Show(row, id);
     protected virtual bool IsLocked(int id) => false;
 
     protected override void OnCreate()
@@ -42,7 +42,7 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
         slots.OnTap(FillSlot, "switchBtn");
         slots.OnTap(Remove, "crossBtn");
         slots.Bind = ShowSlot;
-        catalogue = Node.Find<ScrollList>(Catalogue);
+        catalogue = Node.Find<ScrollList>(CatalogueId);
         catalogue.OnTap(Select, "selectBtn");
         catalogue.Bind = ShowRow;
         Fill();
@@ -53,9 +53,9 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
 
     void Fill()
     {
-        offered = [.. Offer()];
-        catalogue.Count = offered.Length;
-        SetEntries(stored.Read(App.Preferences));
+        choices = [.. GetChoices()];
+        catalogue.Count = choices.Length;
+        SetEntries(chatSet.Read(App.Preferences));
     }
 
     // The player may have unlocked something while the page was hidden.
@@ -73,7 +73,7 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
         int[] filled = [.. ids.Where(id => id >= 0)];
         scheme.Clear();
         scheme.AddRange(filled);
-        while (scheme.Count < stored.Places) scheme.Add(None);
+        while (scheme.Count < chatSet.Places) scheme.Add(None);
         slots.Count = scheme.Count;
         Refresh();
     }
@@ -89,15 +89,15 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
 
     void ShowRow(Node row, int index)
     {
-        int id = offered[index];
-        ShowOffered(row, id);
+        int id = choices[index];
+        ShowChoice(row, id);
         row.Find("selectBtn").Visible = !IsLocked(id);
         row.Find("selectBox").Visible = id == currentIndex;
     }
 
     void Select(int index)
     {
-        currentIndex = currentIndex == offered[index] ? None : offered[index];
+        currentIndex = currentIndex == choices[index] ? None : choices[index];
         Refresh();
     }
 
@@ -105,10 +105,10 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
     {
         if (currentIndex < 0)
         {
-            messages.AddMessage(NothingChosen, "", MessageLevel.None);
+            messages.AddMessage(NothingChosenMessage, "", MessageLevel.None);
             return;
         }
-        if (!isEdit) Begin();
+        if (!isEdit) BeginEdit();
         scheme[slot] = currentIndex;
         Refresh();
     }
@@ -120,24 +120,24 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
         Refresh();
     }
 
-    void Begin()
+    void BeginEdit()
     {
         isEdit = true;
-        previous.Clear();
-        previous.AddRange(scheme);
+        schemeBeforeEdit.Clear();
+        schemeBeforeEdit.AddRange(scheme);
     }
 
     public void Edit()
     {
         currentIndex = None;
-        Begin();
+        BeginEdit();
         Refresh();
     }
 
     public void Cancel()
     {
         isEdit = false;
-        SetEntries(previous);
+        SetEntries(schemeBeforeEdit);
     }
 
     public void Confirm()
@@ -146,11 +146,12 @@ public abstract class CustomSchemeView(QuickChatSet stored) : Component
         Save(scheme);
     }
 
-    public void AskDefault() => popUp.ShowPopUp("提示", Question, ToDefault, "取消", () => Save(stored.Defaults));
+    public void ConfirmRestore() => popUp.ShowPopUp("提示", RestoreQuestion, RestoreLabel, "取消",
+        () => Save(chatSet.Defaults));
 
     void Save(IEnumerable<int> ids)
     {
-        stored.Store(App.Preferences, ids);
+        chatSet.Store(App.Preferences, ids);
         SetEntries(ids);
     }
 }

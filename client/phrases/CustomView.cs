@@ -8,7 +8,7 @@ public sealed class CustomView() : Panel("phrases", "CustomView",
     CustomSchemeView[] pages = [];
     Tabs toggles = null!;
 
-    CustomSchemeView Page => pages[toggles.Chosen];
+    CustomSchemeView Page => pages[toggles.SelectedIndex];
 
     protected override void OnCreate()
     {
@@ -24,13 +24,13 @@ public sealed class CustomView() : Panel("phrases", "CustomView",
             GUISoundManager.Instance?.PlaySwitchCategoryOp1Sound();
             Show(index);
         };
-        Button(defaultBtn, page => page.AskDefault());
-        Button(editBtn, page => page.Edit());
-        Button(cancelBtn, page => page.Cancel());
-        Button(confirmBtn, page => page.Confirm());
+        BindButton(defaultBtn, page => page.ConfirmRestore());
+        BindButton(editBtn, page => page.Edit());
+        BindButton(cancelBtn, page => page.Cancel());
+        BindButton(confirmBtn, page => page.Confirm());
     }
 
-    void Button(Widget button, Action<CustomSchemeView> act)
+    void BindButton(Widget button, Action<CustomSchemeView> act)
     {
         button.Attach(new ButtonEffect());
         button.Clicked += () => act(Page);
@@ -38,14 +38,14 @@ public sealed class CustomView() : Panel("phrases", "CustomView",
 
     protected override void OnShow()
     {
-        toggles.Choose(0, silent: true);
+        toggles.Select(0, silent: true);
         Show(0);
     }
 
     void Show(int index)
     {
         for (int i = 0; i < pages.Length; i++) pages[i].Node.Visible = i == index;
-        defaultBtn.Text = MenuManager.Localization(pages[index].ToDefault);
+        defaultBtn.Text = MenuManager.Localization(pages[index].RestoreLabel);
     }
 
     protected override void OnUpdate(float time)

@@ -4,9 +4,9 @@ namespace Velmora.Client.Profile;
 /// Asks players with a generated name once, on the home screen, for a name of their own. They may keep the generated
 /// name.
 /// </summary>
-sealed class FirstNamePrompt(Action changed) : Component
+sealed class FirstNamePrompt(Action onChanged) : Component
 {
-    const string Asked = "name-asked-";
+    const string AskedKey = "name-asked-";
 
     static readonly PerGame<bool> current = new();
 
@@ -22,10 +22,10 @@ sealed class FirstNamePrompt(Action changed) : Component
         if (MenuManager.Instance is not { IsAtHome: true } || RunningMatches.Current != null || Panel.IsAnyOpen(Scene))
             return;
         IsOffered = false;
-        string preference = Asked + CurrentUser.ObjectId;
+        string preference = AskedKey + CurrentUser.ObjectId;
         // The server gives this name to new players.
         if (App.Preferences.Has(preference) || CurrentUser.UserName != "cat" + CurrentUser.ShortId) return;
         App.Preferences.SetText(preference, CurrentUser.UserName);
-        NickName.Open(Scene, changed, isFirst: true);
+        NickName.Open(Scene, onChanged, isFirst: true);
     }
 }

@@ -27,7 +27,7 @@ sealed class HomePageView
     public HomePageView(PlayerView page)
     {
         IdAttribute.Bind(this, page.Widgets);
-        playerSetting = new(page, ShowOwn);
+        playerSetting = new(page, UpdateOwnProfile);
         list.Bind = (row, i) =>
         {
             row.Find<Widget>("icon").Look = facts[i].Icon;
@@ -52,13 +52,13 @@ sealed class HomePageView
             avatarImg.ShowAvatar(url);
             HideRanks();
         }
-        foreach (var read in (Func<string, Task>[])[UpdateCreditScore, UpdateQualifyingData, UpdateTotalField,
+        foreach (var update in (Func<string, Task>[])[UpdateCreditScore, UpdateQualifyingData, UpdateTotalField,
             UpdateLadderScore, UpdateUserData])
-            _ = Cloud.RunAndLogErrors(() => read(userId));
+            _ = Cloud.RunAndLogErrors(() => update(userId));
     }
 
     /// <summary>Updates the player's own name and avatar after a change.</summary>
-    void ShowOwn()
+    void UpdateOwnProfile()
     {
         if (userId != CurrentUser.ObjectId) return;
         nameTxt.Text = PlayerText.ToSingleLine(CurrentUser.UserName);
@@ -91,15 +91,15 @@ sealed class HomePageView
         (rankTxt.Text, maxRankTxt.Text) = ("", "");
     }
 
-    void ShowRanks(int level, int best)
+    void ShowRanks(int level, int bestLevel)
     {
         level = Math.Max(1, level);
-        best = Math.Max(level, best);
+        bestLevel = Math.Max(level, bestLevel);
         (rankIcon.Visible, maxRankIcon.Visible) = (true, true);
         rankIcon.ShowRank(level);
-        maxRankIcon.ShowRank(best);
+        maxRankIcon.ShowRank(bestLevel);
         rankTxt.Text = CurrentUser.GetQualifyingLevelName(level - 1, isHomePage: false);
-        maxRankTxt.Text = CurrentUser.GetQualifyingLevelName(best - 1, isHomePage: false);
+        maxRankTxt.Text = CurrentUser.GetQualifyingLevelName(bestLevel - 1, isHomePage: false);
     }
 
     async Task UpdateTotalField(string player)
@@ -110,10 +110,10 @@ sealed class HomePageView
 
     async Task UpdateLadderScore(string player)
     {
-        var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(player);
-        if (place != null && IsShown(player))
+        var rows = await TapLeaderboard.Instance.GetOwnerLeaderboard(player);
+        if (rows != null && IsShown(player))
             SetFact(Fact.Ladder,
-                place is [var ownRow, ..] ? Numbers.Format((int)ownRow.Value + TapLeaderboard.FirstScore) : "0");
+                rows is [var ownRow, ..] ? Numbers.Format((int)ownRow.Value + TapLeaderboard.FirstScore) : "0");
     }
 
     async Task UpdateUserData(string player)

@@ -6,26 +6,26 @@ static class NickName
     static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <param name="changed">called when the player has the new name</param>
+    /// <param name="onChanged">called when the player has the new name</param>
     /// <param name="isFirst">
     /// Whether the player has a generated name. If so, a free change needs no confirmation.
     /// </param>
-    public static void Open(Scene scene, Action changed, bool isFirst = false)
+    public static void Open(Scene scene, Action onChanged, bool isFirst = false)
     {
         NewNameView.GetOrCreate(scene).Open(isFirst ? "怎么称呼你？" : "修改昵称", CurrentUser.UserName,
-            name => Change(scene, name, changed, isFirst), filter: Filter);
+            name => Change(scene, name, onChanged, isFirst), filter: Filter);
     }
 
     /// <summary>Returns the part of a name to keep while it is being typed.</summary>
-    static string Filter(string typed) => PlayerName.TruncateWhileTyping(typed.Replace("+", ""));
+    static string Filter(string typedName) => PlayerName.TruncateWhileTyping(typedName.Replace("+", ""));
 
     /// <returns>whether the dialog can close</returns>
-    static async Task<bool> Change(Scene scene, string typed, Action changed, bool isFirst)
+    static async Task<bool> Change(Scene scene, string typedName, Action onChanged, bool isFirst)
     {
-        string name = typed.Trim();
-        var isWanted = NewNameView.GetOrCreate(scene).TrackQuestion();
-        if (string.IsNullOrWhiteSpace(typed)) return Reject("昵称不可为空，请重新输入");
-        if (!PlayerName.IsReadable(typed)) return Reject("请输入汉字，字母或数字");
+        string name = typedName.Trim();
+        var isDialogOpen = NewNameView.GetOrCreate(scene).TrackQuestion();
+        if (string.IsNullOrWhiteSpace(typedName)) return Reject("昵称不可为空，请重新输入");
+        if (!PlayerName.IsReadable(typedName)) return Reject("请输入汉字，字母或数字");
         if (PlayerName.FindProblem(name) is { } error) return Reject(error);
         // The filter has already shown a message.
         if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;
@@ -39,7 +39,7 @@ static class NickName
             Cloud.Log(exception);
             return Reject(ErrorTexts.GetMessage(exception.Code));
         }
-        if (!isWanted()) return true;
+        if (!isDialogOpen()) return true;
         bool isFree = CurrentUser.ChangeNameCount < CurrentUser.FreeChangeNameCount;
         if (!isFirst || !isFree)
         {
@@ -53,7 +53,7 @@ static class NickName
         if (outcome != Outcome.Done)
             return Reject(outcome.GetFailureText(FailureTexts.Name)) || outcome != Outcome.AlreadyDone;
         CurrentUser.UserName = name;
-        if (scene.IsLoaded) changed();
+        if (scene.IsLoaded) onChanged();
         return true;
 
         bool Reject(string reason)

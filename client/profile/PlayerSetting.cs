@@ -8,23 +8,23 @@ namespace Velmora.Client.Profile;
 /// </summary>
 sealed class PlayerSetting
 {
-    const float Closed = -90, Opened = 90, Step = 98, Margin = 70;
+    const float ClosedArrowAngle = -90, OpenArrowAngle = 90, Step = 98, Margin = 70;
 
     [Id] readonly Widget playerSetting = null!, arrow = null!, changeName = null!, giftCode = null!,
         syncAvatar = null!, logout = null!, copyName = null!, copyNameOther = null!;
     [Id] readonly Node settingContent = null!, settingContentOther = null!;
 
     readonly PlayerView page;
-    readonly Action changed;
+    readonly Action onChanged;
     bool isOwner, isShowSettingContent;
     string userName = "";
 
     static UserManager CurrentUser => UserManager.Instance;
 
-    /// <param name="changed">called when the player has a new name or avatar</param>
-    public PlayerSetting(PlayerView page, Action changed)
+    /// <param name="onChanged">called when the player has a new name or avatar</param>
+    public PlayerSetting(PlayerView page, Action onChanged)
     {
-        (this.page, this.changed) = (page, changed);
+        (this.page, this.onChanged) = (page, onChanged);
         IdAttribute.Bind(this, page.Widgets);
         playerSetting.Clicked += () => SetOpen(!isShowSettingContent);
         OnTap(copyName, OnCopyNameClick);
@@ -32,7 +32,7 @@ sealed class PlayerSetting
         OnTap(changeName, () => NickName.Open(page.Scene, () =>
         {
             userName = CurrentUser.UserName;
-            changed();
+            onChanged();
         }));
         OnTap(giftCode, () => GiftPackageCodeView.GetOrCreate(page.Scene).OnChangeActive());
         OnTap(logout, () => PopUpUI.GetOrCreate(page.Scene)
@@ -58,7 +58,7 @@ sealed class PlayerSetting
         if (isOpen) Fit();
         isShowSettingContent = isOpen;
         (settingContent.Visible, settingContentOther.Visible) = (isOpen && isOwner, isOpen && !isOwner);
-        arrow.Rotation = isOpen ? Opened : Closed;
+        arrow.Rotation = isOpen ? OpenArrowAngle : ClosedArrowAngle;
     }
 
     /// <summary>
@@ -69,16 +69,17 @@ sealed class PlayerSetting
     {
         syncAvatar.Visible = CurrentUser.TapAuthAccessToken != "" && CurrentUser.TapAuthMacKey != "";
         logout.Visible = LoginManager.Instance != null;
-        var shown = settingContent.Children.Where(static button => button.Visible).ToArray();
-        float height = shown.Length * Step + Margin;
+        var visibleButtons = settingContent.Children.Where(static button => button.Visible).ToArray();
+        float height = visibleButtons.Length * Step + Margin;
         settingContent.Position.Y += (height - settingContent.Size.Y) / 2;             // keeps the upper edge in place
         settingContent.Size.Y = height;
-        for (int i = 0; i < shown.Length; i++) shown[i].Position.Y = (i - (shown.Length - 1) / 2f) * Step;
+        for (int i = 0; i < visibleButtons.Length; i++)
+            visibleButtons[i].Position.Y = (i - (visibleButtons.Length - 1) / 2f) * Step;
     }
 
     void OnCopyNameClick()
     {
-        page.App.Copy(userName);
+        page.App.CopyToClipboard(userName);
         ShowToast("复制成功");
     }
 
@@ -94,7 +95,7 @@ sealed class PlayerSetting
         await Cloud.Connection.Request(new SetAvatar(avatar));
         CurrentUser.Avatar = avatar;
         await TapDataStorage.Instance.SaveAvatar();
-        changed();
+        onChanged();
         ShowToast("同步头像成功");
     }
 

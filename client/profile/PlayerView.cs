@@ -47,11 +47,11 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
     /// </summary>
     void ShowRecords()
     {
-        var (shown, history) = (other, GetClosed<PlayerRecordView>());
+        var (shownPlayer, history) = (other, GetClosed<PlayerRecordView>());
         string userId = other?.UserId ?? CurrentUser.ObjectId;
         history.HomePage = () =>
         {
-            other = shown;
+            other = shownPlayer;
             history.SwitchTo(this);
         };
         SwitchTo(history);

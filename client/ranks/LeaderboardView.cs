@@ -10,8 +10,8 @@ namespace Velmora.Client.Ranks;
 public sealed class LeaderboardView() : Panel("rankings", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const int Ranked = 0, Ladder = 1, WholeRegion = 0, Friends = 1;
-    const int TapReach = 14, PlaceSize = 44, WordSize = 26;
-    const string OwnName = "#FFD800", LadderIcon = "face/xianlong";
+    const int MaxTapDistance = 14, RankFontSize = 44, UnrankedFontSize = 26;
+    const string OwnNameColour = "#FFD800", LadderIcon = "face/xianlong";
 
     /// <summary>Tints of the crowns for gold, silver and bronze.</summary>
     static readonly Color[] crowns = [Color.White, Colours.Parse("#D6DCEE"), Colours.Parse("#E8A878")];
@@ -50,7 +50,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         // A tap next to the panel closes it, a drag doesn't.
         far.Touched += touch =>
         {
-            bool isTap = Vector2.Distance(touch.Position, touch.Start) < TapReach * far.TotalScale;
+            bool isTap = Vector2.Distance(touch.Position, touch.Start) < MaxTapDistance * far.TotalScale;
             if (touch.Phase == TouchPhase.Up && isTap) Close();
         };
     }
@@ -64,7 +64,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
 
     protected override void OnShow()
     {
-        toggles.Choose(Friends, silent: true);
+        toggles.Select(Friends, silent: true);
         ShowPage();
         if (!rankings.AreCurrent) _ = Cloud.RunAndLogErrors(() => LoadingOverlay.Load(Node, rankings.GetOrLoad));
     }
@@ -83,12 +83,12 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
 
     void Refresh()
     {
-        bool isFriends = toggles.Chosen == Friends;
+        bool isFriends = toggles.SelectedIndex == Friends;
         (board, ownEntry) = (rankings.GetEntries(IsLadder, isFriends), rankings.GetOwnEntry(IsLadder, isFriends));
-        title.Text = MenuManager.Localization(titles[type, toggles.Chosen]);
+        title.Text = MenuManager.Localization(titles[type, toggles.SelectedIndex]);
         (otherIcon.Look, otherTxt.Text) = IsLadder
             ? ("rank/7", MenuManager.Localization("排位赛")) : (LadderIcon, MenuManager.Localization("天梯赛"));
-        wholeRegionEmptyContent.Visible = toggles.Chosen == WholeRegion && rankings.AreKnown && board.Count == 0;
+        wholeRegionEmptyContent.Visible = toggles.SelectedIndex == WholeRegion && rankings.AreKnown && board.Count == 0;
         podium.Visible = board.Count > 0;
         wholeRegionItem.Visible = rankings.AreKnown && (!isFriends || UserManager.Instance.friendInfos.Count > 0);
         Fill(wholeRegionItem, ownEntry);
@@ -105,11 +105,11 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         bool isListed = standing.Rank <= Rankings.MaxEntries;
         if (crown.Visible) rank.Text = "";
         else rank.Text = isListed ? Numbers.Format(standing.Rank) : MenuManager.Localization("未上榜");
-        rank.Style = rank.Style with { Size = isListed ? PlaceSize : WordSize };
+        rank.Style = rank.Style with { Size = isListed ? RankFontSize : UnrankedFontSize };
         row.Find<Widget>("avatar").ShowAvatarOf(standing.UserId, standing.Avatar);
         var name = row.Find<Widget>("nickname");
         name.Text = PlayerText.ToSingleLine(standing.Name);
-        name.Style = name.Style with { Colour = standing.IsOwn ? Colours.Parse(OwnName) : Color.White };
+        name.Style = name.Style with { Colour = standing.IsOwn ? Colours.Parse(OwnNameColour) : Color.White };
         if (IsLadder) (badge.Visible, badge.Look) = (true, LadderIcon);
         else badge.ShowRank(standing.Level);
         score.Text = IsLadder

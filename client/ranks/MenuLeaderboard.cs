@@ -5,14 +5,14 @@ namespace Velmora.Client.Ranks;
 /// <summary>The friends at the edge of the home screen, either with their status or ordered by rank.</summary>
 public sealed class MenuLeaderboard(Node home) : Component
 {
-    const string Page = "last-menuleaderboardtype";
+    const string PageKey = "last-menuleaderboardtype";
     const int State = 0, Rank = 1;
     const float LoadDelay = .2f, UpdateInterval = 1, Dimmed = .55f;
 
     /// <param name="Friend">null for the signed-in player, whose name and avatar may have changed</param>
-    readonly record struct Cell(User Known, FriendRecord? Friend)
+    readonly record struct Cell(User LoadedUser, FriendRecord? Friend)
     {
-        public User User => Friend == null && CurrentUser.OwnUser is { } now ? now : Known;
+        public User User => Friend == null && CurrentUser.OwnUser is { } now ? now : LoadedUser;
     }
 
     [Id] readonly Node menuLeaderboard = null!, emptyContent = null!, chosen = null!, MenuBar = null!;
@@ -20,14 +20,14 @@ public sealed class MenuLeaderboard(Node home) : Component
     [Id("friendStateContent")] readonly ScrollList list = null!;
     readonly List<Cell> ranked = [], friends = [];
     float updateCd;
-    int news, turns = int.MaxValue;
+    int lastChangeCount, lastRefreshCount = int.MaxValue;
 
     static UserManager CurrentUser => UserManager.Instance;
 
     int leaderboardType
     {
-        get => App.Preferences.GetInt(Page);
-        set => App.Preferences.SetInt(Page, value);
+        get => App.Preferences.GetInt(PageKey);
+        set => App.Preferences.SetInt(PageKey, value);
     }
 
     bool IsRanked => leaderboardType == Rank;
@@ -57,23 +57,23 @@ public sealed class MenuLeaderboard(Node home) : Component
         CurrentUser.friendRankData.Clear();
         foreach (var row in rows ?? []) CurrentUser.friendRankData[row.userId] = row;
         ranked.Clear();
-        if (rows != null) ranked.AddRange(InOrder(CurrentUser.friendRankData.Keys));
+        if (rows != null) ranked.AddRange(SortByRank(CurrentUser.friendRankData.Keys));
         RefreshFriends();
         Show();
-        turns = DataRefresher.Instance.RefreshCount;
+        lastRefreshCount = DataRefresher.Instance.RefreshCount;
     }
 
     /// <summary>
     /// Returns the players in the order of their ranks. Friends without a rank come last. The signed-in player appears
     /// only with a rank, or if nobody has one.
     /// </summary>
-    static IEnumerable<Cell> InOrder(ICollection<string> ids)
+    static IEnumerable<Cell> SortByRank(ICollection<string> ids)
     {
-        var own = CurrentUser.OwnUser is { } user ? new Cell(user, null) : default(Cell?);
-        if (ids.Count == 0) return own is { } alone ? [alone] : [];
+        var ownCell = CurrentUser.OwnUser is { } user ? new Cell(user, null) : default(Cell?);
+        if (ids.Count == 0) return ownCell is { } onlyCell ? [onlyCell] : [];
         var friends = CurrentUser.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
         return ids.Select(id => id == CurrentUser.ObjectId
-            ? own : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
+            ? ownCell : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
             .Concat(friends.Where(cell => !ids.Contains(cell.User.Id)));
     }
 
@@ -83,25 +83,26 @@ public sealed class MenuLeaderboard(Node home) : Component
         updateCd += time;
         if (updateCd < UpdateInterval) return;
         updateCd = 0;
-        if (turns < DataRefresher.Instance.RefreshCount)
+        if (lastRefreshCount < DataRefresher.Instance.RefreshCount)
         {
-            turns = int.MaxValue;
+            lastRefreshCount = int.MaxValue;
             _ = Cloud.RunAndLogErrors(Init);
         }
-        if (!RefreshFriends() && news == TapDataStorage.Instance.ChangeCount) return;
-        news = TapDataStorage.Instance.ChangeCount;
+        if (!RefreshFriends() && lastChangeCount == TapDataStorage.Instance.ChangeCount) return;
+        lastChangeCount = TapDataStorage.Instance.ChangeCount;
         Show();
     }
 
     /// <summary>Returns whether the list of friends has changed.</summary>
     bool RefreshFriends()
     {
-        var now = CurrentUser.friendInfos;
-        bool isSame = now.Count == friends.Count;
-        for (int i = 0; isSame && i < now.Count; i++) isSame = ReferenceEquals(now[i], friends[i].Friend);
+        var friendInfos = CurrentUser.friendInfos;
+        bool isSame = friendInfos.Count == friends.Count;
+        for (int i = 0; isSame && i < friendInfos.Count; i++)
+            isSame = ReferenceEquals(friendInfos[i], friends[i].Friend);
         if (isSame) return false;
         friends.Clear();
-        foreach (var friend in now) friends.Add(new(friend.User, friend));
+        foreach (var friend in friendInfos) friends.Add(new(friend.User, friend));
         return true;
     }
 
@@ -131,7 +132,7 @@ public sealed class MenuLeaderboard(Node home) : Component
         avatar.ShowAvatar(player.User.Avatar);
         avatar.Alpha = IsRanked || player.Friend is { Online: true } ? 1 : .5f;
         status.Visible = !IsRanked;
-        if (!IsRanked) status.Text = FriendStatus.InShort(player.Friend!);
+        if (!IsRanked) status.Text = FriendStatus.ShortOf(player.Friend!);
     }
 
     void ShowCard(int entry)

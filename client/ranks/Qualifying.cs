@@ -22,5 +22,5 @@ public static class Qualifying
 
     /// <summary>Loads the ranks if necessary, and returns whether they are available.</summary>
     internal static async Task<bool> EnsureTiersLoaded() =>
-        await Cloud.OrDefault(Store.GetQualifyingConfigData!) is { Count: > 0 };
+        await Cloud.TryRequest(Store.GetQualifyingConfigData!) is { Count: > 0 };
 }

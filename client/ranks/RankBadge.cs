@@ -11,7 +11,7 @@ sealed class RankBadge
     readonly App app;
     readonly ScrollList stars;
     readonly Widget badge, starCountTxt, levelNameTxt, ring, integralTxt;
-    int lit;
+    int litStars;
 
     public RankBadge(Node widgets, App app)
     {
@@ -22,12 +22,12 @@ sealed class RankBadge
         levelNameTxt = widgets.Find<Widget>("levelNameTxt");
         (ring, integralTxt) = (widgets.Find<Widget>("ring"), widgets.Find<Widget>("integralTxt"));
         stars.Bind = (row, i) => row.Find<Widget>("star").Look = LookOf(i);
-        widgets.Find("rays").Attach(new Turning());
+        widgets.Find("rays").Attach(new SlowRotation());
     }
 
     public Widget Badge => badge;
 
-    string LookOf(int star) => star < lit ? "star_on" : "star_off";
+    string LookOf(int star) => star < litStars ? "star_on" : "star_off";
 
     public void ShowBadge(int level) => badge.Look = $"rank/{Rank.GetLargeRankLevel(level) + 1}";
 
@@ -36,37 +36,38 @@ sealed class RankBadge
         levelNameTxt.Text = level == 0 ? "" : UserManager.Instance.GetQualifyingLevelName(level - 1, isHomePage: false);
 
     /// <summary>Shows the stars without an animation. The highest rank has a single star with a number.</summary>
-    public void ShowStars(int level, int lit, int maxStars)
+    public void ShowStars(int level, int litStars, int maxStars)
     {
         bool isLegend = level == Rank.TopLevel;
-        (stars.Count, this.lit) = isLegend ? (1, 1) : (Math.Clamp(maxStars, 0, MaxStars), lit);
+        (stars.Count, this.litStars) = isLegend ? (1, 1) : (Math.Clamp(maxStars, 0, MaxStars), litStars);
         float width = (stars.Count - 1) * StarStep + StarSize;
         stars.Position.X = (isLegend ? LegendShift : 0) + (stars.Size.X - width) / 2;
-        (starCountTxt.Visible, starCountTxt.Text) = (isLegend, "X " + Numbers.Format(lit));
+        (starCountTxt.Visible, starCountTxt.Text) = (isLegend, "X " + Numbers.Format(litStars));
         stars.Refresh();
     }
 
     public void HideStars() => (stars.Count, starCountTxt.Visible) = (0, false);
 
     /// <summary>Lights up new stars and turns off lost ones, with a sound.</summary>
-    public void ChangeStars(int level, int now)
+    public void ChangeStars(int level, int starCount)
     {
         if (level == Rank.TopLevel)
         {
-            starCountTxt.Text = "X " + Numbers.Format(now);
+            starCountTxt.Text = "X " + Numbers.Format(starCount);
             return;
         }
-        int before = lit;
-        lit = now;
-        if (now == before) return;
-        if (now > before) GUISoundManager.Instance?.PlayStarIncreaseSound();
+        int oldCount = litStars;
+        litStars = starCount;
+        if (starCount == oldCount) return;
+        if (starCount > oldCount) GUISoundManager.Instance?.PlayStarIncreaseSound();
         else GUISoundManager.Instance?.PlayStarDecreaseSound();
-        for (int i = Math.Min(now, before); i < Math.Max(now, before) && i < stars.Children.Count; i++)
+        for (int i = Math.Min(starCount, oldCount); i < Math.Max(starCount, oldCount) && i < stars.Children.Count; i++)
         {
             var star = stars.Children[i].Find<Widget>("star");
             star.Look = LookOf(i);
-            float from = now > before ? 2.2f : .4f;
-            app.Tweens.Run(star, .35f, t => star.Scale = from + (1 - from) * t, now > before ? Ease.In : Ease.OutBack);
+            float startScale = starCount > oldCount ? 2.2f : .4f;
+            app.Tweens.Run(star, .35f, t => star.Scale = startScale + (1 - startScale) * t,
+                starCount > oldCount ? Ease.In : Ease.OutBack);
         }
     }
 
@@ -74,9 +75,9 @@ sealed class RankBadge
     public void ShowPoints(int integral, int maxIntegral)
     {
         integralTxt.Text = Numbers.Format(integral);
-        float from = ring.Fill, to = Math.Clamp((float)integral / Math.Max(1, maxIntegral), 0, 1);
+        float startFill = ring.Fill, endFill = Math.Clamp((float)integral / Math.Max(1, maxIntegral), 0, 1);
         app.Tweens.Kill(ring);
-        app.Tweens.Run(ring, FillTime, t => ring.Fill = from + (to - from) * t, Ease.InOut);
+        app.Tweens.Run(ring, FillTime, t => ring.Fill = startFill + (endFill - startFill) * t, Ease.InOut);
     }
 
     public void EmptyRing() => ring.Fill = 0;

@@ -20,13 +20,13 @@ public sealed class Rankings : Component
     /// <summary>Number of players in a ranking. Players further down aren't listed.</summary>
     public const int MaxEntries = ListLeaderboard.MaxEntries;
 
-    const int Unlisted = 1000;
+    const int UnlistedRank = 1000;
 
     internal List<PlayerRank>? friendsRankingInfos, wholeRegionRankingInfos;
     internal RankingRow[]? friendsLadderInfos, wholeRegionLadderInfos, ownerLadderInfo;
     internal PlayerRank? ownerRankingInfo;
 
-    Task reading = Task.CompletedTask;
+    Task loading = Task.CompletedTask;
     string[] friends = [];
 
     static UserManager CurrentUser => UserManager.Instance;
@@ -48,14 +48,14 @@ public sealed class Rankings : Component
     /// <summary>Reloads the rankings if they were loaded before the player had a rank.</summary>
     public async Task ReloadForFirstRank()
     {
-        await reading;
+        await loading;
         if (ownerRankingInfo == null && await Store.GetQualifyingData() != null) await Init();
     }
 
     /// <summary>Returns the rankings, and loads them if necessary; null if the server doesn't respond.</summary>
     public async Task<Rankings?> GetOrLoad()
     {
-        await reading;
+        await loading;
         if (!AreCurrent) await Init();
         return AreKnown ? this : null;
     }
@@ -71,12 +71,12 @@ public sealed class Rankings : Component
     /// Reloads everything. If the rankings are already loading, this first waits until they have loaded. So the newest
     /// responses win.
     /// </summary>
-    public Task Init() => reading = Read(reading);
+    public Task Init() => loading = Read(loading);
 
     /// <summary>Loads the rankings after the previous load has ended.</summary>
-    async Task Read(Task before)
+    async Task Read(Task previousLoad)
     {
-        await before.ConfigureAwait(
+        await previousLoad.ConfigureAwait(
             ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         await Qualifying.EnsureTiersLoaded();
         List<string> ids = [CurrentUser.ObjectId, .. friends = [.. Friends]];
@@ -104,7 +104,7 @@ public sealed class Rankings : Component
             var missing = CurrentUser.friendInfos
                 .Select(static friend =>
                     new LeaderboardEntry(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
-                .Prepend(NoRank)
+                .Prepend(OwnUnrankedEntry)
                 .ExceptBy(board.Select(static standing => standing.UserId), static standing => standing.UserId)
                 .ToArray();
             int level = isLadder ? 0 : Rank.Initial.Level;
@@ -120,22 +120,23 @@ public sealed class Rankings : Component
     /// have their first star.
     /// </summary>
     public LeaderboardEntry GetOwnEntry(bool isLadder, bool isFriends) =>
-        GetEntries(isLadder, isFriends).Find(static standing => standing.IsOwn) is { } listed ? listed
-        : !isLadder ? NoRank with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? CurrentUser.qualifyingLevel,
+        GetEntries(isLadder, isFriends).Find(static standing => standing.IsOwn) is { } entry ? entry
+        : !isLadder ? OwnUnrankedEntry with { Rank = UnlistedRank,
+            Level = ownerRankingInfo?.level ?? CurrentUser.qualifyingLevel,
             Stars = ownerRankingInfo?.stars ?? Rank.Initial.Stars }
-        : ownerLadderInfo is [var ownRow, ..] ? GetOrCreate(ownRow) : NoRank with { Rank = Unlisted };
+        : ownerLadderInfo is [var ownRow, ..] ? GetOrCreate(ownRow) : OwnUnrankedEntry with { Rank = UnlistedRank };
 
-    static LeaderboardEntry NoRank => new(CurrentUser.ObjectId, 0, CurrentUser.UserName, CurrentUser.Avatar);
+    static LeaderboardEntry OwnUnrankedEntry => new(CurrentUser.ObjectId, 0, CurrentUser.UserName, CurrentUser.Avatar);
 
     static LeaderboardEntry GetOrCreate(PlayerRank row, int rank) =>
-        WithName(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
+        WithCurrentName(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
     static LeaderboardEntry GetOrCreate(RankingRow row) =>
-        WithName(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar,
+        WithCurrentName(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar,
             Score: (int)row.Value + TapLeaderboard.FirstScore));
 
     /// <summary>
     /// Uses the signed-in player's current name and avatar, which may be newer than those in the ranking.
     /// </summary>
-    static LeaderboardEntry WithName(LeaderboardEntry standing) =>
+    static LeaderboardEntry WithCurrentName(LeaderboardEntry standing) =>
         standing.IsOwn ? standing with { Name = CurrentUser.UserName, Avatar = CurrentUser.Avatar } : standing;
 }

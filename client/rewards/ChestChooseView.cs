@@ -16,25 +16,25 @@ sealed class ChestChooseView()
     [Id] readonly ScrollList content = null!;
 
     List<string> names = [];
-    Func<string, Task<bool>> confirmed = static _ => Task.FromResult(false);
-    Action<RewardInfo?> done = static _ => { };
-    string chosen = "";
+    Func<string, Task<bool>> saveChoice = static _ => Task.FromResult(false);
+    Action<RewardInfo?> onDone = static _ => { };
+    string chosenName = "";
 
     protected override void OnCreate()
     {
         content.Bind = Bind;
         content.OnTap(Choose);
         onConfirm.OnTapAsync(Confirm);
-        onCancel.Clicked += () => done(null);
+        onCancel.Clicked += () => onDone(null);
         CloseButton = onCancel;
     }
 
-    /// <param name="confirmed">saves the choice, and returns whether that succeeded</param>
-    /// <param name="done">receives the reward; null if the player has left without a choice</param>
-    public void Show(Func<string, Task<bool>> confirmed, Action<RewardInfo?> done)
+    /// <param name="saveChoice">saves the choice, and returns whether that succeeded</param>
+    /// <param name="onDone">receives the reward; null if the player has left without a choice</param>
+    public void Show(Func<string, Task<bool>> saveChoice, Action<RewardInfo?> onDone)
     {
-        (this.confirmed, this.done) = (confirmed, done);
-        (chosen, names) = ("", []);
+        (this.saveChoice, this.onDone) = (saveChoice, onDone);
+        (chosenName, names) = ("", []);
         // Heroes that the player already owns go to the end.
         foreach (string name in heroNames) names.Insert(IsOwned(name) ? names.Count : 0, name);
         content.Count = names.Count;
@@ -47,8 +47,8 @@ sealed class ChestChooseView()
     void Refresh()
     {
         tipsText.Text = string.Format(MenuManager.Localization("请从以下奖励中选择{0}个"), Gold + "1</color>")
-            + $" ({Gold}{(chosen == "" ? 0 : 1)}</color>/1)";
-        onConfirm.Enabled = chosen != "";
+            + $" ({Gold}{(chosenName == "" ? 0 : 1)}</color>/1)";
+        onConfirm.Enabled = chosenName != "";
         content.Refresh();
     }
 
@@ -61,7 +61,7 @@ sealed class ChestChooseView()
         row.Find<Widget>("nameText").Text = isCoin
             ? Numbers.Format(ClaimHeroChest.Coins) : MenuManager.Localization(name);
         row.Find("hava").Visible = IsOwned(name);
-        row.Find("chosen").Visible = name == chosen;
+        row.Find("chosen").Visible = name == chosenName;
         row.Alpha = IsOwned(name) ? .6f : 1;
     }
 
@@ -70,17 +70,17 @@ sealed class ChestChooseView()
     {
         if (IsOwned(names[i])) return;
         GUISoundManager.Instance?.PlayHeroChoseClick();
-        chosen = chosen == names[i] ? "" : names[i];
+        chosenName = chosenName == names[i] ? "" : names[i];
         Refresh();
     }
 
     async Task Confirm()
     {
-        string choice = chosen;
-        if (choice == "" || !await confirmed(choice == Coins ? "" : choice) || IsDestroyed) return;
+        string choice = chosenName;
+        if (choice == "" || !await saveChoice(choice == Coins ? "" : choice) || IsDestroyed) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         ShowToast("领取成功");
         Close();
-        done(choice == Coins ? RewardInfo.Coins(ClaimHeroChest.Coins) : RewardHeroInfo.Of(choice));
+        onDone(choice == Coins ? RewardInfo.Coins(ClaimHeroChest.Coins) : RewardHeroInfo.Of(choice));
     }
 }

@@ -13,7 +13,7 @@ public sealed class ClaimRewardsView()
     : Panel("rewards", "ClaimRewardsView", opens: static sounds => sounds.PlayReceivingRewardSound(),
         closes: static sounds => sounds.PlayCommonButtonClick())
 {
-    const float Turning = 6, Gap = 20, Smaller = .85f;
+    const float LightDegreesPerSecond = 6, Gap = 20, TwoLineZoom = .85f;
     const int MaxPerLine = 6;
 
     /// <summary>
@@ -26,39 +26,39 @@ public sealed class ClaimRewardsView()
     [Id] readonly ScrollList items = null!;
     [Id("ClaimRewardsView")] readonly Node list = null!;
 
-    readonly Queue<Action> next = [];
+    readonly Queue<Action> pendingPages = [];
     ChestChooseView chestChooseView = null!;
     NewHeroOrSkinView newHeroOrSkinView = null!;
     IReadOnlyList<RewardInfo> infos = [];
     Vector2 step, size;
-    float seen;
-    int shown;
+    float secondsShown;
+    int animatedCount;
 
     protected override void OnCreate()
     {
         (step, size) = (items.Step, items.Size);
         chestChooseView = AddWindow("ChestChooseView", new ChestChooseView());
         newHeroOrSkinView = AddWindow("NewHeroOrSkinView", new NewHeroOrSkinView());
-        newHeroOrSkinView.Left = ShowNext;
+        newHeroOrSkinView.CloseRequested = ShowNext;
         items.Bind = Bind;
         confirm.Clicked += ShowNext;
     }
 
     public void Show(params IReadOnlyList<RewardInfo> rewards) => Show(rewards, null);
 
-    /// <param name="chooses">
+    /// <param name="saveChoice">
     /// for a hero chest among the rewards: saves the player's choice, and returns whether that succeeded
     /// </param>
-    public void Show(IReadOnlyList<RewardInfo> rewards, Func<string, Task<bool>>? chooses)
+    public void Show(IReadOnlyList<RewardInfo> rewards, Func<string, Task<bool>>? saveChoice)
     {
         infos = rewards;
-        shown = 0;
-        seen = 0;
-        next.Clear();
+        animatedCount = 0;
+        secondsShown = 0;
+        pendingPages.Clear();
         foreach (var reward in rewards) RewardFlight.DelayBalance(Scene, reward);
-        foreach (var look in rewards.OfType<RewardHeroInfo>()) next.Enqueue(() => Celebrate(look));
-        if (chooses != null) next.Enqueue(() => chestChooseView.Show(chooses, Chosen));
-        Lay();
+        foreach (var look in rewards.OfType<RewardHeroInfo>()) pendingPages.Enqueue(() => Celebrate(look));
+        if (saveChoice != null) pendingPages.Enqueue(() => chestChooseView.Show(saveChoice, OnChosen));
+        ArrangeItems();
         SwitchTo(list);
         Open();
     }
@@ -66,7 +66,7 @@ public sealed class ClaimRewardsView()
     /// <summary>Shows a new hero or skin without a list of rewards before it.</summary>
     public void ShowNew(RewardHeroInfo look)
     {
-        next.Clear();
+        pendingPages.Clear();
         SwitchTo(null);
         Open();
         Celebrate(look);
@@ -74,60 +74,60 @@ public sealed class ClaimRewardsView()
 
     void Celebrate(RewardHeroInfo look)
     {
-        seen = 0;
+        secondsShown = 0;
         newHeroOrSkinView.Show(look);
     }
 
     protected override void OnDataChanged() => items.Refresh();
 
     /// <summary>Shows up to six rewards in one line, more in two.</summary>
-    void Lay()
+    void ArrangeItems()
     {
-        bool isOne = infos.Count <= MaxPerLine;
-        int across = isOne ? infos.Count : (infos.Count + 1) / 2;
-        items.Columns = across;
+        bool isSingleLine = infos.Count <= MaxPerLine;
+        int columns = isSingleLine ? infos.Count : (infos.Count + 1) / 2;
+        items.Columns = columns;
         items.Count = infos.Count;
         items.Offset = 0;
-        (items.Step, items.Zoom) = isOne ? (step, 1) : (step with { Y = size.Y }, Smaller);
-        items.Size = new(across * step.X - Gap, isOne ? size.Y : size.Y * 2);
+        (items.Step, items.Zoom) = isSingleLine ? (step, 1) : (step with { Y = size.Y }, TwoLineZoom);
+        items.Size = new(columns * step.X - Gap, isSingleLine ? size.Y : size.Y * 2);
         items.Refresh();
     }
 
     void Bind(Node row, int i)
     {
         RewardRow.Show(row, infos[i]);
-        if (i < shown) return;
-        shown = i + 1;
+        if (i < animatedCount) return;
+        animatedCount = i + 1;
         foreach (string part in (string[])["cell", "iconImg", "inheritObj"])
         {
             var piece = row.Find(part);
             piece.Scale = 0;
-            App.Tweens.Run(piece, .3f, t => piece.Scale = t, Ease.OutBack, wait: .1f + .07f * i);
+            App.Tweens.Run(piece, .3f, t => piece.Scale = t, Ease.OutBack, delay: .1f + .07f * i);
         }
     }
 
     void ShowNext()
     {
-        if (seen < MinViewTime) return;
-        Send();
+        if (secondsShown < MinViewTime) return;
+        SendRewards();
         SwitchTo(null);
-        if (next.TryDequeue(out var step)) step();
+        if (pendingPages.TryDequeue(out var showPage)) showPage();
         else Close();
     }
 
-    void Chosen(RewardInfo? choice)
+    void OnChosen(RewardInfo? choice)
     {
         if (choice is RewardHeroInfo hero) Celebrate(hero);
         else Close();
     }
 
-    void SwitchTo(Node? face)
+    void SwitchTo(Node? page)
     {
-        list.Visible = face == list;
+        list.Visible = page == list;
         chestChooseView.Widgets.Visible = newHeroOrSkinView.Widgets.Visible = false;
     }
 
-    void Send()
+    void SendRewards()
     {
         if (IsOpen && list.Visible)
             for (int i = 0; i < infos.Count; i++) RewardFlight.Send(Scene, infos[i], items.GetEntryCentre(i));
@@ -135,14 +135,14 @@ public sealed class ClaimRewardsView()
 
     public override void Close()
     {
-        Send();
-        next.Clear();
+        SendRewards();
+        pendingPages.Clear();
         base.Close();
     }
 
     protected override void OnUpdate(float time)
     {
-        seen += time;
-        light.Rotation = (light.Rotation + time * Turning) % 360;
+        secondsShown += time;
+        light.Rotation = (light.Rotation + time * LightDegreesPerSecond) % 360;
     }
 }

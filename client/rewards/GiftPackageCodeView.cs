@@ -6,7 +6,7 @@ public sealed class GiftPackageCodeView : Component
     /// <summary>Distance between two rewards.</summary>
     const float Distance = 400;
 
-    static readonly int[] explained = [1, 100006, 100008, 100016, 100025];
+    static readonly int[] explainedErrors = [1, 100006, 100008, 100016, 100025];
 
     /// <summary>
     /// Independent of the screen: a code can be used only once, so its coins must arrive even if the player leaves.
@@ -51,7 +51,7 @@ public sealed class GiftPackageCodeView : Component
     {
         if (IsDestroyed) return;
         string reason = refusal.message;
-        if (reason == "") reason = explained.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败";
+        if (reason == "") reason = explainedErrors.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败";
         MessagesUI.AddTo(Scene).AddMessage(reason, "", MessageLevel.None);
     }
 }

@@ -7,20 +7,21 @@ namespace Velmora.Client.Rewards;
 /// </summary>
 static class GlowEffect
 {
-    const float LeapTime = .4f, LightTime = 1.4f, Wide = 2.2f;
+    const float LeapTime = .4f, LightTime = 1.4f, LightScale = 2.2f;
 
     /// <param name="core">the part of the widget that has the light behind it</param>
-    public static void Attach(Node thing, Node core, float wait = 0)
+    public static void Attach(Node widget, Node core, float wait = 0)
     {
         Shine(core, wait);
-        thing.Scene!.App.Tweens.Run(thing, LeapTime, t => thing.Scale = .4f + .6f * t, Ease.OutBack, wait);
+        widget.Scene!.App.Tweens.Run(widget, LeapTime, t => widget.Scale = .4f + .6f * t, Ease.OutBack, wait);
     }
 
     public static void Shine(Node core, float wait = 0)
     {
         var light = core.AddBehind(new Widget { Look = "rays", Anchor = core.Anchor, Alpha = 0,
-            Position = core.Position + core.Size * (new Vector2(.5f) - core.Pivot), Size = new(core.Size.X * Wide) });
-        light.Attach(new Turning());
+            Position = core.Position + core.Size * (new Vector2(.5f) - core.Pivot),
+            Size = new(core.Size.X * LightScale) });
+        light.Attach(new SlowRotation());
         core.Scene!.App.Tweens.Run(light, LightTime,
             t => (light.Alpha, light.Scale) = (Math.Min(1, 4 * (1 - t)), Math.Min(1, .2f + 5 * t)),
             Ease.Linear, wait, light.Destroy);

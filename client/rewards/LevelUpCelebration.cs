@@ -11,18 +11,18 @@ sealed class LevelUpCelebration(Node home)
     const float LeapTime = .45f, StayTime = 1.5f;
 
     /// <summary>Duration of the whole celebration, in seconds.</summary>
-    public const float Lasts = 2 * LeapTime + StayTime;
+    public const float Duration = 2 * LeapTime + StayTime;
 
-    static readonly PerPlayer<int> seen = new();
+    static readonly PerPlayer<int> celebratedLevel = new();
 
     static int Level => UserManager.Instance.PlayerLevel;
 
     /// <returns>whether a celebration has started</returns>
     public bool Show()
     {
-        if (!PlayerLevel.IsKnown || seen.Value == Level) return false;
-        bool isNew = seen.Value > 0 && Level > seen.Value;
-        seen.Value = Level;
+        if (!PlayerLevel.IsKnown || celebratedLevel.Value == Level) return false;
+        bool isNew = celebratedLevel.Value > 0 && Level > celebratedLevel.Value;
+        celebratedLevel.Value = Level;
         if (isNew) Celebrate();
         return isNew;
     }
@@ -30,25 +30,25 @@ sealed class LevelUpCelebration(Node home)
     void Celebrate()
     {
         var (scene, badge) = (home.Scene!, home.Find("level"));
-        var moment = scene.Root.Add(scene.App.Screens.Part("rewards", "newLevel"));
-        moment.Position = Vector2.Zero;
-        moment.Attach(new Celebration());
-        var (sign, from) = (moment.Find("sign"), badge.Bounds.Middle - scene.Root.Bounds.Middle);
-        sign.Find("rays").Attach(new Turning());
+        var celebration = scene.Root.Add(scene.App.Screens.Part("rewards", "newLevel"));
+        celebration.Position = Vector2.Zero;
+        celebration.Attach(new Celebration());
+        var (sign, start) = (celebration.Find("sign"), badge.Bounds.Middle - scene.Root.Bounds.Middle);
+        sign.Find("rays").Attach(new SlowRotation());
         sign.Find<Widget>("number").Text = Numbers.Format(Level);
         GUISoundManager.Instance?.PlayStarIncreaseSound();
         scene.App.Tweens.Run(sign, LeapTime, Fly, Ease.OutBack);
-        scene.App.Tweens.Run(sign, LeapTime, t => Fly(1 - t), Ease.In, wait: LeapTime + StayTime, then: () =>
+        scene.App.Tweens.Run(sign, LeapTime, t => Fly(1 - t), Ease.In, delay: LeapTime + StayTime, onEnd: () =>
         {
-            moment.Destroy();
+            celebration.Destroy();
             GlowEffect.Attach(badge, badge);
         });
 
         void Fly(float t)
         {
-            sign.Position = from * (1 - t);
+            sign.Position = start * (1 - t);
             sign.Scale = .1f + .9f * t;
-            moment.Alpha = Math.Min(1, 3 * t);
+            celebration.Alpha = Math.Min(1, 3 * t);
         }
     }
 }

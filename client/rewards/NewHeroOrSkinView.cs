@@ -12,12 +12,12 @@ sealed class NewHeroOrSkinView()
     [Id] readonly Widget heroOrSkinNameText = null!, heroNameText = null!, hero = null!;
     HeroStage stage = null!;
 
-    public Action Left = static () => { };
+    public Action CloseRequested = static () => { };
 
     protected override void OnCreate() => stage = new(hero);
 
     /// <summary>Only notifies the caller, which decides whether the player has seen enough.</summary>
-    public override void Close() => Left();
+    public override void Close() => CloseRequested();
 
     public void Show(RewardHeroInfo look)
     {

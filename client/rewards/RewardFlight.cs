@@ -9,7 +9,7 @@ namespace Velmora.Client.Rewards;
 static class RewardFlight
 {
     const int Pieces = 8;
-    const float Size = 64, Spread = 90, FlightTime = .7f, Pause = .05f;
+    const float Size = 64, Spread = 90, FlightTime = .7f, PieceInterval = .05f;
 
     /// <summary>Seconds in which a reward leaps out of its box, and for which the player sees the amount.</summary>
     const float LeapTime = .35f, ViewTime = .6f;
@@ -44,14 +44,14 @@ static class RewardFlight
         {
             var piece = scene.Root.Add(new Widget { Look = reward.icon, Size = new(Size), Anchor = Vector2.Zero,
                 Position = from, Alpha = 0 });
-            var aside = from + new Vector2(random.NextSingle() - .5f, random.NextSingle() - .5f) * 2 * Spread;
+            var spreadPosition = from + new Vector2(random.NextSingle() - .5f, random.NextSingle() - .5f) * 2 * Spread;
             scene.App.Tweens.Run(piece, FlightTime, t =>
             {
                 (piece.Alpha, piece.Scale) = (Math.Min(1, t * 8), 1 - .4f * t);
                 // The pieces first spread out, and then all fly to the balance.
                 piece.Position =
-                    Vector2.Lerp(Vector2.Lerp(from, aside, Math.Min(1, t * 3)), place.Bounds.Middle, t * t);
-            }, Ease.InOut, wait: wait + i * Pause, then: piece.Destroy);
+                    Vector2.Lerp(Vector2.Lerp(from, spreadPosition, Math.Min(1, t * 3)), place.Bounds.Middle, t * t);
+            }, Ease.InOut, delay: wait + i * PieceInterval, onEnd: piece.Destroy);
         }
     }
 
@@ -68,25 +68,25 @@ static class RewardFlight
         var box = gift.Find("box");
         var content = gift.Find("content");
         var picture = gift.Find<Widget>("picture");
-        var rest = content.Position;
-        gift.Find("rays").Attach(new Turning());
+        var contentPosition = content.Position;
+        gift.Find("rays").Attach(new SlowRotation());
         picture.Look = reward.icon;
         gift.Find<Widget>("amount").Text = "+" + Numbers.Format(reward.count);
         content.Alpha = 0;
-        scene.App.Tweens.Enter(gift, LeapTime / 2);
+        scene.App.Tweens.Appear(gift, LeapTime / 2);
         ChestOpening.Shake(box, () =>
         {
             GUISoundManager.Instance?.PlayReceivingRewardSound();
             ChestOpening.Fly(box, gift.Find<Widget>("lid"), static () => { });
             scene.App.Tweens.Run(content, LeapTime, t =>
             {
-                content.Position = Vector2.Lerp(box.Position, rest, t);
+                content.Position = Vector2.Lerp(box.Position, contentPosition, t);
                 content.Scale = .3f + .7f * t;
                 content.Alpha = Math.Min(1, 3 * t);
             }, Ease.OutBack);
-            scene.App.Tweens.Run(gift, LeapTime, t => gift.Alpha = 1 - t, wait: LeapTime + ViewTime,
-                then: gift.Destroy);
+            scene.App.Tweens.Run(gift, LeapTime, t => gift.Alpha = 1 - t, delay: LeapTime + ViewTime,
+                onEnd: gift.Destroy);
         });
-        Send(scene, reward, from + rest + picture.Position, ChestOpening.Shaking + LeapTime + ViewTime);
+        Send(scene, reward, from + contentPosition + picture.Position, ChestOpening.ShakeTime + LeapTime + ViewTime);
     }
 }

@@ -14,8 +14,8 @@ public sealed class RewardsAtHome(Node home) : Component
     Node firstWeekRewardsBtn = null!, signInBtn = null!, taskRedDot = null!;
     BattlePass battlePass = null!;
     LevelUpCelebration newLevel = null!;
-    float passed = UpdateInterval;
-    bool isKnown, isDue, wasAway;
+    float secondsSinceUpdate = UpdateInterval;
+    bool isAccountLoaded, isDailyRewardDue, wasAway;
 
     /// <summary>The day for which the reward was offered.</summary>
     string day = "";
@@ -32,33 +32,34 @@ public sealed class RewardsAtHome(Node home) : Component
         day = Today;
         _ = Cloud.RunAndLogErrors(async () =>
         {
-            isDue = await LoginManager.WaitForPlayer(this);
-            isKnown = true;
+            isDailyRewardDue = await LoginManager.WaitForPlayer(this);
+            isAccountLoaded = true;
         });
     }
 
     /// <summary>Whether no more windows will open by themselves.</summary>
-    public bool IsDone => isKnown && !isDue && IsFree;
+    public bool IsDone => isAccountLoaded && !isDailyRewardDue && IsFree;
 
     protected override void OnUpdate(float time)
     {
-        passed += time;
-        if (passed < UpdateInterval) return;
-        passed = 0;
+        secondsSinceUpdate += time;
+        if (secondsSinceUpdate < UpdateInterval) return;
+        secondsSinceUpdate = 0;
         Refresh();
         bool isAway = remindingPanels.Any(table => Panel.FindOrNull(Scene, table) is { IsOpen: true });
-        isDue |= wasAway && !isAway;
+        isDailyRewardDue |= wasAway && !isAway;
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
-        if (day != Today) (day, isDue) = (Today, true);
+        if (day != Today) (day, isDailyRewardDue) = (Today, true);
         if (!IsFree) return;
         if (newLevel.Show())
         {
-            passed = -LevelUpCelebration.Lasts;                           // nothing else opens during the celebration
+            secondsSinceUpdate =
+                -LevelUpCelebration.Duration;                           // nothing else opens during the celebration
             return;
         }
-        if (!isDue || SignInView.Days is not { } days) return;
-        isDue = false;
+        if (!isDailyRewardDue || SignInView.Days is not { } days) return;
+        isDailyRewardDue = false;
         if (!days.IsClaimedToday) Panel.GetOrCreate<SignInView>(Scene).Show(days);
     }
 
@@ -70,9 +71,9 @@ public sealed class RewardsAtHome(Node home) : Component
 
     void Refresh()
     {
-        bool mayHave = CurrentUser.userDataObjectId != "" && NoviceGuidanceView.AllowsPopUps,
+        bool mayClaim = CurrentUser.userDataObjectId != "" && NoviceGuidanceView.AllowsPopUps,
             isFirstWeek = CurrentUser.Account.isfirstWeekRewards;
-        (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (mayHave && isFirstWeek, mayHave && !isFirstWeek);
+        (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (mayClaim && isFirstWeek, mayClaim && !isFirstWeek);
         taskRedDot.Visible = CurrentUser.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
         battlePass.UpdateUI();
     }

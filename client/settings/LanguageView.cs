@@ -5,7 +5,7 @@ namespace Velmora.Client.Settings;
 public sealed class LanguageView(Action reload) : Component, IQuestion
 {
     /// <summary>The preference that stores the choice.</summary>
-    public const string Chosen = "language";
+    public const string LanguageKey = "language";
 
     // In the order of TextTable.Languages.
     static readonly string[] setLanguageButtons = ["zhCN", "zhTW", "en", "es", "pt"];
@@ -27,7 +27,7 @@ public sealed class LanguageView(Action reload) : Component, IQuestion
     public void OnChangeActive()
     {
         Node.Visible = !Node.Visible;
-        Node.ToFront();
+        Node.MoveToFront();
     }
 
     void Choose(string language, string name)
@@ -35,7 +35,7 @@ public sealed class LanguageView(Action reload) : Component, IQuestion
         if (App.Texts.Language == language) return;
         PopUpUI.GetOrCreate(Scene).ShowPopUp("切换语言", new("游戏语言切换为{0} 切换后需重新登陆", name), "确定", "取消", () =>
         {
-            App.Preferences.SetText(Chosen, language);
+            App.Preferences.SetText(LanguageKey, language);
             App.Texts.Language = language;
             reload();
         });

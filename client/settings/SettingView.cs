@@ -15,7 +15,7 @@ public class SettingView(string table)
     [Id] readonly Widget beside = null!, layoutBtn = null!, community = null!, group = null!, version = null!;
     [Id] readonly Node settingContent = null!;
     Volume[] volumes = [];
-    DeviceSetting[] choices = [];
+    DeviceSetting[] deviceSettings = [];
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
@@ -24,7 +24,8 @@ public class SettingView(string table)
     protected override void OnCreate()
     {
         // The screen's table also contains windows that open separately from the settings.
-        foreach (var other in Widgets.Children.Where(child => child != settingContent).ToArray()) Scene.Root.Add(other);
+        foreach (var window in Widgets.Children.Where(child => child != settingContent).ToArray())
+            Scene.Root.Add(window);
         beside.Clicked += Close;
         layoutBtn.Clicked += Close;
         Link(community, DiscordLink, 0);
@@ -35,16 +36,17 @@ public class SettingView(string table)
                 value => NotifyChanged(EventTypeName.MUSIC_VALUE_SLIDER, value)),
             new(this, Widgets.Find("sound"), SoundValue, SoundSwitch, value => App.Sound.Volume = value),
         ];
-        choices =
+        deviceSettings =
         [
-            Switch("portraitLock", "LAST-PORTRAIT-LOCK", 0, EventTypeName.CHANGE_PORTRAIT_LOCK),
-            OneOf(["attackPercent", "attackValue"], "LAST-AUTO-ATTACK-MODE", 2, EventTypeName.CHANGE_AUTO_ATTACK_MODE,
-                from: 1),
-            Switch("attackIndicator", "LAST-ATTACK-INDICATOR", 1, EventTypeName.CHANGE_ATTACK_INDICATOR),
-            OneOf(["stickFree", "stickHalf", "stickFixed"], "LAST-ANALOG-MODE-VALUE", 0,
+            AddSwitch("portraitLock", "LAST-PORTRAIT-LOCK", 0, EventTypeName.CHANGE_PORTRAIT_LOCK),
+            AddChoice(["attackPercent", "attackValue"], "LAST-AUTO-ATTACK-MODE", 2,
+                EventTypeName.CHANGE_AUTO_ATTACK_MODE,
+                firstValue: 1),
+            AddSwitch("attackIndicator", "LAST-ATTACK-INDICATOR", 1, EventTypeName.CHANGE_ATTACK_INDICATOR),
+            AddChoice(["stickFree", "stickHalf", "stickFixed"], "LAST-ANALOG-MODE-VALUE", 0,
                 EventTypeName.CHANGE_ANALOG_MODE),
-            Switch("attackFixed", "LAST-ATTACK-FIXED", 1, EventTypeName.CHANGE_ATTACK_FIXED, off: 2),
-            Slide("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, max: 2),
+            AddSwitch("attackFixed", "LAST-ATTACK-FIXED", 1, EventTypeName.CHANGE_ATTACK_FIXED, offValue: 2),
+            AddSlider("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, max: 2),
         ];
         foreach (var choice in typeof(PlayerSettings).GetFields())
         {
@@ -56,38 +58,40 @@ public class SettingView(string table)
 
     // ---- the kinds of rows
 
-    DeviceSetting Switch(string row, string key, float first, string name, float off = 0)
+    DeviceSetting AddSwitch(string row, string key, float defaultValue, string eventName, float offValue = 0)
     {
         var toggle = new Toggle(Widgets.Find<Widget>(row), Widgets.Find(row).Find<Widget>("switch"));
-        var choice = new DeviceSetting(this, key, first, name, value => toggle.Set(value == 1, silent: true));
-        toggle.Changed += on => choice.Save(on ? 1 : off);
+        var choice = new DeviceSetting(this, key, defaultValue, eventName,
+            value => toggle.Set(value == 1, silent: true));
+        toggle.Changed += on => choice.Save(on ? 1 : offValue);
         return choice;
     }
 
-    /// <param name="from">the value of the first button</param>
-    DeviceSetting OneOf(string[] buttons, string key, int first, string name, int from = 0)
+    /// <param name="firstValue">the value of the first button</param>
+    DeviceSetting AddChoice(string[] buttons, string key, int defaultValue, string eventName, int firstValue = 0)
     {
-        var tabs = new Tabs([.. buttons.Select(Widgets.Find<Widget>)], first - from);
-        var choice = new DeviceSetting(this, key, first, name, value => tabs.Choose((int)value - from, silent: true));
-        tabs.Changed += button => choice.Save(button + from);
+        var tabs = new Tabs([.. buttons.Select(Widgets.Find<Widget>)], defaultValue - firstValue);
+        var choice = new DeviceSetting(this, key, defaultValue, eventName,
+            value => tabs.Select((int)value - firstValue, silent: true));
+        tabs.Changed += button => choice.Save(button + firstValue);
         return choice;
     }
 
-    DeviceSetting Slide(string row, string key, float first, string name, float max)
+    DeviceSetting AddSlider(string row, string key, float defaultValue, string eventName, float max)
     {
         var slider = new SliderRow(Widgets.Find(row), max: max);
-        var choice = new DeviceSetting(this, key, first, name, value => slider.Show(value));
+        var choice = new DeviceSetting(this, key, defaultValue, eventName, value => slider.Show(value));
         slider.Changed += choice.Save;
         return choice;
     }
 
     // ---- stored values
 
-    public float GetInternalSetting(string key, float other) => App.Preferences.GetFloat(key, other);
+    public float GetInternalSetting(string key, float defaultValue) => App.Preferences.GetFloat(key, defaultValue);
     public void SetInternalSetting(string key, float value) => App.Preferences.SetFloat(key, value);
 
-    internal void NotifyChanged(string name, float value) =>
-        ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
+    internal void NotifyChanged(string eventName, float value) =>
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(eventName, new FloatData(value)), this);
 
     /// <summary>Returns the sound volume on this device, even if no settings panel exists.</summary>
     public static float GetSoundVolume(App app) => Volume.Load(app.Preferences, SoundValue, SoundSwitch);
@@ -100,17 +104,17 @@ public class SettingView(string table)
     public void Init()
     {
         foreach (var volume in volumes) volume.ApplyValue();
-        foreach (var choice in choices) choice.NotifyChanged();
+        foreach (var choice in deviceSettings) choice.NotifyChanged();
     }
 
     public override void Open()
     {
         foreach (var volume in volumes) volume.Show();
-        foreach (var choice in choices) choice.Show();
+        foreach (var choice in deviceSettings) choice.Show();
         // Other players can search for this ID.
         version.Text = $"v{MenuManager.matchVersion}   ID {UserManager.Instance.ShortId}";
         base.Open();
-        Widgets.ToFront();                  // also above the tutorial
+        Widgets.MoveToFront();                  // also above the tutorial
     }
 
     // ---- community pages

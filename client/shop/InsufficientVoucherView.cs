@@ -31,13 +31,13 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
     /// <param name="name">
     /// what the player wants to buy; "Inherit" for the next level of an heirloom, "InheritPage" for another set
     /// </param>
-    /// <param name="again">repeats the purchase that failed</param>
-    public void Offer(int needVoucher, string name, Func<Task> again)
+    /// <param name="retryPurchase">repeats the purchase that failed</param>
+    public void Offer(int needVoucher, string name, Func<Task> retryPurchase)
     {
         var product = GetStoreProduct(needVoucher);
         Show(product == null ? MenuManager.Localization("点券不足") : TextOf(needVoucher, name, product),
             product?.priceString ?? "",
-            Other, isUnlock => Recharge(product!, isUnlock ? again : null));
+            OpenRecharge, isUnlock => Recharge(product!, isUnlock ? retryPurchase : null));
     }
 
     /// <param name="money">the price; "" to offer only the top-up page</param>
@@ -70,7 +70,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
         return string.Format(MenuManager.Localization(text), values);
     }
 
-    void Other()
+    void OpenRecharge()
     {
         Widgets.Visible = false;
         GetOrCreate<RechargeView>(Scene).Open();
@@ -80,7 +80,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
     /// Buys vouchers. The window closes before the failed purchase is repeated, because the repeated purchase may open
     /// the window again.
     /// </summary>
-    async Task Recharge(ProductInfo product, Func<Task>? again)
+    async Task Recharge(ProductInfo product, Func<Task>? retryPurchase)
     {
         if (await LoadingOverlay.ShowWhile(Node, Channel.Buy(product, RechargeView.TitleOf(product))) is { } failure)
         {
@@ -88,9 +88,9 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
             return;
         }
         if (IsDestroyed) return;
-        bool isLeft = !IsOpen;                                  // the player may be doing something else by now
+        bool wasClosed = !IsOpen;                                  // the player may be doing something else by now
         Widgets.Visible = false;
-        if (again != null && !isLeft) await again();
+        if (retryPurchase != null && !wasClosed) await retryPurchase();
         else ShowToast("充值成功");
     }
 

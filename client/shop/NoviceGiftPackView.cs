@@ -5,7 +5,7 @@ namespace Velmora.Client.Shop;
 /// <summary>The starter pack, which can be bought once: a hero and a skin of the player's choice, and coins.</summary>
 public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPackView")
 {
-    const string NotOpen = "功能暂未开放";
+    const string NotAvailable = "功能暂未开放";
 
     [Id] readonly ScrollList heros = null!, skins = null!;
     [Id] readonly Widget model = null!, offersTxt = null!, rechargeBtn = null!;
@@ -27,7 +27,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     /// A tap selects one of three items, another tap deselects it. Items that the player already owns can't be
     /// selected.
     /// </summary>
-    void Bind(ScrollList row, Func<Offer[]> offers, Func<Offer?> chosen, Action<Offer?> choose)
+    void Bind(ScrollList row, Func<Offer[]> offers, Func<Offer?> getChosen, Action<Offer?> setChosen)
     {
         row.Bind = (card, i) =>
         {
@@ -35,7 +35,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
             card.Find<Widget>("image").Look = offer.Look;
             card.Find<Widget>("nameTxt").Text = offer.Title;
             card.Find("alreadyOwned").Visible = offer.IsOwned;
-            card.Find("chosen").Visible = chosen()?.Key == offer.Key;
+            card.Find("chosen").Visible = getChosen()?.Key == offer.Key;
         };
         row.OnTap(i =>
         {
@@ -45,9 +45,9 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
                 ShowToast("已拥有");
                 return;
             }
-            bool isTaken = chosen()?.Key != offer.Key;
-            choose(isTaken ? offer : null);
-            if (isTaken) model.Look = offer.Portrait;
+            bool isNewChoice = getChosen()?.Key != offer.Key;
+            setChosen(isNewChoice ? offer : null);
+            if (isNewChoice) model.Look = offer.Portrait;
             row.Refresh();
         });
     }
@@ -63,7 +63,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         heros.Refresh();
         skins.Refresh();
         (rechargeBtn.Text, rechargeBtn.Enabled) = Channel.Pack is { } pack
-            ? (pack.priceString, true) : (MenuManager.Localization(NotOpen), false);
+            ? (pack.priceString, true) : (MenuManager.Localization(NotAvailable), false);
         _ = Cloud.RunAndLogErrors(ShowPaid);
 
         static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
@@ -90,7 +90,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         PendingPurchase.Pack = (hero?.Key ?? "", skin?.Key ?? "");
         string? failure = await LoadingOverlay.ShowWhile(Node, GetPack());
         if (IsDestroyed) return;
-        Scene.Root.GetComponentInChildren<Lobby.PlayerSummary>()?.ShowPack();
+        Scene.Root.GetComponentInChildren<Lobby.PlayerSummary>()?.UpdateStarterPack();
         if (failure == null) BuySuccess();
         else ShowToast(failure);
     }
@@ -98,10 +98,10 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     /// <summary>Collects a pack that has been paid for on any device, or buys one.</summary>
     static async Task<string?> GetPack()
     {
-        int before = TapCloud.Instance.CountDelivered(Products.NoviceGiftPack);
+        int deliveredBefore = TapCloud.Instance.CountDelivered(Products.NoviceGiftPack);
         await TapCloud.Instance.CollectPaid();
-        if (TapCloud.Instance.CountDelivered(Products.NoviceGiftPack) > before) return null;
-        return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotOpen;
+        if (TapCloud.Instance.CountDelivered(Products.NoviceGiftPack) > deliveredBefore) return null;
+        return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotAvailable;
     }
 
     void BuySuccess()

@@ -14,13 +14,14 @@ public enum UnlockType { Hero, Skin, Emoticon, EmoticonPack }
 /// <param name="Look">the item's image, as in the tables of the screens</param>
 /// <param name="Coins">0 if it isn't sold for coins</param>
 /// <param name="Vouchers">0 if it isn't sold for vouchers</param>
-/// <param name="Original">the price in vouchers before the discount, or 0</param>
-public sealed record Offer(UnlockType Type, string Key, string Name, string Look, int Coins, int Vouchers, int Original)
+/// <param name="OriginalVouchers">the price in vouchers before the discount, or 0</param>
+public sealed record Offer(UnlockType Type, string Key, string Name, string Look, int Coins, int Vouchers,
+    int OriginalVouchers)
 {
     static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>How to get an item that isn't for sale.</summary>
-    public string Describe { get; private init; } = "";
+    public string HowToGet { get; private init; } = "";
 
     public RewardKind Kind => Enum.Parse<RewardKind>(Type.ToString());
     public Dictionary<string, bool> Owned => Type switch
@@ -69,7 +70,7 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
 
     /// <summary>Returns the discounted offer, which is sold for vouchers only.</summary>
     public static Offer OfDiscount(HeroInfo hero, Discount discount) =>
-        OfHero(hero) with { Coins = 0, Vouchers = discount.currentPrice, Original = discount.originalPrice };
+        OfHero(hero) with { Coins = 0, Vouchers = discount.currentPrice, OriginalVouchers = discount.originalPrice };
 
     /// <param name="skin">number of the skin, from 1</param>
     public static Offer OfSkin(HeroInfo hero, int skin)
@@ -85,7 +86,7 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
             0)
         {
             Title = $"{MenuManager.Localization(hero.HeroName)} {MenuManager.Localization(name)}",
-            Describe = price.describe ?? ""
+            HowToGet = price.describe ?? ""
         };
     }
 

@@ -28,13 +28,13 @@ public static class PurchaseDialog
             question.Hide(offer.Title);
             onUnlock();
         }
-        question.Show(offer.Portrait, offer.Title, offer.Coins, offer.Vouchers, offer.Original,
+        question.Show(offer.Portrait, offer.Title, offer.Coins, offer.Vouchers, offer.OriginalVouchers,
             () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
     }
 
     public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock)
     {
-        return Purchase(scene, offer, onUnlock, Pay, outcome => outcome.GetFailureText(FailureTexts.ForCoins));
+        return Purchase(scene, offer, onUnlock, Pay, outcome => outcome.GetFailureText(FailureTexts.CoinPurchase));
 
         async Task<Outcome> Pay()
         {
@@ -66,10 +66,10 @@ public static class PurchaseDialog
             if (outcome == Outcome.InsufficientBalance && scene.IsLoaded && CurrentUser.Voucher < offer.Vouchers)
             {
                 if (RunningMatches.Current != null) return outcome.GetFailureText(FailureTexts.Reward);
-                var more = Panel.GetOrCreate<InsufficientVoucherView>(scene);
-                more.Offer(offer.Vouchers - CurrentUser.Voucher, offer.Title,
+                var voucherWindow = Panel.GetOrCreate<InsufficientVoucherView>(scene);
+                voucherWindow.Offer(offer.Vouchers - CurrentUser.Voucher, offer.Title,
                     () => VoucherUnlock(scene, offer, onUnlock));
-                if (more.IsOpen) Panel.GetOrCreate<ShopBuyView>(scene).Hide();
+                if (voucherWindow.IsOpen) Panel.GetOrCreate<ShopBuyView>(scene).Hide();
                 return "";
             }
             return outcome.GetFailureText(offer.Type switch
@@ -96,21 +96,21 @@ public static class PurchaseDialog
     }
 
     static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Outcome>> pay,
-        Func<Outcome, string> failure) => RunExclusively(scene, async () =>
+        Func<Outcome, string> getFailureText) => RunExclusively(scene, async () =>
     {
         string accountId = CurrentUser.ObjectId;
         var outcome = await pay();
         if (accountId != CurrentUser.ObjectId) return;
         if (outcome == Outcome.Changed)
         {
-            ShowToast(scene, ErrorTexts.HasChanged);
+            ShowToast(scene, ErrorTexts.SituationChanged);
             if (scene.IsLoaded && Panel.GetOrCreate<ShopBuyView>(scene).IsOpen)
                 Open(scene, offer.AtCurrentPrice, onUnlock);
             return;
         }
         if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
         {
-            ShowToast(scene, failure(outcome), offer.Title);
+            ShowToast(scene, getFailureText(outcome), offer.Title);
             return;
         }
         AddToMatches(scene, offer);
@@ -124,14 +124,14 @@ public static class PurchaseDialog
     /// <summary>Adds new emoticons to those that the player can use in matches, if there is room.</summary>
     static void AddToMatches(Scene scene, Offer offer)
     {
-        var bought = EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticons.Where(info => offer.Type switch
+        var newEmoticons = EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticons.Where(info => offer.Type switch
         {
             UnlockType.Emoticon => info.Key == offer.Key, UnlockType.EmoticonPack => pack.name == offer.Key, _ => false
         })).Select(static info => info.index).ToArray();
-        if (bought.Length == 0) return;
+        if (newEmoticons.Length == 0) return;
         var preferences = scene.App.Preferences;
         QuickChatSet.Emoticons.Store(preferences,
-            [.. QuickChatSet.Emoticons.Read(preferences).Union(bought).Take(QuickChatSet.Emoticons.Places)]);
+            [.. QuickChatSet.Emoticons.Read(preferences).Union(newEmoticons).Take(QuickChatSet.Emoticons.Places)]);
     }
 
     static void ShowToast(Scene scene, string term, string name = "")

@@ -5,17 +5,17 @@ static class ShopCatalogue
 {
     static UserManager CurrentUser => UserManager.Instance;
 
-    public static List<Offer> Heroes() => Lay(GameData.Heroes.Select(Offer.OfHero));
+    public static List<Offer> Heroes() => Sort(GameData.Heroes.Select(Offer.OfHero));
 
     /// <summary>Skins that only come from a season or an event are left out.</summary>
-    public static List<Offer> Skins() => Lay(
+    public static List<Offer> Skins() => Sort(
         from hero in GameData.Heroes
         from skin in Enumerable.Range(1, hero.Skins.Length)
         let offer = Offer.OfSkin(hero, skin)
         where offer.Coins > 0 || offer.Vouchers > 0 || offer.IsOwned
         select offer);
 
-    public static List<Offer> Discounts() => Lay(
+    public static List<Offer> Discounts() => Sort(
         from discount in CurrentUser.discounts
         let hero = GameData.Heroes.FirstOrDefault(hero => hero.HeroName == discount.name)
         where hero != null
@@ -27,13 +27,13 @@ static class ShopCatalogue
     public static List<Offer> Emoticons() =>
     [
         .. EmoticonList.emoticonPacks.Select(Offer.OfPack).Where(static pack => !pack.IsOwned),
-        .. Lay(EmoticonList.All.Select(Offer.OfEmoticon))
+        .. Sort(EmoticonList.All.Select(Offer.OfEmoticon))
     ];
 
     /// <summary>Returns the newest items first, and the items that the player owns last.</summary>
-    static List<Offer> Lay(IEnumerable<Offer> offers)
+    static List<Offer> Sort(IEnumerable<Offer> offers)
     {
-        var all = offers.ToLookup(static offer => offer.IsOwned);
-        return [.. all[false].Reverse(), .. all[true]];
+        var offersByOwnership = offers.ToLookup(static offer => offer.IsOwned);
+        return [.. offersByOwnership[false].Reverse(), .. offersByOwnership[true]];
     }
 }

@@ -8,7 +8,7 @@ static class ShopHeroItem
     public static void Show(Node row, Offer offer)
     {
         bool isOwned = offer.IsOwned, isForBoth = offer is { Coins: not 0, Vouchers: > 0 },
-            isOnSale = offer.Original != 0 && !isOwned;
+            isOnSale = offer.OriginalVouchers != 0 && !isOwned;
         row.Find<Widget>("portrait").Look = offer.Look;
         string name = MenuManager.Localization(offer.Name);
         // The name of a skin is shown below that of its hero.
@@ -18,18 +18,18 @@ static class ShopHeroItem
         Price("voucherObj", "voucherTxt", offer.Vouchers, UserManager.Instance.Voucher, isForBoth);
         Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, UserManager.Instance.Voucher,
             offer.Vouchers > 0 && !isForBoth);
-        foreach (var before in row.FindAll<Widget>("voucherOriginalTxts"))
-            (before.Visible, before.Text) = (isOnSale, Numbers.Format(offer.Original));
+        foreach (var oldPrice in row.FindAll<Widget>("voucherOriginalTxts"))
+            (oldPrice.Visible, oldPrice.Text) = (isOnSale, Numbers.Format(offer.OriginalVouchers));
         if (row.FindOrNull("sale") is { } tag) tag.Visible = isOnSale;
         // Makes room for the old price.
         if (row.FindOrNull("prices") is { } prices) prices.Position.X = isOnSale ? -22 : 0;
 
-        void Price(string group, string label, int price, int purse, bool isShown)
+        void Price(string group, string label, int price, int balance, bool isShown)
         {
             if (row.FindOrNull(group) is not { } place) return;
             place.Visible = isShown && !isOwned;
             place.Find<Widget>(label).Text = Numbers.Format(price);
-            PriceTag.ApplyStyle(place, price <= purse);
+            PriceTag.ApplyStyle(place, price <= balance);
         }
     }
 

@@ -11,7 +11,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     const int Gifts = 1;
 
     static readonly string[] toggles = ["toggle0", "toggle1", "toggle2", "toggle3"],
-        shelves = ["giftPackContent", "heroContent", "skinContent", "emoticonContent"];
+        listIds = ["giftPackContent", "heroContent", "skinContent", "emoticonContent"];
 
     [Id] readonly Node dailyGiftPackRedDots = null!;
 
@@ -21,8 +21,8 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
 
     protected override void OnCreate()
     {
-        pages = new(Widgets, toggles, shelves);
-        contents = [.. shelves.Select(Widgets.Find<ScrollList>)];
+        pages = new(Widgets, toggles, listIds);
+        contents = [.. listIds.Select(Widgets.Find<ScrollList>)];
         contents[0].Bind = (row, i) =>
         {
             ShopHeroItem.ShowGift(row, i < Gifts ? DailyGift.IsReceived : null);
@@ -37,8 +37,8 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         for (int i = 1; i < contents.Length; i++)
         {
             var pageOffers = offers[i];
-            contents[i].Bind = (row, at) => ShopHeroItem.Show(row, pageOffers[at]);
-            contents[i].OnTap(at => Choose(pageOffers[at]));
+            contents[i].Bind = (row, index) => ShopHeroItem.Show(row, pageOffers[index]);
+            contents[i].OnTap(index => Choose(pageOffers[index]));
         }
     }
 
@@ -53,12 +53,12 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
 
     void Fill()
     {
-        List<Offer>[] fresh =
+        List<Offer>[] newOffers =
             [ShopCatalogue.Discounts(), ShopCatalogue.Heroes(), ShopCatalogue.Skins(), ShopCatalogue.Emoticons()];
         for (int i = 0; i < offers.Length; i++)
         {
             offers[i].Clear();
-            offers[i].AddRange(fresh[i]);
+            offers[i].AddRange(newOffers[i]);
             contents[i].Count = offers[i].Count + (i == 0 ? Gifts : 0);
             contents[i].Refresh();
         }
@@ -69,7 +69,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     {
         if (!offer.IsOwned)
         {
-            PurchaseDialog.Open(Scene, offer, () => Unlocked(offer));
+            PurchaseDialog.Open(Scene, offer, () => OnUnlocked(offer));
         }
         else if (offer.Type is UnlockType.Hero or UnlockType.Skin) ShowToast("已拥有");
     }
@@ -77,13 +77,13 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     /// <summary>
     /// Moves a bought item to the end of each page, and updates all cards. A hero may be on two pages.
     /// </summary>
-    void Unlocked(Offer bought)
+    void OnUnlocked(Offer bought)
     {
         foreach (var pageOffers in offers)
         {
-            var own = pageOffers.FindAll(offer => offer.Type == bought.Type && offer.Key == bought.Key);
-            pageOffers.RemoveAll(own.Contains);
-            pageOffers.AddRange(own);
+            var boughtOffers = pageOffers.FindAll(offer => offer.Type == bought.Type && offer.Key == bought.Key);
+            pageOffers.RemoveAll(boughtOffers.Contains);
+            pageOffers.AddRange(boughtOffers);
         }
         foreach (var content in contents) content.Refresh();
         if (IsOpen && bought.Type is UnlockType.Hero or UnlockType.Skin && RewardHeroInfo.Of(bought.Key) is { } look)

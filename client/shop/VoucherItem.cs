@@ -16,7 +16,7 @@ static class VoucherItem
         var gift = row.Find<Widget>("contentTxt");
         gift.Visible = product.giveVoucher > 0;
         gift.Text = MenuManager.Localization("赠送{0}点券").Replace("{0}", Numbers.Format(product.giveVoucher));
-        gift.Size.X = gift.SizeFor(new(MaxGiftWidth, gift.Size.Y)).X + Margin;
+        gift.Size.X = gift.GetSizeForText(new(MaxGiftWidth, gift.Size.Y)).X + Margin;
         row.Find("noteTxt").Visible = isCard;
         var (button, cardButton) = (row.Find<Widget>("buyBtn"), row.Find<Widget>("cardBtn"));
         (button.Visible, cardButton.Visible) = (!isCard, isCard);

@@ -6,20 +6,20 @@ namespace Velmora.Client.Social;
 /// </summary>
 sealed class ChatFriends
 {
-    readonly List<FriendRecord> shown = [];
+    readonly List<FriendRecord> friends = [];
 
     /// <summary>ID of the friend on top; "" for none.</summary>
     public string TopFriendId = "";
 
-    public int Count => shown.Count;
-    public FriendRecord this[int index] => shown[index];
+    public int Count => friends.Count;
+    public FriendRecord this[int index] => friends[index];
 
     public void Sort()
     {
-        shown.Clear();
+        friends.Clear();
         Add(TopFriendId);
-        var talks = TapChatAPI.Instance.friendChatOrder;
-        for (int i = talks.Count - 1; i >= 0; i--) Add(talks[i]);
+        var conversations = TapChatAPI.Instance.friendChatOrder;
+        for (int i = conversations.Count - 1; i >= 0; i--) Add(conversations[i]);
         foreach (var friend in UserManager.Instance.friendInfos) Add(friend);
     }
 
@@ -30,7 +30,7 @@ sealed class ChatFriends
 
     void Add(FriendRecord friend)
     {
-        foreach (var known in shown) if (known == friend) return;
-        shown.Add(friend);
+        foreach (var shownFriend in friends) if (shownFriend == friend) return;
+        friends.Add(friend);
     }
 }

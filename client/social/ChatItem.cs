@@ -11,13 +11,13 @@ static class ChatItem
     const float MinWidth = 130;
 
     /// <summary>Returns how many characters of a text fit into a bubble.</summary>
-    public static int Fitting(string text)
+    public static int CountFitting(string text)
     {
-        int count = 0, room = Capacity;
+        int count = 0, remaining = Capacity;
         while (count < text.Length)
         {
-            room -= text[count] < '\u1100' ? LatinWidth : ChineseWidth;
-            if (room < 0) break;
+            remaining -= text[count] < '\u1100' ? LatinWidth : ChineseWidth;
+            if (remaining < 0) break;
             count++;
         }
         return count;
@@ -35,13 +35,13 @@ static class ChatItem
         side.Find<Widget>("timeTxt").Text = line switch
         {
             { IsLost: true } => MenuManager.Localization("未送达"),
-            { Sending: not null } => MenuManager.Localization("正在发送"),
+            { PendingId: not null } => MenuManager.Localization("正在发送"),
             _ => Time(line.Time)
         };
         var bubble = side.Find<Widget>("bubble");
-        bubble.Text = PlayerText.ToSingleLine(line.Text, Fitting(line.Text));
+        bubble.Text = PlayerText.ToSingleLine(line.Text, CountFitting(line.Text));
         float max = row.Size.X - 2 * 98;
-        bubble.Size.X = Math.Clamp(bubble.SizeFor(bubble.Size with { X = max }).X + 2, MinWidth, max);
+        bubble.Size.X = Math.Clamp(bubble.GetSizeForText(bubble.Size with { X = max }).X + 2, MinWidth, max);
     }
 
     /// <summary>Formats a time for the player's time zone, with the date if it isn't today.</summary>

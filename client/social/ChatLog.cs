@@ -1,10 +1,10 @@
 namespace Velmora.Client.Social;
 
-/// <param name="Sending">
+/// <param name="PendingId">
 /// ID of a message from the signed-in player that hasn't been delivered yet; otherwise null
 /// </param>
 /// <param name="IsLost">whether the message can't be delivered</param>
-public readonly record struct ChatLine(FriendRecord Sender, string Text, long Time, Guid? Sending = null,
+public readonly record struct ChatLine(FriendRecord Sender, string Text, long Time, Guid? PendingId = null,
     bool IsLost = false)
 {
     public bool IsOwn => Sender.User.Id == UserManager.Instance.ObjectId;
@@ -56,22 +56,23 @@ public sealed class ChatLog
         // Subscribe first: messages that arrived while the player was away are delivered as soon as the chat opens.
         await Chat.AddListener(OnMessage, (friend, sender, message, _) =>
         {
-            if (MayTalk(friend) && !IsBlocked(sender)) AddOlder(friend, new(sender, message.Text, message.Time));
+            if (IsFriend(friend) && !IsBlocked(sender)) AddOlder(friend, new(sender, message.Text, message.Time));
         });
         if (isClosed) return;
         foreach (string friend in CurrentUser.friendInfos.Select(static friend => friend.User.Id))
             foreach (var (posted, text) in TapChatAPI.GetUnsentMessages(friend))
-                if (!GetLines(friend).Exists(line => line.Sending == posted.Number))
+                if (!GetLines(friend).Exists(line => line.PendingId == posted.Number))
                     GetLines(friend).Add(new(OwnRecord, text, posted.Written, posted.Number));
         foreach (var room in ChatRoom.All)
-            if (!await Chat.JoinComprehensiveChatRoom(room, Before(room)))
+            if (!await Chat.JoinComprehensiveChatRoom(room, CreateHistoryHandler(room)))
                 _ = Cloud.RunAndLogErrors(() => JoinLater(room));
     }
 
     /// <summary>Tries to join a room until the server responds.</summary>
     async Task JoinLater(ChatRoom room)
     {
-        bool hasJoined = await Retry.RunUntilSuccess(() => Chat.JoinComprehensiveChatRoom(room, Before(room)),
+        bool hasJoined = await Retry.RunUntilSuccess(() => Chat.JoinComprehensiveChatRoom(room,
+            CreateHistoryHandler(room)),
             () => !isClosed, DateTimeUtil.Clock);
         if (hasJoined && !isClosed) OlderLinesAdded?.Invoke(room, 0);
     }
@@ -86,10 +87,11 @@ public sealed class ChatLog
     /// <summary>Loads the page before the oldest message. An empty page is the last one.</summary>
     public async Task ReadOlder(ChatRoom room)
     {
-        int page = pages.GetValueOrDefault(room), before = GetLines(room.Key).Count;
+        int page = pages.GetValueOrDefault(room), lineCount = GetLines(room.Key).Count;
         if (page == MaxPages || !loading.Add(room)) return;
         pages[room] = page + 1;
-        if (!await Chat.RefreshComprehensiveChat(room, Before(room)) || GetLines(room.Key).Count != before)
+        if (!await Chat.RefreshComprehensiveChat(room, CreateHistoryHandler(room))
+            || GetLines(room.Key).Count != lineCount)
             loading.Remove(room);
     }
 
@@ -109,11 +111,11 @@ public sealed class ChatLog
     void OnSent(PostedChange posted, Response response)
     {
         foreach (var (conversation, lines) in conversations)
-            if (lines.FindIndex(line => line.Sending == posted.Number) is >= 0 and var index)
+            if (lines.FindIndex(line => line.PendingId == posted.Number) is >= 0 and var index)
             {
                 lines[index] = lines[index] with
                 {
-                    Sending = null,
+                    PendingId = null,
                     Time = response.Code == 0 ? CloudJson.Read<ChatMessage>(response.Result).Time : lines[index].Time,
                     IsLost = Outbox.GetErrorMessage(posted, response) != ""
                 };
@@ -124,7 +126,7 @@ public sealed class ChatLog
 
     void OnMessage(string conversation, FriendRecord sender, string text, long time)
     {
-        if (!IsBlocked(sender) && (ChatRoom.Of(conversation) != null || MayTalk(conversation)))
+        if (!IsBlocked(sender) && (ChatRoom.Of(conversation) != null || IsFriend(conversation)))
             Add(conversation, new(sender, text, time));
     }
 
@@ -137,26 +139,26 @@ public sealed class ChatLog
     /// <summary>
     /// Returns whether the conversation contains a message. Messages that are sent while older ones load arrive twice.
     /// </summary>
-    bool IsThere(string conversation, ChatLine line) =>
+    bool Contains(string conversation, ChatLine line) =>
         GetLines(conversation)
-            .Exists(other => (other.Time == line.Time || other.Sending != null) && other.Text == line.Text
+            .Exists(other => (other.Time == line.Time || other.PendingId != null) && other.Text == line.Text
             && other.Sender.User.Id == line.Sender.User.Id);
 
     void AddOlder(string friend, ChatLine line)
     {
-        if (IsThere(friend, line)) return;
-        int later = GetLines(friend).FindIndex(other => other.Time > line.Time);
-        GetLines(friend).Insert(later < 0 ? GetLines(friend).Count : later, line);
+        if (Contains(friend, line)) return;
+        int index = GetLines(friend).FindIndex(other => other.Time > line.Time);
+        GetLines(friend).Insert(index < 0 ? GetLines(friend).Count : index, line);
     }
 
-    TapChatAPI.HistoryHandler Before(ChatRoom room) => (sender, text, time, isFirstPage) =>
+    TapChatAPI.HistoryHandler CreateHistoryHandler(ChatRoom room) => (sender, text, time, isFirstPage) =>
     {
         var line = new ChatLine(sender, text, time);
-        if (IsBlocked(sender) || IsThere(room.Key, line)) return;
+        if (IsBlocked(sender) || Contains(room.Key, line)) return;
         GetLines(room.Key).Insert(0, line);
         if (!isFirstPage) OlderLinesAdded?.Invoke(room, 1);
     };
 
     static bool IsBlocked(FriendRecord sender) => CurrentUser.HasBlocked(sender.User.Id);
-    static bool MayTalk(string friend) => TapFriendsAPI.Instance.GetFriendInfo(friend) != null;
+    static bool IsFriend(string friend) => TapFriendsAPI.Instance.GetFriendInfo(friend) != null;
 }

@@ -10,7 +10,7 @@ namespace Velmora.Client.Social;
 public sealed partial class ChatView()
     : Panel("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
-    const int ShortName = 8;
+    const int MinNameLength = 8;
     const float UpdateInterval = 1, NearTop = 1000;
 
     [Id] readonly ScrollList comprehensiveContent = null!, friendContent = null!, FriendChatScrollView = null!;
@@ -28,11 +28,11 @@ public sealed partial class ChatView()
     ChatRoom room = ChatRoom.World;
     string conversationKey = "";
     int newMessageCount;
-    float updateStatusCd, top, lastSent = -UpdateInterval;
+    float updateStatusCd, lastOffset, lastSent = -UpdateInterval;
     bool isStarted;
 
     /// <summary>Whether the chats with friends are visible.</summary>
-    public bool ShowsFriends => IsOpen && pages.Shown == Friends;
+    public bool ShowsFriends => IsOpen && pages.ShownPage == Friends;
 
     protected override void OnCreate()
     {
@@ -54,7 +54,8 @@ public sealed partial class ChatView()
         }, "avatarImg");
         newMessagePromptBtn.Clicked += ShowNewest;
         newMessagePromptBtn.Visible = redDots1.Visible = false;
-        field = new(inputField, ChatMessage.MaxLength) { Fits = static text => ChatItem.Fitting(text) == text.Length };
+        field = new(inputField, ChatMessage.MaxLength) { Fits = static text =>
+            ChatItem.CountFitting(text) == text.Length };
         field.Submitted += _ =>
         {
             OnSending();
@@ -77,7 +78,7 @@ public sealed partial class ChatView()
     {
         if (isStarted) return;
         isStarted = true;
-        if (HomeLine is { } line) line.Text = MenuManager.Localization("点击聊天");
+        if (HomeLabel is { } line) line.Text = MenuManager.Localization("点击聊天");
         _ = Cloud.RunAndLogErrors(async () =>
         {
             await log.Open();
@@ -106,8 +107,8 @@ public sealed partial class ChatView()
         _ = Cloud.RunAndLogErrors(TapFriendsAPI.Instance.ReloadFriends);
         Refill();
         // The home button shows messages from friends. Players who tap it want to answer the friend, not a whole room.
-        if (pages.Shown != Friends && UnreadFriend) pages.Show(Friends);
-        else if (pages.Shown == Friends) ShowPage(Friends);
+        if (pages.ShownPage != Friends && HasUnreadFriend) pages.Show(Friends);
+        else if (pages.ShownPage == Friends) ShowPage(Friends);
     }
 
     protected override void OnHide()
@@ -123,7 +124,7 @@ public sealed partial class ChatView()
         field.Set("");
         if (page != Friends)
         {
-            (room, top) = (ChatRoom.All[page], 0);
+            (room, lastOffset) = (ChatRoom.All[page], 0);
             Fill(comprehensiveContent, room.Key);
             ShowNewest();
             return;
@@ -136,14 +137,15 @@ public sealed partial class ChatView()
     protected override void OnUpdate(float time)
     {
         if (newMessagePromptBtn.Visible && comprehensiveContent.IsAtEnd) ShowNewest();
-        if (pages.Shown != Friends && comprehensiveContent.Offset < top && comprehensiveContent.Offset < NearTop)
+        if (pages.ShownPage != Friends && comprehensiveContent.Offset < lastOffset
+            && comprehensiveContent.Offset < NearTop)
             _ = Cloud.RunAndLogErrors(() => log.ReadOlder(room));
-        top = comprehensiveContent.Offset;
+        lastOffset = comprehensiveContent.Offset;
         updateStatusCd -= time;
         if (updateStatusCd > 0) return;
         updateStatusCd = UpdateInterval;
         KeepFriendsFresh();
-        if (pages.Shown == Friends) ShowFriends();
+        if (pages.ShownPage == Friends) ShowFriends();
     }
 
     static void KeepFriendsFresh()
@@ -219,12 +221,12 @@ public sealed partial class ChatView()
         ShowDots();
     }
 
-    static bool UnreadFriend =>
+    static bool HasUnreadFriend =>
         UserManager.Instance.friendInfos.Exists(static friend => ChatLog.IsUnread(friend.User.Id));
 
     void ShowDots()
     {
-        bool isUnread = UnreadFriend;
+        bool isUnread = HasUnreadFriend;
         redDots1.Visible = isUnread && !ShowsFriends;
         if (HomeDot is { } dot) dot.Visible = isUnread && !IsOpen;
     }
@@ -244,13 +246,13 @@ public sealed partial class ChatView()
     }
 
     /// <summary>Adds older messages at the top without moving those that the player is reading.</summary>
-    void ShowOlder(ChatRoom older, int lines)
+    void ShowOlder(ChatRoom olderRoom, int lineCount)
     {
-        if (Node.Scene == null || older != room) return;
+        if (Node.Scene == null || olderRoom != room) return;
         comprehensiveContent.Count = log.GetLines(room.Key).Count;
-        top = comprehensiveContent.Offset += lines * comprehensiveContent.Step.Y;
+        lastOffset = comprehensiveContent.Offset += lineCount * comprehensiveContent.Step.Y;
         comprehensiveContent.Refresh();
-        if (lines > 0) return;
+        if (lineCount > 0) return;
         Refill();
         ShowLatest();
     }
@@ -264,16 +266,17 @@ public sealed partial class ChatView()
 
     // ---- the button on the home screen
 
-    static Widget? HomeLine => GUIFeedbacksManager.Instance?.Home?.FindOrNull("menuTxt") as Widget;
+    static Widget? HomeLabel => GUIFeedbacksManager.Instance?.Home?.FindOrNull("menuTxt") as Widget;
     static Node? HomeDot => GUIFeedbacksManager.Instance?.Home?.FindOrNull("chatBtn")?.FindOrNull("redDot");
 
     /// <summary>Shows the latest message on the home button: an unread one from a friend, or one from a room.</summary>
     void ShowLatest()
     {
-        var talks = UserManager.Instance.friendInfos.Select(static friend => friend.User.Id).Where(ChatLog.IsUnread)
+        var conversations = UserManager.Instance.friendInfos.Select(static friend => friend.User.Id)
+            .Where(ChatLog.IsUnread)
             .Concat(ChatRoom.All.Select(static room => room.Key))
             .Where(conversation => log.GetLines(conversation).Count > 0);
-        if (talks.MaxBy(conversation => log.GetLines(conversation)[^1].Time) is { } conversation)
+        if (conversations.MaxBy(conversation => log.GetLines(conversation)[^1].Time) is { } conversation)
             ShowAtHome(conversation, log.GetLines(conversation)[^1]);
     }
 
@@ -282,17 +285,17 @@ public sealed partial class ChatView()
     /// </summary>
     static void ShowAtHome(string conversation, ChatLine line)
     {
-        if (HomeLine is not { } label) return;
-        string tag = ChatRoom.Of(conversation) is { } open
-            ? $"<color=#5ABA55>[{MenuManager.Localization(open.Tag)}]</color>"
+        if (HomeLabel is not { } label) return;
+        string tag = ChatRoom.Of(conversation) is { } chatRoom
+            ? $"<color=#5ABA55>[{MenuManager.Localization(chatRoom.Tag)}]</color>"
             : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
         string nickname = line.Sender.User.Nickname;
-        for (int name = nickname.Length, max = ChatItem.Fitting(line.Text); ; )
+        for (int name = nickname.Length, max = ChatItem.CountFitting(line.Text); ; )
         {
             label.Text = tag + PlayerText.ToSingleLine(nickname, name) + ":" + PlayerText.ToSingleLine(line.Text, max);
             if (label.FitsText()) return;
-            if (name > ShortName) name--;
-            else if ((max -= 2) < ShortName) return;
+            if (name > MinNameLength) name--;
+            else if ((max -= 2) < MinNameLength) return;
         }
     }
 
@@ -302,7 +305,7 @@ public sealed partial class ChatView()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         string text = Unprintable().Replace(field.Text, "");
-        string conversation = pages.Shown == Friends ? conversationKey : room.Key;
+        string conversation = pages.ShownPage == Friends ? conversationKey : room.Key;
         field.Set(text);
         // An empty field shortly after a message means that the player has pressed twice.
         if (text == "" && App.Time < lastSent + UpdateInterval) return;

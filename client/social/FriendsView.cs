@@ -24,7 +24,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
             row.Find("redDot").Visible = ChatLog.IsUnread(friends[i].User.Id);
         };
         itemParent.OnTap(i => GetOrCreate<ChatView>(Scene).Show(friends[i].User.Id), "chatBtn");
-        itemParent.OnTap(i => AskRemove(friends[i]), "removeBtn");
+        itemParent.OnTap(i => ConfirmRemove(friends[i]), "removeBtn");
         itemParent.OnTap(i => ShowCard(itemParent, i, friends[i]), "avatarImg");
         name = new(input, 31);
         name.Submitted += _ => OnSearchClick();
@@ -89,7 +89,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         GetOrCreate<PlayerDetails>(Scene).ShowCard(player.User.Id, player.User.Avatar, player.User.Nickname,
             list.GetEntryCentre(entry), level: null, this);
 
-    internal void AskRemove(FriendRecord friend)
+    internal void ConfirmRemove(FriendRecord friend)
     {
         Confirm("删除好友", new("确定删除{0}吗", $"[{friend.User.Nickname}]"), "确定", async () =>
         {

@@ -55,11 +55,11 @@ public sealed class Mail
     };
 
     /// <summary>When the mail was sent, in local time.</summary>
-    public DateTime Time => DateTimeUtil.Local(row.CreatedAt);
+    public DateTime Time => DateTimeUtil.ToLocalTime(row.CreatedAt);
 
-    public string Title => Known(mail.title);
+    public string Title => Translate(mail.title);
 
-    public string Date(DateTime now) => DateTimeUtil.DayAndClock(Time, now);
+    public string Date(DateTime now) => DateTimeUtil.FormatDayAndClock(Time, now);
 
     /// <summary>
     /// The text of the mail. For a mail about a player's report, the text is built from the result of the report.
@@ -69,8 +69,8 @@ public sealed class Mail
         get
         {
             string date = Mark(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture));
-            string mode = Mark(Known(mail.gameMode ?? ""));
-            string reasons = Mark(string.Join('/', (mail.accusationType ?? "").Split('/').Select(Known)));
+            string mode = Mark(Translate(mail.gameMode ?? ""));
+            string reasons = Mark(string.Join('/', (mail.accusationType ?? "").Split('/').Select(Translate)));
             string target = mail.targetName is { } name ? Mark(name) : "";
             string deducted = FormatScore(mail.deductScore), total = FormatScore(mail.deductTotalScore);
             string[]? values = mail.key switch
@@ -81,16 +81,16 @@ public sealed class Mail
                 "举报反馈4" => [date, mode, reasons, deducted],
                 _ => null
             };
-            return values == null ? Known(mail.content)
+            return values == null ? Translate(mail.content)
                 : string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(mail.key!), values);
         }
     }
 
     /// <summary>Returns the translation of a text, or the text itself: operators also write their own mails.</summary>
-    static string Known(string text) => LocalizationUtil.FindTranslation(text) ?? text;
+    static string Translate(string text) => LocalizationUtil.FindTranslation(text) ?? text;
 
-    static string FormatScore(int? score) => score is { } known ? Mark(Numbers.Format(known)) : "0";
+    static string FormatScore(int? score) => score is { } points ? Mark(Numbers.Format(points)) : "0";
 
     /// <summary>Returns the text in gold.</summary>
-    static string Mark(string words) => Gold + PlayerText.ToSingleLine(words) + "</color>";
+    static string Mark(string text) => Gold + PlayerText.ToSingleLine(text) + "</color>";
 }

@@ -3,9 +3,9 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Social;
 
 /// <summary>The rewards that were claimed together: coins and vouchers, heroes and skins.</summary>
-public sealed record Received(List<Reward> Money, List<Mail> Unlocked)
+public sealed record Received(List<Reward> Money, List<Mail> HeroesAndSkins)
 {
-    public bool IsEmpty => Money.Count + Unlocked.Count == 0;
+    public bool IsEmpty => Money.Count + HeroesAndSkins.Count == 0;
 
     /// <summary>The outcome of the last claim that failed.</summary>
     public Outcome Failure { get; set; }
@@ -15,10 +15,10 @@ public sealed record Received(List<Reward> Money, List<Mail> Unlocked)
 /// The player's mails, unread ones first. A reward and the mark that it has been claimed are saved together, so a
 /// claim that fails can be repeated. Only one reward is claimed at a time.
 /// </summary>
-public sealed class MailBox(Action<LocalizedText> say)
+public sealed class MailBox(Action<LocalizedText> showMessage)
 {
-    readonly HashSet<string> removed = [];
-    Task claiming = Task.CompletedTask;
+    readonly HashSet<string> removedIds = [];
+    Task currentClaim = Task.CompletedTask;
 
     public List<Mail> Mails { get; private set; } = [];
     public bool HasRewards => Mails.Exists(static mail => mail is { HasUnclaimedReward: true, IsKnown: true });
@@ -37,19 +37,20 @@ public sealed class MailBox(Action<LocalizedText> say)
     {
         if (await Store.GetMail(isNewMail: false) is not { } rows) return IsKnown ? Mails : null;
         IsKnown = true;
-        Mails = [.. rows.Where(row => !removed.Contains(row.Id))
+        Mails = [.. rows.Where(row => !removedIds.Contains(row.Id))
             .Select(row => Update(Mails.Find(mail => mail.Id == row.Id), new(row)))];
         Sort();
         return Mails;
     }
 
-    static Mail Update(Mail? known, Mail read)
+    static Mail Update(Mail? oldMail, Mail loadedMail)
     {
-        if (known == null) return read;
-        if (known.IsOpen && !read.IsOpen) SendOpened(read);           // the request was lost, so send it again
-        known.IsOpen |= read.IsOpen;
-        known.IsReceived |= read.IsReceived;
-        return known;
+        if (oldMail == null) return loadedMail;
+        if (oldMail.IsOpen && !loadedMail.IsOpen)
+            SendOpened(loadedMail);           // the request was lost, so send it again
+        oldMail.IsOpen |= loadedMail.IsOpen;
+        oldMail.IsReceived |= loadedMail.IsReceived;
+        return oldMail;
     }
 
     public void Sort() =>
@@ -69,20 +70,20 @@ public sealed class MailBox(Action<LocalizedText> say)
     public async Task Remove(params Mail[] mails)
     {
         await Store.SetMailType(PlayerMail.Deleted, [.. mails.Select(static mail => mail.Id)]);
-        removed.UnionWith(mails.Select(static mail => mail.Id));
+        removedIds.UnionWith(mails.Select(static mail => mail.Id));
         Mails.RemoveAll(mails.Contains);
     }
 
     public Task<Received> Claim(IReadOnlyList<Mail> mails)
     {
-        var claim = ClaimAfter(claiming, [.. mails]);
-        claiming = claim;
+        var claim = ClaimAfter(currentClaim, [.. mails]);
+        currentClaim = claim;
         return claim;
     }
 
-    async Task<Received> ClaimAfter(Task before, Mail[] mails)
+    async Task<Received> ClaimAfter(Task previousClaim, Mail[] mails)
     {
-        await before.ConfigureAwait(
+        await previousClaim.ConfigureAwait(
             ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         var received = new Received([], []);
         foreach (var mail in mails)
@@ -107,9 +108,9 @@ public sealed class MailBox(Action<LocalizedText> say)
         mail.IsReceived = true;
         mail.IsOpen = true;
         if (outcome == Outcome.AlreadyDone) return;                 // claimed from another client
-        if (reward!.IsHeroOrSkin) received.Unlocked.Add(mail);
+        if (reward!.IsHeroOrSkin) received.HeroesAndSkins.Add(mail);
         else received.Money.Add(reward);
         if (!reward.IsHeroOrSkin && !mail.IsMoney)
-            say(RewardTexts.GetMessage(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(reward)));
+            showMessage(RewardTexts.GetMessage(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(reward)));
     }
 }

@@ -57,7 +57,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         coinView.Visible = false;
         heroSkinView.Visible = false;
         receivedAllRewardView.Visible = true;
-        receivedAllRewardView.Count = received.Money.Count + received.Unlocked.Count;
+        receivedAllRewardView.Count = received.Money.Count + received.HeroesAndSkins.Count;
         int emptyColumns = Math.Max(0, receivedAllRewardView.Columns - receivedAllRewardView.Count);
         receivedAllRewardView.Position.X = left + emptyColumns * receivedAllRewardView.Step.X / 2;
         receivedAllRewardView.Refresh();
@@ -79,7 +79,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
 
     void Fit()
     {
-        page.Size.Y = page.SizeFor(page.Size with { Y = MaxHeight }).Y;
+        page.Size.Y = page.GetSizeForText(page.Size with { Y = MaxHeight }).Y;
         scrollView.Step.Y = page.Size.Y;
         scrollView.Offset = 0;
     }
@@ -96,7 +96,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         (row.Find("coinObj").Visible, row.Find("heroOrSkinObj").Visible) = (money != null, money == null);
         row.Find<Widget>("coinTxt").Text = money != null ? "x" + Numbers.Format(money.count) : "";
         if (money != null) row.Find<Widget>("coinObj").Look = money.icon;
-        else row.Find<Widget>("portraitImg").Look = Portrait(received.Unlocked[i - received.Money.Count]);
+        else row.Find<Widget>("portraitImg").Look = Portrait(received.HeroesAndSkins[i - received.Money.Count]);
     }
 
     static string Portrait(Mail mail) =>

@@ -58,10 +58,10 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     {
         box.Open(mail);
         Refresh();
-        bool takes = mail.HasUnclaimedReward;  // what the button says, even if another claim is in progress
+        bool isClaim = mail.HasUnclaimedReward;  // what the button says, even if another claim is in progress
         mailPopUp.Show(mail, () => _ = PressHandler.Run(App, async () =>
         {
-            await (takes ? Claim(mail) : LoadingOverlay.ShowWhile(Node, box.Remove(mail)));
+            await (isClaim ? Claim(mail) : LoadingOverlay.ShowWhile(Node, box.Remove(mail)));
             Refresh();
         }));
     }
@@ -69,10 +69,10 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     async Task Claim(Mail mail)
     {
         var received = await Receive([mail]);
-        if (mail.IsMoney ? received.Money.Count > 0 : received.Unlocked.Count > 0) ShowToast("领取成功");
+        if (mail.IsMoney ? received.Money.Count > 0 : received.HeroesAndSkins.Count > 0) ShowToast("领取成功");
         if (IsDestroyed) return;
         foreach (var money in received.Money) RewardFlight.Unwrap(Scene, RewardInfo.Of(money), Widgets.Bounds.Middle);
-        if (IsOpen && received.Unlocked.Count > 0 && RewardHeroInfo.Of(mail.Reward) is { } look)
+        if (IsOpen && received.HeroesAndSkins.Count > 0 && RewardHeroInfo.Of(mail.Reward) is { } look)
             GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
     }
 

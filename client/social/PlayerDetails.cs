@@ -26,7 +26,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     /// <summary>The look of the dark background behind the full form, and the player who is shown.</summary>
     string shadow = "", userId = "", url = "", name = "";
     Panel? parent;
-    int openings;
+    int openCount;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
@@ -40,16 +40,16 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         CloseButton = shade;
         foreach (var form in (Form[])[full, small])
         {
-            Button(form.AddFriend, AddFriend);
-            Button(form.Chat, Chat);
-            Button(form.ViewInfo, () => GetOrCreate<PlayerView>(Scene).Show(userId, url, name));
+            BindButton(form.AddFriend, AddFriend);
+            BindButton(form.Chat, Chat);
+            BindButton(form.ViewInfo, () => GetOrCreate<PlayerView>(Scene).Show(userId, url, name));
         }
-        Button(cardInviteBtn, Invite);
-        Button(blockBtn, Block);
-        Button(bannedBtn, Mute);
+        BindButton(cardInviteBtn, Invite);
+        BindButton(blockBtn, Block);
+        BindButton(bannedBtn, Mute);
     }
 
-    void Button(Widget button, Action act) => button.Clicked += () =>
+    void BindButton(Widget button, Action act) => button.Clicked += () =>
     {
         Widgets.Visible = false;
         act();
@@ -63,7 +63,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         Fill(full, small, userId, url, name, level);
         bannedBtn.Visible = UserManager.Instance.isChatAdministrators;
         blockBtn.Visible = userId != UserManager.Instance.ObjectId;
-        Share(680, full.ViewInfo, blockBtn, bannedBtn);
+        ArrangeButtons(680, full.ViewInfo, blockBtn, bannedBtn);
         Open();
     }
 
@@ -87,7 +87,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby
             && lobby.CanInvite(friend);
-        Share(608, small.AddFriend, cardInviteBtn, small.Chat, small.ViewInfo);
+        ArrangeButtons(608, small.AddFriend, cardInviteBtn, small.Chat, small.ViewInfo);
     }
 
     /// <summary>
@@ -105,19 +105,19 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     protected override void OnUpdate(float time)
     {
-        if (State is not { } state || state == Shown.State.Text) return;
-        Shown.State.Text = state;
-        if (Shown == small) ShowInvite();
+        if (State is not { } state || state == VisibleForm.State.Text) return;
+        VisibleForm.State.Text = state;
+        if (VisibleForm == small) ShowInvite();
     }
 
-    Form Shown => full.Root.Visible ? full : small;
+    Form VisibleForm => full.Root.Visible ? full : small;
 
     void Fill(Form form, Form other, string userId, string url, string name, int? level)
     {
         this.userId = userId;
         this.url = url;
         this.name = name;
-        openings++;
+        openCount++;
         form.Root.Visible = true;
         other.Root.Visible = false;
         Body = form.Root;
@@ -135,8 +135,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     async Task LookUpRank(Form form)
     {
-        int opening = openings, level = await PlayerAvatars.Rank(userId);
-        if (opening == openings) form.Rank.ShowRank(level, form.State);
+        int opening = openCount, level = await PlayerAvatars.GetRank(userId);
+        if (opening == openCount) form.Rank.ShowRank(level, form.State);
     }
 
     /// <summary>
@@ -144,8 +144,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     /// </summary>
     async Task LookUp(Form form)
     {
-        int opening = openings;
-        if (await Friends.SearchUserById(userId) is not { } found || opening != openings) return;
+        int opening = openCount;
+        if (await Friends.SearchUserById(userId) is not { } found || opening != openCount) return;
         form.State.Text = State ?? FriendStatus.Presence(found.Online);
         if (url != "") return;
         url = found.User.Avatar;
@@ -153,7 +153,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     }
 
     /// <summary>Distributes the visible buttons over the width.</summary>
-    static void Share(float width, params ReadOnlySpan<Widget> buttons)
+    static void ArrangeButtons(float width, params ReadOnlySpan<Widget> buttons)
     {
         int count = 0, place = 0;
         foreach (var button in buttons) if (button.Visible) count++;
@@ -190,24 +190,24 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     void Block()
     {
         string target = userId, list = $"{MenuManager.Localization("好友1")}-{MenuManager.Localization("黑名单")}";
-        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list,
+        ConfirmForPlayer("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list,
             () => Friends.BlockFriend(target, () => ShowToast("拉黑成功，不会收到该玩家聊天信息")));
     }
 
     void Mute()
     {
         string target = userId;
-        AskAbout("确定禁言{0}吗", "", () => TapDataStorage.Instance.AddChatBanned(target));
+        ConfirmForPlayer("确定禁言{0}吗", "", () => TapDataStorage.Instance.AddChatBanned(target));
     }
 
     /// <summary>
     /// Asks for a confirmation. The question contains the player's name and another text, both in gold.
     /// </summary>
-    void AskAbout(string question, string place, Func<Task> confirmed)
+    void ConfirmForPlayer(string question, string detail, Func<Task> confirmed)
     {
         static string Gold(string words) => $"<color=#FED702>{PlayerText.ToSingleLine(words)}</color>";
         PopUpUI.GetOrCreate(Scene)
-            .ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)),
+            .ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(detail)),
             MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = PressHandler.Run(App, confirmed));
     }
 }

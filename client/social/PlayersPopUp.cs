@@ -20,12 +20,12 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         popUpItemParent.Bind = ShowPlayer;
         popUpItemParent.OnTap(i => screen.ShowCard(popUpItemParent, i, popUpItems[i].Who), "avatarImg");
         popUpItemParent.OnTap(i => GetOrCreate<ChatView>(Scene).Show(popUpItems[i].Who.User.Id), "chatBtn");
-        popUpItemParent.OnTap(i => screen.AskRemove(popUpItems[i].Who), "removeBtn");
+        popUpItemParent.OnTap(i => screen.ConfirmRemove(popUpItems[i].Who), "removeBtn");
         OnTap("addBtn", (player, _) => Friends.AddFriend(player, () => ShowToast("已发送好友申请")));
         OnTap("acceptBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Accept));
         OnTap("declineBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Decline));
         popUpItemParent.OnTapAsync(i => Unblock(popUpItems[i].Who), "unblockFriendBtn");
-        popUpItemParent.OnTap(i => AskBlock(popUpItems[i].Who), "blockFriendBtn");
+        popUpItemParent.OnTap(i => ConfirmBlock(popUpItems[i].Who), "blockFriendBtn");
     }
 
     /// <summary>
@@ -53,7 +53,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         await Friends.UpdateFriendInfos();
     }
 
-    void AskBlock(FriendRecord player)
+    void ConfirmBlock(FriendRecord player)
     {
         Confirm("拉黑", new("确定拉黑{0}吗", $"[{player.User.Nickname}]"), "确定", async () =>
         {
@@ -76,8 +76,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
             if (found == null) ShowToast("玩家不存在");
             else
             {
-                if (await Friends.SearchUserByShortCode(name) is { } numbered)
-                    found = [numbered, .. found.Where(player => player.User.Id != numbered.User.Id)];
+                if (await Friends.SearchUserByShortCode(name) is { } idMatch)
+                    found = [idMatch, .. found.Where(player => player.User.Id != idMatch.User.Id)];
                 Show(load, Kind.Found, "查找好友", found.Select(static player => (player, (FriendRequest?)null)));
             }
         }
@@ -88,13 +88,13 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     {
         int load = ++lastLoad;
         await Task.WhenAll(Friends.LoadRequests(), Friends.LookForDeclinedRequests());
-        Show(load, Kind.Requests, "申请列表", Waiting);
+        Show(load, Kind.Requests, "申请列表", PendingRequests);
     }
 
     /// <summary>Declined requests stay at the end, so the player can still accept them.</summary>
     static IEnumerable<FriendRequest> Requests => UserManager.Instance.friendRequests.Concat(Friends.DeclinedRequests);
 
-    static IEnumerable<(FriendRecord, FriendRequest?)> Waiting =>
+    static IEnumerable<(FriendRecord, FriendRequest?)> PendingRequests =>
         Requests.Select(static request => (new FriendRecord(request.From, true, null), (FriendRequest?)request));
 
     /// <summary>Updates the list when requests arrive or are answered while the window is open.</summary>
@@ -104,7 +104,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         Friends.MarkRequestsSeen();
         if (popUpItems.Select(static item => item.Request).SequenceEqual(Requests)) return;
         popUpItems.Clear();
-        popUpItems.AddRange(Waiting);
+        popUpItems.AddRange(PendingRequests);
         Refresh();
     }
 

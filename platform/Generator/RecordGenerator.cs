@@ -22,15 +22,15 @@ public sealed class RecordGenerator : IIncrementalGenerator
                 context.SyntaxProvider.ForAttributeWithMetadataName(
                     Prefix + kind + "Attribute",
                     (node, _) => node is TypeDeclarationSyntax,
-                    (found, _) => (Name: FileName(found), Text: Write(found, kind))),
-                (output, made) => output.AddSource(made.Name, made.Text));
+                    (attributed, _) => (Name: FileName(attributed), Text: Write(attributed, kind))),
+                (output, source) => output.AddSource(source.Name, source.Text));
     }
 
-    static string FileName(GeneratorAttributeSyntaxContext found) => found.TargetSymbol.Name + ".Record.g.cs";
+    static string FileName(GeneratorAttributeSyntaxContext attributed) => attributed.TargetSymbol.Name + ".Record.g.cs";
 
-    static string Write(GeneratorAttributeSyntaxContext found, string kind)
+    static string Write(GeneratorAttributeSyntaxContext attributed, string kind)
     {
-        var type = (INamedTypeSymbol)found.TargetSymbol;
+        var type = (INamedTypeSymbol)attributed.TargetSymbol;
         var code = new StringBuilder("#nullable enable\nusing System.Diagnostics.CodeAnalysis;\n"
             + "using System.Runtime.InteropServices;\nusing Velmora.Engine;\n"
             + "using Shapes = Velmora.Engine.Shape;\n\n");   // a record may have a field called Shape
@@ -38,17 +38,17 @@ public sealed class RecordGenerator : IIncrementalGenerator
         if (kind == "Union") WriteUnion(code, type);
         else if (kind == "Wire") WriteWire(code, type);
         else if (kind == "Rules")
-            WriteRules(code, type, (INamedTypeSymbol)found.Attributes[0].ConstructorArguments[0].Value!);
-        else WriteRecord(code, type, found.Attributes[0], kind);
+            WriteRules(code, type, (INamedTypeSymbol)attributed.Attributes[0].ConstructorArguments[0].Value!);
+        else WriteRecord(code, type, attributed.Attributes[0], kind);
         return code.ToString();
     }
 
     static void WriteRecord(StringBuilder code, INamedTypeSymbol type, AttributeData attribute, string kind)
     {
-        var raised = kind == "Event" ? attribute : null;
+        var eventAttribute = kind == "Event" ? attribute : null;
         var fields = type.GetMembers().OfType<IFieldSymbol>().Where(f => !f.IsStatic && !f.IsConst).ToArray();
         code.Append("unsafe partial struct ").Append(type.Name)
-            .Append(raised != null ? " : IRecord, IFrameEvent" : " : IRecord").Append("\n{\n");
+            .Append(eventAttribute != null ? " : IRecord, IFrameEvent" : " : IRecord").Append("\n{\n");
         string order = kind == "Component" ? ", " + attribute.ConstructorArguments[0].Value : "";
         code.Append("    static readonly Shape shape = Shapes.Record<").Append(type.Name).Append(">(Members()")
             .Append(order).Append(");\n\n");
@@ -60,22 +60,22 @@ public sealed class RecordGenerator : IIncrementalGenerator
                 .Append(Escape(field.Name)).Append(" - at), ").Append(ShapeOf(field.Type))
                 .Append(IsSetting(field) ? "),\n" : ", false),\n");
         code.Append("        ];\n    }\n");
-        if (raised == null)
+        if (eventAttribute == null)
             foreach (var field in fields.Where(static field => IsSetting(field) && !IsExplained(field)))
                 code.Append("#error ").Append(type.Name).Append('.').Append(field.Name)
                     .Append(" needs a summary for people who set it in data. ")
                     .Append("If only the match writes it, mark it [State].\n");
-        if (raised != null)
+        if (eventAttribute != null)
         {
-            string Is(string mark) => raised.NamedArguments.Any(a => a.Key == mark && a.Value.Value is true)
+            string Is(string mark) => eventAttribute.NamedArguments.Any(a => a.Key == mark && a.Value.Value is true)
                 ? "true" : "false";
-            code.Append("\n    static int IFrameEvent.Id => ").Append(raised.ConstructorArguments[0].Value)
+            code.Append("\n    static int IFrameEvent.Id => ").Append(eventAttribute.ConstructorArguments[0].Value)
                 .Append(";\n");
             code.Append("    static bool IFrameEvent.IsSynced => ").Append(Is("Synced")).Append(";\n");
             code.Append("    static bool IFrameEvent.Lasts => ").Append(Is("Lasts")).Append(";\n");
         }
         code.Append("}\n");
-        if (raised == null) return;
+        if (eventAttribute == null) return;
 
         string name = type.Name.StartsWith("Event") ? type.Name.Substring(5) : type.Name;
         code.Append("\nstatic partial class EventRaising\n{\n    public static void ").Append(name)
@@ -142,19 +142,19 @@ public sealed class RecordGenerator : IIncrementalGenerator
     {
         var identifiers = type.DeclaringSyntaxReferences
             .SelectMany(part => part.GetSyntax().DescendantNodes()).OfType<IdentifierNameSyntax>();
-        var named = new HashSet<string>(identifiers.Select(name => name.Identifier.Text));
-        var without = members.Where(member => !named.Contains(member.Name.ToUpperInvariant())).ToArray();
+        var mentioned = new HashSet<string>(identifiers.Select(name => name.Identifier.Text));
+        var without = members.Where(member => !mentioned.Contains(member.Name.ToUpperInvariant())).ToArray();
         return without.Length < members.Length ? without : [];
     }
 
-    static void WriteRules(StringBuilder code, INamedTypeSymbol type, INamedTypeSymbol names)
+    static void WriteRules(StringBuilder code, INamedTypeSymbol type, INamedTypeSymbol enumType)
     {
         code.Append(type.IsReadOnly ? "readonly " : "").Append(type.IsRefLikeType ? "ref " : "")
             .Append("partial struct ").Append(type.Name);
-        code.Append("\n{\n    void Run(").Append(Full(names))
+        code.Append("\n{\n    void Run(").Append(Full(enumType))
             .Append(" name)\n    {\n        switch (name)\n        {\n");
-        foreach (var name in names.GetMembers().OfType<IFieldSymbol>().Where(f => f.IsConst))
-            code.Append("            case ").Append(Full(names)).Append('.').Append(name.Name).Append(": ")
+        foreach (var name in enumType.GetMembers().OfType<IFieldSymbol>().Where(f => f.IsConst))
+            code.Append("            case ").Append(Full(enumType)).Append('.').Append(name.Name).Append(": ")
                 .Append(name.Name).Append("(); break;\n");
         code.Append("        }\n    }\n}\n");
     }

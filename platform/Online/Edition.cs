@@ -55,7 +55,7 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
     };
 
     /// <summary>Accepts incomplete files, because operators write only the settings that they change.</summary>
-    static readonly JsonSerializerOptions part =
+    static readonly JsonSerializerOptions partialOptions =
         new(JsonOptions) { RespectRequiredConstructorParameters = false };
 
     static readonly string[] names =
@@ -67,19 +67,19 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
     public static Edition Read(string data)
     {
         const string File = "edition.json";
-        var all = Parse(Path.Combine(data, "online", File), "data/online/" + File);
-        if (UserFolder.FindSettings(File) is { } path) Replace(all, Parse(path, path));
-        return all.Deserialize<Edition>(JsonOptions)!;
+        var settings = Parse(Path.Combine(data, "online", File), "data/online/" + File);
+        if (UserFolder.FindSettings(File) is { } path) Replace(settings, Parse(path, path));
+        return settings.Deserialize<Edition>(JsonOptions)!;
     }
 
     /// <summary>
     /// Replaces the settings that the second object contains, also inside groups, and keeps all others.
     /// </summary>
-    static void Replace(JsonObject all, JsonObject changes)
+    static void Replace(JsonObject settings, JsonObject changes)
     {
         foreach (var (name, value) in changes)
-            if (value is JsonObject group && all[name] is JsonObject known) Replace(known, group);
-            else if (value != null) all[name] = value.DeepClone();
+            if (value is JsonObject group && settings[name] is JsonObject knownGroup) Replace(knownGroup, group);
+            else if (value != null) settings[name] = value.DeepClone();
     }
 
     /// <param name="displayName">The file's name in error messages.</param>
@@ -93,16 +93,16 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
                 CommentHandling = JsonCommentHandling.Skip,
                 AllowTrailingCommas = true
             };
-            var all = JsonNode.Parse(text, null, options) as JsonObject
+            var settings = JsonNode.Parse(text, null, options) as JsonObject
                 ?? throw new JsonException("the file must begin with { and end with }");
-            if (all.Select(static field => field.Key).Except(names).FirstOrDefault() is { } odd)
+            if (settings.Select(static field => field.Key).Except(names).FirstOrDefault() is { } unknownName)
             {
-                int line = text.Split($"\"{odd}\"")[0].Count(static c => c == '\n');
-                string known = string.Join(", ", names);
-                throw new JsonException($"unknown setting {odd}. Known settings: {known}", null, line, 0);
+                int line = text.Split($"\"{unknownName}\"")[0].Count(static c => c == '\n');
+                string knownNames = string.Join(", ", names);
+                throw new JsonException($"unknown setting {unknownName}. Known settings: {knownNames}", null, line, 0);
             }
-            _ = JsonSerializer.Deserialize<Edition>(text, part)!.Servers;
-            return all;
+            _ = JsonSerializer.Deserialize<Edition>(text, partialOptions)!.Servers;
+            return settings;
         }
         catch (JsonException exception)
         {

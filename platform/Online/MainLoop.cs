@@ -11,8 +11,8 @@ public sealed class MainLoop : SynchronizationContext
 {
     static readonly PerGame<Action<Exception>?> current = new();
 
-    readonly ConcurrentQueue<(SendOrPostCallback Call, object? State, ExecutionContext? Flow)> waiting = new();
-    readonly AutoResetEvent arrived = new(false);
+    readonly ConcurrentQueue<(SendOrPostCallback Call, object? State, ExecutionContext? Flow)> queue = new();
+    readonly AutoResetEvent callQueued = new(false);
 
     /// <summary>
     /// Receives exceptions of continuations, so that the other continuations still run. If the handler is null, as in
@@ -34,8 +34,8 @@ public sealed class MainLoop : SynchronizationContext
     /// </summary>
     public override void Post(SendOrPostCallback call, object? state)
     {
-        waiting.Enqueue((call, state, ExecutionContext.Capture()));
-        arrived.Set();
+        queue.Enqueue((call, state, ExecutionContext.Capture()));
+        callQueued.Set();
     }
 
     public override SynchronizationContext CreateCopy() => this;
@@ -43,7 +43,7 @@ public sealed class MainLoop : SynchronizationContext
     /// <summary>Runs the queued calls. Calls that are queued during the update wait for the next one.</summary>
     public void Update()
     {
-        for (int n = waiting.Count; n > 0 && waiting.TryDequeue(out var next); n--)
+        for (int n = queue.Count; n > 0 && queue.TryDequeue(out var next); n--)
             try
             {
                 if (next.Flow == null) next.Call(next.State);
@@ -57,21 +57,21 @@ public sealed class MainLoop : SynchronizationContext
 
     public static T Run<T>(Func<Task<T>> work)
     {
-        var before = Current;
-        var loop = before as MainLoop ?? new MainLoop();
+        var previousContext = Current;
+        var loop = previousContext as MainLoop ?? new MainLoop();
         SetSynchronizationContext(loop);
         try
         {
             var task = work();
             // The work may complete on another thread while this one waits, so completion must end the wait.
-            _ = task.ContinueWith(_ => loop.arrived.Set(), TaskContinuationOptions.ExecuteSynchronously);
+            _ = task.ContinueWith(_ => loop.callQueued.Set(), TaskContinuationOptions.ExecuteSynchronously);
             while (!task.IsCompleted)
             {
                 loop.Update();
-                if (loop.waiting.IsEmpty && !task.IsCompleted) loop.arrived.WaitOne();
+                if (loop.queue.IsEmpty && !task.IsCompleted) loop.callQueued.WaitOne();
             }
             return task.GetAwaiter().GetResult();
         }
-        finally { SetSynchronizationContext(before); }
+        finally { SetSynchronizationContext(previousContext); }
     }
 }

@@ -16,9 +16,9 @@ public sealed class HelpException(string text) : UsageException(text);
 /// </summary>
 public sealed class CommandLineOptions
 {
-    readonly Dictionary<string, string> given = [];
+    readonly Dictionary<string, string> values = [];
     readonly Queue<string> words = new();
-    readonly List<(string Option, string Does)> known = [];
+    readonly List<(string Option, string Does)> options = [];
 
     readonly Func<string, string?> getDefault;
     readonly bool isHelpWanted;
@@ -26,38 +26,38 @@ public sealed class CommandLineOptions
     /// <param name="getDefault">Returns the default of an option, or null if it has none.</param>
     public CommandLineOptions(IEnumerable<string> args, Func<string, string?>? getDefault = null)
     {
-        string[] all = [.. args];
-        isHelpWanted = all.Contains("--help");
+        string[] arguments = [.. args];
+        isHelpWanted = arguments.Contains("--help");
         this.getDefault = getDefault == null || isHelpWanted ? static _ => null : getDefault;
-        var unread = new Queue<string>(isHelpWanted ? [] : all);
-        while (unread.TryDequeue(out var word))
+        var remaining = new Queue<string>(isHelpWanted ? [] : arguments);
+        while (remaining.TryDequeue(out var word))
         {
             if (!word.StartsWith("--"))
             {
                 words.Enqueue(word);
                 continue;
             }
-            bool hasValue = unread.TryPeek(out var next) && !next.StartsWith("--");
-            string value = hasValue ? unread.Dequeue() : "";
-            if (!given.TryAdd(word[2..], value)) throw new UsageException($"{word} is given twice");
+            bool hasValue = remaining.TryPeek(out var next) && !next.StartsWith("--");
+            string value = hasValue ? remaining.Dequeue() : "";
+            if (!values.TryAdd(word[2..], value)) throw new UsageException($"{word} is given twice");
         }
     }
 
-    /// <param name="does">
+    /// <param name="description">
     /// The description for the help. Options without a description are hidden, because only our own programs use them.
     /// </param>
-    public string? Text(string name, string does = "")
+    public string? Text(string name, string description = "")
     {
-        known.Add(($"--{name} {name.ToUpperInvariant()}", does));
-        if (!given.Remove(name, out var value)) return getDefault(name);
+        options.Add(($"--{name} {name.ToUpperInvariant()}", description));
+        if (!values.Remove(name, out var value)) return getDefault(name);
         if (value.Length == 0) throw new UsageException($"--{name} needs a value");
         return value;
     }
 
     /// <summary>Reads the path of an output file, and fails at once if the file can't be written.</summary>
-    public string? OutputFile(string name, string does = "")
+    public string? OutputFile(string name, string description = "")
     {
-        if (Text(name, does) is not { } path) return null;
+        if (Text(name, description) is not { } path) return null;
         try
         {
             bool isNew = !File.Exists(path);
@@ -71,19 +71,19 @@ public sealed class CommandLineOptions
         }
     }
 
-    public bool Flag(string name, string does = "")
+    public bool Flag(string name, string description = "")
     {
-        known.Add(("--" + name, does));
-        if (!given.Remove(name, out var value)) return false;
+        options.Add(("--" + name, description));
+        if (!values.Remove(name, out var value)) return false;
         if (value.Length > 0) throw new UsageException($"--{name} takes no value");
         return true;
     }
 
-    public int Number(string name, int otherwise, int min = 0, int max = int.MaxValue, string does = "")
+    public int Number(string name, int defaultValue, int min = 0, int max = int.MaxValue, string description = "")
     {
         string? text = Text(name);
-        known[^1] = ($"--{name} N", does.Length == 0 ? "" : $"{does} (default: {otherwise})");
-        if (text == null) return otherwise;
+        options[^1] = ($"--{name} N", description.Length == 0 ? "" : $"{description} (default: {defaultValue})");
+        if (text == null) return defaultValue;
         if (!int.TryParse(text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int value))
             throw new UsageException($"--{name} needs a whole number, not {text}");
         if (value < min || value > max) throw new UsageException($"--{name} must be from {min} to {max}, not {value}");
@@ -91,29 +91,29 @@ public sealed class CommandLineOptions
     }
 
     /// <param name="name">how the help calls the word, such as WORD</param>
-    public string? NextArgument(string name = "", string does = "")
+    public string? NextArgument(string name = "", string description = "")
     {
-        known.Add(($"[{name}]", does));
+        options.Add(($"[{name}]", description));
         return words.TryDequeue(out var word) ? word : null;
     }
 
     /// <summary>Reads a number that must be given.</summary>
-    public int RequiredNumber(string name, int min, int max, string does)
+    public int RequiredNumber(string name, int min, int max, string description)
     {
         string? word = NextArgument();
-        known[^1] = (name, $"{does}, from {min} to {max}");
+        options[^1] = (name, $"{description}, from {min} to {max}");
         if (isHelpWanted) return min;
         if (int.TryParse(word, CultureInfo.InvariantCulture, out int value) && value >= min && value <= max)
             return value;
-        throw new UsageException($"the {does} must come first, from {min} to {max}. --help lists the options");
+        throw new UsageException($"the {description} must come first, from {min} to {max}. --help lists the options");
     }
 
     /// <summary>Returns all remaining words.</summary>
     public string[] RemainingArguments()
     {
-        string[] all = [.. words];
+        string[] remaining = [.. words];
         words.Clear();
-        return all;
+        return remaining;
     }
 
     /// <summary>Reports unknown arguments, or prints the help. Call it after reading all options.</summary>
@@ -121,7 +121,7 @@ public sealed class CommandLineOptions
     {
         if (isHelpWanted) throw new HelpException(Help);
         if (words.TryPeek(out var word)) throw new UsageException($"unexpected argument: {word}");
-        if (given.Count > 0) throw new UsageException($"unknown option --{given.Keys.First()}. Options:\n{Help}");
+        if (values.Count > 0) throw new UsageException($"unknown option --{values.Keys.First()}. Options:\n{Help}");
     }
 
     string Help
@@ -129,7 +129,7 @@ public sealed class CommandLineOptions
         get
         {
             var text = new StringBuilder();
-            var described = known.Where(static option => option.Does.Length > 0).ToArray();
+            var described = options.Where(static option => option.Does.Length > 0).ToArray();
             int width = described.Select(static option => option.Option.Length).DefaultIfEmpty().Max();
             foreach (var (option, does) in described)
                 text.Append("  ").Append(option.PadRight(width)).Append("  ").AppendLine(does);

@@ -6,20 +6,20 @@ namespace Velmora.Running;
 /// </summary>
 public sealed class GameInstance
 {
-    static readonly AsyncLocal<GameInstance?> running = new();
-    static readonly GameInstance only = new();
+    static readonly AsyncLocal<GameInstance?> currentGame = new();
+    static readonly GameInstance defaultGame = new();
 
     internal ValueStore Values { get; } = new();
     internal ValueStore PlayerValues { get; private set; } = new();
 
     /// <summary>The caller's game. The program itself has only one and never calls <see cref="StartNew"/>.</summary>
-    public static GameInstance Current => running.Value ?? only;
+    public static GameInstance Current => currentGame.Value ?? defaultGame;
 
     /// <summary>
     /// Starts another game. The code that the caller runs after this call belongs to it. If the caller is an async
     /// method, this ends when the method returns.
     /// </summary>
-    public static void StartNew() => running.Value = new();
+    public static void StartNew() => currentGame.Value = new();
 
     /// <summary>Resets every <see cref="PerPlayer{T}"/>. Call it when another player signs in.</summary>
     public void ChangePlayer() => PlayerValues = new();
@@ -31,41 +31,41 @@ public sealed class GameInstance
 /// </summary>
 sealed class ValueStore
 {
-    static int places;
-    object?[] held = [];
+    static int indexCount;
+    object?[] values = [];
 
-    public static int ReserveIndex() => Interlocked.Increment(ref places) - 1;
+    public static int ReserveIndex() => Interlocked.Increment(ref indexCount) - 1;
 
-    public object? this[int place] => held is var all && place < all.Length ? all[place] : null;
+    public object? this[int place] => values is var all && place < all.Length ? all[place] : null;
 
     /// <returns>The stored value: the given one, or the value that another thread has added before.</returns>
-    public object GetOrAdd(int place, object first)
+    public object GetOrAdd(int index, object initialValue)
     {
         lock (this)
         {
-            if (place >= held.Length) Array.Resize(ref held, Math.Max(place + 1, 2 * held.Length));
-            return held[place] ??= first;
+            if (index >= values.Length) Array.Resize(ref values, Math.Max(index + 1, 2 * values.Length));
+            return values[index] ??= initialValue;
         }
     }
 }
 
 /// <summary>A value for each running game. Use it instead of a static field.</summary>
-/// <param name="first">Creates the first value; null: the type's default.</param>
-public class PerGame<T>(Func<T>? first = null)
+/// <param name="createFirst">Creates the first value; null: the type's default.</param>
+public class PerGame<T>(Func<T>? createFirst = null)
 {
-    sealed class Held(T value)
+    sealed class ValueHolder(T value)
     {
         public T Value = value;
     }
 
-    readonly int place = ValueStore.ReserveIndex();
+    readonly int index = ValueStore.ReserveIndex();
 
-    Held Current
+    ValueHolder Current
     {
         get
         {
             var store = GetStore(GameInstance.Current);
-            return (Held)(store[place] ?? store.GetOrAdd(place, new Held(CreateFirst())));
+            return (ValueHolder)(store[index] ?? store.GetOrAdd(index, new ValueHolder(CreateValue())));
         }
     }
 
@@ -77,12 +77,12 @@ public class PerGame<T>(Func<T>? first = null)
         set => Current.Value = value;
     }
 
-    T CreateFirst() => first == null ? default! : first();
+    T CreateValue() => createFirst == null ? default! : createFirst();
 }
 
 /// <summary>A value for the signed-in player. It is reset when another player signs in.</summary>
-/// <param name="first">Creates the first value; null: the type's default.</param>
-public sealed class PerPlayer<T>(Func<T>? first = null) : PerGame<T>(first)
+/// <param name="createFirst">Creates the first value; null: the type's default.</param>
+public sealed class PerPlayer<T>(Func<T>? createFirst = null) : PerGame<T>(createFirst)
 {
     private protected override ValueStore GetStore(GameInstance game) => game.PlayerValues;
 }

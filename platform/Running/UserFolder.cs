@@ -16,8 +16,8 @@ public static class UserFolder
     /// </summary>
     /// <param name="name">The file's name.</param>
     public static string? FindSettings(string name) =>
-        new[] { Combine(name), Path.Combine(ofMachine, name) }.FirstOrDefault(File.Exists);
+        new[] { Combine(name), Path.Combine(machineFolder, name) }.FirstOrDefault(File.Exists);
 
-    static readonly string ofMachine = !OperatingSystem.IsWindows() ? "/etc/velmora"
+    static readonly string machineFolder = !OperatingSystem.IsWindows() ? "/etc/velmora"
         : Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.CommonApplicationData), "velmora");
 }

@@ -105,7 +105,7 @@ public sealed class App : IDisposable
         Uri.TryCreate(address, UriKind.Absolute, out var page) && page.Scheme is "http" or "https" ? page : null;
 
     /// <summary>Copies a text to the clipboard.</summary>
-    public Action<string> Copy { get; set; } = static _ => { };
+    public Action<string> CopyToClipboard { get; set; } = static _ => { };
 
     /// <summary>
     /// Seconds since the start, and duration of the last rendered frame, both as passed to <see cref="Update"/>.

@@ -27,9 +27,9 @@ public static class ErrorReporter
     }
 
     /// <summary>Runs an action that the rest of the game can do without. Its exceptions are reported.</summary>
-    public static void RunGuarded(object part, Action act)
+    public static void RunGuarded(object part, Action action)
     {
-        try { act(); }
+        try { action(); }
         catch (Exception exception) when (TryReport(part, exception)) { }
     }
 }

@@ -17,10 +17,10 @@ public static class Trace
     /// Prints the fields of a record that aren't empty: "input
     /// Direction=23 skillId=1", or "input -" if all of them are.
     /// </summary>
-    public static void Record(string word, object record)
+    public static void Record(string label, object record)
     {
         var fields = record.GetType().GetFields().Select(f => (f.Name, Value: f.GetValue(record)))
             .Where(f => f.Value is not (null or false or 0 or (byte)0 or "") && f.Value.ToString() != "0");
-        Line($"{word} {string.Join(' ', fields.Select(f => $"{f.Name}={f.Value}").DefaultIfEmpty("-"))}");
+        Line($"{label} {string.Join(' ', fields.Select(f => $"{f.Name}={f.Value}").DefaultIfEmpty("-"))}");
     }
 }

@@ -15,7 +15,7 @@ public sealed record PlayerSnapshot(DateTime Now, RowData[] Own, RowData[] Every
 /// <summary>The rows that every player has from the first visit on.</summary>
 public static class InitialRows
 {
-    const int FreeSets = 3, WithdrawnPiece = 1000;
+    const int FreeSets = 3, WithdrawnHeirloomId = 1000;
 
     public static readonly string[] Classes =
         [Experience.Class, Credit.Class, MatchStatistics.Class, HeirloomInventory.Class,
@@ -25,19 +25,19 @@ public static class InitialRows
     public static void CreateMissing(ActionContext context)
     {
         string name = context.Account.userName;
-        Begin<Experience>(level => level.userName = name);
-        Begin<Credit>(credit => credit.userName = name);
-        Begin<MatchStatistics>(static battles => battles.matchData.level = 1);
-        Begin<PrivacySettings>(static _ => { });
-        Begin<PlayerSettings>(static _ => { });
-        Begin<PetInfo>(home => home.Initialize(name));
+        InitializeIfMissing<Experience>(level => level.userName = name);
+        InitializeIfMissing<Credit>(credit => credit.userName = name);
+        InitializeIfMissing<MatchStatistics>(static battles => battles.matchData.level = 1);
+        InitializeIfMissing<PrivacySettings>(static _ => { });
+        InitializeIfMissing<PlayerSettings>(static _ => { });
+        InitializeIfMissing<PetInfo>(home => home.Initialize(name));
         SeasonPass.Of(context).LogIn(context.Now);
         AddFreeSets(context.Get<HeirloomInventory>(), name);
         context.Get<Credit>().AddPoints(0, context.Now);
         context.Get<DailyTaskProgress>().SwitchTo(Beijing.FormatDay(context.BeijingNow));
         if (context[PlayerRank.Class].Id != "") context.Get<PlayerRank>().userName = name;
 
-        void Begin<T>(Action<T> fill) where T : class, IRow, new()
+        void InitializeIfMissing<T>(Action<T> fill) where T : class, IRow, new()
         {
             if (context[T.Class].Id != "") return;
             fill(context.Get<T>());
@@ -51,7 +51,7 @@ public static class InitialRows
     /// </summary>
     static void AddFreeSets(HeirloomInventory inventory, string name)
     {
-        if (inventory.infos.Exists(static heirloom => heirloom.id == WithdrawnPiece))
+        if (inventory.infos.Exists(static heirloom => heirloom.id == WithdrawnHeirloomId))
         {
             inventory.infos = [];
             inventory.inheritPageInfos = [];

@@ -10,7 +10,7 @@ public static partial class PlayerName
     const int MaxWidth = 18, MaxMarks = 2, Joiner = 0x200D, EmojiSelector = 0xFE0F, FirstNumeral = 0x2160;
 
     /// <summary>Characters that look empty, although Unicode counts them as letters or symbols.</summary>
-    static readonly int[] empty = [0x115F, 0x1160, 0x2800, 0x3164, 0xFFA0, 0xFFFC];
+    static readonly int[] blankCharacters = [0x115F, 0x1160, 0x2800, 0x3164, 0xFFA0, 0xFFFC];
 
     /// <summary>Categories of characters that can't be seen.</summary>
     static readonly UnicodeCategory[] invisible =
@@ -42,12 +42,12 @@ public static partial class PlayerName
     /// </summary>
     public static string TruncateWhileTyping(string? name)
     {
-        var kept = new StringBuilder();
+        var truncated = new StringBuilder();
         float width = 0;
         foreach (var rune in (name ?? "").EnumerateRunes())
         {
             if (width >= MaxWidth) break;
-            kept.Append(rune);
+            truncated.Append(rune);
             width += rune.Value switch
             {
                 >= 0x4E00 and <= 0x9FBB => 2,
@@ -55,7 +55,7 @@ public static partial class PlayerName
                 _ => rune.Utf16SequenceLength
             };
         }
-        return kept.ToString();
+        return truncated.ToString();
     }
 
     /// <summary>
@@ -70,21 +70,21 @@ public static partial class PlayerName
     /// <returns>the message for the player, or null if the name is valid</returns>
     public static string? FindProblem(string name)
     {
-        Rune[] all = [.. name.EnumerateRunes()];
+        Rune[] runes = [.. name.EnumerateRunes()];
         int marks = 0;
-        for (int i = 0; i < all.Length; i++)
+        for (int i = 0; i < runes.Length; i++)
         {
-            var kind = Rune.GetUnicodeCategory(all[i]);
+            var kind = Rune.GetUnicodeCategory(runes[i]);
             bool isMark = kind is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark;
             marks = isMark ? marks + 1 : 0;
-            if (kind is UnicodeCategory.SpaceSeparator && all[i].Value != ' ') return "昵称里的空格太宽或看不见，请换成普通空格";
-            bool isSeen;
+            if (kind is UnicodeCategory.SpaceSeparator && runes[i].Value != ' ') return "昵称里的空格太宽或看不见，请换成普通空格";
+            bool isVisible;
             // joined emoji, such as the black cat, which is a cat and a black square
-            if (all[i].Value == Joiner) isSeen = i > 0 && i + 1 < all.Length && IsSymbol(all[i + 1]);
-            else if (all[i].Value == EmojiSelector) isSeen = i > 0 && IsSymbol(all[i - 1]);
-            else if (isMark) isSeen = i > 0 && marks <= MaxMarks && !IsInvisibleMark(all[i].Value);
-            else isSeen = !invisible.Contains(kind) && !empty.Contains(all[i].Value);
-            if (!isSeen) return "昵称里有看不见的字符，请去掉";
+            if (runes[i].Value == Joiner) isVisible = i > 0 && i + 1 < runes.Length && IsSymbol(runes[i + 1]);
+            else if (runes[i].Value == EmojiSelector) isVisible = i > 0 && IsSymbol(runes[i - 1]);
+            else if (isMark) isVisible = i > 0 && marks <= MaxMarks && !IsInvisibleMark(runes[i].Value);
+            else isVisible = !invisible.Contains(kind) && !blankCharacters.Contains(runes[i].Value);
+            if (!isVisible) return "昵称里有看不见的字符，请去掉";
         }
         return Word().Matches(name).Any(static word => ImitatesLatin(word.Value)) ? "昵称里有容易看错的字母，请换一个" : null;
 
@@ -97,28 +97,28 @@ public static partial class PlayerName
     /// </summary>
     public static string GetLookalikeKey(string name)
     {
-        var look = new StringBuilder();
+        var key = new StringBuilder();
         foreach (var rune in LikeSmallL().Replace(name, "l").EnumerateRunes())
         {
             int letter = Rune.ToLowerInvariant(rune).Value;
             if (letter is >= ProfanityFilter.FirstWide and <= ProfanityFilter.LastWide)
-                letter = char.ToLowerInvariant((char)(letter - ProfanityFilter.Wider));
+                letter = char.ToLowerInvariant((char)(letter - ProfanityFilter.WideOffset));
             int numeral = letter - FirstNumeral;
-            bool repeatsSpace = letter == ' ' && look.Length > 0 && look[^1] == ' ';
-            if (numeral >= 0 && numeral < 2 * numerals.Length) look.Append(numerals[numeral % numerals.Length]);
-            else if (WithAccent(look, letter) is { } accented) look[^1] = accented;
-            else if (!IsInvisibleMark(letter) && letter != Joiner && !repeatsSpace) look.Append(new Rune(letter));
+            bool repeatsSpace = letter == ' ' && key.Length > 0 && key[^1] == ' ';
+            if (numeral >= 0 && numeral < 2 * numerals.Length) key.Append(numerals[numeral % numerals.Length]);
+            else if (WithAccent(key, letter) is { } accented) key[^1] = accented;
+            else if (!IsInvisibleMark(letter) && letter != Joiner && !repeatsSpace) key.Append(new Rune(letter));
         }
-        return look.ToString();
+        return key.ToString();
     }
 
     /// <summary>
     /// Returns the single character for a letter and the combining accent after it, or null if there is none.
     /// </summary>
-    static char? WithAccent(StringBuilder before, int mark)
+    static char? WithAccent(StringBuilder text, int mark)
     {
-        for (int i = 0; before.Length > 0 && i < Accents.Length; i++)
-            if (Accents[i] == mark && ProfanityFilter.Plain[i] == before[^1]) return ProfanityFilter.Accented[i];
+        for (int i = 0; text.Length > 0 && i < Accents.Length; i++)
+            if (Accents[i] == mark && ProfanityFilter.Plain[i] == text[^1]) return ProfanityFilter.Accented[i];
         return null;
     }
 
@@ -127,7 +127,7 @@ public static partial class PlayerName
     /// letters, or if no other letter of the word reveals its alphabet.
     /// </summary>
     static bool ImitatesLatin(string word) =>
-        Alike().IsMatch(word) && (Latin().IsMatch(word) || !Unlike().IsMatch(word));
+        LatinLookalike().IsMatch(word) && (Latin().IsMatch(word) || !DistinctLetter().IsMatch(word));
 
     [GeneratedRegex("[\u4E00-\u9FA5\u3400-\u4DffA-Za-z0-9]")] private static partial Regex Letter();
     [GeneratedRegex("[A-Za-z]")] private static partial Regex Latin();
@@ -136,19 +136,20 @@ public static partial class PlayerName
     [GeneratedRegex(@"[\p{L}\p{M}\p{Cs}]+")] private static partial Regex Word();
 
     /// <summary>Cyrillic, Greek, Armenian and two phonetic letters that look like Latin ones.</summary>
-    const string LikeLatin = "аеорсухіјѕһԁԛԝАВЕКМНОРСТУХІЈЅҺԀԚԜαγικνορτυχΑΒΕΖΗΙΚΜΝΟΡΤΥΧհոսցօՍՕɑɡ";
+    const string LatinLookalikes = "аеорсухіјѕһԁԛԝАВЕКМНОРСТУХІЈЅҺԀԚԜαγικνορτυχΑΒΕΖΗΙΚΜΝΟΡΤΥΧհոսցօՍՕɑɡ";
 
     /// <summary>
-    /// All letters that look like Latin ones: those in <see cref="LikeLatin"/>, whole alphabets, small capitals,
+    /// All letters that look like Latin ones: those in <see cref="LatinLookalikes"/>, whole alphabets, small capitals,
     /// ligatures, and full-width and mathematical letters.
     /// </summary>
-    [GeneratedRegex("[" + LikeLatin + @"\u13A0-\u13FF\u1D00-\u1D7F\u2100-\u214F\u2C80-\u2CFF\uA4D0-\uA4FF\uAB70-\uABBF"
+    [GeneratedRegex("[" + LatinLookalikes
+        + @"\u13A0-\u13FF\u1D00-\u1D7F\u2100-\u214F\u2C80-\u2CFF\uA4D0-\uA4FF\uAB70-\uABBF"
         + @"\uFB00-\uFB06\uFF21-\uFF3A\uFF41-\uFF5A\uD835]")]
-    private static partial Regex Alike();
+    private static partial Regex LatinLookalike();
 
     /// <summary>A capital I next to a small letter, or a vertical bar: both look like a small L.</summary>
     [GeneratedRegex(@"(?<=\p{L})I(?=\p{Ll})|(?<=\p{Ll})I|\|")] private static partial Regex LikeSmallL();
 
     /// <summary>Greek and Cyrillic letters that don't look like Latin ones.</summary>
-    [GeneratedRegex("[\u0370-\u052F-[" + LikeLatin + "]]")] private static partial Regex Unlike();
+    [GeneratedRegex("[\u0370-\u052F-[" + LatinLookalikes + "]]")] private static partial Regex DistinctLetter();
 }

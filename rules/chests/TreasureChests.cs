@@ -120,14 +120,14 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
 
     public static ChestPart[] Roll(TreasureChestInfo info, Random random)
     {
-        var all = new List<ChestPart>();
+        var parts = new List<ChestPart>();
         for (int i = 0; i < info.cardCounts.Length; i++)
         {
             if (info.cardCounts[i] <= 0 || info.cardStacks[i] <= 0) continue;
             int[] pieces = Heirlooms.GetIdsOfQuality(i + 1);
-            all.AddRange(Roll(info.cardCounts[i], info.cardStacks[i], info.countRange[i], pieces, random));
+            parts.AddRange(Roll(info.cardCounts[i], info.cardStacks[i], info.countRange[i], pieces, random));
         }
-        return [.. all];
+        return [.. parts];
     }
 
     /// <summary>
@@ -135,16 +135,16 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
     /// the maximum.
     /// </summary>
     static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Least, int Most) range,
-        int[] pieces, Random random)
+        int[] heirloomIds, Random random)
     {
-        random.Shuffle(pieces);
-        int[] chosen = pieces[..Math.Min(cardStacking, pieces.Length)];
-        int[] counts = [.. chosen.Select(_ => range.Least)];
+        random.Shuffle(heirloomIds);
+        int[] drawnHeirlooms = heirloomIds[..Math.Min(cardStacking, heirloomIds.Length)];
+        int[] counts = [.. drawnHeirlooms.Select(_ => range.Least)];
         while (counts.Sum() < cardCount && counts.Any(count => count < range.Most))
         {
-            int drawn = random.Next(counts.Length);
-            if (counts[drawn] < range.Most) counts[drawn]++;
+            int index = random.Next(counts.Length);
+            if (counts[index] < range.Most) counts[index]++;
         }
-        return chosen.Select((piece, i) => new ChestPart(piece, counts[i]));
+        return drawnHeirlooms.Select((piece, i) => new ChestPart(piece, counts[i]));
     }
 }

@@ -29,9 +29,9 @@ public static class Heirlooms
             level += info.level * ((int)piece.Quality + 1);
             foreach (var attribute in piece.AttributeInfos)
                 if (totals.Find(total => total.Type == attribute.Type) is { } total)
-                    total.Value += attribute.At(info.level);
+                    total.Value += attribute.GetValueAt(info.level);
                 else
-                    totals.Add(new() { Type = attribute.Type, Value = attribute.At(info.level) });
+                    totals.Add(new() { Type = attribute.Type, Value = attribute.GetValueAt(info.level) });
         }
         return level;
     }

@@ -49,7 +49,7 @@ public static class RoomProperties
     /// </summary>
     public static readonly PropertyKey<string> Match = PropertyKey.Text("match");
     /// <summary>The number of players that the search has found so far, including those in this room.</summary>
-    public static readonly PropertyKey<int> FoundPlayers = PropertyKey.Number("found", missing: 1);
+    public static readonly PropertyKey<int> FoundPlayers = PropertyKey.Number("found", defaultValue: 1);
     /// <summary>
     /// Experience level of a search, from 1 to 4, which brings players of similar experience together.
     /// </summary>
@@ -67,7 +67,7 @@ public static class RoomProperties
     /// Players who are invited to a room of friends. Any member can invite others, and only the server remembers the
     /// list.
     /// </summary>
-    public static readonly PropertyKey<string[]> Invited = PropertyKey.IdList("invited");
+    public static readonly PropertyKey<string[]> InvitedPlayers = PropertyKey.IdList("invited");
     public static readonly PropertyKey<string>[] FriendSeats =
         [PropertyKey.Text("player1"), PropertyKey.Text("player2"), PropertyKey.Text("player3")];
 
@@ -86,11 +86,11 @@ public static class RoomProperties
     /// Returns the name of a room with an access code. It contains the code, so only players who know the code find the
     /// room.
     /// </summary>
-    public static string NameForKey(string key) => CodePrefix + key;
-    public static bool IsNamedByKey(string room) => room.StartsWith(CodePrefix, StringComparison.Ordinal);
+    public static string GetNameForCode(string accessCode) => CodePrefix + accessCode;
+    public static bool IsNameForCode(string room) => room.StartsWith(CodePrefix, StringComparison.Ordinal);
     public static bool IsLocked(Properties room) => room.Get(AccessCode).Length == AccessCodeLength;
 
-    public static PropertyKey<int> GetSideKey(string player) => PropertyKey.Number(player + "_team", missing: -1);
+    public static PropertyKey<int> GetSideKey(string player) => PropertyKey.Number(player + "_team", defaultValue: -1);
 
     /// <summary>Returns whether a player hasn't returned from the match that this team room has found.</summary>
     public static bool IsPlaying(Properties room, string player) =>
@@ -104,7 +104,7 @@ public static class PlayerProperties
     public static readonly PropertyKey<int> Side = PropertyKey.Number("team");
     public static readonly PropertyKey<int> WantedSide = PropertyKey.Number("init_select_team");
     public static readonly PropertyKey<TeamSelectEntrance> Entrance =
-        PropertyKey.Enumeration("select_entrance", missing: TeamSelectEntrance.SetTeam);
+        PropertyKey.Enumeration("select_entrance", defaultValue: TeamSelectEntrance.SetTeam);
 
     /// <summary>The side of spectators.</summary>
     public const int SpectatorSide = 2;

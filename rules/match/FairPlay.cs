@@ -75,16 +75,16 @@ public static class FairPlay
     /// <param name="isSingle">whether only one player has reported the hero</param>
     public static (string Reason, int Cut)[] GetProvenPenalties(MatchScores scores, Conduct conduct, bool isSingle)
     {
-        var all = new List<(string, int)>();
-        if (conduct.WasIdle) all.Add((Reasons[0], isSingle ? 6 : 4));
+        var penalties = new List<(string, int)>();
+        if (conduct.WasIdle) penalties.Add((Reasons[0], isSingle ? 6 : 4));
         if (conduct.FedOpponents || conduct.PlayedBadly)
         {
             int deathsScore = conduct.FedOpponents ? GetMultipleDeathsScore(scores, conduct.Hero, isSingle) : 0;
             int ratingScore = conduct.PlayedBadly ? GetLowRatingScore(scores, conduct.Hero, isSingle) : 0;
-            all.Add((Reasons[1], -Math.Min(deathsScore, ratingScore)));
+            penalties.Add((Reasons[1], -Math.Min(deathsScore, ratingScore)));
         }
-        if (conduct.InsultedOthers) all.Add((Reasons[2], isSingle ? 4 : 2));
-        return [.. all];
+        if (conduct.InsultedOthers) penalties.Add((Reasons[2], isSingle ? 4 : 2));
+        return [.. penalties];
     }
 }
 

@@ -22,19 +22,19 @@ public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, strin
     public HeroType Role { get; init; }
 
     /// <summary>Tickets that the game adds to the pot of a ladder match for each player.</summary>
-    public const int HouseStake = 100;
+    public const int GameStake = 100;
 
     /// <summary>All tickets in the pot for this player: the game's and their own.</summary>
-    public int Stake => HouseStake + Raise.FloorToInt;
+    public int Stake => GameStake + Raise.FloorToInt;
 
     public static unsafe HeroResult Of(Frame frame, EntityRef hero)
     {
         var unit = frame.Get<CharacterData>(hero);
         var player = frame.Get<PlayerData>(hero);
-        var carried = frame.Find<Inventory>(hero);
+        var inventory = frame.Find<Inventory>(hero);
         var items = new List<int>();
-        if (carried != null)
-            foreach (ref var item in frame.Open(carried->Items)) items.Add(item.Index);
+        if (inventory != null)
+            foreach (ref var item in frame.Open(inventory->Items)) items.Add(item.Index);
         return new(hero, unit.TeamID, player.Nickname.ToString(), player.UserId.ToString(), player.Info.Id,
             frame.Has<View>(hero) ? frame.Get<View>(hero).Prototype.Id : 0, unit.Level + 1, frame.Get<Score>(hero),
             unit.TotalCoins, player.RaiseCount, [.. items], Inventory.IsRemoteHero(frame, hero));

@@ -16,45 +16,46 @@ public sealed partial class MatchScores
     {
         int raised = hero.Raise.FloorToInt;
         if (!LastedLongEnough) return raised - hero.Stake;
-        int won = 0, lost = 0, best = 0;
+        int winnerStakes = 0, loserStakes = 0, bestLoserStakes = 0;
         foreach (var player in Heroes)
-            if (player.Team == WinTeam) won += player.Stake;
+            if (player.Team == WinTeam) winnerStakes += player.Stake;
             else
             {
-                lost += player.Stake;
-                if (IsBest(player)) best += player.Stake;
+                loserStakes += player.Stake;
+                if (IsBest(player)) bestLoserStakes += player.Stake;
             }
-        int comfort = (int)(ConsolationShare * best);
-        int pot = won + lost - comfort;
-        int forWinners = Math.Min(2 * won, pot);
+        int consolation = (int)(ConsolationShare * bestLoserStakes);
+        int pot = winnerStakes + loserStakes - consolation;
+        int forWinners = Math.Min(2 * winnerStakes, pot);
         int forLosers = pot - forWinners;
         bool isWinner = hero.Team == WinTeam;
-        int share = (int)(isWinner ? Exact(hero) / won * forWinners : Exact(hero) / lost * forLosers);
+        int share = (int)(isWinner ? GetExactStake(hero) / winnerStakes * forWinners
+            : GetExactStake(hero) / loserStakes * forLosers);
         int payout = share / 10 * 10;
         if (IsBest(hero))
         {
-            float rests = 0;
+            float remainders = 0;
             foreach (var teamMate in Team(hero.Team))
                 if (!IsBest(teamMate))
-                    rests += (isWinner ? Exact(teamMate) / won * forWinners
-                        : forLosers * (Exact(teamMate) / lost)) % 10;
-            payout = share + Round(rests);
+                    remainders += (isWinner ? GetExactStake(teamMate) / winnerStakes * forWinners
+                        : forLosers * (GetExactStake(teamMate) / loserStakes)) % 10;
+            payout = share + Round(remainders);
             if (!isWinner)
             {
-                payout += comfort;
+                payout += consolation;
                 if (payout % 10 != 0) payout = Round(payout / 10f) * 10;
             }
         }
         return (CountsFor(hero) ? payout : Math.Min(payout, raised)) - hero.Stake;
 
-        static float Exact(HeroResult player) => 100 + player.Raise.ToFloat();
+        static float GetExactStake(HeroResult player) => 100 + player.Raise.ToFloat();
     }
 
     /// <summary>
     /// Returns how the pot changes the player's balance, apart from the tickets that the player has added. The game
     /// paid the rest of the stake.
     /// </summary>
-    public int GetTickets(HeroResult hero) => GetCashIncome(hero) + HeroResult.HouseStake;
+    public int GetTickets(HeroResult hero) => GetCashIncome(hero) + HeroResult.GameStake;
 
     public int GetLocalInvestmentCash() => LocalHero?.Stake ?? 0;
     [PartnerApi] public int GetLocalCashIncome() => LocalHero == null ? 0 : GetCashIncome(LocalHero);

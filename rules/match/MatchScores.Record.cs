@@ -12,14 +12,14 @@ public sealed partial class MatchScores
 
     public PlayerInfo GetPlayerInfo(HeroResult hero)
     {
-        var did = hero.Did;
+        var stats = hero.Did;
         var info = new PlayerInfo
         {
             userName = hero.Nickname,
             userId = hero.UserId,
             heroGuid = hero.Info,
             level = hero.Level,
-            kda = $"{did.HeroKills}/{did.Deaths}/{did.HeroAssists}",
+            kda = $"{stats.HeroKills}/{stats.Deaths}/{stats.HeroAssists}",
             equipmentId = string.Concat(hero.Items.Select(static item => item + "/")),
             score = hero.Score,
             isMvp = GetMvp(hero.Team) == hero,
@@ -34,7 +34,7 @@ public sealed partial class MatchScores
     /// <summary>Returns one of the hero's numbers, and its share of the team's total.</summary>
     (int, float) GetWithTeamShare(HeroResult hero, Func<HeroResult, Fp> number)
     {
-        int all = Team(hero.Team).Sum(teamMate => number(teamMate).FloorToInt);
-        return (number(hero).FloorToInt, all < 1 ? 0 : Math.Clamp(number(hero).ToFloat() / all, 0, 1));
+        int total = Team(hero.Team).Sum(teamMate => number(teamMate).FloorToInt);
+        return (number(hero).FloorToInt, total < 1 ? 0 : Math.Clamp(number(hero).ToFloat() / total, 0, 1));
     }
 }

@@ -9,7 +9,7 @@ namespace Velmora.Rules;
 /// </summary>
 public sealed partial class MatchScores
 {
-    const int NoRank = 3;
+    const int LastPlace = 3;
 
     /// <param name="winTeam">-1 if no team has won yet</param>
     /// <param name="localHero">the viewer's hero; none for spectators</param>
@@ -80,12 +80,13 @@ public sealed partial class MatchScores
     float GetMvpScore(HeroResult hero)
     {
         float damage = hero.Did.TotalDamage.ToFloat(), suffered = hero.Did.TotalSufferDamage.ToFloat();
-        int dealt = Team(hero.Team).Sum(static teamMate => teamMate.Did.TotalDamage.FloorToInt);
-        int taken = Team(hero.Team).Sum(static teamMate => teamMate.Did.TotalSufferDamage.FloorToInt);
+        int teamDamage = Team(hero.Team).Sum(static teamMate => teamMate.Did.TotalDamage.FloorToInt);
+        int teamSufferedDamage = Team(hero.Team).Sum(static teamMate => teamMate.Did.TotalSufferDamage.FloorToInt);
         float control = hero.IsRemote ? 0 : (float)Math.Log(hero.Did.TotalControlTime.ToFloat() + 1, 100);
         float fight = 4.6f * (float)Math.Log10(
             (float)Math.Pow(.8f, hero.Did.Deaths) * (1.4f * hero.Did.HeroKills + .7f * hero.Did.HeroAssists) + .4f);
-        float score = fight + GetDamagePoints(damage, dealt) + GetDamagePoints(suffered, taken) + control;
+        float score = fight + GetDamagePoints(damage, teamDamage) + GetDamagePoints(suffered, teamSufferedDamage)
+            + control;
         if (hero.Team == WinTeam) score += 1;
         return score <= 0 ? 0 : score;
     }
@@ -94,10 +95,10 @@ public sealed partial class MatchScores
     /// Returns the points for damage. They grow with the damage itself, and with its share of the team's total, up to
     /// two thirds.
     /// </summary>
-    static float GetDamagePoints(float damage, int team)
+    static float GetDamagePoints(float damage, int teamDamage)
     {
-        float angle = team > 0 && damage / team >= 0
-            ? (Math.Min(damage / team, .6666667f) * 270 - 90) * .017453292f
+        float angle = teamDamage > 0 && damage / teamDamage >= 0
+            ? (Math.Min(damage / teamDamage, .6666667f) * 270 - 90) * .017453292f
             : -1.5707964f;
         return (.3f * (float)Math.Sin(angle) + 1) * (damage > 0 ? 3.2f * (float)Math.Log(damage, 80000) : 0);
     }
@@ -106,7 +107,7 @@ public sealed partial class MatchScores
     /// Returns the hero's place in the team, from 1. Equal ratings share a place, and heroes rated 0 are always last.
     /// </summary>
     public int GetScoreRanking(HeroResult hero) =>
-        hero.Score == 0 ? NoRank : 1 + Team(hero.Team).Count(teamMate => teamMate.Score > hero.Score);
+        hero.Score == 0 ? LastPlace : 1 + Team(hero.Team).Count(teamMate => teamMate.Score > hero.Score);
 
     public bool IsBest(HeroResult hero) => GetScoreRanking(hero) == 1;
 
@@ -125,7 +126,7 @@ public sealed partial class MatchScores
 
     public bool IsWin => LocalHero?.Team == WinTeam;
     public float GetLocalScore() => LocalHero?.Score ?? 0;
-    public int GetLocalScoreRanking() => LocalHero == null ? NoRank : GetScoreRanking(LocalHero);
+    public int GetLocalScoreRanking() => LocalHero == null ? LastPlace : GetScoreRanking(LocalHero);
 
     /// <summary>Returns the average rating of the whole team.</summary>
     public float GetTeamAverageScore() => GetTeamAverageScore(isContainSelf: true, out _);

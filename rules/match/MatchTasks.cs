@@ -14,9 +14,9 @@ public static class MatchTasks
     /// The progress that a match adds to daily tasks with an action of their own. The fields of <see
     /// cref="Score"/> need no entry, because their names are actions, too.
     /// </summary>
-    static readonly Dictionary<string, Func<MatchScores, MatchParticipant?, int>> daily = new()
+    static readonly Dictionary<string, Func<MatchScores, MatchParticipant?, int>> dailyActions = new()
     {
-        [TaskConstants.DAILY_KILL_ASSIST_30] = static (scores, _) => Helped(scores),
+        [TaskConstants.DAILY_KILL_ASSIST_30] = static (scores, _) => CountKillsAndAssists(scores),
         [TaskConstants.DAILY_TEAM_MATCH_1] = static (_, seat) => seat?.CameWithFriends == true ? 1 : 0,
         [TaskConstants.DAILY_TEAM_TOWERS] = static (scores, _) =>
             IsCounted(scores) ? scores.Towers[scores.LocalHero!.Team] : 0,
@@ -30,7 +30,7 @@ public static class MatchTasks
         typeof(Score).GetFields().ToDictionary(static field => field.Name);
 
     /// <summary>The season's task for playing heroes of each role.</summary>
-    static readonly Dictionary<HeroType, string> roles = new()
+    static readonly Dictionary<HeroType, string> roleTasks = new()
     {
         [HeroType.Tank] = BattlePassTaskConst.TANK_5, [HeroType.Warriors] = BattlePassTaskConst.WARRIOR_5,
         [HeroType.Assassins] = BattlePassTaskConst.ASSASSIN_5,
@@ -38,12 +38,13 @@ public static class MatchTasks
     };
 
     /// <summary>All actions that daily tasks can wait for.</summary>
-    public static IReadOnlyCollection<string> Actions => [.. daily.Keys, .. scoreFields.Keys];
+    public static IReadOnlyCollection<string> Actions => [.. dailyActions.Keys, .. scoreFields.Keys];
 
-    static int Count(FieldInfo field, Score did) =>
-        field.GetValue(did) is Fp number ? number.FloorToInt : Convert.ToInt32(field.GetValue(did));
+    static int Count(FieldInfo field, Score score) =>
+        field.GetValue(score) is Fp number ? number.FloorToInt : Convert.ToInt32(field.GetValue(score));
 
-    static int Helped(MatchScores scores) => scores.LocalHero!.Did.HeroKills + scores.LocalHero.Did.HeroAssists;
+    static int CountKillsAndAssists(MatchScores scores) =>
+        scores.LocalHero!.Did.HeroKills + scores.LocalHero.Did.HeroAssists;
     static bool IsCounted(MatchScores scores) =>
         RewardCalculator.IsCounted(scores.GameTime, scores.LocalHero!.Did.HangUpTime);
 
@@ -52,14 +53,14 @@ public static class MatchTasks
         var hero = scores.LocalHero!;
         var tasks = DailyTasks.Get(context);
         var season = SeasonPass.Of(context);
-        foreach (var (action, count) in daily) tasks.AddProgress(action, count(scores, seat));
-        season.Action(BattlePassTaskConst.KILL_ASSIST_100, Helped(scores));
+        foreach (var (action, count) in dailyActions) tasks.AddProgress(action, count(scores, seat));
+        season.Action(BattlePassTaskConst.KILL_ASSIST_100, CountKillsAndAssists(scores));
         if (MatchMode.Of(scores.Mode).IsRanked) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
         if (IsCounted(scores))
         {
             foreach (var (action, field) in scoreFields) tasks.AddProgress(action, Count(field, hero.Did));
             if (scores.IsWin) season.Action(BattlePassTaskConst.WIN_5, 1);
-            if (roles.TryGetValue(hero.Role, out var role)) season.Action(role, 1);
+            if (roleTasks.TryGetValue(hero.Role, out var role)) season.Action(role, 1);
             season.Action(BattlePassTaskConst.GAME_1, 1);
             season.Action(BattlePassTaskConst.OUTPUT_DAMAGE_60000, hero.Did.TotalDamage.FloorToInt);
             season.Action(BattlePassTaskConst.DAMAGE_RECEIVED_60000, hero.Did.TotalSufferDamage.FloorToInt);

@@ -16,7 +16,7 @@ public sealed record MatchOutcome(int? Coin = null, int? Xp = null, int? Keys = 
 /// <summary>Saves the rewards and penalties of a match for one of its players.</summary>
 public static class Settlement
 {
-    const int StreaksFromMatch = 4;
+    const int MinMatchesForStreak = 4;
 
     public static readonly string[] Classes =
         [Experience.Class, MatchStatistics.Class, HeirloomInventory.Class, PlayerRank.Class, Credit.Class,
@@ -73,8 +73,8 @@ public static class Settlement
             outcome = outcome with { Cash = context.Grant(new(RewardKind.Tickets, tickets)).Count };
             if (isCounted || !scores.IsWin) outcome = outcome with { Rank = MoveRank(context, rank, scores) };
         }
-        if (gains.HasFlag(MatchRewards.Open)) MatchTasks.ReportMatch(context, scores, seat);
-        if (gains.HasFlag(MatchRewards.Open) && scores.GameTime >= RewardCalculator.MinCountedSeconds)
+        if (gains.HasFlag(MatchRewards.AgainstStrangers)) MatchTasks.ReportMatch(context, scores, seat);
+        if (gains.HasFlag(MatchRewards.AgainstStrangers) && scores.GameTime >= RewardCalculator.MinCountedSeconds)
             outcome = outcome with { Keys = GrantKeys(context, scores) };
         if (gains.HasFlag(MatchRewards.Credit)) RestoreCredit(context.Get<Credit>(), scores, seat, context.Now);
         return outcome;
@@ -85,11 +85,11 @@ public static class Settlement
     /// </summary>
     static MatchOutcome SettleLeft(ActionContext context, MatchScores scores, MatchRewards gains)
     {
-        if (!gains.HasFlag(MatchRewards.Open)) return new();
+        if (!gains.HasFlag(MatchRewards.AgainstStrangers)) return new();
         var battles = context.Get<MatchStatistics>();
         NoteMatchTookPlace(battles, gains, context.Now);
         // This affects the player's experience level, but not the number of matches.
-        MatchLevel.AddMatch(battles.matchData, scores.IsWin, countsRow: scores.CountsFor(scores.LocalHero!));
+        MatchLevel.AddMatch(battles.matchData, scores.IsWin, countsForStreak: scores.CountsFor(scores.LocalHero!));
         if (gains.HasFlag(MatchRewards.Pot))
             return new(LadderScore: UpdateLadderScore(context.Get<PlayerProfile>(), scores));
         if (!gains.HasFlag(MatchRewards.Tickets) || scores.IsWin && !scores.CountsFor(scores.LocalHero!)) return new();
@@ -101,7 +101,7 @@ public static class Settlement
             battles.totalField = battles.matchData.totalField;
         }
         var rank = context.Get<PlayerRank>().Rank;
-        var newRank = RankRules.AfterRestart(rank, scores.IsWin,
+        var newRank = RankRules.AfterLeaving(rank, scores.IsWin,
             level => RankLevel.Find(GetRankLevels(context), level));
         Write(context, newRank);
         return new();
@@ -120,8 +120,8 @@ public static class Settlement
         battles.matchData.totalField++;
         battles.totalField = battles.matchData.totalField;
         if (!isPlayed) battles.matchData.unplayed++;
-        bool countsRow = isPlayed && battles.matchData.Played >= StreaksFromMatch;
-        MatchLevel.AddMatch(battles.matchData, isWin, countsRow);
+        bool countsForStreak = isPlayed && battles.matchData.Played >= MinMatchesForStreak;
+        MatchLevel.AddMatch(battles.matchData, isWin, countsForStreak);
     }
 
     static int UpdateLadderScore(PlayerProfile player, MatchScores scores)

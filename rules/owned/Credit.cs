@@ -27,12 +27,12 @@ public sealed class Credit : IRow
     }
 
     /// <summary>Adds credit, or takes it away.</summary>
-    /// <param name="by">0 only saves what time has restored</param>
-    public void AddPoints(int by, DateTime now)
+    /// <param name="points">0 only saves what time has restored</param>
+    public void AddPoints(int points, DateTime now)
     {
         int current = ScoreAt(now);
         int restored = current - creditScore;
-        creditScore = Math.Clamp(current + by, 0, FairPlay.FullCredit);
+        creditScore = Math.Clamp(current + points, 0, FairPlay.FullCredit);
         if (creditScore >= MaxRestoredCredit) quietSince = default;
         // A time in the future comes from a wrong clock. Start from now, so that the player doesn't wait longer than
         // others.

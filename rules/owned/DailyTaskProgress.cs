@@ -19,9 +19,9 @@ public sealed class DailyTaskProgress : IRow
     public DailyTaskProgress SwitchTo(string today)
     {
         if (day == today) return this;
-        var left = (day, challenges);
+        var previousDay = (day, challenges);
         (day, challenges) = lastDay == today ? (lastDay, lastChallenges) : (today, []);
-        (lastDay, lastChallenges) = left;
+        (lastDay, lastChallenges) = previousDay;
         return this;
     }
 }

@@ -60,8 +60,8 @@ public sealed class SeasonPass : IRow
         var season = Season.At(now);
         if (seasonEndTime != season.End) SwitchTo(season.End);
         (seasonStartTime, cycle) = (season.Start, season.WeekAt(now));
-        foreach (var over in others.Where(other => other.seasonEndTime <= now))
-            over.cycle = Season.Ending(over.seasonEndTime).WeekAt(over.seasonEndTime.AddTicks(-1));
+        foreach (var endedSeason in others.Where(other => other.seasonEndTime <= now))
+            endedSeason.cycle = Season.Ending(endedSeason.seasonEndTime).WeekAt(endedSeason.seasonEndTime.AddTicks(-1));
         (level, exp) = (Math.Clamp(level, 1, maxLevel), Math.Max(exp, 0));
         if (currentSeasonAllTasks.Count != BattlePassTasks.Weeks)
             currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(random);
@@ -74,13 +74,13 @@ public sealed class SeasonPass : IRow
     /// </summary>
     void SwitchTo(DateTime end)
     {
-        var left = (SeasonPass)MemberwiseClone();
+        var previous = (SeasonPass)MemberwiseClone();
         var next = others.Find(other => other.seasonEndTime == end) ?? new();
-        left.others = [];
-        if (left.seasonEndTime != default) others.Add(left);
-        var kept = others.Where(other => other != next).OrderBy(static other => other.seasonEndTime)
+        previous.others = [];
+        if (previous.seasonEndTime != default) others.Add(previous);
+        var seasonsByAge = others.Where(other => other != next).OrderBy(static other => other.seasonEndTime)
             .ToLookup(other => other.seasonEndTime < end);
-        others = [.. kept[true].TakeLast(1), .. kept[false].Take(MaxFutureSeasons)];
+        others = [.. seasonsByAge[true].TakeLast(1), .. seasonsByAge[false].Take(MaxFutureSeasons)];
         seasonEndTime = end;
         level = next.level;
         exp = next.exp;
@@ -133,13 +133,13 @@ public sealed class SeasonPass : IRow
         week.exp += gained;
     }
 
-    public void AddExp(int gained) => (level, exp) = After(gained);
+    public void AddExp(int gained) => (level, exp) = GetLevelAfter(gained);
 
     /// <summary>
     /// Returns the level and experience after a gain. At the last level, the bar starts again from 0 each time it is
     /// full.
     /// </summary>
-    public (int Level, int Exp) After(int gained) =>
+    public (int Level, int Exp) GetLevelAfter(int gained) =>
         (Math.Min(level + (exp + gained) / maxExp, maxLevel), (exp + gained) % maxExp);
 
     // ---- rewards
@@ -147,8 +147,9 @@ public sealed class SeasonPass : IRow
     /// <summary>Returns the levels whose rewards the player has claimed.</summary>
     public List<int> Received(bool isElite) => isElite ? eliteReceivedLevels : receivedLevels;
 
-    public bool IsClaimable(int of, bool isElite) =>
-        of >= 1 && of <= level && (!isElite || isBuyElite) && !Received(isElite).Contains(of);
+    public bool IsClaimable(int rewardLevel, bool isElite) =>
+        rewardLevel >= 1 && rewardLevel <= level && (!isElite || isBuyElite)
+            && !Received(isElite).Contains(rewardLevel);
 
     /// <summary>Number of levels with an unclaimed reward. A level with two of them counts once.</summary>
     [JsonIgnore] public int UnclaimedLevels =>

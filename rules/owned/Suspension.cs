@@ -11,13 +11,13 @@ public sealed class Suspension : IRow
     public static string Class => "SuspensionForm";
 
     // in seconds
-    const int First = 60, LongerEachTime = 120, ForgivenAfter = 6 * 3600, Tolerance = 60;
+    const int BaseLength = 60, IncreasePerTime = 120, ForgivenAfterSeconds = 6 * 3600, Tolerance = 60;
 
     /// <summary>
     /// Seconds after a suspension in which the player is only matched with others who have missed a match, if many
     /// players search. From the third suspension on, this lasts until the suspensions are forgiven.
     /// </summary>
-    static readonly int[] lowPrioritySeconds = [600, 3600, ForgivenAfter];
+    static readonly int[] lowPrioritySeconds = [600, 3600, ForgivenAfterSeconds];
 
     public string userName = "";
 
@@ -32,8 +32,8 @@ public sealed class Suspension : IRow
     /// <param name="today">the current time in Beijing</param>
     public long SecondsLeft(DateTime today)
     {
-        long left = GetSecondsUntilEnd(today);
-        return IsPlausible(left) ? left : 0;
+        long remaining = GetSecondsUntilEnd(today);
+        return IsPlausible(remaining) ? remaining : 0;
     }
 
     long GetSecondsUntilEnd(DateTime today)
@@ -42,7 +42,7 @@ public sealed class Suspension : IRow
         return (isSet ? end : 0) - Beijing.ToSeconds(today);
     }
 
-    bool IsPlausible(long left) => left <= GetLength(suspensionCount - 1) + Tolerance;
+    bool IsPlausible(long remaining) => remaining <= GetLength(suspensionCount - 1) + Tolerance;
 
     /// <summary>
     /// Returns whether the player has spoiled matches lately, and is only matched with others who have.
@@ -50,25 +50,25 @@ public sealed class Suspension : IRow
     public bool IsLowPriority(DateTime today)
     {
         if (suspensionCount <= 0) return false;
-        long left = GetSecondsUntilEnd(today);
+        long remaining = GetSecondsUntilEnd(today);
         int length = lowPrioritySeconds[Math.Min(suspensionCount, lowPrioritySeconds.Length) - 1];
-        return IsPlausible(left) && -left < length;
+        return IsPlausible(remaining) && -remaining < length;
     }
 
-    static int GetLength(int before) => First + Math.Max(before, 0) * LongerEachTime;
+    static int GetLength(int earlierCount) => BaseLength + Math.Max(earlierCount, 0) * IncreasePerTime;
 
     /// <summary>Suspends a player who wasn't ready for a match.</summary>
     /// <returns>the length of the suspension in seconds</returns>
     public static int Suspend(ActionContext context)
     {
         var suspension = context.Get<Suspension>();
-        bool isForgiven = suspension.SecondsLeft(context.BeijingNow) < -ForgivenAfter;
-        int before = isForgiven ? 0 : suspension.suspensionCount;
-        int seconds = GetLength(before);
+        bool isForgiven = suspension.SecondsLeft(context.BeijingNow) < -ForgivenAfterSeconds;
+        int earlierCount = isForgiven ? 0 : suspension.suspensionCount;
+        int seconds = GetLength(earlierCount);
         long end = Beijing.ToSeconds(context.BeijingNow) + seconds;
         suspension.userName = context.Account.userName;
         suspension.endSuspensionTime = end.ToString(CultureInfo.InvariantCulture);
-        suspension.suspensionCount = before + 1;
+        suspension.suspensionCount = earlierCount + 1;
         return seconds;
     }
 }

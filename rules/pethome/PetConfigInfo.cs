@@ -87,22 +87,22 @@ public sealed class PetConfigInfo
     /// <summary>Returns a random outing that is open to the cat as it is now, or null if there is none.</summary>
     public PetEvent? GetGoOutEvent(PetCatInfo cat, Random random)
     {
-        var open = petConfigData.events.FindAll(outing => IsMeetConditions(outing.conditions, cat));
-        int sum = open.Sum(static outing => outing.weight);
+        var possibleOutings = petConfigData.events.FindAll(outing => IsMeetConditions(outing.conditions, cat));
+        int sum = possibleOutings.Sum(static outing => outing.weight);
         if (sum <= 0) return null;
-        int drawn = random.Next(sum);
-        foreach (var outing in open)
+        int randomWeight = random.Next(sum);
+        foreach (var outing in possibleOutings)
         {
-            drawn -= outing.weight;
-            if (drawn < 0) return outing;
+            randomWeight -= outing.weight;
+            if (randomWeight < 0) return outing;
         }
         return null;
     }
 
     public string? GetChatBubblelContent(PetCatInfo cat, Random random)
     {
-        var fitting = petConfigData.chatBubblels.FindAll(bubble => IsMeetConditions(bubble.conditions, cat));
-        return fitting.Count == 0 ? null : fitting[random.Next(fitting.Count)].content;
+        var possibleBubbles = petConfigData.chatBubblels.FindAll(bubble => IsMeetConditions(bubble.conditions, cat));
+        return possibleBubbles.Count == 0 ? null : possibleBubbles[random.Next(possibleBubbles.Count)].content;
     }
 
     public int GetHomeNextLevelXP(int homeLevel)

@@ -17,7 +17,7 @@ static class PetDataRepair
         if (info.Cats.Count == 0) info.petCatInfos.Add(new() { emotion = 100 });
         info.collections.RemoveAll(static find => find?.code == null);
         info.homeLevel = Math.Max(info.homeLevel, 0);
-        info.homeGrowthValue = Growth(info.homeGrowthValue);
+        info.homeGrowthValue = RepairGrowth(info.homeGrowthValue);
         info.diamond = Math.Max(info.diamond, 0);
         info.goldfish = Math.Max(info.goldfish, 0);
         info.silverfish = Math.Max(info.silverfish, 0);
@@ -28,8 +28,8 @@ static class PetDataRepair
     static void Repair(PetCatInfo cat)
     {
         cat.level = Math.Clamp(cat.level, 0, PetConfigInfo.catleveltier.Length);
-        cat.growthValue = Growth(cat.growthValue);
-        cat.food = Math.Clamp(cat.food, 0, PetHomeRules.Full);
+        cat.growthValue = RepairGrowth(cat.growthValue);
+        cat.food = Math.Clamp(cat.food, 0, PetHomeRules.FullBowl);
         cat.money = Math.Max(cat.money, 0);
         cat.emotion = Math.Max(cat.emotion, 0);
         cat.career ??= "";
@@ -43,9 +43,10 @@ static class PetDataRepair
                 && outing.count <= PetHomeRules.ReturnedWithLetter);
     }
 
-    static float Growth(float growth) => float.IsFinite(growth) ? Math.Max(growth, 0) : 0;
+    static float RepairGrowth(float growth) => float.IsFinite(growth) ? Math.Max(growth, 0) : 0;
 
-    static CatEventInfo OrNone(CatEventInfo? doing, Func<CatEventInfo, bool> isKnown) =>
-        doing is { id: >= 0, count: >= 0, time: >= 0 and < MaxTime, updateTime: >= 0 and < MaxTime } && isKnown(doing)
-            ? doing : new();
+    static CatEventInfo OrNone(CatEventInfo? activity, Func<CatEventInfo, bool> isKnown) =>
+        activity is { id: >= 0, count: >= 0, time: >= 0 and < MaxTime, updateTime: >= 0 and < MaxTime }
+            && isKnown(activity)
+            ? activity : new();
 }

@@ -6,11 +6,11 @@ namespace Velmora.Rules;
 /// <summary>Checks that the tables of the pet home are complete, and that no player gets stuck with them.</summary>
 public sealed class PetHomeCheck(DataFolder data)
 {
-    const string File = "pethome/pethome.json", FindsFile = "pethome/collections.json";
-    const string Furniture = "art/ui/petroom.svg";
-    const int Toys = 5;
+    const string HomeFile = "pethome/pethome.json", FindsFile = "pethome/collections.json";
+    const string FurnitureFile = "art/ui/petroom.svg";
+    const int ToyCount = 5;
 
-    readonly DataNode table = data.Read(File), finds = data.Read(FindsFile);
+    readonly DataNode table = data.Read(HomeFile), finds = data.Read(FindsFile);
 
     /// <param name="root">the data folder, all files of which must be readable</param>
     /// <returns>one line for each error, with file, line and fix</returns>
@@ -67,23 +67,23 @@ public sealed class PetHomeCheck(DataFolder data)
         }
         Require(Items("foods").Exists(static food => Number(food, "price") == 0), table["foods"] ?? table,
             "one food must have the price 0, or players without silverfish get stuck");
-        Require(Items("toys").Count == Toys, table["toys"] ?? table,
-            $"there must be {Toys} toys, because the room has places for them");
+        Require(Items("toys").Count == ToyCount, table["toys"] ?? table,
+            $"there must be {ToyCount} toys, because the room has places for them");
         Require(Items("pocketMoney").Count(static gift => Number(gift, "value") == 0) == 1,
             table["pocketMoney"] ?? table, "exactly one entry must have the value 0, which lets the player choose");
     }
 
     void CheckOutings()
     {
-        int dearest = Items("events").Max(static trip => -Number(trip, "silverFish"));
+        int highestCost = Items("events").Max(static trip => -Number(trip, "silverFish"));
         foreach (var trip in Items("events"))
         {
             int costs = -Number(trip, "silverFish");
-            int purse = trip["conditions"]?.Items.Where(static condition => condition["key"]?.Text == "Money")
+            int minMoney = trip["conditions"]?.Items.Where(static condition => condition["key"]?.Text == "Money")
                 .Select(static condition => Number(condition, "minValue")).DefaultIfEmpty().Max() ?? 0;
-            Require(costs <= 0 || purse >= dearest + costs, trip,
+            Require(costs <= 0 || minMoney >= highestCost + costs, trip,
                 "the outing may leave the cat without money; "
-                    + $"add the condition \"Money\" with a minValue of {dearest + costs}");
+                    + $"add the condition \"Money\" with a minValue of {highestCost + costs}");
             Require(Number(trip, "emotion") >= 0 && Number(trip, "diamond") >= 0, trip,
                 "emotion and diamond must not be negative");
             Require(FindCodes().Contains(Code(trip)), trip, $"{FindsFile} has no \"{Code(trip)}\"");
@@ -97,7 +97,7 @@ public sealed class PetHomeCheck(DataFolder data)
         foreach (var find in finds["collectionDefines"]?.Items ?? [])
         {
             string code = find["code"]?.Text ?? "";
-            Require(found.Contains(code), find, $"no outing in {File} brings this thing");
+            Require(found.Contains(code), find, $"no outing in {HomeFile} brings this thing");
             Require(!FindCodes().Contains(code + "1"), find,
                 $"\"{code}1\" is the name of its dark picture, so no other thing can have this code");
             Require(Number(find, "minValue") < Number(find, "maxValue"), find, "minValue must be less than maxValue");
@@ -109,23 +109,25 @@ public sealed class PetHomeCheck(DataFolder data)
 
     void CheckGrowth()
     {
-        int studies = PetConfigInfo.catleveltier.Sum();
-        string sheet = data.Has(Furniture) ? System.IO.File.ReadAllText(Path.Combine(data.Root, Furniture)) : "";
+        int bookGrowth = PetConfigInfo.catleveltier.Sum();
+        string sheet = data.Has(FurnitureFile) ? System.IO.File.ReadAllText(Path.Combine(data.Root, FurnitureFile))
+            : "";
         var levels = table.Find("homeGrowthValue", "growthValue")?.Items ?? [];
         RequireRising(levels, static level => Number(level));
-        Require(levels is [.., var last] && Number(last) > studies, table["homeGrowthValue"] ?? table,
-            $"the last level must end above {studies}, the growth of all books");
+        Require(levels is [.., var last] && Number(last) > bookGrowth, table["homeGrowthValue"] ?? table,
+            $"the last level must end above {bookGrowth}, the growth of all books");
         for (int i = 0; i < levels.Count; i++)
-            Require(sheet.Contains($"id=\"room_wall_{i + 1}\""), levels[i], $"{Furniture} has no room_wall_{i + 1}");
+            Require(sheet.Contains($"id=\"room_wall_{i + 1}\""), levels[i],
+                $"{FurnitureFile} has no room_wall_{i + 1}");
 
         var furniture = table.Find("homeGrowthValue", "unlockContent")?.Items ?? [];
         RequireRising(furniture, static piece => Number(piece, "value"));
         foreach (var piece in furniture)
         {
-            Require(Number(piece, "value") <= studies, piece,
-                $"value must not exceed {studies}, the growth of all books");
+            Require(Number(piece, "value") <= bookGrowth, piece,
+                $"value must not exceed {bookGrowth}, the growth of all books");
             Require(sheet.Contains($"id=\"room_{piece["name"]?.Text}\""), piece,
-                $"{Furniture} has no room_{piece["name"]?.Text}");
+                $"{FurnitureFile} has no room_{piece["name"]?.Text}");
         }
     }
 
@@ -139,9 +141,9 @@ public sealed class PetHomeCheck(DataFolder data)
         codes ??= [.. (finds["collectionDefines"]?.Items ?? []).Select(static find => find["code"]?.Text ?? "")];
     HashSet<string>? codes;
 
-    void Require(bool isSo, DataNode node, string fix)
+    void Require(bool isValid, DataNode node, string fix)
     {
-        if (!isSo) data.ReportError(node, fix);
+        if (!isValid) data.ReportError(node, fix);
     }
 
     List<DataNode> Items(string list) =>

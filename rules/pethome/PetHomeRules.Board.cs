@@ -52,11 +52,11 @@ public partial class PetHomeRules
         var collectCards = collectWeights.Select((weight, i) =>
             (Kind: CollectCommon + i, Weight: unlocked[i] ? weight * CollectShare / unlockedWeight : 0));
         var cards = prizes.Concat(collectCards).ToArray();
-        int drawn = random.Next(cards.Sum(static card => card.Weight));
+        int randomWeight = random.Next(cards.Sum(static card => card.Weight));
         foreach (var (kind, weight) in cards)
         {
-            drawn -= weight;
-            if (drawn < 0) return kind;
+            randomWeight -= weight;
+            if (randomWeight < 0) return kind;
         }
         return default;
     }

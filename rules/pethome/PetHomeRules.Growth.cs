@@ -6,7 +6,7 @@ public partial class PetHomeRules
     public const int BookCount = 4, Stages = 3;
 
     /// <summary>Diamonds for a new level, by the first level that brings them. Levels are stored from 0.</summary>
-    static readonly (int From, int Diamonds)[] presents =
+    static readonly (int From, int Diamonds)[] levelRewards =
         [(300, 100), (200, 90), (150, 80), (100, 70), (50, 60), (40, 50), (30, 40), (20, 30), (10, 20), (0, 10)];
 
     /// <summary>Reads the next stage of a book.</summary>
@@ -46,8 +46,8 @@ public partial class PetHomeRules
         cat.growthValue = Math.Max(cat.growthValue - PetConfigInfo.GetCatNextLevelXP(cat.level), 0);
         cat.level++;
         cat.bookStage = [.. new int[BookCount]];
-        int present = Array.Find(presents, present => cat.level >= present.From).Diamonds;
-        Info.diamond = AddToBalance(Info.diamond, present);
-        return present;
+        int reward = Array.Find(levelRewards, reward => cat.level >= reward.From).Diamonds;
+        Info.diamond = AddToBalance(Info.diamond, reward);
+        return reward;
     }
 }

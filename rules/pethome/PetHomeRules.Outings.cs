@@ -16,7 +16,7 @@ public partial class PetHomeRules
     /// <summary>
     /// Maximum number of characters for stories in a row, enough for months. The oldest ones make room for new ones.
     /// </summary>
-    const int RoomForStories = 40_000;
+    const int MaxStoriesLength = 40_000;
 
     /// <param name="since">when the player arrived: cats don't come or go while the player watches</param>
     public static bool IsAtHome(PetCatInfo cat, long since) =>
@@ -94,13 +94,13 @@ public partial class PetHomeRules
     {
         var stories = books.Get<PetStories>().meowFriendCircles;
         stories.Add(story);
-        int first = stories.Count, room = RoomForStories;
-        while (first > 0)
+        int firstKept = stories.Count, remainingLength = MaxStoriesLength;
+        while (firstKept > 0)
         {
-            room -= CloudJson.Write(stories[first - 1]).GetRawText().Length;
-            if (room < 0) break;
-            first--;
+            remainingLength -= CloudJson.Write(stories[firstKept - 1]).GetRawText().Length;
+            if (remainingLength < 0) break;
+            firstKept--;
         }
-        stories.RemoveRange(0, first);
+        stories.RemoveRange(0, firstKept);
     }
 }

@@ -8,7 +8,7 @@ public partial class PetHomeRules
     /// <summary>
     /// Absence in seconds after which the old mood is remembered, because the clock may have been wrong.
     /// </summary>
-    const int LongAway = 7 * 24 * Hour;
+    const int LongAbsence = 7 * 24 * Hour;
 
     /// <summary>
     /// How a mood can change in half an hour, depending on its current value. One of the steps is drawn.
@@ -23,15 +23,15 @@ public partial class PetHomeRules
     ];
 
     /// <summary>Catches up with everything that has happened since the last call.</summary>
-    /// <param name="enters">
+    /// <param name="isEntering">
     /// whether the player has just arrived, which restarts the current half hour of mood drift
     /// </param>
     /// <returns>the diamonds that bowls have yielded</returns>
-    public int AdvanceTime(bool enters)
+    public int AdvanceTime(bool isEntering)
     {
         int diamonds = FoodStep();
         ToyStep();
-        MoodStep(enters);
+        MoodStep(isEntering);
         return diamonds;
     }
 
@@ -44,9 +44,9 @@ public partial class PetHomeRules
             CorrectClockChange(cat.foodInfo);
             int diamonds = CountPassedParts(cat.foodInfo, food.duration, cat.foodInfo.count);
             Info.diamond = AddToBalance(Info.diamond, diamonds);
-            int left = cat.food - CountPassedParts(cat.foodInfo, food.duration, Full);
-            cat.food = Math.Max(left, 0);
-            if (left < 0) cat.foodInfo = new();
+            int remainingFood = cat.food - CountPassedParts(cat.foodInfo, food.duration, FullBowl);
+            cat.food = Math.Max(remainingFood, 0);
+            if (remainingFood < 0) cat.foodInfo = new();
             cat.foodInfo.updateTime = now;
         }
         return Info.diamond - before;
@@ -64,7 +64,7 @@ public partial class PetHomeRules
         }
     }
 
-    void MoodStep(bool enters)
+    void MoodStep(bool isEntering)
     {
         foreach (var cat in Info.Cats)
         {
@@ -77,8 +77,12 @@ public partial class PetHomeRules
             }
             // If no time is stored, the mood changes from now on.
             long steps = cat.emotionUpdateTime == 0 ? 0 : (now - cat.emotionUpdateTime) / HalfHour;
-            if (steps == 0 && !enters) continue;
-            if (steps * HalfHour > LongAway) (cat.emotionBefore, cat.beforeTime) = (cat.emotion, cat.emotionUpdateTime);
+            if (steps == 0 && !isEntering) continue;
+            if (steps * HalfHour > LongAbsence)
+            {
+                cat.emotionBefore = cat.emotion;
+                cat.beforeTime = cat.emotionUpdateTime;
+            }
             int[] drift = Array.Find(drifts, drift => cat.emotion <= drift.UpTo).Steps;
             // 100,000 steps are enough for every mood to reach 0.
             for (long i = Math.Min(steps, 100_000); i > 0; i--) cat.emotion += drift[books.Random.Next(drift.Length)];
@@ -90,28 +94,28 @@ public partial class PetHomeRules
     /// Returns how many parts of an activity have passed since the last update. The parts are spread evenly over its
     /// hours.
     /// </summary>
-    int CountPassedParts(CatEventInfo since, int hours, int parts)
+    int CountPassedParts(CatEventInfo activity, int hours, int parts)
     {
-        long from = Math.Max(since.time, since.updateTime);
-        int passed = 0;
+        long lastUpdate = Math.Max(activity.time, activity.updateTime);
+        int passedParts = 0;
         for (int i = 1; i <= parts; i++)
         {
-            long end = since.time + (int)((float)hours / parts * Hour * i);
-            if (end >= from && end < now) passed++;
+            long end = activity.time + (int)((float)hours / parts * Hour * i);
+            if (end >= lastUpdate && end < now) passedParts++;
         }
-        return passed;
+        return passedParts;
     }
 
     /// <summary>
     /// Moves an activity back if the clock was set back, which can happen if the client runs the server. The activity
     /// then continues from where it was, and the player gets nothing twice.
     /// </summary>
-    /// <param name="wait">how far ahead the activity may begin, in seconds</param>
-    void CorrectClockChange(CatEventInfo begun, int wait = 0)
+    /// <param name="maxSecondsAhead">how far ahead the activity may begin, in seconds</param>
+    void CorrectClockChange(CatEventInfo activity, int maxSecondsAhead = 0)
     {
-        long ahead = Math.Max(begun.time - wait, begun.updateTime) - now;
-        if (ahead <= 0) return;
-        begun.time -= ahead;
-        if (begun.updateTime > 0) begun.updateTime -= ahead;
+        long secondsAhead = Math.Max(activity.time - maxSecondsAhead, activity.updateTime) - now;
+        if (secondsAhead <= 0) return;
+        activity.time -= secondsAhead;
+        if (activity.updateTime > 0) activity.updateTime -= secondsAhead;
     }
 }

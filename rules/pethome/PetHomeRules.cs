@@ -9,7 +9,7 @@ namespace Velmora.Rules;
 /// </summary>
 public sealed partial class PetHomeRules
 {
-    public const int Full = 100;
+    public const int FullBowl = 100;
 
     /// <summary>The player's data; has nothing to do with the cats' books.</summary>
     readonly ActionContext books;
@@ -26,7 +26,7 @@ public sealed partial class PetHomeRules
 
     static PetConfigInfo Config => PetConfigInfo.OfGame;
 
-    public static T Update<T>(ActionContext context, Func<PetHomeRules, T> happens) => happens(new(context));
+    public static T Update<T>(ActionContext context, Func<PetHomeRules, T> apply) => apply(new(context));
 
     public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id)
         ?? throw new CloudException(CloudError.BadRequest, "the player has no such cat");
@@ -39,7 +39,7 @@ public sealed partial class PetHomeRules
     {
         int diamonds = FoodStep();
         Pay(food.price);
-        cat.food = Full;
+        cat.food = FullBowl;
         cat.foodInfo = new() { id = food.id, time = now, count = books.Random.Next(food.minValue, food.maxValue + 1) };
         return diamonds;
     }

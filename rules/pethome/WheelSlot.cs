@@ -33,8 +33,8 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
     /// </summary>
     public static int GetRandomReward(float expected, Random random)
     {
-        float drawn = expected * (.8f + .4f * random.NextSingle());
-        int step = drawn switch
+        float amount = expected * (.8f + .4f * random.NextSingle());
+        int step = amount switch
         {
             < 1e3f => 10,
             < 1e5f => 100,
@@ -44,6 +44,6 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
             < 1e9f => 1_000_000,
             _ => 10_000_000
         };
-        return step * (int)MathF.Floor(drawn / step);
+        return step * (int)MathF.Floor(amount / step);
     }
 }

@@ -51,8 +51,8 @@ public sealed class RankLevel : IRow
     public int maxIntegral, protectIntegral;
 
     /// <returns>null if there is no such level</returns>
-    /// <param name="all">all levels, the lowest first</param>
-    public static RankLevel? Find(IEnumerable<RankLevel> all, int level) => all.ElementAtOrDefault(level - 1);
+    /// <param name="levels">all levels, the lowest first</param>
+    public static RankLevel? Find(IEnumerable<RankLevel> levels, int level) => levels.ElementAtOrDefault(level - 1);
 }
 
 /// <summary>How the display of a rank changes.</summary>

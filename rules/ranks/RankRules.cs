@@ -34,32 +34,32 @@ public static class RankRules
 
     static RankChange Win(Rank rank, RankLevel tier, Func<int, int> getIntegral)
     {
-        var now = rank with { Stars = rank.Stars + 1, ConsecutiveWins = rank.ConsecutiveWins + 1 };
-        int earned = getIntegral(now.ConsecutiveWins);
-        now = now with { Integral = rank.Integral + earned };
-        if (now.Integral > tier.maxIntegral)
-            now = now with { Integral = now.Integral - tier.maxIntegral, Stars = now.Stars + 1 };
-        if (now.Stars <= tier.maxStars) return new(rank, now, QualifyingAnimType.AddStarAnim, earned);
-        return new(rank, now.With(rank.Level + 1, stars: 1), QualifyingAnimType.UpgradeTheAnim, earned);
+        var newRank = rank with { Stars = rank.Stars + 1, ConsecutiveWins = rank.ConsecutiveWins + 1 };
+        int earned = getIntegral(newRank.ConsecutiveWins);
+        newRank = newRank with { Integral = rank.Integral + earned };
+        if (newRank.Integral > tier.maxIntegral)
+            newRank = newRank with { Integral = newRank.Integral - tier.maxIntegral, Stars = newRank.Stars + 1 };
+        if (newRank.Stars <= tier.maxStars) return new(rank, newRank, QualifyingAnimType.AddStarAnim, earned);
+        return new(rank, newRank.With(rank.Level + 1, stars: 1), QualifyingAnimType.UpgradeTheAnim, earned);
     }
 
     static RankChange Lose(Rank rank, RankLevel tier, Func<int, int> getIntegral)
     {
         if (rank is { Level: <= 1, Stars: <= 1 }) return new(rank, rank, QualifyingAnimType.AddStarAnim, null);
         int earned = getIntegral(0), points = rank.Integral + earned;
-        var now = rank with { Integral = points, ConsecutiveWins = 0 };
+        var newRank = rank with { Integral = points, ConsecutiveWins = 0 };
         if (points > tier.protectIntegral)
         {
-            now = now with { Integral = points - tier.protectIntegral };
-            return new(rank, now, QualifyingAnimType.AddStarAnim, earned);
+            newRank = newRank with { Integral = points - tier.protectIntegral };
+            return new(rank, newRank, QualifyingAnimType.AddStarAnim, earned);
         }
         if (rank.Stars > 0)
         {
-            now = now with { Stars = rank.Stars - 1 };
-            return new(rank, now, QualifyingAnimType.StarReductionAnim, earned);
+            newRank = newRank with { Stars = rank.Stars - 1 };
+            return new(rank, newRank, QualifyingAnimType.StarReductionAnim, earned);
         }
         int stars = rank.Level switch { < 8 => 2, < 16 => 3, _ => 4 };
-        return new(rank, now.With(rank.Level - 1, stars), QualifyingAnimType.DemoteAnim, earned);
+        return new(rank, newRank.With(rank.Level - 1, stars), QualifyingAnimType.DemoteAnim, earned);
     }
 
     /// <summary>
@@ -67,15 +67,17 @@ public static class RankRules
     /// player's performance.
     /// </summary>
     /// <returns>the same rank if nothing changes</returns>
-    public static Rank AfterRestart(Rank rank, bool isWin, Func<int, RankLevel?> tiers)
+    public static Rank AfterLeaving(Rank rank, bool isWin, Func<int, RankLevel?> tiers)
     {
         if (isWin)
         {
-            var won = rank with { Stars = rank.Stars + 1, ConsecutiveWins = rank.ConsecutiveWins + 1 };
-            return won.Stars > tiers(rank.Level)?.maxStars ? won.With(rank.Level + 1, stars: 0) : won;
+            var rankAfterWin = rank with { Stars = rank.Stars + 1, ConsecutiveWins = rank.ConsecutiveWins + 1 };
+            return rankAfterWin.Stars > tiers(rank.Level)?.maxStars ? rankAfterWin.With(rank.Level + 1, stars: 0)
+                : rankAfterWin;
         }
         if (rank is { Level: <= 1, Stars: <= 1 }) return rank;
-        var lost = rank with { Stars = rank.Stars - 1, ConsecutiveWins = 0 };
-        return lost.Stars >= 0 ? lost : lost.With(rank.Level - 1, (tiers(rank.Level - 1)?.maxStars ?? 1) - 1);
+        var rankAfterDefeat = rank with { Stars = rank.Stars - 1, ConsecutiveWins = 0 };
+        return rankAfterDefeat.Stars >= 0 ? rankAfterDefeat
+            : rankAfterDefeat.With(rank.Level - 1, (tiers(rank.Level - 1)?.maxStars ?? 1) - 1);
     }
 }

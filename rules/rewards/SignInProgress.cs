@@ -7,13 +7,13 @@ namespace Velmora.Rules;
 /// The daily rewards for signing in: seven special ones first, and then coins in rounds of seven days. A player
 /// who misses a day continues where they were. Days are in Beijing time.
 /// </summary>
-public sealed class SignInProgress(Account account, DateTime since, SignInRewards rewards, DateTime today)
+public sealed class SignInProgress(Account account, DateTime accountCreated, SignInRewards rewards, DateTime today)
 {
     /// <summary>Number of days in a round.</summary>
     public const int Length = 7;
 
     static readonly DateTime firstEvent = Beijing.ToUtc(new(2023, 9, 1));
-    static readonly TimeSpan eventLasts = TimeSpan.FromDays(15);
+    static readonly TimeSpan eventLength = TimeSpan.FromDays(15);
 
     readonly string[] firstWeek = rewards.firstWeekRewards.Split('&');
 
@@ -49,8 +49,8 @@ public sealed class SignInProgress(Account account, DateTime since, SignInReward
     {
         get
         {
-            var start = since > firstEvent ? since : firstEvent;
-            return Beijing.ToUtc(today) > start + eventLasts ? null : (start, start + eventLasts);
+            var start = accountCreated > firstEvent ? accountCreated : firstEvent;
+            return Beijing.ToUtc(today) > start + eventLength ? null : (start, start + eventLength);
         }
     }
 

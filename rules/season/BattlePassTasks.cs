@@ -47,30 +47,30 @@ public static class BattlePassTasks
     /// <param name="isWeekly">whether the task can be done once a week; the others can be repeated</param>
     public static BattlePassTaskConfigInfo? GetBattlePassTask(string id, out bool isWeekly)
     {
-        var once = weeklyTasks.Concat(professionTasks).FirstOrDefault(task => task.id == id);
-        isWeekly = once != null;
-        return once ?? residentTasks.FirstOrDefault(task => task.id == id);
+        var weeklyTask = weeklyTasks.Concat(professionTasks).FirstOrDefault(task => task.id == id);
+        isWeekly = weeklyTask != null;
+        return weeklyTask ?? residentTasks.FirstOrDefault(task => task.id == id);
     }
 
     /// <summary>
     /// Returns the tasks of a new season: three drawn ones for each week, and those that can be repeated.
     /// </summary>
     public static List<WeeklyBattlePassTask> GetCurrentSeasonAllTasks(Random random) =>
-        [.. Enumerable.Range(0, Weeks).Select(_ => Week(random))];
+        [.. Enumerable.Range(0, Weeks).Select(_ => CreateWeek(random))];
 
-    static WeeklyBattlePassTask Week(Random random)
+    static WeeklyBattlePassTask CreateWeek(Random random)
     {
-        var drawn = GetRandomSelection(weeklyTasks, TasksPerWeek, random);
-        if (drawn.RemoveAll(static task => task.id == AnyRole) > 0)
-            drawn.AddRange(GetRandomSelection(professionTasks, 1, random));
-        return new() { taskInfos = [.. drawn, .. GetRandomSelection(residentTasks, residentTasks.Count, random)] };
+        var drawnTasks = GetRandomSelection(weeklyTasks, TasksPerWeek, random);
+        if (drawnTasks.RemoveAll(static task => task.id == AnyRole) > 0)
+            drawnTasks.AddRange(GetRandomSelection(professionTasks, 1, random));
+        return new() { taskInfos = [.. drawnTasks, .. GetRandomSelection(residentTasks, residentTasks.Count, random)] };
     }
 
-    static List<BattlePassTaskInfo> GetRandomSelection(IEnumerable<BattlePassTaskConfigInfo> from,
+    static List<BattlePassTaskInfo> GetRandomSelection(IEnumerable<BattlePassTaskConfigInfo> tasks,
         int count, Random random)
     {
-        var all = from.ToArray();
-        random.Shuffle(all);
-        return [.. all[..count].Select(static task => new BattlePassTaskInfo { id = task.id })];
+        var shuffled = tasks.ToArray();
+        random.Shuffle(shuffled);
+        return [.. shuffled[..count].Select(static task => new BattlePassTaskInfo { id = task.id })];
     }
 }

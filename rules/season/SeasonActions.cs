@@ -66,10 +66,10 @@ public sealed record ClaimWeeklyExperience([MaxSize(1000)] int Season) : PlayerA
         var pass = SeasonPass.Of(context, Season);
         if (pass.currentWeeklyTasks.isSignin)
             throw new CloudException(CloudError.AlreadyDone, "this week's experience has been claimed");
-        int worth = pass.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
+        int experience = pass.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
         pass.currentWeeklyTasks.isSignin = true;
-        pass.AddExp(worth);
-        return worth;
+        pass.AddExp(experience);
+        return experience;
     }
 }
 

@@ -6,7 +6,7 @@ public sealed class BattlePassRewardConfig : IRow
     public static string Class => "SeasonRewards";
 
     /// <summary>The first season with a skin of its own. Players can still claim rewards of earlier ones.</summary>
-    const int FirstOfList = 10;
+    const int FirstSeasonWithOwnSkin = 10;
 
     /// <summary>Skins, such as "HERO_1". Each season has the next skin of the list, and the list repeats.</summary>
     public string[] skins = [];
@@ -27,7 +27,8 @@ public sealed class BattlePassRewardConfig : IRow
     {
         "experience" => new(RewardKind.Xp, reward.rewardCount),
         "voucher" => new(RewardKind.Vouchers, reward.rewardCount),
-        "skin" => Reward.HeroOrSkin(skins.Length == 0 || season < FirstOfList ? skin : skins[season % skins.Length]),
+        "skin" => Reward.HeroOrSkin(skins.Length == 0 || season < FirstSeasonWithOwnSkin
+            ? skin : skins[season % skins.Length]),
         _ => new(RewardKind.Coins, reward.rewardCount)
     };
 }

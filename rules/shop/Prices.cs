@@ -64,8 +64,8 @@ public sealed class Prices : IRow
     /// </summary>
     public bool IsUnlockEmoticonGiftPack(string pack, Dictionary<string, bool> unlocked)
     {
-        if (!emoticonPacks.TryGetValue(pack, out var all)) return false;
-        var missing = all.Where(emoticon => !unlocked.GetValueOrDefault(emoticon));
+        if (!emoticonPacks.TryGetValue(pack, out var emoticons)) return false;
+        var missing = emoticons.Where(emoticon => !unlocked.GetValueOrDefault(emoticon));
         return missing.Sum(emoticonVoucher.GetValueOrDefault) < EmoticonPack;
     }
 

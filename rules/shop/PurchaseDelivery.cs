@@ -61,9 +61,9 @@ public static class PurchaseDelivery
         {
             case Products.MonthlyCard:
                 var card = context.Get<MonthlyCard>();
-                CardPeriod? known = card.endTime is { } end
+                CardPeriod? currentPeriod = card.endTime is { } end
                     ? new(card.startTime ?? context.BeijingNow.Date, end) : null;
-                var period = CardPeriod.Extend(known, context.BeijingNow);
+                var period = CardPeriod.Extend(currentPeriod, context.BeijingNow);
                 if (period.Start != card.startTime) card.formerEnd = card.endTime;
                 (card.startTime, card.endTime) = (period.Start, period.End);
                 return true;
@@ -75,8 +75,8 @@ public static class PurchaseDelivery
                 }
                 if (!Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
                 // If the player owns all heroes or skins on offer, this gives coins instead.
-                foreach (var (choice, row) in ((string?, string[])[])[(hero, PackHeroes), (skin, PackSkins)])
-                    context.Grant(Reward.HeroOrSkin(choice is { Length: > 0 } ? choice : row[0]));
+                foreach (var (choice, keys) in ((string?, string[])[])[(hero, PackHeroes), (skin, PackSkins)])
+                    context.Grant(Reward.HeroOrSkin(choice is { Length: > 0 } ? choice : keys[0]));
                 context.Grant(new(RewardKind.Coins, PackCoins));
                 context.Account.isBuyNoviceGiftPack = true;
                 return true;
@@ -86,6 +86,6 @@ public static class PurchaseDelivery
                 return true;
         }
 
-        bool Fits(string? choice, string[] row) => choice == "" ? row.All(context.Owns) : row.Contains(choice);
+        bool Fits(string? choice, string[] keys) => choice == "" ? keys.All(context.Owns) : keys.Contains(choice);
     }
 }

@@ -23,14 +23,14 @@ public sealed class ProfanityFilter
     /// </summary>
     internal const string Accented = "áàâãäåéèêëíìîïóòôõöúùûüñç", Plain = "aaaaaaeeeeiiiiooooouuuunc";
 
-    internal const char FirstWide = '\uFF01', LastWide = '\uFF5E', Wider = (char)0xFEE0;
+    internal const char FirstWide = '\uFF01', LastWide = '\uFF5E', WideOffset = (char)0xFEE0;
 
     /// <param name="At">position in the original text</param>
     readonly record struct Letter(char Char, int At);
 
     readonly Dictionary<string, bool> words = [];
     readonly List<(string Word, bool IsInsult)> phrases = [];
-    readonly List<string> harmless = [];
+    readonly List<string> harmlessPhrases = [];
 
     /// <summary>Traditional Chinese characters, with the simplified ones that the list uses.</summary>
     readonly Dictionary<char, char> simplified = [];
@@ -58,7 +58,7 @@ public sealed class ProfanityFilter
                     continue;
                 }
                 string word = new([.. Simplify(entry).Select(static letter => letter.Char)]);
-                if (kind == "fine") harmless.Add(word);
+                if (kind == "fine") harmlessPhrases.Add(word);
                 else if (IsIdeograph(word[0])) phrases.Add((word, kind == "insults"));
                 else words[word] = kind == "insults";
                 maxWords = Math.Max(maxWords, word.Count(static letter => letter == ' ') + 1);
@@ -79,9 +79,9 @@ public sealed class ProfanityFilter
     {
         var letters = Simplify(text);
         var found = new List<(int, int, bool)>();
-        string folded = new([.. letters.Select(static letter => letter.Char)]);
-        var ideographs = Only(IsIdeograph);
-        var allLetters = Only(char.IsLetter);
+        string simplifiedText = new([.. letters.Select(static letter => letter.Char)]);
+        var ideographs = Filter(IsIdeograph);
+        var allLetters = Filter(char.IsLetter);
         foreach (var (phrase, isInsult) in phrases)
         {
             var (searched, places) = phrase.All(IsIdeograph) ? ideographs : allLetters;
@@ -91,18 +91,18 @@ public sealed class ProfanityFilter
                 int[] matchPlaces = places[match..(match + phrase.Length)];
                 int start = matchPlaces[0], end = matchPlaces[^1] + 1;
                 if (!IsHarmless(searched, match, phrase.Length)
-                    && !IsHarmless(folded, start, end - start)
-                    && !IsInTwoClauses(folded, matchPlaces, isInsult))
+                    && !IsHarmless(simplifiedText, start, end - start)
+                    && !IsInTwoClauses(simplifiedText, matchPlaces, isInsult))
                     Add(start, end, isInsult);
                 match = searched.IndexOf(phrase, match + 1, StringComparison.Ordinal);
             }
         }
-        var tokens = Tokens(folded);
+        var tokens = SplitWords(simplifiedText);
         for (int first = 0; first < tokens.Count; first++)
         {
             for (int last = Math.Min(first + maxWords, tokens.Count) - 1; last >= first; last--)
             {
-                string joined = string.Join(' ', tokens[first..(last + 1)].Select(token => folded[token]));
+                string joined = string.Join(' ', tokens[first..(last + 1)].Select(token => simplifiedText[token]));
                 if (words.TryGetValue(joined, out bool isInsult))
                     Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
             }
@@ -110,7 +110,7 @@ public sealed class ProfanityFilter
             int spelledEnd = Math.Min(first + maxLetters, tokens.Count);
             for (int last = first; last < spelledEnd && tokens[last].End.Value - tokens[last].Start.Value == 1; last++)
             {
-                spelled.Append(folded[tokens[last].Start.Value]);
+                spelled.Append(simplifiedText[tokens[last].Start.Value]);
                 if (spelled.Length > 1 && words.TryGetValue(spelled.ToString(), out bool isInsult))
                     Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
             }
@@ -118,10 +118,11 @@ public sealed class ProfanityFilter
         found.Sort();
         return found;
 
-        (string, int[]) Only(Func<char, bool> isKept)
+        (string, int[]) Filter(Func<char, bool> isKept)
         {
-            int[] places = [.. Enumerable.Range(0, folded.Length).Where(place => isKept(folded[place]))];
-            return (new([.. places.Select(place => folded[place])]), places);
+            int[] places = [.. Enumerable.Range(0, simplifiedText.Length)
+                .Where(place => isKept(simplifiedText[place]))];
+            return (new([.. places.Select(place => simplifiedText[place])]), places);
         }
 
         void Add(int start, int end, bool isInsult) =>
@@ -129,11 +130,11 @@ public sealed class ProfanityFilter
     }
 
     /// <summary>Returns whether a harmless phrase overlaps or contains the match.</summary>
-    bool IsHarmless(string text, int start, int length) => harmless.Exists(phrase =>
+    bool IsHarmless(string text, int start, int length) => harmlessPhrases.Exists(phrase =>
     {
-        int from = Math.Max(start - phrase.Length + 1, 0);
-        int to = Math.Min(start + length + phrase.Length - 1, text.Length);
-        return text.AsSpan(from..to).Contains(phrase, StringComparison.Ordinal);
+        int rangeStart = Math.Max(start - phrase.Length + 1, 0);
+        int rangeEnd = Math.Min(start + length + phrase.Length - 1, text.Length);
+        return text.AsSpan(rangeStart..rangeEnd).Contains(phrase, StringComparison.Ordinal);
     });
 
     /// <summary>
@@ -155,7 +156,7 @@ public sealed class ProfanityFilter
         return false;
     }
 
-    static List<Range> Tokens(string text)
+    static List<Range> SplitWords(string text)
     {
         var tokens = new List<Range>();
         for (int end = 0; end < text.Length; end++)
@@ -169,7 +170,7 @@ public sealed class ProfanityFilter
 
     static bool IsIdeograph(char letter) => letter is >= '\u4e00' and <= '\u9fa5';
 
-    static readonly UnicodeCategory[] ignored =
+    static readonly UnicodeCategory[] ignoredCategories =
     [
         UnicodeCategory.NonSpacingMark, UnicodeCategory.EnclosingMark, UnicodeCategory.Format,
         UnicodeCategory.PrivateUse, UnicodeCategory.OtherNotAssigned, UnicodeCategory.OtherSymbol,
@@ -187,9 +188,9 @@ public sealed class ProfanityFilter
         {
             char original = text[i];
             if (char.IsSurrogate(original) || HidingSymbols.Contains(original)) continue;
-            if (ignored.Contains(char.GetUnicodeCategory(original))) continue;
+            if (ignoredCategories.Contains(char.GetUnicodeCategory(original))) continue;
             bool isWide = original is >= FirstWide and <= LastWide;
-            char letter = char.ToLowerInvariant(isWide ? (char)(original - Wider) : original);
+            char letter = char.ToLowerInvariant(isWide ? (char)(original - WideOffset) : original);
             int accent = Accented.IndexOf(letter);
             letters.Add(new(accent >= 0 ? Plain[accent] : simplified.GetValueOrDefault(letter, letter), i));
         }

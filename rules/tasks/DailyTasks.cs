@@ -14,20 +14,20 @@ public static class DailyTasks
     public static DC Read(DailyTaskProgress progress, TaskCatalogue catalogue, MonthlyCard card, DateTime today,
         string? day = null)
     {
-        string now = Beijing.FormatDay(today);
-        bool isLast = day != null && day != now;
-        if (isLast && (day == "" || progress.SwitchTo(now).lastDay != day))
+        string currentDay = Beijing.FormatDay(today);
+        bool isPreviousDay = day != null && day != currentDay;
+        if (isPreviousDay && (day == "" || progress.SwitchTo(currentDay).lastDay != day))
             throw new CloudException(CloudError.NotAvailable, "this day's tasks can't be claimed any more");
-        var kept = isLast ? progress.lastChallenges : progress.SwitchTo(now).challenges;
-        var tasks = new DC { day = day ?? now };
-        tasks.Copy(kept.Count > 0 ? kept : catalogue.challenges);
+        var savedTasks = isPreviousDay ? progress.lastChallenges : progress.SwitchTo(currentDay).challenges;
+        var tasks = new DC { day = day ?? currentDay };
+        tasks.Copy(savedTasks.Count > 0 ? savedTasks : catalogue.challenges);
         foreach (var task in tasks.challenges.Where(static task => task.challengeId == TaskConstants.MonthlyCard))
         {
             // A card that was bought after midnight doesn't count for the day before.
-            var validAt = isLast ? Beijing.ParseDay(day!) : today;
+            var validAt = isPreviousDay ? Beijing.ParseDay(day!) : today;
             task.completed = card.endTime > validAt && !(card.startTime?.Date > validAt) || card.formerEnd > validAt;
             string collectedOn = card.recentCollectionDate;
-            task.rewardReceived = collectedOn == tasks.day || isLast && collectedOn == now;
+            task.rewardReceived = collectedOn == tasks.day || isPreviousDay && collectedOn == currentDay;
             task.progress = task.completed ? task.maxProgress : 0;
         }
         return tasks;

@@ -21,7 +21,7 @@ sealed record LoginSession : IRow { public static string Class => "_Session"; }
 sealed class Accounts(Database database, RowStore store, IdGenerator ids, ConnectedPlayers players, NameRegistry names,
     ServerNames serverNames, QuotaTracker quotas, TimeProvider clock, Func<string, IPlatform?> platforms)
 {
-    readonly NewAccountQueue newcomers = new(quotas, clock);
+    readonly NewAccountQueue newAccountQueue = new(quotas, clock);
 
     /// <summary>
     /// SQL conditions that find rows of <see cref="PlayerProfile"/> by short ID, or by nickname regardless of case.
@@ -83,26 +83,26 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
             if (client.Session == session) players.Detach(client);
             return await database.RunTransaction(work => RowStore.Remove<LoginSession>(work, session));
         });
-        dispatcher.Handle<GetPlatformAvatar, string>((_, ask) =>
-            platforms(Platforms.Store)?.FindAvatar(ask.AccessToken, ask.MacKey)
+        dispatcher.Handle<GetPlatformAvatar, string>((_, request) =>
+            platforms(Platforms.Store)?.FindAvatar(request.AccessToken, request.MacKey)
             ?? throw new CloudException(CloudError.NotAvailable, "no store platform is configured on this server"));
-        dispatcher.HandleChange<SetAvatar, User>(async (accountId, face, work) =>
+        dispatcher.HandleChange<SetAvatar, User>(async (accountId, request, work) =>
         {
-            if (face.Avatar != "") Limits.CheckText(face.Avatar, Limits.MaxAvatarLength, "an avatar's address");
+            if (request.Avatar != "") Limits.CheckText(request.Avatar, Limits.MaxAvatarLength, "an avatar's address");
             var profile = await store.Lock<PlayerProfile>(work, accountId);
             return ToUser(await store.SaveFields(work, PlayerProfile.Class, accountId, profile,
-                new Fields { [nameof(PlayerProfile.avatar)] = face.Avatar }));
+                new Fields { [nameof(PlayerProfile.avatar)] = request.Avatar }));
         });
     }
 
-    async Task<SignedIn> CreateSession(ClientConnection client, Func<UnitOfWork, Task<string>> find)
+    async Task<SignedIn> CreateSession(ClientConnection client, Func<UnitOfWork, Task<string>> findOrCreateAccount)
     {
         await Task.Delay(quotas.Reserve(Limits.SignIns, client.ConnectionId, client.IpAddress));
         string secret = CreateSecret();
         string session = Hash(Encoding.UTF8.GetBytes(secret));
         var (user, hasPlayed) = await database.RunTransaction(async work =>
         {
-            string account = await find(work);
+            string account = await findOrCreateAccount(work);
             await store.Add(work, account, new LoginSession(), session);
             await work.Execute($"""
                 delete from record
@@ -119,12 +119,13 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
     /// <typeparam name="T">
     /// The row by which later sign-ins find the account: a device key or a platform account.
     /// </typeparam>
-    async Task<string> CreateAccount<T>(UnitOfWork work, ClientConnection client, string proof, string wish = "")
+    async Task<string> CreateAccount<T>(UnitOfWork work, ClientConnection client, string credentialId,
+        string preferredName = "")
         where T : class, IRow, new()
     {
-        newcomers.RequireTurn(client);
+        newAccountQueue.RequireTurn(client);
         string account = ids.Next();
-        string? name = await names.TryReserve(work, account, wish) ? wish : null;
+        string? name = await names.TryReserve(work, account, preferredName) ? preferredName : null;
         StoredRow? user = null;
         while (user == null)
         {
@@ -137,11 +138,11 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
                 isAnonymous = typeof(T) == typeof(KnownDevice)
             }, account);
         }
-        if (await store.Add(work, account, new T(), proof) != null) return account;
+        if (await store.Add(work, account, new T(), credentialId) != null) return account;
         // A concurrent request has created the account first, so this one isn't needed.
         await RowStore.Remove<PlayerProfile>(work, account);
         await NameRegistry.Release(work, account);
-        return (await FindOwner<T>(work, proof))!;
+        return (await FindOwner<T>(work, credentialId))!;
     }
 
     static async Task<string?> FindOwner<T>(UnitOfWork work, string id) where T : IRow =>

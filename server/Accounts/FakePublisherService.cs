@@ -23,13 +23,13 @@ sealed class FakePublisherService(Edition edition)
             return Task.CompletedTask;
         }
         var query = context.Request.Query;
-        string signed = $"app_id={query["app_id"]}&mem_id={query["mem_id"]}&user_token={query["user_token"]}"
+        string signedText = $"app_id={query["app_id"]}&mem_id={query["mem_id"]}&user_token={query["user_token"]}"
             + $"&app_key={edition.Oru?.AppKey}";
-        bool isGood = query["sign"] == Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(signed)));
+        bool isValid = query["sign"] == Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(signedText)));
         return context.Response.WriteAsJsonAsync(new
         {
-            status = isGood ? "1" : "0",
-            msg = isGood ? "" : "sign",
+            status = isValid ? "1" : "0",
+            msg = isValid ? "" : "sign",
             openid = query["mem_id"].ToString(),
             serverNo = "1",
             userAvatar = ""

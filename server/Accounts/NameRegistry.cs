@@ -7,9 +7,9 @@ sealed record ReservedName : IRow { public static string Class => "_Wanted"; }
 /// Rules for nicknames. A name must look the way it is written, so characters that are invisible, reverse the text or
 /// cover other characters are refused. Banned words and names that look like another player's are refused, too.
 /// </summary>
-sealed class NameRegistry(RowStore store, string data)
+sealed class NameRegistry(RowStore store, string dataFolder)
 {
-    readonly Lazy<ProfanityFilter> words = new(() => ProfanityFilter.Read(data));
+    readonly Lazy<ProfanityFilter> profanityFilter = new(() => ProfanityFilter.Read(dataFolder));
 
     /// <summary>
     /// Counts the other players with a name. Names without a <see cref="ReservedName"/> are older than the rule against
@@ -60,7 +60,7 @@ sealed class NameRegistry(RowStore store, string data)
     {
         Limits.CheckText(name, Limits.MaxNicknameLength, "a name");
         if (PlayerName.Truncate(name) != name) throw new CloudException(CloudError.BadRequest, "this name is too long");
-        if (words.Value.HasBannedWord(name))
+        if (profanityFilter.Value.HasBannedWord(name))
             throw new CloudException(CloudError.BadRequest, "this name contains a banned word");
         if (PlayerName.FindProblem(name) is { } error) throw new CloudException(CloudError.BadRequest, error);
         return name;

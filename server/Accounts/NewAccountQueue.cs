@@ -9,27 +9,29 @@ sealed class NewAccountQueue(QuotaTracker quotas, TimeProvider clock)
     /// <summary>Connections lose their place if they don't repeat the request for this long.</summary>
     static readonly TimeSpan maxSilence = TimeSpan.FromSeconds(10);
 
-    readonly record struct QueueEntry(int Made, TimeSpan Since, TimeSpan Asked)
+    readonly record struct QueueEntry(int CreatedAccounts, TimeSpan QueuedAt, TimeSpan LastRequest)
     {
-        public bool IsBehind(QueueEntry other) => (other.Made, other.Since).CompareTo((Made, Since)) < 0;
+        public bool IsBehind(QueueEntry other) =>
+            (other.CreatedAccounts, other.QueuedAt).CompareTo((CreatedAccounts, QueuedAt)) < 0;
     }
 
     /// <summary>Waiting connections by IP address and connection ID.</summary>
-    readonly Dictionary<string, Dictionary<string, QueueEntry>> waiting = [];
+    readonly Dictionary<string, Dictionary<string, QueueEntry>> queues = [];
     TimeSpan lastCleanup;
 
     /// <exception cref="CloudException">It isn't this connection's turn yet.</exception>
     public void RequireTurn(ClientConnection client)
     {
-        lock (waiting)
+        lock (queues)
         {
             var now = clock.GetElapsedTime(0);
             if (now - lastCleanup > maxSilence) RemoveIdle(now);
-            var others = waiting.GetValueOrDefault(client.IpAddress);
-            var since = now;
-            if (others != null && others.Remove(client.ConnectionId, out var before)) since = before.Since;
-            var entry = new QueueEntry(client.CreatedAccounts, since, now);
-            bool isNext = others?.Values.Any(other => now - other.Asked < maxSilence && entry.IsBehind(other)) != true;
+            var others = queues.GetValueOrDefault(client.IpAddress);
+            var queuedAt = now;
+            if (others != null && others.Remove(client.ConnectionId, out var lastEntry)) queuedAt = lastEntry.QueuedAt;
+            var entry = new QueueEntry(client.CreatedAccounts, queuedAt, now);
+            bool isNext =
+                others?.Values.Any(other => now - other.LastRequest < maxSilence && entry.IsBehind(other)) != true;
             if (isNext && quotas.TryAcquire(Limits.NewAccounts, client.IpAddress))
             {
                 client.CreatedAccounts++;
@@ -38,7 +40,7 @@ sealed class NewAccountQueue(QuotaTracker quotas, TimeProvider clock)
             if (others == null)
             {
                 others = [];
-                waiting.Add(client.IpAddress, others);
+                queues.Add(client.IpAddress, others);
             }
             others[client.ConnectionId] = entry;
         }
@@ -48,11 +50,11 @@ sealed class NewAccountQueue(QuotaTracker quotas, TimeProvider clock)
     void RemoveIdle(TimeSpan now)
     {
         lastCleanup = now;
-        foreach (var (address, all) in waiting)
+        foreach (var (address, entries) in queues)
         {
-            foreach (var (connection, place) in all)
-                if (now - place.Asked > maxSilence) all.Remove(connection);
-            if (all.Count == 0) waiting.Remove(address);
+            foreach (var (connection, entry) in entries)
+                if (now - entry.LastRequest > maxSilence) entries.Remove(connection);
+            if (entries.Count == 0) queues.Remove(address);
         }
     }
 }

@@ -25,7 +25,7 @@ static class Platforms
     public const string Store = "tap";
 
     /// <returns>Null if players can't sign in with this platform.</returns>
-    public static IPlatform? Of(string name, bool hasStandIns) => name switch
+    public static IPlatform? Find(string name, bool hasStandIns) => name switch
     {
         _ => hasStandIns ? new FakePlatform() : null
     };

@@ -13,20 +13,20 @@ sealed class Renaming(Database database, RowStore store, PlayerActions playerAct
     {
         dispatcher.Handle<IsNameTaken, bool>((accountId, ask) => database.Read(async connection =>
         {
-            int others = await connection.ExecuteScalarAsync<int>(NameRegistry.CountOthersSql,
+            int otherCount = await connection.ExecuteScalarAsync<int>(NameRegistry.CountOthersSql,
                 new { name = ask.Name, look = PlayerName.GetLookalikeKey(ask.Name), who = accountId });
-            return others > 0;
+            return otherCount > 0;
         }));
         dispatcher.HandleChange<Rename, ActionResult<bool>>(async (accountId, rename, work) =>
         {
             if (!PlayerName.IsReadable(names.Validate(rename.Name)))
                 throw new CloudException(CloudError.BadRequest, "this name isn't readable");
-            await store.Lock<Account>(work, of: accountId);
+            await store.Lock<Account>(work, owner: accountId);
             bool isReserved = await names.Reserve(work, accountId, rename.Name);
             if (!isReserved) throw new CloudException(CloudError.AlreadyDone, "another player has this name");
-            var done = await playerActions.Execute(work, accountId, nameof(Rename), Rename.Classes, rename.Apply);
+            var result = await playerActions.Execute(work, accountId, nameof(Rename), Rename.Classes, rename.Apply);
             await players.Rename(work, accountId, rename.Name);
-            return done;
+            return result;
         });
     }
 }

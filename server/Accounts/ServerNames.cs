@@ -9,28 +9,28 @@ namespace Velmora.Server;
 /// The host names of this server: its machine's name and addresses, and those that the operator sets. If a client has
 /// called a different name, another server may be relaying the client's sign-in, so this server refuses the signature.
 /// </summary>
-sealed class ServerNames(string given, ILogger log, TimeProvider clock)
+sealed class ServerNames(string configuredNames, ILogger log, TimeProvider clock)
 {
     /// <summary>
     /// Limits how many unknown names are logged, for each IP address and in total. The operator may need such an entry
     /// to find a missing host name, but attackers can make up any number of names.
     /// </summary>
-    readonly RateLimit perAddress = new(new(3 / Rate.Hour, 3), clock), inAll = new(new(1 / Rate.Minute, 10), clock);
+    readonly RateLimit perAddress = new(new(3 / Rate.Hour, 3), clock), total = new(new(1 / Rate.Minute, 10), clock);
 
-    readonly HashSet<string> names = new([.. given.Split(','), Dns.GetHostName(), "localhost"],
+    readonly HashSet<string> names = new([.. configuredNames.Split(','), Dns.GetHostName(), "localhost"],
         StringComparer.OrdinalIgnoreCase);
     readonly ConcurrentDictionary<string, bool> logged = [];
 
-    /// <param name="called">The host name that the device has called, with or without a port.</param>
+    /// <param name="calledHost">The host name that the device has called, with or without a port.</param>
     /// <param name="ipAddress">The device's IP address.</param>
-    public void Check(string called, string ipAddress)
+    public void Check(string calledHost, string ipAddress)
     {
-        string name = new HostString(called).Host.Trim('[', ']');
-        bool isOurs = IPAddress.TryParse(name, out var address)
-            ? IsOwn(address)
+        string name = new HostString(calledHost).Host.Trim('[', ']');
+        bool isKnown = IPAddress.TryParse(name, out var address)
+            ? IsOwnAddress(address)
             : names.Contains(name) || names.Contains(RemoveLocalSuffix(name));
-        if (isOurs) return;
-        bool mayLog = !logged.ContainsKey(name) && perAddress.TryAcquire(ipAddress) && inAll.TryAcquire("");
+        if (isKnown) return;
+        bool mayLog = !logged.ContainsKey(name) && perAddress.TryAcquire(ipAddress) && total.TryAcquire("");
         if (mayLog && logged.TryAdd(name, true))
             log.LogWarning("Rejected a sign-in at {Name}, an unknown host name. "
                 + "If it is this server's, start it with --host {Name}", name, name);
@@ -44,7 +44,7 @@ sealed class ServerNames(string given, ILogger log, TimeProvider clock)
     /// <summary>
     /// Looks up the machine's addresses at each call, because a laptop's address changes with its network.
     /// </summary>
-    bool IsOwn(IPAddress address) => IPAddress.IsLoopback(address) || names.Contains(address.ToString())
+    bool IsOwnAddress(IPAddress address) => IPAddress.IsLoopback(address) || names.Contains(address.ToString())
         || NetworkInterface.GetAllNetworkInterfaces().Any(card =>
             card.GetIPProperties().UnicastAddresses.Any(unicast => unicast.Address.Equals(address)));
 }

@@ -43,7 +43,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// How long a conversation is kept after its last message, and the delay before strangers' messages are delivered
     /// again.
     /// </summary>
-    static readonly TimeSpan conversationLifetime = TimeSpan.FromDays(365), pause = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan conversationLifetime = TimeSpan.FromDays(365), notificationDelay = TimeSpan.FromSeconds(1);
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
 
@@ -57,13 +57,13 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     readonly RateLimit roomLimit = new(Limits.MessagesPerRoom, clock),
         playerLimit = new(Limits.GuaranteedMessages, clock),
         deliveryLimit = new(Limits.PublicDeliveries, clock),
-        ofStrangers = new(Limits.StrangerNotifications, clock);
+        strangerLimit = new(Limits.StrangerNotifications, clock);
 
     /// <summary>
     /// Delayed notifications for players to whom strangers write too much: the last message of each conversation.
     /// Clients fetch the rest.
     /// </summary>
-    readonly Dictionary<(string Player, string Talk), MessageNotification> delayed = [];
+    readonly Dictionary<(string Player, string Talk), MessageNotification> delayedNotifications = [];
 
     /// <param name="Members">Empty for rooms.</param>
     sealed record MessagePosted(ChatMessage Message, string[] Members, bool IsOfStranger) : IClusterEvent;
@@ -73,7 +73,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         public T Read<T>() where T : IRow => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
     }
 
-    const string Other = nameof(Friendship.other);
+    const string OtherField = nameof(Friendship.other);
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
@@ -96,7 +96,8 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                         select talk.id || ':' || @who as id, 1 as place
                         from record friend join record talk on talk.class = '{StoredConversation.Class}'
                             and talk.owner in (
-                                @who || '&' || (friend.data->>'{Other}'), (friend.data->>'{Other}') || '&' || @who)
+                                @who || '&' || (friend.data->>'{OtherField}'),
+                                (friend.data->>'{OtherField}') || '&' || @who)
                         where friend.class = '{Friendship.Class}' and friend.owner = @who
                         union all {SelectLatest(2, $"and data->>'{nameof(ConversationMember.speaks)}' is not null")}
                         union all {SelectLatest(3)}
@@ -141,14 +142,15 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         });
         dispatcher.Handle<JoinChatRoom, long>(async (accountId, join) =>
         {
-            string last = $"""
+            string lastNumberSql = $"""
                 select revision - 1 from record
                 where class = '{StoredConversation.Class}' and id = @Conversation and owner like 'room:%'
                 """;
-            if (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)) == null) throw NotFound();
+            if (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(lastNumberSql, join)) == null)
+                throw NotFound();
             rooms.GetOrAdd(join.Conversation, _ => [])[accountId] = true;
             // The number is read again after joining, because all messages with higher numbers will be delivered.
-            return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)))!.Value;
+            return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(lastNumberSql, join)))!.Value;
         });
         dispatcher.HandleChange<SendMessage, ChatMessage>(Send);
         dispatcher.Handle<ListMessages, ChatMessage[]>(GetMessages);
@@ -167,9 +169,9 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// Selects a player's latest conversations. Conversations in which the player has written are selected separately,
     /// so that strangers can't push them out by writing to the player.
     /// </summary>
-    static string SelectLatest(int place, string which = "") => $"""
+    static string SelectLatest(int place, string condition = "") => $"""
         select id, {place} from (
-            select id from record where class = '{ConversationMember.Class}' and owner = @who {which}
+            select id from record where class = '{ConversationMember.Class}' and owner = @who {condition}
             order by updated desc limit @MostOfOthers) latest{place}
         """;
 
@@ -181,7 +183,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
 
     async Task<Conversation> GetOrCreateRoom(UnitOfWork work, string room)
     {
-        if (!Array.Exists(ChatRoom.All, one => one.Name == room))
+        if (!Array.Exists(ChatRoom.All, chatRoom => chatRoom.Name == room))
             throw new CloudException(CloudError.NotFound, "the chat has no room of this name");
         string key = GetRoomKey(room);
         return await Find(work, key) ?? await Create(work, key, room, isTransient: true);
@@ -192,7 +194,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         var pair = (string[])[accountId, other];
         Array.Sort(pair, string.CompareOrdinal);
         string key = string.Join('&', pair);
-        if (await Find(work, key) is { } known) return known;
+        if (await Find(work, key) is { } existing) return existing;
         if (!await RowStore.Has<PlayerProfile>(work, other))
             throw new CloudException(CloudError.NotFound, "there is no such player");
         quotas.Reserve(Limits.NewConversations, accountId, players.GetIpAddress(accountId));
@@ -286,7 +288,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     {
         var values = new DynamicParameters(new { then = now - (long)conversationLifetime.TotalMilliseconds, AtOnce });
         string rooms = SqlQuery.AddInClause(values, "rooms", ChatRoom.All.Select(static room => GetRoomKey(room.Name)));
-        string[] over = await work.QueryAll<string>($"""
+        string[] deletedIds = await work.QueryAll<string>($"""
             delete from record where class = '{StoredConversation.Class}' and id in (
                 select talk.id from record talk
                 where talk.class = '{StoredConversation.Class}' and talk.updated < @then
@@ -297,12 +299,12 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 limit @AtOnce)
             returning id
             """, values);
-        foreach (string conversation in over)
+        foreach (string conversation in deletedIds)
             await work.Execute($"""
                 delete from record where class = '{StoredMessage.Class}' and owner = @talk
                     or class = '{ConversationMember.Class}' and id > @from and id < @to
                 """, new { talk = conversation, from = conversation + ":", to = conversation + ";" });
-        return over.Length;
+        return deletedIds.Length;
     }
 
     /// <summary>Returns whether the player is muted. The end of a mute is stored as Beijing time.</summary>
@@ -321,7 +323,8 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         var message = posted.Message;
         bool isRoom = message.Conversation.IsTransient;
         var members = isRoom ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : posted.Members;
-        string[] recipients = [.. members.Where(player => player != message.From && Accepts(player, message.From))];
+        string[] recipients =
+            [.. members.Where(player => player != message.From && AcceptsMessagesFrom(player, message.From))];
         if (posted.IsOfStranger) recipients = [.. recipients.Where(player => TryNotifyNow(player, new(message)))];
         if (recipients.Length == 0) return;
         if (isRoom && !deliveryLimit.TryAcquire("", recipients.Length)) return;
@@ -331,28 +334,28 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// <returns>False if strangers have written too much to the player, who is then notified later.</returns>
     bool TryNotifyNow(string player, MessageNotification notification)
     {
-        var place = (player, notification.Message.Conversation.Id);
-        lock (delayed)
+        var key = (player, notification.Message.Conversation.Id);
+        lock (delayedNotifications)
         {
-            if (!delayed.ContainsKey(place))
+            if (!delayedNotifications.ContainsKey(key))
             {
-                if (ofStrangers.TryAcquire(player)) return true;
+                if (strangerLimit.TryAcquire(player)) return true;
                 _ = NotifyLater();
             }
-            delayed[place] = notification;
+            delayedNotifications[key] = notification;
             return false;
         }
 
         async Task NotifyLater()
         {
-            do await Task.Delay(pause);
-            while (subscribers.ContainsKey(player) && !ofStrangers.TryAcquire(player));
-            lock (delayed) delayed.Remove(place, out notification!);
+            do await Task.Delay(notificationDelay);
+            while (subscribers.ContainsKey(player) && !strangerLimit.TryAcquire(player));
+            lock (delayedNotifications) delayedNotifications.Remove(key, out notification!);
             players.NotifyLocal([player], notification);
         }
     }
 
-    bool Accepts(string accountId, string other)
+    bool AcceptsMessagesFrom(string accountId, string other)
     {
         if (!subscribers.TryGetValue(accountId, out var blocked)) return false;
         lock (blocked) return !blocked.Contains(other);
@@ -379,13 +382,16 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 to = GetMessageId(conversationRow.Id, list.Before ?? long.MaxValue),
                 limit = Math.Clamp(list.Limit, 0, MaxMessages)
             });
-            var lines = rows.Select(static row => (row.Id, row.Created, Line: row.Read<StoredMessage>())).ToArray();
+            var storedMessages = rows.Select(static row => (row.Id, row.Created, Line: row.Read<StoredMessage>()))
+                .ToArray();
             var values = new DynamicParameters();
-            string ids = SqlQuery.AddInClause(values, "writer", lines.Select(static row => row.Line.from).Distinct());
+            string ids = SqlQuery.AddInClause(values, "writer", storedMessages.Select(static row => row.Line.from)
+                .Distinct());
             var profiles = await connection.QueryAsync<StoredRow>(
                 $"{StoredRow.SelectFrom<PlayerProfile>()} and id in {ids}", values);
             var writers = profiles.ToDictionary(static profile => profile.Id, Accounts.ToUser);
-            var messages = lines.Select(row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16),
+            var messages = storedMessages.Select(row => new ChatMessage(conversation,
+                Convert.ToInt64(row.Id[^16..], 16),
                 row.Line.from, row.Created, row.Line.text, writers.GetValueOrDefault(row.Line.from)));
             return (isForward ? messages : messages.Reverse()).ToArray();
         });

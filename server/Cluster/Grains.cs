@@ -8,16 +8,17 @@ static class Grains
     /// </summary>
     sealed record Kind(GrainType Grain, GrainInterfaceType Interface);
 
-    static class Known<T>
+    static class GrainKindCache<T>
     {
         public static Kind? Cached { get; set; }
     }
 
-    public static T Get<T>(this IGrainFactory all, string key) where T : IGrainWithStringKey
+    public static T Get<T>(this IGrainFactory grainFactory, string key) where T : IGrainWithStringKey
     {
-        if (Known<T>.Cached is { } kind) return (T)all.GetGrain(GrainId.Create(kind.Grain, key), kind.Interface);
-        var first = all.GetGrain<T>(key);
-        Known<T>.Cached = new(first.GetGrainId().Type, ((GrainReference)(object)first).InterfaceType);
-        return first;
+        if (GrainKindCache<T>.Cached is { } kind)
+            return (T)grainFactory.GetGrain(GrainId.Create(kind.Grain, key), kind.Interface);
+        var grain = grainFactory.GetGrain<T>(key);
+        GrainKindCache<T>.Cached = new(grain.GetGrainId().Type, ((GrainReference)(object)grain).InterfaceType);
+        return grain;
     }
 }

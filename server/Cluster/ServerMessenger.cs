@@ -20,7 +20,7 @@ interface IServerMessenger : IGrainWithStringKey
     /// <summary>Continues a match that the caller can't continue. Returns false if this server can't either.</summary>
     Task<bool> TakeOver(string match);
 
-    [OneWay] Task NotifyPlayers([Immutable] string[] players, string name, string notice);
+    [OneWay] Task NotifyPlayers([Immutable] string[] players, string name, string notification);
 }
 
 [OnKeyedServer, KeepAlive, Reentrant]
@@ -36,9 +36,9 @@ sealed class ServerMessenger(ConnectedPlayers players, Silo silo) : Grain, IServ
 
     public Task<bool> TakeOver(string match) => silo.TakeOverMatch(match);
 
-    public Task NotifyPlayers(string[] accounts, string name, string notice)
+    public Task NotifyPlayers(string[] accounts, string name, string notification)
     {
-        players.Notify(accounts, new(name, JsonSerializer.Deserialize<JsonElement>(notice)));
+        players.Notify(accounts, new(name, JsonSerializer.Deserialize<JsonElement>(notification)));
         return Task.CompletedTask;
     }
 }
@@ -57,10 +57,12 @@ sealed class OnKeyedServerAttribute() : PlacementAttribute(KeyedServerPlacement.
 
 sealed class KeyedServerDirector : IPlacementDirector
 {
-    public Task<SiloAddress> OnAddActivation(PlacementStrategy strategy, PlacementTarget target, IPlacementContext all)
+    public Task<SiloAddress> OnAddActivation(PlacementStrategy strategy, PlacementTarget target,
+        IPlacementContext context)
     {
-        var machine = SiloAddress.FromParsableString(target.GrainIdentity.Key.ToString()!);
-        if (!all.GetCompatibleSilos(target).Contains(machine)) throw new SiloUnavailableException($"{machine} is gone");
-        return Task.FromResult(machine);
+        var address = SiloAddress.FromParsableString(target.GrainIdentity.Key.ToString()!);
+        if (!context.GetCompatibleSilos(target).Contains(address))
+            throw new SiloUnavailableException($"{address} is gone");
+        return Task.FromResult(address);
     }
 }

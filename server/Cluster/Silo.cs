@@ -16,8 +16,8 @@ namespace Velmora.Server;
 /// continues on another one.
 /// </summary>
 /// <param name="port">The port for the other servers; 0 means any free port.</param>
-/// <param name="lend">Registers the services that grains use.</param>
-sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServiceCollection> lend)
+/// <param name="registerServices">Registers the services that grains use.</param>
+sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServiceCollection> registerServices)
     : IFatalErrorHandler, IAsyncDisposable
 {
     /// <summary>
@@ -32,7 +32,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>How long another server may take to respond to a ping.</summary>
     static readonly TimeSpan pingTimeout = TimeSpan.FromSeconds(0.5);
 
-    static readonly TimeSpan shutdownTimeout = TimeSpan.FromSeconds(1), pause = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan shutdownTimeout = TimeSpan.FromSeconds(1), retryDelay = TimeSpan.FromSeconds(1);
 
     /// <summary>How long this server tries to reach all others before it begins a new attempt.</summary>
     static readonly TimeSpan joinTimeout = TimeSpan.FromSeconds(30);
@@ -41,9 +41,9 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     const int MaxCachedGrains = 10_000;
 
     readonly ILogger log = logs.CreateLogger<Silo>();
-    readonly SemaphoreSlim turn = new(1);
+    readonly SemaphoreSlim restartLock = new(1);
     readonly Lock startLock = new();
-    Task<IHost>? running;
+    Task<IHost>? hostTask;
     readonly CancellationTokenSource end = new();
 
     /// <summary>Cancels the latest attempt to join the cluster.</summary>
@@ -52,8 +52,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>The servers that the latest attempt tried to reach.</summary>
     IPEndPoint[] contactedServers = [];
 
-    readonly DependencyMonitor others = new("Joining the other servers", logs.CreateLogger<Silo>());
-    bool IsOver => end.IsCancellationRequested;
+    readonly DependencyMonitor joinMonitor = new("Joining the other servers", logs.CreateLogger<Silo>());
+    bool IsShuttingDown => end.IsCancellationRequested;
 
     /// <summary>
     /// Raised when this server has rejoined the cluster. The other servers had declared it dead, so it may have missed
@@ -83,31 +83,31 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         {
             lock (startLock)
             {
-                if (running != null) return running;
-                if (IsOver) throw new ObjectDisposedException(nameof(Silo));
-                running = Task.Run(StartHost);
-                _ = JoinUntilSuccess(running);
-                return running;
+                if (hostTask != null) return hostTask;
+                if (IsShuttingDown) throw new ObjectDisposedException(nameof(Silo));
+                hostTask = Task.Run(StartHost);
+                _ = JoinUntilSuccess(hostTask);
+                return hostTask;
             }
         }
     }
 
-    async Task JoinUntilSuccess(Task<IHost> first)
+    async Task JoinUntilSuccess(Task<IHost> firstAttempt)
     {
-        await ((Task)first).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-        if (first.IsFaulted) await Restart(first);
+        await ((Task)firstAttempt).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        if (firstAttempt.IsFaulted) await Restart(firstAttempt);
     }
 
     /// <summary>Joins the cluster, however long that takes.</summary>
     public async Task Join()
     {
-        while (!IsOver)
+        while (!IsShuttingDown)
             try
             {
                 await RunningHost;
                 return;
             }
-            catch (CloudException) { await Task.Delay(pause); }
+            catch (CloudException) { await Task.Delay(retryDelay); }
     }
 
     /// <summary>
@@ -116,13 +116,13 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     static CloudException NotJoined => new(CloudError.TryOtherServer, "this server hasn't joined the others yet");
 
     /// <summary>Calls a grain. While the grain moves to another server, the caller is asked to retry.</summary>
-    public async Task<TReply> CallGrain<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
+    public async Task<TReply> CallGrain<T, TReply>(string key, Func<T, Task<TReply>> call) where T : IGrainWithStringKey
     {
         if (IsDisconnected) throw NotJoined;
         try
         {
             var host = await RunningHost;
-            return await ask(host.Services.GetRequiredService<IGrainFactory>().Get<T>(key));
+            return await call(host.Services.GetRequiredService<IGrainFactory>().Get<T>(key));
         }
         catch (Exception exception)
             when (exception is OrleansException or TimeoutException or OperationCanceledException
@@ -146,11 +146,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// </summary>
     public ValueTask<string> GetServerId() => database.IsShared ? GetAddress() : new(database.Machine);
 
-    public async Task<bool> IsMember(string place)
+    public async Task<bool> IsMember(string serverId)
     {
-        if (!database.IsShared) return place == database.Machine;
+        if (!database.IsShared) return serverId == database.Machine;
         var host = await RunningHost;
-        return Members(host).CurrentSnapshot.Has(place);
+        return GetMembershipService(host).CurrentSnapshot.Contains(serverId);
     }
 
     /// <summary>
@@ -163,10 +163,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         // Only one server uses a database file, so any other name is from an earlier run.
         if (!database.IsShared) return false;
         var host = await RunningHost;
-        if (Find(host, machine) is not { } found) return false;
+        if (FindMember(host, machine) is not { } member) return false;
         try
         {
-            await Post(host, found.SiloAddress).Ping().WaitAsync(pingTimeout);
+            await GetMessenger(host, member.SiloAddress).Ping().WaitAsync(pingTimeout);
             return true;
         }
         catch (Exception exception) when (exception is OrleansException or TimeoutException)
@@ -183,16 +183,16 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     {
         if (machine == database.Machine) return true;
         if (!database.IsShared) return false;
-        if (running is not { IsCompletedSuccessfully: true } joined) throw NotJoined;
-        return Find(joined.Result, machine) != null;
+        if (hostTask is not { IsCompletedSuccessfully: true } joinedHost) throw NotJoined;
+        return FindMember(joinedHost.Result, machine) != null;
     }
 
-    static ClusterMember? Find(IHost host, string machine) =>
-        Members(host).CurrentSnapshot.Members.Values
+    static ClusterMember? FindMember(IHost host, string machine) =>
+        GetMembershipService(host).CurrentSnapshot.Members.Values
             .FirstOrDefault(member => member.Name == machine && member.Status == SiloStatus.Active);
 
     /// <summary>Returns whether the cluster has other servers.</summary>
-    public async Task<bool> HasOthers() => database.IsShared && Others(await RunningHost).Any();
+    public async Task<bool> HasOtherServers() => database.IsShared && GetOtherAddresses(await RunningHost).Any();
 
     /// <summary>Continues a match whose server has stopped. Returns false if this server can't continue it.</summary>
     public Func<string, Task<bool>> TakeOverMatch { get; set; } = static _ => Task.FromResult(false);
@@ -203,10 +203,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     public async Task<bool> HandOverMatch(string match)
     {
         var host = await RunningHost;
-        foreach (var address in Others(host))
+        foreach (var address in GetOtherAddresses(host))
             try
             {
-                if (await Post(host, address).TakeOver(match)) return true;
+                if (await GetMessenger(host, address).TakeOver(match)) return true;
             }
             catch (Exception exception) when (exception is OrleansException or TimeoutException)
             {
@@ -216,57 +216,61 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>Notifies players on all their devices, whichever server those are connected to.</summary>
-    public async Task NotifyPlayers<T>(string[] players, T notice)
+    public async Task NotifyPlayers<T>(string[] players, T notification)
     {
         var host = await RunningHost;
-        string text = CloudJson.Write(notice).GetRawText();
-        var here = host.Services.GetRequiredService<ConnectedPlayers>();
-        CallerContext.AddMoved(here.CountDevices(players) * (text.Length + Limits.NotificationOverhead));
-        foreach (var address in Active(host)) _ = Post(host, address).NotifyPlayers(players, typeof(T).Name, text);
+        string text = CloudJson.Write(notification).GetRawText();
+        var connectedPlayers = host.Services.GetRequiredService<ConnectedPlayers>();
+        CallerContext.AddMoved(connectedPlayers.CountDevices(players) * (text.Length + Limits.NotificationOverhead));
+        foreach (var address in Active(host)) _ = GetMessenger(host, address)
+            .NotifyPlayers(players, typeof(T).Name, text);
     }
 
     /// <summary>Sends a cluster event to all other servers.</summary>
     public async Task Broadcast(string message)
     {
         var host = await RunningHost;
-        foreach (var address in Others(host)) _ = Post(host, address).HandleEvent(message);
+        foreach (var address in GetOtherAddresses(host)) _ = GetMessenger(host, address).HandleEvent(message);
     }
 
-    static IEnumerable<SiloAddress> Others(IHost host) =>
+    static IEnumerable<SiloAddress> GetOtherAddresses(IHost host) =>
         Active(host)
             .Where(address => !address.Equals(host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress));
 
     static IEnumerable<SiloAddress> Active(IHost host) =>
-        Members(host).CurrentSnapshot.Members.Where(static member => member.Value.Status == SiloStatus.Active)
+        GetMembershipService(host).CurrentSnapshot.Members.Where(static member =>
+            member.Value.Status == SiloStatus.Active)
             .Select(static member => member.Key);
 
-    static IClusterMembershipService Members(IHost host) =>
+    static IClusterMembershipService GetMembershipService(IHost host) =>
         host.Services.GetRequiredService<IClusterMembershipService>();
-    static IServerMessenger Post(IHost host, SiloAddress address) =>
+    static IServerMessenger GetMessenger(IHost host, SiloAddress address) =>
         host.Services.GetRequiredService<IGrainFactory>().Get<IServerMessenger>(address.ToParsableString());
 
-    async Task Watch(IHost host)
+    async Task WatchMembers(IHost host)
     {
-        var here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress;
-        var known = new Dictionary<SiloAddress, bool>();                   // true: the server is shutting down
-        await foreach (var now in Members(host).MembershipUpdates)
+        var ownAddress = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress;
+        var knownServers = new Dictionary<SiloAddress, bool>();                   // true: the server is shutting down
+        await foreach (var snapshot in GetMembershipService(host).MembershipUpdates)
         {
-            if (IsOver || running is not { IsCompletedSuccessfully: true } || running.Result != host) return;
-            foreach (var (address, member) in now.Members)
+            if (IsShuttingDown || hostTask is not { IsCompletedSuccessfully: true } || hostTask.Result != host) return;
+            foreach (var (address, member) in snapshot.Members)
                 if (member.Status == SiloStatus.Active)
                 {
-                    known[address] = false;
+                    knownServers[address] = false;
                     GetMonitor(address).ReportAvailable();
                 }
-                else if (member.Status is SiloStatus.ShuttingDown or SiloStatus.Stopping && known.ContainsKey(address))
-                    known[address] = true;
-            var lost = known.Where(one => now.GetSiloStatus(one.Key) is SiloStatus.Dead or SiloStatus.None).ToArray();
-            foreach (var (address, ends) in lost)
+                else if (member.Status is SiloStatus.ShuttingDown or SiloStatus.Stopping
+                    && knownServers.ContainsKey(address))
+                    knownServers[address] = true;
+            var lostServers = knownServers.Where(server =>
+                snapshot.GetSiloStatus(server.Key) is SiloStatus.Dead or SiloStatus.None).ToArray();
+            foreach (var (address, isStopping) in lostServers)
             {
-                known.Remove(address);
-                if (!ends && !address.Equals(here))
+                knownServers.Remove(address);
+                if (!isStopping && !address.Equals(ownAddress))
                     GetMonitor(address)
-                        .ReportMissing("it doesn't respond. Its rooms and matches continue on the other servers");
+                        .ReportFailure("it doesn't respond. Its rooms and matches continue on the other servers");
                 ServerLost?.Invoke(address.ToParsableString());
             }
         }
@@ -286,17 +290,17 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             // Shutdown doesn't wait for a database that doesn't respond.
             var host = await JoinCluster(attempt.Token).WaitAsync(end.Token);
             IsDisconnected = false;
-            others.ReportAvailable();
+            joinMonitor.ReportAvailable();
             return host;
         }
-        catch (Exception exception) when (!IsOver)
+        catch (Exception exception) when (!IsShuttingDown)
         {
             IsDisconnected = true;
-            bool isClear = IsTaken(exception)
+            bool isExplained = IsPortTaken(exception)
                 || exception.GetBaseException() is OrleansException or OperationCanceledException or IOException;
             bool isOutage = database.ExplainOutage(exception) != null;
-            bool isNew = !isOutage && others.ReportMissing(ExplainFailure(exception));
-            if (isOutage || isNew && !isClear) log.LogError(exception, "This server can't join the others");
+            bool isNew = !isOutage && joinMonitor.ReportFailure(ExplainFailure(exception));
+            if (isOutage || isNew && !isExplained) log.LogError(exception, "This server can't join the others");
             throw NotJoined;
         }
     }
@@ -304,7 +308,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     string ExplainFailure(Exception exception)
     {
         const string effect = "this server has no rooms until it joins them. ";
-        if (IsTaken(exception))
+        if (IsPortTaken(exception))
             return effect + $"Another program uses port {port}, through which the servers call each other";
         var cause = exception.GetBaseException();
         if (cause is not (OrleansException or OperationCanceledException)) return effect + cause.Message;
@@ -312,17 +316,17 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         return effect + $"Check that this machine can reach {servers}, and that they can reach port {port} here";
     }
 
-    static bool IsTaken(Exception? exception) =>
+    static bool IsPortTaken(Exception? exception) =>
         exception is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse }
-        || exception != null && IsTaken(exception.InnerException);
+        || exception != null && IsPortTaken(exception.InnerException);
 
-    /// <param name="lost">Cancelled if the other servers declare this one dead before it is ready.</param>
-    async Task<IHost> JoinCluster(CancellationToken lost)
+    /// <param name="declaredDead">Cancelled if the other servers declare this one dead before it is ready.</param>
+    async Task<IHost> JoinCluster(CancellationToken declaredDead)
     {
-        using var cancellation = CancellationTokenSource.CreateLinkedTokenSource(end.Token, lost);
-        var address = await database.Address();
-        var place = new IPEndPoint(address, port == 0 ? FreePort(address) : port);
-        var (name, number, servers) = await SiloTable.Join(database, place);
+        using var cancellation = CancellationTokenSource.CreateLinkedTokenSource(end.Token, declaredDead);
+        var address = await database.GetServerIpAddress();
+        var endpoint = new IPEndPoint(address, port == 0 ? FindFreePort(address) : port);
+        var (name, generation, servers) = await SiloTable.Join(database, endpoint);
         contactedServers = servers;
         var builder = Host.CreateEmptyApplicationBuilder(new());
         builder.Services.AddSingleton<IHostLifetime, SignalFreeLifetime>().AddSingleton(logs);
@@ -330,7 +334,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         {
             silo.Configure<ClusterOptions>(o => o.ClusterId = o.ServiceId = name);
             silo.Configure<SiloOptions>(o => o.SiloName = database.Machine);
-            silo.ConfigureEndpoints(place.Address, place.Port, 0);
+            silo.ConfigureEndpoints(endpoint.Address, endpoint.Port, 0);
             silo.Configure<ClusterMembershipOptions>(o =>
             {
                 o.ProbeTimeout = probeTimeout;
@@ -346,13 +350,13 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             silo.Services.AddPlacementDirector<KeyedServerPlacement, KeyedServerDirector>();
             silo.Configure<GrainDirectoryOptions>(static o => o.CacheSize = MaxCachedGrains);
             silo.Services.Configure<TypeManifestOptions>(static o => o.AddAllowedAssembly(typeof(CloudJson).Assembly));
-            silo.Services.AddSerializer(all => all.AddJsonSerializer(
+            silo.Services.AddSerializer(serializer => serializer.AddJsonSerializer(
                 static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
-            var identity = new SiloIdentity(database.Machine, name, SiloAddress.New(place, number));
+            var identity = new SiloIdentity(database.Machine, name, SiloAddress.New(endpoint, generation));
             silo.Services.AddSingleton<ILocalSiloDetails>(identity);
             silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database, name))
                 .AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);
-            lend(silo.Services);
+            registerServices(silo.Services);
         });
         var host = builder.Build();
         try
@@ -369,7 +373,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         {
             await RunningHost;
             Joined?.Invoke();
-            await Watch(host);
+            await WatchMembers(host);
         });
         return host;
     }
@@ -377,13 +381,13 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>Waits until this server can call its own grains, which takes a while on a busy machine.</summary>
     static async Task WaitUntilReady(IHost host, CancellationToken cancellation)
     {
-        string here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
+        string ownAddress = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
         while (true)
         {
             cancellation.ThrowIfCancellationRequested();
             try
             {
-                await host.Services.GetRequiredService<IGrainFactory>().Get<IServerMessenger>(here).Ping();
+                await host.Services.GetRequiredService<IGrainFactory>().Get<IServerMessenger>(ownAddress).Ping();
                 return;
             }
             catch (Exception exception)
@@ -394,14 +398,14 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         }
     }
 
-    static int FreePort(IPAddress address)
+    static int FindFreePort(IPAddress address)
     {
-        using var any = new TcpListener(address, 0);
-        any.Start();
-        return ((IPEndPoint)any.LocalEndpoint).Port;
+        using var listener = new TcpListener(address, 0);
+        listener.Start();
+        return ((IPEndPoint)listener.LocalEndpoint).Port;
     }
 
-    bool IFatalErrorHandler.IsUnexpected(Exception exception) => !IsOver;
+    bool IFatalErrorHandler.IsUnexpected(Exception exception) => !IsShuttingDown;
 
     void IFatalErrorHandler.OnFatalException(object? sender, string? context, Exception? exception)
     {
@@ -409,60 +413,60 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         _ = Restart(RunningHost);
     }
 
-    async Task Restart(Task<IHost> lost)
+    async Task Restart(Task<IHost> failedHost)
     {
-        await turn.WaitAsync();
+        await restartLock.WaitAsync();
         try
         {
-            if (IsOver || running != lost) return;
-            if (lost.IsCompletedSuccessfully)
+            if (IsShuttingDown || hostTask != failedHost) return;
+            if (failedHost.IsCompletedSuccessfully)
                 log.LogWarning("The other servers have declared this one dead. It is joining them again");
             while (true)
             {
-                var before = running;
-                running = Task.Run(async () =>
+                var lastHost = hostTask;
+                hostTask = Task.Run(async () =>
                 {
-                    await StopHost(before);
+                    await StopHost(lastHost);
                     return await StartHost();
                 });
-                await ((Task)running).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-                if (running.IsCompletedSuccessfully) break;
-                if (IsOver) return;
-                await Task.Delay(pause);
+                await ((Task)hostTask).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+                if (hostTask.IsCompletedSuccessfully) break;
+                if (IsShuttingDown) return;
+                await Task.Delay(retryDelay);
             }
         }
-        finally { turn.Release(); }
+        finally { restartLock.Release(); }
         Rejoined?.Invoke();
     }
 
-    static async Task StopHost(Task<IHost> lost)
+    static async Task StopHost(Task<IHost> host)
     {
-        await ((Task)lost).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-        if (lost.IsCompletedSuccessfully) await StopHost(lost.Result);
+        await ((Task)host).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        if (host.IsCompletedSuccessfully) await StopHost(host.Result);
     }
 
     /// <summary>
     /// Stops a host completely. Orleans refuses to stop a host whose start has failed. The services that such a host
     /// has started are therefore stopped one by one. Otherwise they would run forever, one of them in a busy loop.
     /// </summary>
-    static async Task StopHost(IHost lost)
+    static async Task StopHost(IHost host)
     {
         using var timeout = new CancellationTokenSource(shutdownTimeout);
-        ((SiloTable)lost.Services.GetRequiredService<IMembershipTable>()).EndWithin(2 * shutdownTimeout);
-        var end = lost.StopAsync(timeout.Token);
+        ((SiloTable)host.Services.GetRequiredService<IMembershipTable>()).LimitShutdown(2 * shutdownTimeout);
+        var end = host.StopAsync(timeout.Token);
         await end.ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-        if (end.IsFaulted) await lost.Services.GetRequiredService<ISiloLifecycleSubject>().OnStop(timeout.Token);
-        else lost.Dispose();
+        if (end.IsFaulted) await host.Services.GetRequiredService<ISiloLifecycleSubject>().OnStop(timeout.Token);
+        else host.Dispose();
     }
 
     public async ValueTask DisposeAsync()
     {
         lock (startLock) end.Cancel();
-        await turn.WaitAsync();
-        if (running is { IsFaulted: false }) await StopHost(running);
-        running = null;
+        await restartLock.WaitAsync();
+        if (hostTask is { IsFaulted: false }) await StopHost(hostTask);
+        hostTask = null;
         IsDisconnected = false;                    // a closed server doesn't try to join
-        turn.Release();
+        restartLock.Release();
     }
 }
 
@@ -481,6 +485,6 @@ sealed record SiloIdentity(string Name, string ClusterId, SiloAddress SiloAddres
 static class MembershipExtensions
 {
     /// <summary>Returns whether the server with this address is in the cluster.</summary>
-    public static bool Has(this ClusterMembershipSnapshot all, string address) =>
-        all.GetSiloStatus(SiloAddress.FromParsableString(address)) is SiloStatus.Active or SiloStatus.Joining;
+    public static bool Contains(this ClusterMembershipSnapshot snapshot, string address) =>
+        snapshot.GetSiloStatus(SiloAddress.FromParsableString(address)) is SiloStatus.Active or SiloStatus.Joining;
 }

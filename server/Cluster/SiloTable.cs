@@ -20,7 +20,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     {
         public bool IsThere => Status is SiloStatus.Joining or SiloStatus.Active;
 
-        public static Entry Of(MembershipEntry entry) =>
+        public static Entry From(MembershipEntry entry) =>
             new(entry.SiloAddress.ToParsableString(), entry.Status, entry.SiloName, entry.HostName, entry.StartTime,
                 entry.IAmAliveTime,
                 [.. (entry.SuspectTimes ?? []).Select(s => new Suspicion(s.Item1.ToParsableString(), s.Item2))]);
@@ -48,7 +48,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             CloudJson.Read<ClusterRow>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(Data));
     }
 
-    static readonly string find =
+    static readonly string selectSql =
         $"select revision, data from record where class = '{ClusterRow.Class}' and id = 'all'";
 
     static readonly TimeSpan memberLifetime = TimeSpan.FromMinutes(10), pollInterval = TimeSpan.FromMilliseconds(200);
@@ -58,7 +58,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     /// </summary>
     static readonly TimeSpan reconnectTimeout = TimeSpan.FromSeconds(6);
 
-    readonly Lock turn = new();
+    readonly Lock entriesLock = new();
     Dictionary<string, Entry> entries = [];
     int version;
 
@@ -68,7 +68,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     /// Limits how long a server that shuts down waits for the database. After this time, Orleans gets the last known
     /// members. Without them it would repeat its requests for a minute or more.
     /// </summary>
-    public void EndWithin(TimeSpan latest) => end.CancelAfter(latest);
+    public void LimitShutdown(TimeSpan timeout) => end.CancelAfter(timeout);
 
     /// <param name="change">Null: only reads the table.</param>
     async Task<MembershipTableData?> Access(Func<int, Dictionary<string, Entry>, int?>? change = null)
@@ -80,7 +80,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     async Task<MembershipTableData?> ReadOrChange(Func<int, Dictionary<string, Entry>, int?>? change)
     {
         if (!database.IsShared)
-            lock (turn)
+            lock (entriesLock)
             {
                 if (change == null) return ToTableData(version, entries);
                 if (change(version, entries) is not { } next) return null;
@@ -89,23 +89,23 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             }
         return await database.RunTransaction(async work =>
         {
-            var row = (await work.QueryFirst<Row>(change == null ? find : find + " for update"))!;
-            var all = row.Read();
-            if (all.Name != name)
+            var row = (await work.QueryFirst<Row>(change == null ? selectSql : selectSql + " for update"))!;
+            var cluster = row.Read();
+            if (cluster.Name != name)
             {
                 // The other servers have created a new cluster without this one. Orleans now gets a table in which this
                 // server is dead, with the highest possible version. That makes this server join the new cluster.
-                var lost = entries.ToDictionary(static one => one.Key,
-                    static one => one.Value with { Status = SiloStatus.Dead });
-                return change == null ? ToTableData(int.MaxValue, lost) : null;
+                var deadEntries = entries.ToDictionary(static entry => entry.Key,
+                    static entry => entry.Value with { Status = SiloStatus.Dead });
+                return change == null ? ToTableData(int.MaxValue, deadEntries) : null;
             }
-            (version, entries) = ((int)row.Revision, all.All);
+            (version, entries) = ((int)row.Revision, cluster.All);
             if (change == null) return ToTableData(version, entries);
             if (change(version, entries) is not { } next) return null;
             await work.Execute($"""
                 update record set revision = @next, data = @data::jsonb
                 where class = '{ClusterRow.Class}' and id = 'all'
-                """, new { next, data = all.Write() });
+                """, new { next, data = cluster.Write() });
             version = next;
             return ToTableData(version, entries);
         });
@@ -117,12 +117,13 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     /// connected to the database, this server creates a new cluster. That happens after a power cut, and in a copy of a
     /// database, which lists the servers of the original.
     /// </summary>
-    /// <param name="here">
+    /// <param name="endpoint">
     /// The address and port of this server. If the table lists a server with the same endpoint, that was an earlier
     /// run.
     /// </param>
     /// <returns>The cluster's name, this server's generation, and the endpoints of the other servers.</returns>
-    public static async Task<(string Name, int Number, IPEndPoint[] Others)> Join(Database database, IPEndPoint here)
+    public static async Task<(string Name, int Number, IPEndPoint[] Others)> Join(Database database,
+        IPEndPoint endpoint)
     {
         int number = SiloAddress.AllocateNewGeneration();
         var newCluster = new ClusterRow(Guid.NewGuid().ToString("N"), database.Machine, []);
@@ -134,28 +135,31 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             """, new { data = newCluster.Write() }));
         for (long start = Stopwatch.GetTimestamp(); ; await Task.Delay(pollInterval))
         {
-            var row = await database.Read(static c => c.QueryFirstAsync<Row>(find));
-            var known = row.Read();
-            var before = known.All.Values.ToLookup(entry => entry.Read().SiloAddress.Endpoint.Equals(here));
-            Entry[] members = [.. before[false].Where(static entry => entry.IsThere)];
-            string[] awaited = known.All.Count == 0 ? [known.First] : [.. members.Select(static entry => entry.Name)];
-            string[] present = await database.GetConnectedMachines();
+            var row = await database.Read(static c => c.QueryFirstAsync<Row>(selectSql));
+            var cluster = row.Read();
+            var entriesAtEndpoint = cluster.All.Values.ToLookup(entry => entry.Read()
+                .SiloAddress.Endpoint.Equals(endpoint));
+            Entry[] members = [.. entriesAtEndpoint[false].Where(static entry => entry.IsThere)];
+            string[] expectedServers = cluster.All.Count == 0 ? [cluster.First]
+                : [.. members.Select(static entry => entry.Name)];
+            string[] connectedServers = await database.GetConnectedMachines();
             IPEndPoint[] others =
-                [.. members.Where(entry => present.Contains(entry.Name))
+                [.. members.Where(entry => connectedServers.Contains(entry.Name))
                     .Select(static entry => entry.Read().SiloAddress.Endpoint)];
-            if (others.FirstOrDefault(other => IsLoopback(other) != IsLoopback(here)) is { } odd)
+            if (others.FirstOrDefault(other => IsLoopback(other) != IsLoopback(endpoint)) is { } unreachable)
             {
-                var loopback = IsLoopback(here) ? here : odd;
+                var loopback = IsLoopback(endpoint) ? endpoint : unreachable;
                 throw new IOException(
                     $"One server reaches the database from {loopback}, where the others can't call it. "
                     + "Set Host= to the database's name in the network on that machine, too, not to localhost");
             }
-            if (awaited.Intersect(present).Any())
+            if (expectedServers.Intersect(connectedServers).Any())
             {
-                var later = before[true].Select(static entry => entry.Read().SiloAddress.Generation + 1);
-                return (known.Name, later.Append(number).Max(), others);
+                var generations = entriesAtEndpoint[true].Select(static entry =>
+                    entry.Read().SiloAddress.Generation + 1);
+                return (cluster.Name, generations.Append(number).Max(), others);
             }
-            if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < reconnectTimeout) continue;
+            if (expectedServers.Length > 0 && Stopwatch.GetElapsedTime(start) < reconnectTimeout) continue;
             int changed = await database.RunTransaction(work => work.Execute($"""
                 update record set revision = revision + 1, data = @data::jsonb
                 where class = '{ClusterRow.Class}' and id = 'all' and revision = @Revision
@@ -164,19 +168,21 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         }
     }
 
-    static bool IsLoopback(IPEndPoint place) => IPAddress.IsLoopback(place.Address);
+    static bool IsLoopback(IPEndPoint endpoint) => IPAddress.IsLoopback(endpoint.Address);
 
-    static MembershipTableData ToTableData(int version, Dictionary<string, Entry> all) =>
-        new([.. all.Values.Select(e => Tuple.Create(e.Read(), $"{version}"))], new(version, $"{version}"));
+    static MembershipTableData ToTableData(int version, Dictionary<string, Entry> members) =>
+        new([.. members.Values.Select(e => Tuple.Create(e.Read(), $"{version}"))], new(version, $"{version}"));
 
     public Task InitializeMembershipTable(bool tryInitTableVersion) => Task.CompletedTask;
 
-    async Task<bool> Write(MembershipEntry entry, TableVersion next) => await Access((last, all) =>
+    async Task<bool> Write(MembershipEntry entry, TableVersion next) => await Access((lastVersion, members) =>
     {
-        if (next.Version != last + 1) return null;          // another server was faster: Orleans reads the table again
-        all[entry.SiloAddress.ToParsableString()] = Entry.Of(entry);
-        foreach (var (address, old) in all)
-            if (old.Status == SiloStatus.Dead && DateTime.UtcNow - old.Alive > memberLifetime) all.Remove(address);
+        if (next.Version != lastVersion + 1)
+            return null;          // another server was faster: Orleans reads the table again
+        members[entry.SiloAddress.ToParsableString()] = Entry.From(entry);
+        foreach (var (address, oldEntry) in members)
+            if (oldEntry.Status == SiloStatus.Dead && DateTime.UtcNow - oldEntry.Alive > memberLifetime)
+                members.Remove(address);
         return next.Version;
     }) != null;
 
@@ -184,11 +190,12 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     public Task<bool> UpdateRow(MembershipEntry entry, string etag, TableVersion next) => Write(entry, next);
 
-    public Task UpdateIAmAlive(MembershipEntry entry) => Access((last, all) =>
+    public Task UpdateIAmAlive(MembershipEntry entry) => Access((lastVersion, members) =>
     {
         string address = entry.SiloAddress.ToParsableString();
-        if (all.TryGetValue(address, out var known)) all[address] = known with { Alive = entry.IAmAliveTime };
-        return last;
+        if (members.TryGetValue(address, out var oldEntry))
+            members[address] = oldEntry with { Alive = entry.IAmAliveTime };
+        return lastVersion;
     });
 
     public async Task<MembershipTableData> ReadAll() => (await Access())!;

@@ -36,7 +36,7 @@ abstract class Database : IAsyncDisposable
     /// <summary>
     /// Returns the IP address at which the other servers reach this one. It is the address that the database sees.
     /// </summary>
-    public virtual Task<IPAddress> Address() => Task.FromResult(IPAddress.Loopback);
+    public virtual Task<IPAddress> GetServerIpAddress() => Task.FromResult(IPAddress.Loopback);
 
     /// <summary>
     /// Removes the time limit of a change. Only use this while the server starts, because no player waits for the locks
@@ -89,10 +89,10 @@ abstract class Database : IAsyncDisposable
     public Task<T> Read<T>(Func<DbConnection, Task<T>> work)
     {
         var caller = CallerContext.Current;
-        var next = overQuotaQueries.Acquire(caller, Limits.ReadMilliseconds);
+        var permitTask = overQuotaQueries.Acquire(caller, Limits.ReadMilliseconds);
         return Task.Run(async () =>
         {
-            using var turn = await next;
+            using var permit = await permitTask;
             await using var connection = await Open();
             long start = Stopwatch.GetTimestamp();
             try { return await work(connection); }
@@ -132,7 +132,7 @@ abstract class Database : IAsyncDisposable
     /// Repeats a change until it is stored, however long the database is down. For data that only this server has.
     /// </summary>
     public Task<T> RunTransactionWithRetry<T>(Func<UnitOfWork, Task<T>> change) =>
-        Retry.Run(() => RunTransaction(change), attempts: int.MaxValue, mayPass: IsTransient);
+        Retry.Run(() => RunTransaction(change), attempts: int.MaxValue, canRetry: IsTransient);
 
     /// <param name="caller">The caller. Callers over their quota are served last.</param>
     protected abstract Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change);
@@ -147,11 +147,11 @@ abstract class Database : IAsyncDisposable
     public virtual Task BackUp() => Task.CompletedTask;
 
     /// <param name="text">The type of text columns that compare by code point.</param>
-    /// <param name="last">Sorts rows without a value last in an index, as queries expect.</param>
-    protected Task CreateTables(string json, string text, string last = "", string before = "")
+    /// <param name="nullsLast">Sorts rows without a value last in an index, as queries expect.</param>
+    protected Task CreateTables(string json, string text, string nullsLast = "", string precedingSql = "")
     {
         string statements = $"""
-            {before}
+            {precedingSql}
             create table if not exists record (
                 class {text} not null, id {text} not null, owner {text} not null, slot {text} not null,
                 revision bigint not null, created bigint not null, updated bigint not null, data {json} not null,
@@ -181,8 +181,8 @@ abstract class Database : IAsyncDisposable
                 where class = '{PlayerProfile.Class}';
             drop index if exists record_rank;
             create index if not exists record_ladder on record
-                (class, cast(data->>'{nameof(PlayerRank.level)}' as numeric) desc{last},
-                cast(data->>'{nameof(PlayerRank.stars)}' as numeric) desc{last}, id)
+                (class, cast(data->>'{nameof(PlayerRank.level)}' as numeric) desc{nullsLast},
+                cast(data->>'{nameof(PlayerRank.stars)}' as numeric) desc{nullsLast}, id)
                 where class = '{PlayerRank.Class}';
             """;
         return RunTransaction(work => work.Execute(statements));
@@ -194,7 +194,7 @@ abstract class Database : IAsyncDisposable
 /// <summary>A running transaction.</summary>
 sealed class UnitOfWork(DbConnection connection, DbTransaction transaction, Database database)
 {
-    readonly List<Action> after = [];
+    readonly List<Action> afterCommitActions = [];
 
     public string Json(string parameter) => database.JsonParameter(parameter);
 
@@ -215,14 +215,14 @@ sealed class UnitOfWork(DbConnection connection, DbTransaction transaction, Data
     public Dictionary<(string Owner, string Class), StoredRow> Rows { get; } = [];
 
     /// <summary>Runs an action after the commit, such as a notification.</summary>
-    public void AfterCommit(Action action) => after.Add(action);
+    public void AfterCommit(Action action) => afterCommitActions.Add(action);
 
     /// <summary>Drops the actions and rows, because the change was rejected.</summary>
     public void DropAfterCommit()
     {
-        after.Clear();
+        afterCommitActions.Clear();
         Rows.Clear();
     }
 
-    internal void RunAfterCommit() => after.ForEach(a => a());
+    internal void RunAfterCommit() => afterCommitActions.ForEach(a => a());
 }

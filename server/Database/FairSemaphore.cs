@@ -23,23 +23,23 @@ sealed class FairQueue<T>
         public readonly Queue<T> Requests = [];
 
         /// <summary>Milliseconds that every other caller must have used before it is this caller's turn.</summary>
-        public double ServedBefore;
+        public double VirtualStart;
     }
 
     readonly Dictionary<string, Caller> callers = [];
 
     /// <summary>The callers with waiting requests, each once.</summary>
-    readonly PriorityQueue<Caller, (double After, long Order)> waiting = new();
+    readonly PriorityQueue<Caller, (double After, long Order)> queue = new();
 
     /// <summary>Milliseconds that each waiting caller has used so far.</summary>
-    double served;
+    double virtualTime;
     long order;
 
-    /// <param name="hasHadMuch">
+    /// <param name="isAccountOverQuota">
     /// Whether the account itself is over its quota, not only its IP address. Such an account waits as if it had just
     /// been served.
     /// </param>
-    public void Add(string key, bool hasHadMuch, T question)
+    public void Add(string key, bool isAccountOverQuota, T request)
     {
         lock (callers)
         {
@@ -48,10 +48,11 @@ sealed class FairQueue<T>
                 caller = new(key);
                 callers[key] = caller;
             }
-            caller.Requests.Enqueue(question);
+            caller.Requests.Enqueue(request);
             if (caller.Requests.Count > 1) return;
-            caller.ServedBefore = Math.Max(caller.ServedBefore, hasHadMuch ? served + MinCost : served);
-            waiting.Enqueue(caller, (caller.ServedBefore, order++));
+            caller.VirtualStart = Math.Max(caller.VirtualStart, isAccountOverQuota
+                ? virtualTime + MinCost : virtualTime);
+            queue.Enqueue(caller, (caller.VirtualStart, order++));
         }
     }
 
@@ -62,65 +63,65 @@ sealed class FairQueue<T>
     }
 
     /// <returns>False if nobody is waiting.</returns>
-    public bool TryNext([MaybeNullWhen(false)] out string key, [MaybeNullWhen(false)] out T question)
+    public bool TryNext([MaybeNullWhen(false)] out string key, [MaybeNullWhen(false)] out T request)
     {
         lock (callers)
         {
-            while (waiting.TryDequeue(out var next, out var place))
+            while (queue.TryDequeue(out var caller, out var priority))
             {
                 // The caller has used more time since it was queued, so it goes back to a later place.
-                if (place.After < next.ServedBefore)
+                if (priority.After < caller.VirtualStart)
                 {
-                    waiting.Enqueue(next, (next.ServedBefore, place.Order));
+                    queue.Enqueue(caller, (caller.VirtualStart, priority.Order));
                     continue;
                 }
-                served = next.ServedBefore;
-                next.ServedBefore += MinCost;
-                (key, question) = (next.QuotaKey, next.Requests.Dequeue());
-                if (next.Requests.Count > 0) waiting.Enqueue(next, (next.ServedBefore, order++));
+                virtualTime = caller.VirtualStart;
+                caller.VirtualStart += MinCost;
+                (key, request) = (caller.QuotaKey, caller.Requests.Dequeue());
+                if (caller.Requests.Count > 0) queue.Enqueue(caller, (caller.VirtualStart, order++));
                 return true;
             }
             callers.Clear();
-            served = 0;
+            virtualTime = 0;
             key = null;
-            question = default;
+            request = default;
             return false;
         }
     }
 
     /// <summary>Counts the time that the caller's request took.</summary>
-    public void Pay(string key, TimeSpan time)
+    public void AddCost(string key, TimeSpan time)
     {
         double cost = Math.Clamp(time.TotalMilliseconds, MinCost, MaxCost);
         lock (callers)
-            if (callers.TryGetValue(key, out var caller)) caller.ServedBefore += cost - MinCost;
+            if (callers.TryGetValue(key, out var caller)) caller.VirtualStart += cost - MinCost;
     }
 }
 
 /// <summary>A limit on how many requests of callers over their quota run at the same time.</summary>
-sealed class FairSemaphore(int atOnce)
+sealed class FairSemaphore(int maxConcurrent)
 {
-    readonly FairQueue<TaskCompletionSource<Permit?>> waiting = new();
-    int free = atOnce;
+    readonly FairQueue<TaskCompletionSource<Permit?>> queue = new();
+    int freePermits = maxConcurrent;
 
     /// <returns>Null if the caller is within its quota and needn't wait.</returns>
     public Task<Permit?> Acquire(CallerContext? caller, RateQuota quota) =>
         caller?.IsOverQuota(quota) == true ? Acquire(caller.QuotaKey, caller.IsAccountOverQuota(quota))
             : Task.FromResult<Permit?>(null);
 
-    public Task<Permit?> Acquire(string key, bool hasHadMuch)
+    public Task<Permit?> Acquire(string key, bool isAccountOverQuota)
     {
-        var turn = new TaskCompletionSource<Permit?>(TaskCreationOptions.RunContinuationsAsynchronously);
-        lock (waiting)
+        var permit = new TaskCompletionSource<Permit?>(TaskCreationOptions.RunContinuationsAsynchronously);
+        lock (queue)
         {
-            waiting.Add(key, hasHadMuch, turn);
-            if (free > 0)
+            queue.Add(key, isAccountOverQuota, permit);
+            if (freePermits > 0)
             {
-                free--;
+                freePermits--;
                 StartNext();
             }
         }
-        return turn.Task;
+        return permit.Task;
     }
 
     /// <param name="timeout">
@@ -128,30 +129,30 @@ sealed class FairSemaphore(int atOnce)
     /// </param>
     public async Task<T> Run<T>(string key, TimeSpan timeout, Func<Task<T>> work)
     {
-        Task<T> doing;
-        using (await Acquire(key, hasHadMuch: false))
+        Task<T> task;
+        using (await Acquire(key, isAccountOverQuota: false))
         {
-            doing = work();
-            await ((Task)doing).WaitAsync(timeout).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+            task = work();
+            await ((Task)task).WaitAsync(timeout).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         }
-        return await doing;
+        return await task;
     }
 
     void StartNext()
     {
-        lock (waiting)
-            if (waiting.TryNext(out string? accountId, out var next)) next.SetResult(new(this, accountId));
-            else free++;
+        lock (queue)
+            if (queue.TryNext(out string? accountId, out var next)) next.SetResult(new(this, accountId));
+            else freePermits++;
     }
 
-    public sealed class Permit(FairSemaphore turns, string accountId) : IDisposable
+    public sealed class Permit(FairSemaphore semaphore, string accountId) : IDisposable
     {
         readonly long start = Stopwatch.GetTimestamp();
 
         public void Dispose()
         {
-            turns.waiting.Pay(accountId, Stopwatch.GetElapsedTime(start));
-            turns.StartNext();
+            semaphore.queue.AddCost(accountId, Stopwatch.GetElapsedTime(start));
+            semaphore.StartNext();
         }
     }
 }

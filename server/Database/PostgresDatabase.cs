@@ -67,8 +67,8 @@ sealed class PostgresDatabase : Database
     public override string? ExplainOutage(Exception exception)
     {
         for (Exception? cause = exception; cause != null; cause = cause.InnerException)
-            if (cause is PostgresException error) return Lacks(error.SqlState);
-            else if (cause is NpgsqlException { IsTransient: false }) return LacksToSignIn(cause);
+            if (cause is PostgresException error) return ExplainErrorCode(error.SqlState);
+            else if (cause is NpgsqlException { IsTransient: false }) return ExplainSignInFailure(cause);
             else if (cause is NpgsqlException { InnerException: TimeoutException })
                 return "it doesn't respond in time. It is overloaded or unreachable";
             else if (cause is NpgsqlException)
@@ -79,7 +79,7 @@ sealed class PostgresDatabase : Database
     /// <summary>
     /// Explains why signing in to the database failed. The driver has no error codes for this, only messages.
     /// </summary>
-    string? LacksToSignIn(Exception exception)
+    string? ExplainSignInFailure(Exception exception)
     {
         if (exception.Message.StartsWith("No password", StringComparison.Ordinal))
             return $"the password of {user} is missing. Add Password=… to the connection string";
@@ -88,7 +88,7 @@ sealed class PostgresDatabase : Database
         return null;
     }
 
-    string? Lacks(string state) => state switch
+    string? ExplainErrorCode(string errorCode) => errorCode switch
     {
         "28P01" => $"it rejects {user}'s password",
         "28000" => $"it rejects {user} from this machine. Add a line to its pg_hba.conf, or create the role",
@@ -117,7 +117,7 @@ sealed class PostgresDatabase : Database
     /// <summary>
     /// Returns the loopback address for a Unix socket, because the database is then on the same machine.
     /// </summary>
-    public override async Task<IPAddress> Address()
+    public override async Task<IPAddress> GetServerIpAddress()
     {
         string? address = await Read(c => c.ExecuteScalarAsync<string>("select host(inet_client_addr())"));
         return address != null ? IPAddress.Parse(address) : IPAddress.Loopback;
@@ -135,7 +135,7 @@ sealed class PostgresDatabase : Database
 
     protected override async Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change)
     {
-        using var turn = await overQuotaChanges.Acquire(caller, Limits.WriteMilliseconds);
+        using var permit = await overQuotaChanges.Acquire(caller, Limits.WriteMilliseconds);
         await using var connection = await Open();
         await using var transaction = await connection.BeginTransactionAsync();
         var work = new UnitOfWork(connection, transaction, this);

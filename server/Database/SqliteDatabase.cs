@@ -16,12 +16,12 @@ sealed class SqliteDatabase : Database
     /// </summary>
     readonly FairQueue<PendingChange> withinQuota = new(), overQuota = new();
     readonly string address;
-    readonly SqliteFile saved;
+    readonly SqliteFile databaseFile;
     volatile bool isClosed;
 
     /// <summary>Open connections, plus one until the database is closed.</summary>
     int openConnections = 1;
-    readonly TaskCompletionSource unused = new(TaskCreationOptions.RunContinuationsAsynchronously);
+    readonly TaskCompletionSource allConnectionsClosed = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
     static readonly TimeSpan maxCommitTime = TimeSpan.FromMilliseconds(10), shutdownTimeout = TimeSpan.FromSeconds(10);
 
@@ -37,7 +37,7 @@ sealed class SqliteDatabase : Database
         try { Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!); }
         catch (UnauthorizedAccessException) { throw new IOException($"{Name} can't be used: {NoPermission}"); }
         address = new SqliteConnectionStringBuilder { DataSource = file, DefaultTimeout = 10 }.ToString();
-        saved = new(Path.GetFullPath(file), address);
+        databaseFile = new(Path.GetFullPath(file), address);
     }
 
     public override string JsonParameter(string parameter) => parameter;
@@ -87,17 +87,17 @@ sealed class SqliteDatabase : Database
 
     void ReleaseConnection()
     {
-        if (Interlocked.Decrement(ref openConnections) == 0) unused.TrySetResult();
+        if (Interlocked.Decrement(ref openConnections) == 0) allConnectionsClosed.TrySetResult();
     }
 
-    sealed class CountedConnection(string address, Action end) : SqliteConnection(address)
+    sealed class CountedConnection(string address, Action onDispose) : SqliteConnection(address)
     {
-        Action? end = end;
+        Action? onDispose = onDispose;
 
         protected override void Dispose(bool isDisposing)
         {
             base.Dispose(isDisposing);
-            Interlocked.Exchange(ref end, null)?.Invoke();
+            Interlocked.Exchange(ref onDispose, null)?.Invoke();
         }
     }
 
@@ -125,7 +125,7 @@ sealed class SqliteDatabase : Database
     async Task Write()
     {
         await writer.WaitAsync();
-        try { await CommitSome(); }
+        try { await CommitBatch(); }
         finally { writer.Release(); }
     }
 
@@ -135,10 +135,10 @@ sealed class SqliteDatabase : Database
         Action<Exception> Fail);
 
     /// <summary>Commits some of the waiting changes, at least one. Each waiting caller calls this once.</summary>
-    async Task CommitSome()
+    async Task CommitBatch()
     {
-        var all = new List<PendingChange>();
-        var lasting = new List<(PendingChange Change, UnitOfWork Work, Action Succeed)>();
+        var batch = new List<PendingChange>();
+        var completedChanges = new List<(PendingChange Change, UnitOfWork Work, Action Succeed)>();
         long start = Stopwatch.GetTimestamp();
         if (!Next()) return;
         try
@@ -147,14 +147,14 @@ sealed class SqliteDatabase : Database
             await using var transaction = await connection.BeginTransactionAsync();
             do
             {
-                var change = all[^1];
+                var change = batch[^1];
                 var work = new UnitOfWork(connection, transaction, this);
                 await work.Execute("savepoint one");
-                long begun = Stopwatch.GetTimestamp();
+                long changeStart = Stopwatch.GetTimestamp();
                 try
                 {
                     var succeed = await change.Run(work);
-                    lasting.Add((change, work, succeed));
+                    completedChanges.Add((change, work, succeed));
                 }
                 catch (Exception exception)
                 {
@@ -162,20 +162,20 @@ sealed class SqliteDatabase : Database
                     change.Fail(exception);
                 }
                 await work.Execute("release one");
-                change.Queue.Pay(change.QuotaKey, Stopwatch.GetElapsedTime(begun));
+                change.Queue.AddCost(change.QuotaKey, Stopwatch.GetElapsedTime(changeStart));
             }
             while (Next());
-            long ended = Stopwatch.GetTimestamp();
+            long commitStart = Stopwatch.GetTimestamp();
             await transaction.CommitAsync();
-            var commitTime = Stopwatch.GetElapsedTime(ended);
+            var commitTime = Stopwatch.GetElapsedTime(commitStart);
             lastCommitTime = commitTime < maxCommitTime ? commitTime : maxCommitTime;
         }
         catch (Exception exception)
         {
-            foreach (var change in all) change.Fail(exception);
+            foreach (var change in batch) change.Fail(exception);
             return;
         }
-        foreach (var (change, work, succeed) in lasting)
+        foreach (var (change, work, succeed) in completedChanges)
             try
             {
                 work.RunAfterCommit();
@@ -186,28 +186,28 @@ sealed class SqliteDatabase : Database
         // Callers over their quota go last, but each commit includes at least one of their changes.
         bool Next()
         {
-            bool isOver = all.Count > 0 && Stopwatch.GetElapsedTime(start) > lastCommitTime;
-            if (!isOver && withinQuota.TryNext(out _, out var next))
+            bool isTimeUp = batch.Count > 0 && Stopwatch.GetElapsedTime(start) > lastCommitTime;
+            if (!isTimeUp && withinQuota.TryNext(out _, out var next))
             {
-                all.Add(next);
+                batch.Add(next);
                 return true;
             }
-            if (isOver && all.Exists(change => change.Queue == overQuota)) return false;
+            if (isTimeUp && batch.Exists(change => change.Queue == overQuota)) return false;
             if (!overQuota.TryNext(out _, out next)) return false;
-            all.Add(next);
+            batch.Add(next);
             return true;
         }
     }
 
     public override async Task Initialize()
     {
-        Damage = await saved.RestoreIfDamaged();
-        saved.Create();
+        Damage = await databaseFile.RestoreIfDamaged();
+        databaseFile.Create();
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));
         await CreateTables("text", "text");
     }
 
-    public override Task BackUp() => saved.BackUp();
+    public override Task BackUp() => databaseFile.BackUp();
 
     /// <summary>
     /// Waits for running queries and changes, then closes the file. Later queries and changes fail, because they would
@@ -219,8 +219,8 @@ sealed class SqliteDatabase : Database
         isClosed = true;
         writer.Release();
         ReleaseConnection();
-        await Task.WhenAny(unused.Task, Task.Delay(shutdownTimeout));
-        using var any = new SqliteConnection(address);
-        SqliteConnection.ClearPool(any);
+        await Task.WhenAny(allConnectionsClosed.Task, Task.Delay(shutdownTimeout));
+        using var connection = new SqliteConnection(address);
+        SqliteConnection.ClearPool(connection);
     }
 }

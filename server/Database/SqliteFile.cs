@@ -24,16 +24,16 @@ sealed class SqliteFile(string file, string connectionString)
     {
         if (!File.Exists(file) || await IsIntact(connectionString)) return null;
         SqliteConnection.ClearAllPools();
-        string aside = $"{file}.damaged-{DateTime.Now:yyyyMMdd-HHmmss}";
-        File.Move(file, aside);
-        foreach (string rest in (string[])["-wal", "-shm"])
-            if (File.Exists(file + rest)) File.Move(file + rest, aside + rest);
+        string damagedFile = $"{file}.damaged-{DateTime.Now:yyyyMMdd-HHmmss}";
+        File.Move(file, damagedFile);
+        foreach (string suffix in (string[])["-wal", "-shm"])
+            if (File.Exists(file + suffix)) File.Move(file + suffix, damagedFile + suffix);
         string backupConnectionString = new SqliteConnectionStringBuilder { DataSource = BackupPath,
             Pooling = false }.ToString();
-        if (!File.Exists(BackupPath) || !await IsIntact(backupConnectionString)) return new(aside, null);
+        if (!File.Exists(BackupPath) || !await IsIntact(backupConnectionString)) return new(damagedFile, null);
         var backupTime = File.GetLastWriteTime(BackupPath);
         File.Copy(BackupPath, file);
-        return new(aside, backupTime);
+        return new(damagedFile, backupTime);
     }
 
     /// <summary>Creates the file if there is none.</summary>

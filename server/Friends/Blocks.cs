@@ -47,15 +47,15 @@ sealed class Blocks
     /// </summary>
     public async Task<bool> HasBlocked(string accountId, string other)
     {
-        if (!cache.TryGetValue(accountId, out var all))
+        if (!cache.TryGetValue(accountId, out var blockedPlayers))
         {
             if (cache.Count >= MaxCached) cache.Clear();
-            all = cache.GetOrAdd(accountId, new Lazy<Task<HashSet<string>>>(() => GetBlockedBy(accountId)));
+            blockedPlayers = cache.GetOrAdd(accountId, new Lazy<Task<HashSet<string>>>(() => GetBlockedBy(accountId)));
         }
-        try { return (await all.Value).Contains(other); }
+        try { return (await blockedPlayers.Value).Contains(other); }
         catch (Exception)
         {
-            cache.TryRemove(new(accountId, all));
+            cache.TryRemove(new(accountId, blockedPlayers));
             throw;
         }
     }

@@ -21,7 +21,7 @@ sealed record StoredFriendRequest(string other) : IPlayerRelation { public stati
 sealed record DeclinedFriendRequest(string other) : IPlayerRelation { public static string Class => "_Declined"; }
 
 /// <summary>The other player has withdrawn a request to the owner by blocking the owner.</summary>
-sealed record WithdrawnWish(string other) : IPlayerRelation { public static string Class => "_Withdrawn"; }
+sealed record WithdrawnFriendRequest(string other) : IPlayerRelation { public static string Class => "_Withdrawn"; }
 
 /// <summary>
 /// Friends, friend requests and blocked players. Each player has a row of their own, so a friendship is two rows.
@@ -34,7 +34,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// <summary>
     /// The time in which a friend request that was declined or withdrawn can't cause another notification.
     /// </summary>
-    static readonly TimeSpan quiet = TimeSpan.FromDays(7);
+    static readonly TimeSpan notificationPause = TimeSpan.FromDays(7);
 
     /// <returns>
     /// Whether one of the others has blocked the player, and whether all of them have the player as a friend.
@@ -69,7 +69,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
         });
         dispatcher.Handle<FindPlayers, FriendRecord[]>((accountId, find) => (find.Id, find.ShortId, find.Name) switch
         {
-            ({ } id, _, _) => Find(accountId, "other.id = @id", new { id, Most }, isKnown: true),
+            ({ } id, _, _) => Find(accountId, "other.id = @id", new { id, Most }, isFoundById: true),
             (_, { } code, _) => Find(accountId, Accounts.HasShortIdSql, new { code, Most }),
             (_, _, { } name) => Find(accountId, Accounts.HasNicknameSql, new { name, Most }),
             _ => Task.FromResult(Array.Empty<FriendRecord>())
@@ -98,10 +98,10 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             await Unlink<DeclinedFriendRequest>(work, accountId, other);
             if (await Has<Block>(work, other, accountId)) return false;
             // The request stays among the declined ones, where the other player can still accept it.
-            if (await IsQuiet<DeclinedFriendRequest>(work, other, accountId)) return false;
-            if (await IsQuiet<WithdrawnWish>(work, other, accountId))
+            if (await HasRecent<DeclinedFriendRequest>(work, other, accountId)) return false;
+            if (await HasRecent<WithdrawnFriendRequest>(work, other, accountId))
             {
-                await Unlink<WithdrawnWish>(work, other, accountId);
+                await Unlink<WithdrawnFriendRequest>(work, other, accountId);
                 await Renew(work, other, new DeclinedFriendRequest(accountId));
                 return false;
             }
@@ -115,32 +115,32 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
         });
         dispatcher.HandleChange<AnswerFriendRequest, bool>(async (accountId, answer, work) =>
         {
-            string from = answer.Request[(answer.Request.IndexOf(':') + 1)..];
-            if (answer.Request != GetRowId(accountId, from)) return false;
-            bool waits = await Unlink<StoredFriendRequest>(work, accountId, from);
+            string sender = answer.Request[(answer.Request.IndexOf(':') + 1)..];
+            if (answer.Request != GetRowId(accountId, sender)) return false;
+            bool isPending = await Unlink<StoredFriendRequest>(work, accountId, sender);
             bool isAccepted = answer.Answer == FriendAnswer.Accept;
-            if (isAccepted && !waits)
+            if (isAccepted && !isPending)
             {
-                bool wasDeclined = await Unlink<DeclinedFriendRequest>(work, accountId, from);
-                isAccepted = wasDeclined && !await Has<Block>(work, from, accountId);
+                bool wasDeclined = await Unlink<DeclinedFriendRequest>(work, accountId, sender);
+                isAccepted = wasDeclined && !await Has<Block>(work, sender, accountId);
             }
             if (isAccepted)
             {
-                await Link(work, accountId, new Friendship(from));
-                await Link(work, from, new Friendship(accountId));
+                await Link(work, accountId, new Friendship(sender));
+                await Link(work, sender, new Friendship(accountId));
                 // Both players may have sent a request.
-                await Unlink<StoredFriendRequest>(work, from, accountId);
-                await Unlink<DeclinedFriendRequest>(work, from, accountId);
-                await NotifyAbout(work, from, FriendEvent.RequestAccepted, accountId);
-                await NotifyAbout(work, accountId, FriendEvent.Added, from);
+                await Unlink<StoredFriendRequest>(work, sender, accountId);
+                await Unlink<DeclinedFriendRequest>(work, sender, accountId);
+                await NotifyAbout(work, sender, FriendEvent.RequestAccepted, accountId);
+                await NotifyAbout(work, accountId, FriendEvent.Added, sender);
                 return true;
             }
-            if (!waits) return false;
+            if (!isPending) return false;
             // Removes the request on the player's other devices.
-            await NotifyAbout(work, accountId, FriendEvent.FriendshipEnded, from);
+            await NotifyAbout(work, accountId, FriendEvent.FriendshipEnded, sender);
             if (answer.Answer == FriendAnswer.Delete) return true;
-            await Renew(work, accountId, new DeclinedFriendRequest(from));
-            await NotifyAbout(work, from, FriendEvent.RequestDeclined, accountId);
+            await Renew(work, accountId, new DeclinedFriendRequest(sender));
+            await NotifyAbout(work, sender, FriendEvent.RequestDeclined, accountId);
             return true;
         });
         dispatcher.HandleChange<EndFriendship, bool>((accountId, end, work) =>
@@ -150,14 +150,14 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             await players.Events.Publish(work, new BlockChanged(accountId, block.Player, block.IsBlocked));
             if (!block.IsBlocked) return await Unlink<Block>(work, accountId, block.Player);
             // Open requests are removed, because a late response would make the two players friends.
-            bool hasAsked = await Unlink<StoredFriendRequest>(work, accountId, block.Player);
+            bool hadReceivedRequest = await Unlink<StoredFriendRequest>(work, accountId, block.Player);
             await Unlink<DeclinedFriendRequest>(work, accountId, block.Player);
-            bool isWithdrawn = await Unlink<StoredFriendRequest>(work, block.Player, accountId);
+            bool hadSentRequest = await Unlink<StoredFriendRequest>(work, block.Player, accountId);
             bool wasDeclined = await Unlink<DeclinedFriendRequest>(work, block.Player, accountId);
             // Remembers the withdrawn request. Otherwise the player could block, unblock and ask again to send many
             // notifications.
-            if (isWithdrawn || wasDeclined) await Renew(work, block.Player, new WithdrawnWish(accountId));
-            await RemoveFriendship(work, accountId, block.Player, hasAsked || isWithdrawn);
+            if (hadSentRequest || wasDeclined) await Renew(work, block.Player, new WithdrawnFriendRequest(accountId));
+            await RemoveFriendship(work, accountId, block.Player, hadReceivedRequest || hadSentRequest);
             return await Link(work, accountId, new Block(block.Player));
         });
 
@@ -221,22 +221,22 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// <summary>
     /// Finds players. Those who have blocked the caller are only found by ID, and seem to be offline.
     /// </summary>
-    async Task<FriendRecord[]> Find(string accountId, string condition, object values, bool isKnown = false)
+    async Task<FriendRecord[]> Find(string accountId, string condition, object values, bool isFoundById = false)
     {
-        var found = await Read(accountId, $"{PresenceRow.SelectAllPlayersSql} and {condition} limit @Most", values);
-        var hidden = await blocks.FindBlockersOf(accountId, found.Select(static other => other.User.Id));
-        return [.. found.Where(other => isKnown || !hidden.Contains(other.User.Id))
-            .Select(other => hidden.Contains(other.User.Id) ? other with { Online = false } : other)];
+        var records = await Read(accountId, $"{PresenceRow.SelectAllPlayersSql} and {condition} limit @Most", values);
+        var blockers = await blocks.FindBlockersOf(accountId, records.Select(static other => other.User.Id));
+        return [.. records.Where(other => isFoundById || !blockers.Contains(other.User.Id))
+            .Select(other => blockers.Contains(other.User.Id) ? other with { Online = false } : other)];
     }
 
     /// <summary>Reads players. Only friends see what they are doing.</summary>
     async Task<FriendRecord[]> Read(string accountId, string query, object values)
     {
         var rows = (await database.Read(c => c.QueryAsync<PresenceRow>(query, values))).ToArray();
-        var links = new DynamicParameters();
-        string ids = SqlQuery.AddInClause(links, "link", rows.Select(row => GetRowId(accountId, row.Id)));
+        var linkParameters = new DynamicParameters();
+        string ids = SqlQuery.AddInClause(linkParameters, "link", rows.Select(row => GetRowId(accountId, row.Id)));
         var friendships = await database.Read(c =>
-            c.QueryAsync<StoredRow>($"{StoredRow.SelectFrom<Friendship>()} and id in {ids}", links));
+            c.QueryAsync<StoredRow>($"{StoredRow.SelectFrom<Friendship>()} and id in {ids}", linkParameters));
         var friends = friendships.Select(static link => link.Read<Friendship>().other).ToHashSet();
         return [.. rows.Select(row => row.ToFriendRecord(presences.Now)).Select(other =>
             other.User.Id == accountId || friends.Contains(other.User.Id) ? other : other with { RichPresence = [] })];
@@ -245,11 +245,11 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     public static string GetRowId(string accountId, string other) => FriendRequest.GetId(accountId, other);
 
     /// <summary>Ends a friendship for both players, on all their devices.</summary>
-    async Task<bool> RemoveFriendship(UnitOfWork work, string accountId, string friend, bool hasAsked = false)
+    async Task<bool> RemoveFriendship(UnitOfWork work, string accountId, string friend, bool hadFriendRequest = false)
     {
         bool hadPlayerRow = await Unlink<Friendship>(work, accountId, friend);
         bool hadFriendRow = await Unlink<Friendship>(work, friend, accountId);
-        if (!hadPlayerRow && !hadFriendRow && !hasAsked) return false;
+        if (!hadPlayerRow && !hadFriendRow && !hadFriendRequest) return false;
         await NotifyAbout(work, friend, FriendEvent.FriendshipEnded, accountId);
         await NotifyAbout(work, accountId, FriendEvent.FriendshipEnded, friend);
         return true;
@@ -275,11 +275,11 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
 
     /// <summary>
     /// Returns whether the player has a relation of this kind to the other player that is newer than
-    /// <see cref="quiet"/>.
+    /// <see cref="notificationPause"/>.
     /// </summary>
-    async Task<bool> IsQuiet<T>(UnitOfWork work, string accountId, string other) where T : class, IPlayerRelation =>
+    async Task<bool> HasRecent<T>(UnitOfWork work, string accountId, string other) where T : class, IPlayerRelation =>
         await RowStore.Find<T>(work, GetRowId(accountId, other)) is { } row
-            && row.Updated > presences.Now - quiet.TotalMilliseconds;
+            && row.Updated > presences.Now - notificationPause.TotalMilliseconds;
 
     /// <summary>
     /// Deletes the oldest friend request of the players whom <see cref="ListRelated"/> lists last. Anybody may send

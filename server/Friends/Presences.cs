@@ -30,7 +30,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     /// </summary>
     sealed class PendingChanges
     {
-        public readonly SemaphoreSlim Turn = new(1);
+        public readonly SemaphoreSlim Semaphore = new(1);
         public int Count;
     }
 
@@ -60,7 +60,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
         try
         {
             await Retry.Run(() => isNeeded() ? work() : Task.CompletedTask, int.MaxValue,
-                mayPass: database.IsTransient);
+                canRetry: database.IsTransient);
         }
         catch (Exception exception) when (exception is DbException or CloudException or ObjectDisposedException)
         {
@@ -98,7 +98,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             }
             pending.Count++;
         }
-        await pending.Turn.WaitAsync();
+        await pending.Semaphore.WaitAsync();
         try
         {
             var friendEvent = await database.RunTransaction(work => Set(work, serverId, player, change));
@@ -106,7 +106,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
         }
         finally
         {
-            pending.Turn.Release();
+            pending.Semaphore.Release();
             lock (pendingChanges)
             {
                 pending.Count--;
@@ -118,16 +118,16 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     /// <returns>The event to report to friends, or null if there is none.</returns>
     async Task<FriendEvent?> Set(UnitOfWork work, string serverId, string player, SetPresence change)
     {
-        var before = (await work.QueryFirst<State>("""
+        var lastState = (await work.QueryFirst<State>("""
             insert into presence (account, machine, online, changed, keys) values (@player, '', 0, 0, '{}')
             on conflict (account) do update set account = excluded.account
             returning machine, online, changed, keys
             """, new { player }))!;
         // Ignored if the player has connected to another server since then.
-        if (change.Online == false && (before.Machine != serverId || before.Online == 0)) return null;
-        bool wasOnline = before.Online == 1;
+        if (change.Online == false && (lastState.Machine != serverId || lastState.Online == 0)) return null;
+        bool wasOnline = lastState.Online == 1;
         bool isOnline = change.Online ?? wasOnline;
-        var keys = GetVisibleEntries(wasOnline, before.Changed, before.Keys, Now);
+        var keys = GetVisibleEntries(wasOnline, lastState.Changed, lastState.Keys, Now);
         foreach (var (key, value) in change.Keys ?? [])
             if (value == null) keys.Remove(key);
             else if (keys.Count < Limits.MaxPresenceEntries || keys.ContainsKey(key)) keys[key] = value;

@@ -15,34 +15,35 @@ sealed record GiftCodeUse : IRow { public static string Class => "_GiftUse"; }
 /// <see cref="GiftCode"/> row is the code itself.
 /// </summary>
 sealed class GiftCodes(Database database, RowStore store, PlayerActions playerActions, WrongCodeLimiter limiter,
-    TimeProvider clock, GiftCodeService outside, ILogger log)
+    TimeProvider clock, GiftCodeService externalService, ILogger log)
 {
     public const string Coins = "金币", Vouchers = "点券";
-    public const int Unknown = 100006;
-    const int Expired = 100008, Used = PlatformCodeService.Used, NoneLeft = 100025;
+    public const int UnknownCode = 100006;
+    const int ExpiredCode = 100008, UsedCode = PlatformCodeService.UsedCode, NoneLeft = 100025;
 
     /// <summary>Our own error code: the player must play a match first.</summary>
     const int PlayFirst = 1;
 
-    PlatformCodes? others;
+    PlatformCodes? platformCodes;
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        if (outside.Address == "")
+        if (externalService.Address == "")
         {
-            dispatcher.HandleChange<RedeemGiftCode, GiftCodeResult>((accountId, exchange, work) =>
-                Redeem(work, accountId, exchange));
+            dispatcher.HandleChange<RedeemGiftCode, GiftCodeResult>((accountId, request, work) =>
+                Redeem(work, accountId, request));
             return;
         }
-        others = new(database, store, new(outside, clock), GrantPrizes, limiter, log);
-        others.RegisterHandlers(dispatcher);
+        platformCodes = new(database, store, new(externalService, clock), GrantPrizes, limiter, log);
+        platformCodes.RegisterHandlers(dispatcher);
     }
 
     /// <summary>Completes when the server ends and all codes of the outside service have been settled.</summary>
     public async Task Run(CancellationToken end)
     {
         await Task.Delay(Timeout.Infinite, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-        if (others != null) await others.WaitForPending().ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        if (platformCodes != null) await platformCodes.WaitForPending()
+            .ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
     }
 
     Task<ActionResult<Reward>> GrantPrizes(UnitOfWork work, string accountId, GiftCodeReward[] prizes) =>
@@ -53,29 +54,29 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
             return context.Grant(new(RewardKind.Coins, Sum(Coins)));
         });
 
-    async Task<GiftCodeResult> Redeem(UnitOfWork work, string accountId, RedeemGiftCode exchange)
+    async Task<GiftCodeResult> Redeem(UnitOfWork work, string accountId, RedeemGiftCode request)
     {
         limiter.Check(accountId);
         // The lock makes players wait for each other if they enter the same code at the same moment.
-        string code = exchange.Code ?? "";
+        string code = request.Code ?? "";
         // Operators give out codes in capitals, and players may type them in any way.
         var row = await store.Lock<GiftCode>(work, code) ?? await store.Lock<GiftCode>(work, code.ToUpperInvariant());
         if (row == null)
         {
             limiter.Add(accountId);
-            return new(Unknown, []);
+            return new(UnknownCode, []);
         }
         var gift = row.Read<GiftCode>();
-        if (clock.GetUtcNow().UtcDateTime > gift.until) return new(Expired, []);
-        string use = $"{row.Id}:{accountId}";
-        if (await RowStore.Has<GiftCodeUse>(work, use)) return new(Used, []);
-        int taken = gift.most == null ? 0 : await RowStore.Count<GiftCodeUse>(work, row.Id);
-        if (taken >= gift.most) return new(NoneLeft, []);
+        if (clock.GetUtcNow().UtcDateTime > gift.until) return new(ExpiredCode, []);
+        string useId = $"{row.Id}:{accountId}";
+        if (await RowStore.Has<GiftCodeUse>(work, useId)) return new(UsedCode, []);
+        int useCount = gift.most == null ? 0 : await RowStore.Count<GiftCodeUse>(work, row.Id);
+        if (useCount >= gift.most) return new(NoneLeft, []);
         // The second half of the uses is reserved for accounts that have played a match. Otherwise somebody with many
         // new accounts could take them all. Anybody can redeem a code for a single player.
-        if (taken > 0 && taken >= gift.most / 2 && !await Accounts.HasPlayed(work, accountId))
+        if (useCount > 0 && useCount >= gift.most / 2 && !await Accounts.HasPlayed(work, accountId))
             return new(PlayFirst, []);
-        await store.Add(work, row.Id, new GiftCodeUse(), use);
+        await store.Add(work, row.Id, new GiftCodeUse(), useId);
         await GrantPrizes(work, accountId, gift.prizes);
         return new(0, gift.prizes);
     }

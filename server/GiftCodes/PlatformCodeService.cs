@@ -8,12 +8,12 @@ namespace Velmora.Server;
 /// <summary>
 /// The store platform's service for gift codes. It knows the codes, and is told which player redeems one.
 /// </summary>
-sealed class PlatformCodeService(GiftCodeService terms, TimeProvider clock)
+sealed class PlatformCodeService(GiftCodeService settings, TimeProvider clock)
 {
     const string Path = "api/v1.0/cdk/game/submit-simple", ContentType = "application/json";
 
     /// <summary>The service's error code for a code that this player has used before.</summary>
-    public const int Used = 100016;
+    public const int UsedCode = 100016;
 
     /// <summary>The timeout is long, because after a timeout nobody knows whether the code is used up.</summary>
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(2) };
@@ -27,27 +27,27 @@ sealed class PlatformCodeService(GiftCodeService terms, TimeProvider clock)
     /// </returns>
     public async Task<(GiftCodeResult Answer, bool IsFirst)> Redeem(string code, string player)
     {
-        int times = 0;
+        int attempts = 0;
         int timestamp = (int)clock.GetUtcNow().ToUnixTimeSeconds();
         string body = JsonSerializer.Serialize(new
         {
-            client_id = terms.ClientId,
+            client_id = settings.ClientId,
             gift_code = code,
             character_id = player,
-            nonce_str = terms.Nonce,
+            nonce_str = settings.Nonce,
             timestamp,
-            sign = GetSign(timestamp, terms.Nonce, terms.ClientId)
+            sign = GetSign(timestamp, settings.Nonce, settings.ClientId)
         });
         try
         {
             // Repeat the request if the response may have been lost, but not if the service can't be reached at all.
             using var response = await Retry.Run(() =>
             {
-                times++;
-                string url = terms.Address.TrimEnd('/') + "/" + Path;
+                attempts++;
+                string url = settings.Address.TrimEnd('/') + "/" + Path;
                 var content = new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType));
                 return http.PostAsync(url, content);
-            }, Attempts, mayPass: static exception => exception is TaskCanceledException
+            }, Attempts, canRetry: static exception => exception is TaskCanceledException
                 or HttpRequestException
                 {
                     HttpRequestError: HttpRequestError.ResponseEnded or HttpRequestError.Unknown
@@ -57,7 +57,7 @@ sealed class PlatformCodeService(GiftCodeService terms, TimeProvider clock)
             int error = 0;
             if (!response.IsSuccessStatusCode) error = reply.error != 0 ? reply.error : (int)response.StatusCode;
             var prizes = error == 0 ? reply.content_obj : null;
-            return (new(error, prizes ?? []), times == 1);
+            return (new(error, prizes ?? []), attempts == 1);
         }
         catch (Exception exception) when (exception is HttpRequestException or TaskCanceledException
             or UriFormatException or InvalidOperationException or JsonException)

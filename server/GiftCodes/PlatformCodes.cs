@@ -16,11 +16,11 @@ sealed record PlatformCode(Guid number, GiftCodeReward[]? prizes = null) : IRow
 /// only once.
 /// </summary>
 sealed class PlatformCodes(Database database, RowStore store, PlatformCodeService service,
-    Func<UnitOfWork, string, GiftCodeReward[], Task> give, WrongCodeLimiter limiter, ILogger log)
+    Func<UnitOfWork, string, GiftCodeReward[], Task> grantPrizes, WrongCodeLimiter limiter, ILogger log)
 {
     const int MaxPolls = 5;
 
-    static readonly TimeSpan second = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan pollInterval = TimeSpan.FromSeconds(1);
 
     readonly ConcurrentDictionary<string, Lazy<Task<GiftCodeResult>>> pendingRequests = [];
 
@@ -28,52 +28,53 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     /// Completes when all current requests have been settled. The service returns the reward of a code only once. Later
     /// it only reports that the code has been used.
     /// </summary>
-    public Task WaitForPending() => Task.WhenAll(pendingRequests.Values.Select(static answer => answer.Value));
+    public Task WaitForPending() => Task.WhenAll(pendingRequests.Values.Select(static request => request.Value));
 
     public void RegisterHandlers(RequestDispatcher dispatcher) =>
-        dispatcher.Handle<RedeemGiftCode, GiftCodeResult>(async (accountId, number, exchange) =>
+        dispatcher.Handle<RedeemGiftCode, GiftCodeResult>(async (accountId, number, request) =>
     {
-        string use = $"{exchange.Code}:{accountId}";
-        var answer = pendingRequests.GetOrAdd(use, _ => new(() => Redeem(accountId, number, exchange.Code, use)));
-        try { return await answer.Value; }
-        finally { pendingRequests.TryRemove(new(use, answer)); }
+        string useId = $"{request.Code}:{accountId}";
+        var pendingRequest = pendingRequests.GetOrAdd(useId,
+            _ => new(() => Redeem(accountId, number, request.Code, useId)));
+        try { return await pendingRequest.Value; }
+        finally { pendingRequests.TryRemove(new(useId, pendingRequest)); }
     });
 
-    async Task<GiftCodeResult> Redeem(string accountId, Guid number, string code, string use)
+    async Task<GiftCodeResult> Redeem(string accountId, Guid number, string code, string useId)
     {
-        var (row, isNew) = await database.RunTransaction(work => RecordAttempt(work, accountId, number, use));
+        var (row, isNew) = await database.RunTransaction(work => RecordAttempt(work, accountId, number, useId));
         if (!isNew && row.Read<PlatformCode>().number == number && GetKnownResult(row) is { } knownResult)
             return knownResult;
-        bool wasOpen = !isNew && GetKnownResult(row) == null;
-        var (answer, isFirst) = await service.Redeem(code, accountId);
-        if (answer.Error == GiftCodes.Unknown) limiter.Add(accountId);
-        if (answer.Error == 0)
+        bool wasPending = !isNew && GetKnownResult(row) == null;
+        var (result, isFirst) = await service.Redeem(code, accountId);
+        if (result.Error == GiftCodes.UnknownCode) limiter.Add(accountId);
+        if (result.Error == 0)
         {
             await database.RunTransactionWithRetry(async work =>
             {
-                await give(work, accountId, answer.Prizes);
-                return await store.Replace(work, row, new PlatformCode(number, answer.Prizes));
+                await grantPrizes(work, accountId, result.Prizes);
+                return await store.Replace(work, row, new PlatformCode(number, result.Prizes));
             });
-            return answer;
+            return result;
         }
-        if (answer.Error == PlatformCodeService.Used && (wasOpen || !isFirst))
-            return await AwaitOtherServer(use, accountId, wasOpen ? MaxPolls : 0);
-        if (isNew) await database.RunTransaction(work => RowStore.Remove<PlatformCode>(work, use));
-        return answer;
+        if (result.Error == PlatformCodeService.UsedCode && (wasPending || !isFirst))
+            return await AwaitOtherServer(useId, accountId, wasPending ? MaxPolls : 0);
+        if (isNew) await database.RunTransaction(work => RowStore.Remove<PlatformCode>(work, useId));
+        return result;
     }
 
     /// <summary>
     /// Records the attempt before the service gets the request, because the server may be killed before it has stored
     /// the response.
     /// </summary>
-    async Task<(StoredRow Row, bool IsNew)> RecordAttempt(UnitOfWork work, string accountId, Guid number, string use)
+    async Task<(StoredRow Row, bool IsNew)> RecordAttempt(UnitOfWork work, string accountId, Guid number, string useId)
     {
         // Don't use up a code while the account or the whole database isn't available.
-        if (await store.Lock<Account>(work, of: accountId) == null)
+        if (await store.Lock<Account>(work, owner: accountId) == null)
             throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
-        if (await store.Lock<PlatformCode>(work, use) is { } row) return (row, false);
+        if (await store.Lock<PlatformCode>(work, useId) is { } row) return (row, false);
         limiter.Check(accountId);
-        var newRow = await store.Add(work, accountId, new PlatformCode(number), use);
+        var newRow = await store.Add(work, accountId, new PlatformCode(number), useId);
         return (newRow!, true);
     }
 
@@ -85,16 +86,16 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     /// Handles a code that the service reports as used, though the player has no reward for it. Another server may be
     /// about to give the reward, or the response was lost.
     /// </summary>
-    async Task<GiftCodeResult> AwaitOtherServer(string use, string accountId, int polls)
+    async Task<GiftCodeResult> AwaitOtherServer(string useId, string accountId, int polls)
     {
         for (; polls > 0; polls--)
         {
-            var row = await database.RunTransaction(work => store.Lock<PlatformCode>(work, use));
+            var row = await database.RunTransaction(work => store.Lock<PlatformCode>(work, useId));
             if (row != null && GetKnownResult(row) is { } result) return result;
-            await Task.Delay(second);
+            await Task.Delay(pollInterval);
         }
         log.LogWarning("Player {Player} has used the gift code \"{Code}\", but the response was lost. "
-            + "Give them the reward", accountId, use[..^(accountId.Length + 1)]);
+            + "Give them the reward", accountId, useId[..^(accountId.Length + 1)]);
         throw new CloudException(CloudError.NotAvailable, "the reward of this code is unknown");
     }
 }

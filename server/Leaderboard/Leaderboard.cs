@@ -5,33 +5,33 @@ namespace Velmora.Server;
 /// <summary>The leaderboard: players by the score from their matches.</summary>
 sealed class Leaderboard(Database database)
 {
-    const int Most = ListLeaderboard.MaxEntries;
+    const int MaxEntries = ListLeaderboard.MaxEntries;
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        dispatcher.Handle<ListLeaderboard, RankingRow[]>((_, read) =>
+        dispatcher.Handle<ListLeaderboard, RankingRow[]>((_, request) =>
         {
-            int skip = Math.Max(read.Skip, 0);
-            return Rows("true", new { skip, limit = Math.Clamp(read.Limit, 0, Most) }, skip);
+            int skip = Math.Max(request.Skip, 0);
+            return ReadRows("true", new { skip, limit = Math.Clamp(request.Limit, 0, MaxEntries) }, skip);
         });
-        dispatcher.Handle<ListGroupLeaderboard, RankingRow[]>((_, read) =>
+        dispatcher.Handle<ListGroupLeaderboard, RankingRow[]>((_, request) =>
         {
-            var values = new DynamicParameters(new { skip = 0, limit = Most });
-            string players = SqlQuery.AddInClause(values, "player", read.Players.Take(Most));
-            return Rows($"class = '{PlayerProfile.Class}' and id in {players}", values);
+            var values = new DynamicParameters(new { skip = 0, limit = MaxEntries });
+            string players = SqlQuery.AddInClause(values, "player", request.Players.Take(MaxEntries));
+            return ReadRows($"class = '{PlayerProfile.Class}' and id in {players}", values);
         });
-        dispatcher.Handle<FindOnLeaderboard, RankingRow[]>(async (_, read) =>
+        dispatcher.Handle<FindOnLeaderboard, RankingRow[]>(async (_, request) =>
         {
-            int above = await database.Read(c => c.ExecuteScalarAsync<int>($"""
+            int rank = await database.Read(c => c.ExecuteScalarAsync<int>($"""
                 select count(*) from record r join record me on me.class = '{PlayerProfile.Class}' and me.id = @Player
                 where r.score is not null and r.score >= me.score and (r.score > me.score or r.id < me.id)
-                """, read));
-            return await Rows($"class = '{PlayerProfile.Class}' and id = @Player",
-                new { read.Player, skip = 0, limit = 1 }, above);
+                """, request));
+            return await ReadRows($"class = '{PlayerProfile.Class}' and id = @Player",
+                new { request.Player, skip = 0, limit = 1 }, rank);
         });
     }
 
-    Task<RankingRow[]> Rows(string condition, object values, int first = 0) => database.Read(async connection =>
+    Task<RankingRow[]> ReadRows(string condition, object values, int firstRank = 0) => database.Read(async connection =>
     {
         var rows = await connection.QueryAsync<StoredRow>($"""
             {StoredRow.SelectWhere} score is not null and {condition} order by score desc, id limit @limit offset @skip
@@ -39,7 +39,7 @@ sealed class Leaderboard(Database database)
         return rows.Select((stored, i) =>
         {
             var player = stored.As<PlayerProfile>();
-            return new RankingRow(first + i, Accounts.ToUser(stored), player.score ?? 0,
+            return new RankingRow(firstRank + i, Accounts.ToUser(stored), player.score ?? 0,
                 new() { ["win"] = player.win ?? 0, ["fail"] = player.fail ?? 0 });
         }).ToArray();
     });

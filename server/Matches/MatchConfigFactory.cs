@@ -19,30 +19,30 @@ static class MatchConfigFactory
     {
         var type = room.Properties.Get(RoomProperties.Mode);
         var mode = room.Mode;
-        bool areRanked = mode.Bots == BotSkill.ByRank;
-        string[] players = [.. room.Members.Take(areRanked ? room.Members.Length : 1)
+        bool isRanked = mode.Bots == BotSkill.ByRank;
+        string[] players = [.. room.Members.Take(isRanked ? room.Members.Length : 1)
             .Select(static member => member.AccountId)];
         var values = new DynamicParameters();
         string sql = StoredRow.SelectSingleRows([MatchStatistics.Class, PlayerRank.Class], values, players);
         var rows = await work.QueryAll<StoredRow>(sql, values);
-        var played = rows.Where(static row => row.Class == MatchStatistics.Class)
+        var matchData = rows.Where(static row => row.Class == MatchStatistics.Class)
             .OrderBy(row => Array.IndexOf(players, row.Owner))
             .Select(static row => row.As<MatchStatistics>().matchData)
-            .MaxBy(static one => one.totalField) ?? new();
-        int rank = rows.Where(row => areRanked && row.Class == PlayerRank.Class)
+            .MaxBy(static data => data.totalField) ?? new();
+        int rank = rows.Where(row => isRanked && row.Class == PlayerRank.Class)
             .Select(static row => row.As<PlayerRank>().level).Append(1).Max();
-        bool isOpened = type == MatchModeType.CreateRoom;
+        bool isCustomRoom = type == MatchModeType.CreateRoom;
         config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
         config.LobbyTime = RuntimeConfig.ChoosingTime;
         config.MatchModeType = type;
         config.TeamSize = mode.TeamSize;
         config.PlayersCount = mode.Seats;
         config.GameNetMode = GameNetMode.Multiplayer;
-        config.IsFillAi = !isOpened || room.Properties.Get(RoomProperties.HasBots);
-        config.IsClone = isOpened && room.Properties.Get(RoomProperties.AreClones);
+        config.IsFillAi = !isCustomRoom || room.Properties.Get(RoomProperties.HasBots);
+        config.IsClone = isCustomRoom && room.Properties.Get(RoomProperties.AreClones);
         config.AiPlayerCount = mode.Seats - playerCount;
-        config.TotalField = played.totalField;
-        config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.level, 1, MatchLevel.MaxLevel)
+        config.TotalField = matchData.totalField;
+        config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(matchData.level, 1, MatchLevel.MaxLevel)
             : mode.LevelAt(rank);
         config.LanguagesCode = language.Length <= 10 ? language : "en";
         return config;

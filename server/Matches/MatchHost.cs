@@ -5,12 +5,13 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>The matches on this server. Lets players in, determines the results and records them.</summary>
-sealed class MatchHost(Database database, RowStore store, RelayPorts relays, SavedMatches saved, MatchRulesStore rules,
+sealed class MatchHost(Database database, RowStore store, RelayPorts relays, SavedMatches savedMatches,
+    MatchRulesStore rules,
     MatchPlayerFactory playerFactory, Settlements settlements, ConnectedPlayers players,
     MatchLimiter limiter, QuotaTracker quotas, ServerOptions options, ILogger log)
 {
-    readonly SimulationSchedulers judges = new(options.SimulationCores);
-    readonly Lazy<ProfanityFilter> words = new(() => ProfanityFilter.Read(options.Data ?? DataFolder.Find()));
+    readonly SimulationSchedulers schedulers = new(options.SimulationCores);
+    readonly Lazy<ProfanityFilter> profanityFilter = new(() => ProfanityFilter.Read(options.Data ?? DataFolder.Find()));
 
     /// <summary>
     /// Seconds that the first tick waits for missing players. If the match has moved to another server, the players
@@ -24,43 +25,46 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     public void StartMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isMoved, bool isAwaited = true,
         string? starter = null)
     {
-        NetworkMatch here = null!;
-        var ticks = saved.Get(row.Id);
+        NetworkMatch networkMatch = null!;
+        var ticks = savedMatches.Get(row.Id);
         string[] accounts = [.. match.Seats.Select(static seat => seat.Player), starter ?? ""];
         var addresses = new HashSet<string>();
         foreach (string account in accounts)
             if (players.IsConnected(account)) addresses.Add(players.GetIpAddress(account));
         // Nobody is connected yet when a restarted server continues its matches.
         if (addresses.Count == 0) addresses.Add(row.Id);
-        var referee = new ServerSimulation(judges, addresses, () => rules.Get(match.Rules).NewMatch(match.Config),
-            (frame, winner) => RecordResult(row, match, here, frame, winner),
-            frame => CallOff(row.Id, match, here, frame), exception =>
+        var referee = new ServerSimulation(schedulers, addresses, () => rules.Get(match.Rules).NewMatch(match.Config),
+            (frame, winner) => RecordResult(row, match, networkMatch, frame, winner),
+            frame => CallOff(row.Id, match, networkMatch, frame), exception =>
         {
             log.LogError(exception, "Match {Match} can't be simulated, so it has no result", row.Id);
             ticks.Delete();
             _ = UpdateMatch(row.Id, static match => match with { IsLost = true });
-        }) { Words = words.Value };
+        }) { ProfanityFilter = profanityFilter.Value };
         var mode = RuntimeConfig.FromByteArray(match.Config).MatchModeType;
         var relay = relays.GetByPort(match.Port);
-        RuntimePlayer[] people = [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
+        RuntimePlayer[] initialPlayers =
+            [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
         double startDelay = isMoved ? StartDelayAfterMove : StartDelay;
-        here = new(row.Id, match.Key, match.Seats.Length, (int)(startDelay * RelayPackets.TicksPerSecond), isMoved,
+        networkMatch = new(row.Id, match.Key, match.Seats.Length, (int)(startDelay * RelayPackets.TicksPerSecond),
+            isMoved,
             relay.Enqueue, log)
         {
-            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, InitialPlayers = people,
+            Moves = match.Moves, Referee = referee, SavedTicks = ticks, IsAwaited = isAwaited,
+            InitialPlayers = initialPlayers,
             TimeUp = () => Task.Run(End),
             ApplyChoices = (client, choices) => ChargeTo(client, () =>
             {
-                var known = referee.GetPlayer(client.Slot) ?? people.ElementAtOrDefault(client.Slot);
-                return playerFactory.ApplyChoices(match.Seats[client.Slot], mode, choices, known);
+                var player = referee.GetPlayer(client.Slot) ?? initialPlayers.ElementAtOrDefault(client.Slot);
+                return playerFactory.ApplyChoices(match.Seats[client.Slot], mode, choices, player);
             }),
             GetPaidStake = client => ChargeTo(client, () => MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Pot)
                 ? settlements.GetStake(client.AccountId, row.Id) : Task.FromResult(0))
         };
         work.AfterCommit(() =>
         {
-            relay.AddMatch(here);
-            if (starter != null) limiter.Add(here, starter);
+            relay.AddMatch(networkMatch);
+            if (starter != null) limiter.Add(networkMatch, starter);
         });
 
         // Marks the match as over before its connections are closed. Otherwise the clients would request it again, and
@@ -68,7 +72,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         async Task End()
         {
             await UpdateMatch(row.Id, static match => match with { IsOver = true });
-            relay.Enqueue(here.Expire);
+            relay.Enqueue(networkMatch.Expire);
         }
     }
 
@@ -79,22 +83,23 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         return query();
     }
 
-    void RecordResult(StoredRow row, RunningMatch match, NetworkMatch here, Frame frame, int winner)
+    void RecordResult(StoredRow row, RunningMatch match, NetworkMatch networkMatch, Frame frame, int winner)
     {
         options.OnMatchSimulated?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
         _ = UpdateMatch(row.Id, match => match with { IsDecided = true });
         // Players who never connected aren't part of the result.
         var seats = match.Seats.Select(
-            (seat, slot) => new Rules.MatchParticipant(seat.Player, WasReady: true, here.HasSeen(slot, frame.Tick),
-                seat.HasFriends, here.Referee!.InsultCounts[slot], Raised: 0));
-        var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => here.HasJoined(slot))]);
-        if (here.IsAbandoned) result = result.WithoutIdling();
+            (seat, slot) => new Rules.MatchParticipant(seat.Player, WasReady: true,
+                networkMatch.HasSeen(slot, frame.Tick),
+                seat.HasFriends, networkMatch.Referee!.InsultCounts[slot], Raised: 0));
+        var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => networkMatch.HasJoined(slot))]);
+        if (networkMatch.IsAbandoned) result = result.WithoutIdling();
         _ = Settle(options.TransformResult?.Invoke(result) ?? result);
 
         async Task Settle(MatchResult result)
         {
             await settlements.RecordResult(result);
-            here.Saved!.Delete();
+            networkMatch.SavedTicks!.Delete();
         }
     }
 
@@ -102,10 +107,10 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     /// Ends a match that didn't begin because somebody refused it, wasn't ready or never connected. These players are
     /// suspended for a while, unless a server failure was the reason.
     /// </summary>
-    void CallOff(string id, RunningMatch match, NetworkMatch here, Frame frame)
+    void CallOff(string id, RunningMatch match, NetworkMatch networkMatch, Frame frame)
     {
-        (string, bool)[] seats = here.IsAbandoned ? [] : [.. match.Seats
-            .Select((seat, slot) => (seat.Player, !LobbySystem.HasCalledOff(frame, slot)))
+        (string, bool)[] seats = networkMatch.IsAbandoned ? [] : [.. match.Seats
+            .Select((seat, slot) => (seat.Player, !LobbySystem.HasCancelled(frame, slot)))
             .OrderBy(static seat => seat.Player, StringComparer.Ordinal)];
         _ = Book();
 
@@ -113,13 +118,13 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         {
             await UpdateMatch(id, static match => match with { IsDecided = true },
                 work => settlements.CallOff(work, seats));
-            here.Saved!.Delete();
+            networkMatch.SavedTicks!.Delete();
         }
     }
 
-    /// <param name="also">Runs in the same transaction, but only if the match has changed.</param>
+    /// <param name="onChanged">Runs in the same transaction, but only if the match has changed.</param>
     public async Task UpdateMatch(string id, Func<RunningMatch, RunningMatch> change,
-        Func<UnitOfWork, Task>? also = null)
+        Func<UnitOfWork, Task>? onChanged = null)
     {
         try
         {
@@ -131,7 +136,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
                 var changed = change(match);
                 if (changed == match) return false;
                 await store.Replace(work, row, changed);
-                if (also != null) await also(work);
+                if (onChanged != null) await onChanged(work);
                 return true;
             });
         }

@@ -10,7 +10,7 @@ sealed class MatchLimiter(ConnectedPlayers players)
     /// How many matches of an account that has played don't count for its IP address. Players may have several, because
     /// a match that they have left continues with others, or until bots have finished it.
     /// </summary>
-    public const int Guaranteed = 3;
+    public const int GuaranteedMatches = 3;
 
     /// <param name="IpAddress">Null if the match doesn't count for an IP address.</param>
     readonly record struct StartedMatch(NetworkMatch Match, string Account, string? IpAddress);
@@ -21,12 +21,13 @@ sealed class MatchLimiter(ConnectedPlayers players)
     /// <exception cref="CloudException">Too many are running.</exception>
     public void Check(string account)
     {
-        var max = Limits.RunningMatches;
-        int running = CountOf(account);
-        bool counts = CountsForAddress(account);
+        var quota = Limits.RunningMatches;
+        int running = CountByAccount(account);
+        bool countsForAddress = CountsForAddress(account);
         int newPlayers = Math.Max(players.NewPlayers.CountAtAddressOf(account), 1);
-        var maxRunning = Math.Clamp(max.PerAddress / newPlayers, 1, max.PerAccount);
-        if (running >= maxRunning || counts && CountAt(players.GetIpAddress(account)) >= max.PerAddress)
+        var maxRunning = Math.Clamp(quota.PerAddress / newPlayers, 1, quota.PerAccount);
+        if (running >= maxRunning
+            || countsForAddress && CountByIpAddress(players.GetIpAddress(account)) >= quota.PerAddress)
             throw new CloudException(CloudError.RateLimited,
                 "too many matches that this player or others at the same IP address have started are running");
     }
@@ -38,17 +39,17 @@ sealed class MatchLimiter(ConnectedPlayers players)
     }
 
     bool CountsForAddress(string account) =>
-        players.NewPlayers.CountAtAddressOf(account) > 0 || CountOf(account) >= Guaranteed;
+        players.NewPlayers.CountAtAddressOf(account) > 0 || CountByAccount(account) >= GuaranteedMatches;
 
-    int CountOf(string account) => Count(match => match.Account == account);
-    int CountAt(string ipAddress) => Count(match => match.IpAddress == ipAddress);
+    int CountByAccount(string account) => Count(match => match.Account == account);
+    int CountByIpAddress(string ipAddress) => Count(match => match.IpAddress == ipAddress);
 
-    int Count(Predicate<StartedMatch> which)
+    int Count(Predicate<StartedMatch> condition)
     {
         lock (matches)
         {
             matches.RemoveAll(static match => match.Match.IsFinished);
-            return matches.Count(match => which(match));
+            return matches.Count(match => condition(match));
         }
     }
 }

@@ -8,10 +8,10 @@ namespace Velmora.Server;
 /// that server stops, the next server that gets such a request continues the match.
 /// </summary>
 sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterEvents clusterEvents, RelayPorts relays,
-    SavedMatches saved, MatchRulesStore rules, MatchHost matchHost,
+    SavedMatches savedMatches, MatchRulesStore rules, MatchHost matchHost,
     ServerOptions options, ILogger log)
 {
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan retryDelay = TimeSpan.FromSeconds(1);
 
     /// <summary>An event for all servers: a match continues on another server.</summary>
     sealed record MatchMoved(string Match, int Moves) : IClusterEvent;
@@ -22,7 +22,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     public void SubscribeToEvents()
     {
         clusterEvents.Handle<MatchMoved>(moved => relays.CloseMovedMatch(moved.Match, moved.Moves));
-        clusterEvents.Handle<PlayerLeftMatch>(gone => relays.RemovePlayer(gone.Match, gone.Slot));
+        clusterEvents.Handle<PlayerLeftMatch>(playerLeft => relays.RemovePlayer(playerLeft.Match, playerLeft.Slot));
         clusterEvents.Missed += () => _ = CloseLostMatches();
         relays.Ended += ended => _ = matchHost.UpdateMatch(ended.Id, match => match.Machine == database.Machine
             ? match with { IsOver = true, IsLost = match.IsLost || ended.HasLostHistory } : match);
@@ -33,9 +33,9 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     /// Reads a match without locking it, because most requests find none. Throws if the match runs on another server
     /// that hangs. Here the caller holds no locks, so nobody else waits.
     /// </summary>
-    public async Task<RunningMatch?> Find(string place, string which)
+    public async Task<RunningMatch?> Find(string condition, string which)
     {
-        string sql = $"{StoredRow.SelectFrom<RunningMatch>()} and {place}";
+        string sql = $"{StoredRow.SelectFrom<RunningMatch>()} and {condition}";
         var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>(sql, new { which }));
         var match = row?.Read<RunningMatch>();
         if (match is { IsOver: false }) await silo.IsRunning(match.Machine);
@@ -119,16 +119,17 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     /// return, this server determines the results without them.
     /// </summary>
     public Task Resume(CancellationToken end) =>
-        Task.WhenAll(saved.Find().Select(found => Resume(found.Match, found.Since, end)));
+        Task.WhenAll(savedMatches.Find().Select(savedMatch => Resume(savedMatch.Match, savedMatch.Since, end)));
 
     async Task Resume(string id, TimeSpan since, CancellationToken end)
     {
         while (!end.IsCancellationRequested)
             try
             {
-                if (!await saved.Get(id).IsFree())
+                if (!await savedMatches.Get(id).IsFree())
                 {
-                    await saved.Get(id).Close();                             // another server on this machine runs it
+                    await savedMatches.Get(id)
+                        .Close();                             // another server on this machine runs it
                     return;
                 }
                 await Find("id = @which", id);
@@ -138,12 +139,12 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
             catch (IncompatibleProgramException)
             {
                 await HandOverMatch(id);
-                saved.Get(id).Delete();
+                savedMatches.Get(id).Delete();
                 return;
             }
             catch (Exception exception) when (exception is DbException or CloudException)
             {
-                await Task.Delay(pause, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+                await Task.Delay(retryDelay, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
             }
             catch (Exception exception)
             {
@@ -160,7 +161,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         if (match?.Machine == database.Machine) return true;
         if (match == null || await Settlements.Find(work, id) != null || silo.IsListed(match.Machine))
         {
-            saved.Get(id).Delete();
+            savedMatches.Get(id).Delete();
             return false;
         }
         if (!await rules.TryLoad(work, match.Rules)) throw new IncompatibleProgramException(id);
@@ -179,7 +180,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     /// <summary>Closes matches that other servers have taken over while this one hung.</summary>
     async Task CloseLostMatches()
     {
-        var here = await relays.GetRunning();
+        var runningMatches = await relays.GetRunning();
         try
         {
             var matches = await database.Read(c => c.QueryAsync<(string Id, int Moves)>($"""
@@ -187,7 +188,8 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
                 where class = '{RunningMatch.Class}'
                 """));
             var moves = matches.ToDictionary(m => m.Id, m => m.Moves);
-            foreach (string match in here) relays.CloseMovedMatch(match, moves.GetValueOrDefault(match, int.MaxValue));
+            foreach (string match in runningMatches)
+                relays.CloseMovedMatch(match, moves.GetValueOrDefault(match, int.MaxValue));
         }
         catch (DbException) { }              // the connection is lost; this runs again when it is back
     }

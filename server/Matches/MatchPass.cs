@@ -8,13 +8,14 @@ namespace Velmora.Server;
 /// know the match's key.
 /// </summary>
 /// <param name="Slot">-1 for spectators.</param>
-/// <param name="Until">When the pass expires, in Unix milliseconds.</param>
-readonly record struct MatchPass(string Match, string AccountId, int Slot, long Until)
+/// <param name="ExpiresAt">When the pass expires, in Unix milliseconds.</param>
+readonly record struct MatchPass(string Match, string AccountId, int Slot, long ExpiresAt)
 {
     const int IdBytes = 12, NumberBytes = 8, SignatureBytes = 16;
-    const int SlotAt = 2 * IdBytes, UntilAt = SlotAt + 1, NumberAt = UntilAt + 8, Signed = NumberAt + NumberBytes;
+    const int SlotPosition = 2 * IdBytes, ExpiresAtPosition = SlotPosition + 1, NumberPosition = ExpiresAtPosition + 8,
+        SignedBytes = NumberPosition + NumberBytes;
 
-    public const int Bytes = Signed + SignatureBytes;
+    public const int Bytes = SignedBytes + SignatureBytes;
 
     /// <summary>
     /// Writes the pass, with a random number so that each pass is different and can be used only once.
@@ -24,10 +25,11 @@ readonly record struct MatchPass(string Match, string AccountId, int Slot, long 
         var bytes = new byte[Bytes];
         Convert.FromHexString(Match).CopyTo(bytes, 0);
         Convert.FromHexString(AccountId).CopyTo(bytes, IdBytes);
-        bytes[SlotAt] = (byte)Slot;
-        BinaryPrimitives.WriteInt64LittleEndian(bytes.AsSpan(UntilAt), Until);
-        RandomNumberGenerator.Fill(bytes.AsSpan(NumberAt, NumberBytes));
-        HMACSHA256.HashData(key, bytes.AsSpan(0, Signed)).AsSpan(0, SignatureBytes).CopyTo(bytes.AsSpan(Signed));
+        bytes[SlotPosition] = (byte)Slot;
+        BinaryPrimitives.WriteInt64LittleEndian(bytes.AsSpan(ExpiresAtPosition), ExpiresAt);
+        RandomNumberGenerator.Fill(bytes.AsSpan(NumberPosition, NumberBytes));
+        HMACSHA256.HashData(key, bytes.AsSpan(0, SignedBytes)).AsSpan(0, SignatureBytes)
+            .CopyTo(bytes.AsSpan(SignedBytes));
         return bytes;
     }
 
@@ -40,14 +42,14 @@ readonly record struct MatchPass(string Match, string AccountId, int Slot, long 
     public static MatchPass Read(ReadOnlySpan<byte> bytes)
     {
         string match = Convert.ToHexStringLower(bytes[..IdBytes]);
-        string player = Convert.ToHexStringLower(bytes[IdBytes..SlotAt]);
-        long until = BinaryPrimitives.ReadInt64LittleEndian(bytes[UntilAt..]);
-        return new(match, player, (sbyte)bytes[SlotAt], until);
+        string player = Convert.ToHexStringLower(bytes[IdBytes..SlotPosition]);
+        long expiresAt = BinaryPrimitives.ReadInt64LittleEndian(bytes[ExpiresAtPosition..]);
+        return new(match, player, (sbyte)bytes[SlotPosition], expiresAt);
     }
 
     public static bool IsGenuine(ReadOnlySpan<byte> bytes, byte[] key)
     {
-        var signature = HMACSHA256.HashData(key, bytes[..Signed]).AsSpan(0, SignatureBytes);
-        return CryptographicOperations.FixedTimeEquals(signature, bytes[Signed..Bytes]);
+        var signature = HMACSHA256.HashData(key, bytes[..SignedBytes]).AsSpan(0, SignatureBytes);
+        return CryptographicOperations.FixedTimeEquals(signature, bytes[SignedBytes..Bytes]);
     }
 }

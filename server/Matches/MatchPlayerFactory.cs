@@ -14,9 +14,9 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
     const int Attempts = 5;
     const int MaxAvatarLength = 1000;        // limited, because the ticks that all players get contain it
 
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(0.5);
+    static readonly TimeSpan retryDelay = TimeSpan.FromSeconds(0.5);
 
-    Dictionary<int, InheritInfoAsset>? pieces;
+    Dictionary<int, InheritInfoAsset>? heirloomAssets;
 
     /// <summary>
     /// Returns the players before they have chosen anything: with their first set of heirlooms, and without a hero.
@@ -31,42 +31,43 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
     /// <param name="choices">
     /// The choices, in the order in which the player made them. The account is read once for all of them.
     /// </param>
-    /// <param name="known">
+    /// <param name="currentPlayer">
     /// The player as the match has them, or null before it begins. They keep a hero that the match has assigned.
     /// </param>
     public async Task<RuntimePlayer[]> ApplyChoices(MatchSeat seat, MatchModeType mode,
-        IReadOnlyList<PlayerChoice> choices, RuntimePlayer? known)
+        IReadOnlyList<PlayerChoice> choices, RuntimePlayer? currentPlayer)
     {
         var heroes = (await content.Value).Heroes;
         var rows = await Read([seat.Player]);
-        if (rows != null) return ApplyChoices(heroes, rows, seat, mode, choices, known);
-        if (known == null) throw AccountsUnavailable;
-        return [.. choices.Select(choice => ApplyOffline(choice, known, heroes))];
+        if (rows != null) return ApplyChoices(heroes, rows, seat, mode, choices, currentPlayer);
+        if (currentPlayer == null) throw AccountsUnavailable;
+        return [.. choices.Select(choice => ApplyOffline(choice, currentPlayer, heroes))];
     }
 
     static CloudException AccountsUnavailable =>
         new(CloudError.TryLater, "player accounts can't be read at the moment");
 
     RuntimePlayer[] ApplyChoices(HeroInfo[] heroes, StoredRow[] rows, MatchSeat seat, MatchModeType mode,
-        IReadOnlyList<PlayerChoice> choices, RuntimePlayer? known)
+        IReadOnlyList<PlayerChoice> choices, RuntimePlayer? currentPlayer)
     {
         var account = GetRow<Account>();
         var heirlooms = GetRow<HeirloomInventory>();
         var prices = GetRow<Prices>();
-        var free = mode == MatchModeType.LadderMatching ? [] : prices.limitedHeroExemption;
-        bool areAllFree = mode == MatchModeType.CreateRoom && prices.roomHeroExemption;
-        int[] playable = [.. heroes.Where(MayPlay).Select(static hero => hero.Index)];
+        var freeHeroes = mode == MatchModeType.LadderMatching ? [] : prices.limitedHeroExemption;
+        bool areAllHeroesFree = mode == MatchModeType.CreateRoom && prices.roomHeroExemption;
+        int[] playableHeroes = [.. heroes.Where(MayPlay).Select(static hero => hero.Index)];
         return [.. choices.Select(CreatePlayer)];
 
         RuntimePlayer CreatePlayer(PlayerChoice choice)
         {
             var hero = heroes.ElementAtOrDefault(choice.HeroIndex);
-            if (hero != null && hero.Index != known?.HeroIndex && !playable.Contains(hero.Index)) hero = null;
+            if (hero != null && hero.Index != currentPlayer?.HeroIndex && !playableHeroes.Contains(hero.Index))
+                hero = null;
             return Heirlooms.ApplyTo(new RuntimePlayer
             {
                 UserId = seat.Player, Nickname = account.userName,
                 AvatrUrl = account.userAvatar is { Length: <= MaxAvatarLength } picture ? picture : "",
-                TeamID = seat.Side, UnLockHero = [.. playable],
+                TeamID = seat.Side, UnLockHero = [.. playableHeroes],
                 HeroIndex = hero?.Index ?? -1, HeroName = hero?.HeroName,
                 HeroPrototype = hero == null ? default : LookOf(hero, choice),
                 Lock = choice.Lock && hero != null, IsConfirmStartGame = choice.IsConfirmStartGame
@@ -81,9 +82,9 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
         {
             bool hasNoPrice = !prices.heroPrice.ContainsKey(hero.HeroName);
             return account.unlockHero.GetValueOrDefault(hero.HeroName, hasNoPrice)
-                || free.ContainsKey(hero.HeroName)
-                || areAllFree
-                || known?.UnLockHero?.Contains(hero.Index) == true;                // allowed when the match began
+                || freeHeroes.ContainsKey(hero.HeroName)
+                || areAllHeroesFree
+                || currentPlayer?.UnLockHero?.Contains(hero.Index) == true;         // allowed when the match began
         }
 
         AssetRef<EntityPrototype> LookOf(HeroInfo hero, PlayerChoice choice)
@@ -95,9 +96,9 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
 
         List<AttributeInfo> GetAttributes(PlayerChoice choice)
         {
-            pieces ??= content.Value.Result.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId);
+            heirloomAssets ??= content.Value.Result.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId);
             var worn = heirlooms.inheritPageInfos.ElementAtOrDefault(choice.Page)?.ids ?? [];
-            Heirlooms.SumAttributes(worn, heirlooms.infos, pieces, out var totals);
+            Heirlooms.SumAttributes(worn, heirlooms.infos, heirloomAssets, out var totals);
             return totals;
         }
     }
@@ -106,15 +107,17 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
     /// Applies a choice while the account can't be read, so that the other players don't have to wait. Allows the
     /// heroes that were allowed when the match began.
     /// </summary>
-    static RuntimePlayer ApplyOffline(PlayerChoice choice, RuntimePlayer known, HeroInfo[] heroes)
+    static RuntimePlayer ApplyOffline(PlayerChoice choice, RuntimePlayer currentPlayer, HeroInfo[] heroes)
     {
-        if (choice.HeroIndex != known.HeroIndex && known.UnLockHero!.Contains(choice.HeroIndex))
+        if (choice.HeroIndex != currentPlayer.HeroIndex && currentPlayer.UnLockHero!.Contains(choice.HeroIndex))
         {
             var hero = heroes[choice.HeroIndex];
-            known = known with { HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype };
+            currentPlayer = currentPlayer with { HeroIndex = hero.Index, HeroName = hero.HeroName,
+                HeroPrototype = hero.Prototype };
         }
-        bool hasChosenHero = choice.HeroIndex == known.HeroIndex && known.HeroIndex >= 0;
-        return known with { IsConfirmStartGame = choice.IsConfirmStartGame, Lock = choice.Lock && hasChosenHero };
+        bool hasChosenHero = choice.HeroIndex == currentPlayer.HeroIndex && currentPlayer.HeroIndex >= 0;
+        return currentPlayer with { IsConfirmStartGame = choice.IsConfirmStartGame,
+            Lock = choice.Lock && hasChosenHero };
     }
 
     /// <returns>Null if the accounts can't be read.</returns>
@@ -122,10 +125,11 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
     {
         var values = new DynamicParameters();
         string accounts = StoredRow.SelectSingleRows([Account.Class, HeirloomInventory.Class], values, players);
-        string all = $"{accounts} union all {StoredRow.SelectFrom<Prices>()}";
+        string sql = $"{accounts} union all {StoredRow.SelectFrom<Prices>()}";
         try
         {
-            var rows = await Retry.Run(() => database.Read(c => c.QueryAsync<StoredRow>(all, values)), Attempts, pause,
+            var rows = await Retry.Run(() => database.Read(c => c.QueryAsync<StoredRow>(sql, values)), Attempts,
+                retryDelay,
                 static exception => exception is DbException);
             return [.. rows];
         }

@@ -18,7 +18,7 @@ sealed record StoredMatchRules(string program, Dictionary<string, string> pack) 
 /// <param name="program">The fingerprint of this program.</param>
 sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, string program)
 {
-    readonly ConcurrentDictionary<string, Lazy<Sim.Content>> loaded = [];
+    readonly ConcurrentDictionary<string, Lazy<Sim.Content>> loadedRules = [];
 
     /// <summary>Stores the current rules for a match that begins with them.</summary>
     public async Task SaveCurrent(UnitOfWork work)
@@ -32,12 +32,12 @@ sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, st
     /// <returns>Whether this server can continue the match.</returns>
     public async Task<bool> TryLoad(UnitOfWork work, string rules)
     {
-        if (loaded.ContainsKey(rules)) return true;
+        if (loadedRules.ContainsKey(rules)) return true;
         var row = await RowStore.Find<StoredMatchRules>(work, rules);
         if (row == null) return false;
-        var stored = row.Read<StoredMatchRules>();
-        if (stored.program != program) return false;
-        loaded[rules] = new(() => Sim.Content.Load(stored.pack));
+        var storedRules = row.Read<StoredMatchRules>();
+        if (storedRules.program != program) return false;
+        loadedRules[rules] = new(() => Sim.Content.Load(storedRules.pack));
         return true;
     }
 
@@ -49,7 +49,7 @@ sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, st
     {
         var current = content.Value.Result;
         if (current.Fingerprint == rules) return current;
-        return loaded.GetValueOrDefault(rules)?.Value
+        return loadedRules.GetValueOrDefault(rules)?.Value
             ?? throw new InvalidDataException("the match has begun with other rules");
     }
 }

@@ -48,9 +48,9 @@ static class MatchSeats
     }
 
     /// <summary>Takes all of the player's seats away.</summary>
-    /// <param name="leaves">returns whether the match of a seat is running</param>
+    /// <param name="isMatchRunning">returns whether the match of a seat is running</param>
     public static async Task LeaveAll(UnitOfWork work, RowStore store, string player,
-        Func<StoredSeat, Task<bool>> leaves)
+        Func<StoredSeat, Task<bool>> isMatchRunning)
     {
         var rows = await work.QueryAll<StoredRow>(
             $"{StoredRow.SelectFrom<StoredSeat>()} and owner = @player and data->>'{nameof(StoredSeat.left)}' is null",
@@ -58,7 +58,7 @@ static class MatchSeats
         foreach (var row in rows)
         {
             var seat = row.Read<StoredSeat>();
-            bool isRunning = await leaves(seat);
+            bool isRunning = await isMatchRunning(seat);
             await store.Replace(work, row, seat with { left = isRunning });
         }
     }

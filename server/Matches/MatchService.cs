@@ -38,17 +38,18 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
     async Task<MatchTicket> Enter(string accountId, EnterMatch enter)
     {
         string key = await rooms.GetRoomKey(enter.Guest, enter.Room);
-        Guid? roomId = RoomProperties.IsNamedByKey(enter.Room) ? (await rooms.Find(enter.Guest, enter.Room))?.Id : null;
-        var known = await locator.Find("owner = @which and slot = ''", key);
-        bool isThere = known != null && (roomId == null || known.Room == roomId);
-        if (isThere && !enter.IsSpectator)
+        Guid? roomId = RoomProperties.IsNameForCode(enter.Room) ? (await rooms.Find(enter.Guest, enter.Room))?.Id
+            : null;
+        var lastMatch = await locator.Find("owner = @which and slot = ''", key);
+        bool hasMatch = lastMatch != null && (roomId == null || lastMatch.Room == roomId);
+        if (hasMatch && !enter.IsSpectator)
         {
-            var begun = await database.RunTransaction(async work =>
+            var existingTicket = await database.RunTransaction(async work =>
             {
                 var row = await Find(work, key, roomId);
                 return row == null ? null : await Enter(work, row, accountId, enter, mayWatch: false);
             });
-            if (begun != null) return begun;
+            if (existingTicket != null) return existingTicket;
         }
         var room = await rooms.Find(enter.Guest, enter.Room);
         // Strangers get the same response as if the room didn't exist, so they can't find private rooms by trying keys.
@@ -65,7 +66,7 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         if (room.Mode.Opponents != Opponents.Guests && !room.IsFromMatchmaking && !options.HasStandIns)
             throw new CloudException(CloudError.Forbidden, "only matchmaking can start this kind of match");
         // Only new matches count, because spectators request the match again each time their connection breaks.
-        if (!isThere)
+        if (!hasMatch)
         {
             limiter.Check(accountId);
             quotas.Reserve(Limits.NewMatches, accountId, rooms.GetIpAddress(accountId));
@@ -89,7 +90,7 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
     /// <param name="roomId">Null if no other room can have had the same name.</param>
     async Task<StoredRow?> Find(UnitOfWork work, string key, Guid? roomId)
     {
-        var row = await store.Lock<RunningMatch>(work, of: key);
+        var row = await store.Lock<RunningMatch>(work, owner: key);
         if (row == null || roomId == null || row.Read<RunningMatch>().Room == roomId) return row;
         await work.Execute($"update record set slot = id where class = '{RunningMatch.Class}' and id = @Id",
             new { row.Id });
@@ -123,8 +124,8 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
     /// Gives the player a seat. An account plays one match at a time. Bots take over its seat in the earlier match, and
     /// the player can't return to that match.
     /// </summary>
-    /// <param name="leaves">See <see cref="EnterMatch.AbandonedMatch"/>.</param>
-    async Task AssignSeat(UnitOfWork work, string match, string accountId, string? leaves)
+    /// <param name="abandonedMatch">See <see cref="EnterMatch.AbandonedMatch"/>.</param>
+    async Task AssignSeat(UnitOfWork work, string match, string accountId, string? abandonedMatch)
     {
         if (await MatchSeats.HasLeft(work, match, accountId) is { } hasLeft)
         {
@@ -134,14 +135,14 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         }
         await MatchSeats.LeaveAll(work, store, accountId, async seat =>
         {
-            string before = seat.match;
-            var row = await RowStore.Find<RunningMatch>(work, before);
-            if (row?.Read<RunningMatch>() is not { IsOver: false } left) return false;
-            bool isPlaying = locator.IsRunning(left) && seat.gone != true;
-            if (isPlaying && leaves != null && leaves != before)
-                throw new CloudException(CloudError.AlreadyDone, before);
-            await locator.RemovePlayer(work, before, left.SlotOf(accountId));
-            return !left.IsDecided;
+            string earlierId = seat.match;
+            var row = await RowStore.Find<RunningMatch>(work, earlierId);
+            if (row?.Read<RunningMatch>() is not { IsOver: false } earlierMatch) return false;
+            bool isPlaying = locator.IsRunning(earlierMatch) && seat.gone != true;
+            if (isPlaying && abandonedMatch != null && abandonedMatch != earlierId)
+                throw new CloudException(CloudError.AlreadyDone, earlierId);
+            await locator.RemovePlayer(work, earlierId, earlierMatch.SlotOf(accountId));
+            return !earlierMatch.IsDecided;
         });
         await MatchSeats.Assign(work, store, match, accountId);
     }
@@ -149,15 +150,15 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
     async Task<StoredRow> CreateMatch(UnitOfWork work, MatchLineUp room, MatchSeat[] seats, RuntimePlayer[] players,
         string language)
     {
-        var shared = content.Value.Result.NewConfig();
-        var config = await MatchConfigFactory.Create(work, shared, room, seats.Length, language);
+        var sharedConfig = content.Value.Result.NewConfig();
+        var config = await MatchConfigFactory.Create(work, sharedConfig, room, seats.Length, language);
         await rules.SaveCurrent(work);
         var match = new RunningMatch("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats,
             content.Value.Result.Fingerprint, People: [.. players.Select(static player => player.ToByteArray())],
             Room: room.Id);
-        var added = await store.Add(work, room.Key, match);
-        if (added != null) return added;
-        var existing = await store.Lock<RunningMatch>(work, of: room.Key);
+        var newRow = await store.Add(work, room.Key, match);
+        if (newRow != null) return newRow;
+        var existing = await store.Lock<RunningMatch>(work, owner: room.Key);
         return existing!;
     }
 }

@@ -11,11 +11,11 @@ namespace Velmora.Server;
 /// needn't request lost packets. It also contains the known inputs of the next ticks, so that one or two lost packets
 /// hardly delay a key press. Use it only on the thread of its <see cref="RelayPort"/>.
 /// </summary>
-/// <param name="wait">How many ticks the match waits for missing players before it begins.</param>
+/// <param name="startDelay">How many ticks the match waits for missing players before it begins.</param>
 /// <param name="isMoved">
 /// Whether the match began on another server, which has stopped. The clients may have ticks that this server lacks.
 /// </param>
-sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread,
+sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay, bool isMoved, Action<Action> enqueue,
     ILogger log)
 {
     const int Second = RelayPackets.TicksPerSecond, MaxTicksAlone = 120 * Second;
@@ -24,7 +24,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// Maximum ticks to wait for clients to send the match's history: if this server has none of it, and if only the
     /// end is missing. The history of a long match is a megabyte, which takes time to upload.
     /// </summary>
-    const int MaxHistoryWait = 15 * Second, MaxHistoryRest = 2 * Second;
+    const int MaxHistoryWait = 15 * Second, MaxHistoryRestWait = 2 * Second;
 
     /// <summary>
     /// Ticks after which a match ends even if players are still connected: since it was decided, and since it began.
@@ -53,14 +53,14 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     // Choices and raises that count towards each player's limit, also after they reconnect.
     readonly int[] pendingChoices = new int[Frame.MaxPlayers];
     readonly bool[] hasLeft = new bool[Frame.MaxPlayers];
-    readonly HashSet<string> used = [];
+    readonly HashSet<string> usedPasses = [];
     readonly HashSet<int> awaitedSlots = [];        // slots of players who may return
-    readonly NetDataWriter packet = new(), early = new();
+    readonly NetDataWriter packet = new(), earlyInputs = new();
     SignedTicks ticks = new(rules, key);
     SignedTicks? claimedTicks;                          // from a player who has more ticks than this server
-    Task<SignedTicks?>? saved;
+    Task<SignedTicks?>? loadedTicks;
     Relay? relay;
-    int age, ticksAlone, ticksAfterResult, awaited;
+    int startWaitTicks, ticksAlone, ticksAfterResult, historyWaitTicks;
     bool isTimeUp, isExpired;
     volatile bool isClosed;
 
@@ -73,7 +73,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public ServerSimulation? Referee { get; init; }
 
     /// <summary>Saves the ticks, so that the match can continue after a restart; null if they aren't saved.</summary>
-    public SavedTicks? Saved { get; init; }
+    public SavedTicks? SavedTicks { get; init; }
 
     /// <summary>False if the players have been gone for so long that the match only needs a result.</summary>
     public bool IsAwaited { get; init; } = true;
@@ -120,8 +120,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public PacketCipher? UsePass(ReadOnlySpan<byte> pass)
     {
         string name = Convert.ToHexString(pass);
-        if (used.Contains(name) || !MatchPass.IsGenuine(pass, key)) return null;
-        used.Add(name);
+        if (usedPasses.Contains(name) || !MatchPass.IsGenuine(pass, key)) return null;
+        usedPasses.Add(name);
         return new(MatchPass.DerivePacketKey(pass, key), isRelay: true);
     }
 
@@ -152,10 +152,10 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// Handles a packet before the address is confirmed. Each wrong response gets a new challenge, which is never
     /// longer than the response. Otherwise attackers could use the server to flood a forged address.
     /// </summary>
-    void HandleChallengeResponse(MatchClient client, ReadOnlySpan<byte> answer)
+    void HandleChallengeResponse(MatchClient client, ReadOnlySpan<byte> response)
     {
-        if (answer.SequenceEqual(RelayPackets.BuildAddressProof(client.Challenge))) ConfirmClient(client);
-        else if (answer.Length > sizeof(ulong)) SendChallenge(client);
+        if (response.SequenceEqual(RelayPackets.BuildAddressProof(client.Challenge))) ConfirmClient(client);
+        else if (response.Length > sizeof(ulong)) SendChallenge(client);
     }
 
     void ConfirmClient(MatchClient client)
@@ -178,11 +178,11 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>Removes players at once, without waiting for their connections to close.</summary>
-    static void Disconnect(List<MatchClient> among, Predicate<MatchClient> condition)
+    static void Disconnect(List<MatchClient> clientList, Predicate<MatchClient> condition)
     {
-        foreach (var client in among.FindAll(condition))
+        foreach (var client in clientList.FindAll(condition))
         {
-            among.Remove(client);
+            clientList.Remove(client);
             client.Peer.Disconnect();
         }
     }
@@ -200,12 +200,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// the connection count as present. If no player continued the match after its server stopped, later ticks don't
     /// count. Can be called on any thread.
     /// </summary>
-    public bool HasSeen(int slot, int count)
+    public bool HasSeen(int slot, int tickCount)
     {
-        int known = Volatile.Read(ref knownTicks[slot]);
+        int seenTicks = Volatile.Read(ref knownTicks[slot]);
         int tolerance = Volatile.Read(ref hasLeft[slot]) ? LeaveTolerance : DisconnectTolerance;
-        int closed = IsAbandoned ? ticks.Log.Count : count;
-        return known + tolerance >= closed;
+        int requiredTicks = IsAbandoned ? ticks.Log.Count : tickCount;
+        return seenTicks + tolerance >= requiredTicks;
     }
 
     public void RemovePlayer(int slot)
@@ -239,7 +239,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     {
         isClosed = true;
         Referee?.Abandon();
-        Saved?.Delete();
+        SavedTicks?.Delete();
         Disconnect(static _ => true);
     }
 
@@ -253,18 +253,18 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
             TimeUp?.Invoke();
         }
         if (ticks.Log.Count % TicksPerChoice == 0)
-            for (int slot = 0; slot < players; slot++) pendingChoices[slot] = Math.Max(pendingChoices[slot] - 1, 0);
+            for (int slot = 0; slot < playerCount; slot++) pendingChoices[slot] = Math.Max(pendingChoices[slot] - 1, 0);
         if (relay == null)
         {
             if (isMoved && !TryLoadSavedTicks()) return;
-            if (clients.Count > 0) age++;
-            if (age > wait || clients.Count(g => g.Slot >= 0) == players) Begin();
+            if (clients.Count > 0) startWaitTicks++;
+            if (startWaitTicks > startDelay || clients.Count(g => g.Slot >= 0) == playerCount) Begin();
             return;
         }
-        relay.Close();
+        relay.CloseTick();
         ticks.Sign();
         Referee?.AddTicks(ticks.Log);
-        Saved?.Add(ticks);
+        SavedTicks?.Add(ticks);
         if (ticks.Log.Count % RelayPackets.TicksPerSend != 0) return;
         CollectEarlyInputs();
         foreach (var client in clients) Send(client);
@@ -278,20 +278,20 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// </summary>
     bool TryLoadSavedTicks()
     {
-        if (saved == null && Saved != null) saved = Saved.Read(rules, key);
-        if (saved is { IsCompleted: false }) return false;
-        if (saved?.Result is { } was && ticks != was) ContinueFrom(was);
+        if (loadedTicks == null && SavedTicks != null) loadedTicks = SavedTicks.Read(rules, key);
+        if (loadedTicks is { IsCompleted: false }) return false;
+        if (loadedTicks?.Result is { } earlierTicks && ticks != earlierTicks) ContinueFrom(earlierTicks);
         return true;
     }
 
     /// <summary>Continues from earlier ticks. Players with a seat may return to it.</summary>
-    void ContinueFrom(SignedTicks was)
+    void ContinueFrom(SignedTicks earlierTicks)
     {
-        ticks = was;
+        ticks = earlierTicks;
         for (int slot = 0; slot < knownTicks.Length; slot++)
         {
-            Volatile.Write(ref knownTicks[slot], Math.Max(knownTicks[slot], was.LastInputTicks[slot]));
-            if (IsAwaited && slot < players) awaitedSlots.Add(slot);
+            Volatile.Write(ref knownTicks[slot], Math.Max(knownTicks[slot], earlierTicks.LastInputTicks[slot]));
+            if (IsAwaited && slot < playerCount) awaitedSlots.Add(slot);
         }
     }
 
@@ -301,21 +301,21 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// </summary>
     void Begin()
     {
-        var known = claimedTicks ?? ticks;
-        MatchClient[] witnesses = isMoved
-            ? [.. clients.Where(client => client.Slot >= 0 && client.TicksOnArrival > known.Log.Count)] : [];
-        int maxWait = known.Log.Count > 0 ? MaxHistoryRest : MaxHistoryWait;
-        if (witnesses.Length == 0 || awaited > maxWait)
+        var longestTicks = claimedTicks ?? ticks;
+        MatchClient[] sources = isMoved
+            ? [.. clients.Where(client => client.Slot >= 0 && client.TicksOnArrival > longestTicks.Log.Count)] : [];
+        int maxWait = longestTicks.Log.Count > 0 ? MaxHistoryRestWait : MaxHistoryWait;
+        if (sources.Length == 0 || historyWaitTicks > maxWait)
         {
-            StartFrom(known);
+            StartFrom(longestTicks);
             return;
         }
-        awaited++;
-        foreach (var witness in witnesses.Where(static witness => !witness.IsAsked))
+        historyWaitTicks++;
+        foreach (var source in sources.Where(static source => !source.IsAsked))
         {
-            witness.IsAsked = true;
+            source.IsAsked = true;
             byte[] request = [(byte)FromRelay.HistoryRequest, .. BitConverter.GetBytes(ticks.Log.Count)];
-            witness.Peer.Send(request, DeliveryMethod.ReliableOrdered);
+            source.Peer.Send(request, DeliveryMethod.ReliableOrdered);
         }
     }
 
@@ -330,21 +330,21 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         client.ReceivedHistory = new();
         if (history.Length < RelayPackets.SignatureBytes) throw new InvalidDataException("the history isn't signed");
         byte[] signature = history[..RelayPackets.SignatureBytes];
-        byte[] all = [.. ticks.Log.Between(0, ticks.Log.Count), .. history[RelayPackets.SignatureBytes..]];
+        byte[] allTicks = [.. ticks.Log.Between(0, ticks.Log.Count), .. history[RelayPackets.SignatureBytes..]];
         Task.Run(() =>                              // checking a long match takes a tenth of a second
         {
-            var proven = SignedTicks.Read(rules, key, signature, all);
-            onThread(() =>
+            var verifiedTicks = SignedTicks.Read(rules, key, signature, allTicks);
+            enqueue(() =>
             {
-                client.TicksOnArrival = proven?.Log.Count ?? 0;
-                if (client.TicksOnArrival > (claimedTicks ?? ticks).Log.Count) claimedTicks = proven;
+                client.TicksOnArrival = verifiedTicks?.Log.Count ?? 0;
+                if (client.TicksOnArrival > (claimedTicks ?? ticks).Log.Count) claimedTicks = verifiedTicks;
             });
         });
     }
 
-    void StartFrom(SignedTicks from)
+    void StartFrom(SignedTicks earlierTicks)
     {
-        if (ticks != from) ContinueFrom(from);
+        if (ticks != earlierTicks) ContinueFrom(earlierTicks);
         relay = new(rules, log: ticks.Log) { PlayerRecords = InitialPlayers };
         foreach (var client in clients) Welcome(client);
     }
@@ -367,13 +367,13 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Collects the inputs that have arrived for the next ticks. They are the same for all players.</summary>
     void CollectEarlyInputs()
     {
-        early.Reset();
+        earlyInputs.Reset();
         foreach (var (slot, tick, input) in relay!.GetEarlyInputs())
         {
-            early.Put((byte)slot);
-            early.Put(tick);
-            early.Put((ulong)input);
-            early.Put((ulong)(input >> 64));
+            earlyInputs.Put((byte)slot);
+            earlyInputs.Put(tick);
+            earlyInputs.Put((ulong)input);
+            earlyInputs.Put((ulong)(input >> 64));
         }
     }
 
@@ -387,9 +387,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (from - client.ConfirmedTicks >= TicksPerHistoryPacket) return;
         int to = ticks.Log.Count;
         int maxBytes = client.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable);
-        int left = maxBytes - ticks.Log.Between(from, to).Length - 7 - RelayPackets.SignatureBytes;
-        bool isSmall = left >= 0;
-        if (!isSmall)
+        int freeBytes = maxBytes - ticks.Log.Between(from, to).Length - 7 - RelayPackets.SignatureBytes;
+        bool fitsPacket = freeBytes >= 0;
+        if (!fitsPacket)
         {
             to = Math.Min(to, from + TicksPerHistoryPacket);
             client.PromisedTicks = to;
@@ -399,13 +399,13 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         packet.Put(from);
         int margin = client.Slot < 0 ? 0 : relay!.GetMargin(client.Slot);
         packet.Put((sbyte)Math.Clamp(margin, sbyte.MinValue, sbyte.MaxValue));
-        int earlyBytes = early.Length <= left ? early.Length : 0;
-        var next = early.AsReadOnlySpan()[..earlyBytes];
-        packet.Put((byte)(next.Length / RelayPackets.EarlyInputBytes));
-        packet.Put(next);
+        int earlyBytes = earlyInputs.Length <= freeBytes ? earlyInputs.Length : 0;
+        var inputs = earlyInputs.AsReadOnlySpan()[..earlyBytes];
+        packet.Put((byte)(inputs.Length / RelayPackets.EarlyInputBytes));
+        packet.Put(inputs);
         packet.Put(ticks.Log.Between(from, to));
-        packet.Put(ticks.Signature(to));
-        client.Peer.Send(packet, isSmall ? DeliveryMethod.Unreliable : DeliveryMethod.ReliableOrdered);
+        packet.Put(ticks.GetSignature(to));
+        client.Peer.Send(packet, fitsPacket ? DeliveryMethod.Unreliable : DeliveryMethod.ReliableOrdered);
     }
 
     public void Receive(MatchClient client, NetDataReader packet)
@@ -454,7 +454,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     void HandleCommand(MatchClient client, IWire command, int tick)
     {
         if (command is RaiseCommand) CheckChoices(client, command, tick);
-        else relay!.Command(client.Slot, command, tick, isCall: command is InputMessageCommand or PinnedMessage);
+        else relay!.Command(client.Slot, command, tick, isSignal: command is InputMessageCommand or PinnedMessage);
     }
 
     /// <summary>
@@ -481,7 +481,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         {
             var query = QueryAccount();
             await Task.WhenAny(query);
-            onThread(() => HandleSafely(client, () => ApplyChecked(query.GetAwaiter().GetResult())));
+            enqueue(() => HandleSafely(client, () => ApplyChecked(query.GetAwaiter().GetResult())));
         });
 
         async Task<(RuntimePlayer[] Records, int Paid)> QueryAccount()

@@ -20,14 +20,14 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     /// <summary>A player with a connection to a match, and the messages that they have used up.</summary>
     sealed class Sender(IPEndPoint peer, string accountId, PacketCipher cipher)
     {
-        public int Used;
+        public int UsedMessages;
         public string AccountId => accountId;
         public PacketCipher Cipher => cipher;
-        public bool IsGone => peer is LiteNetPeer { ConnectionState: ConnectionState.Disconnected };
+        public bool IsDisconnected => peer is LiteNetPeer { ConnectionState: ConnectionState.Disconnected };
     }
 
     /// <summary>Messages per tick.</summary>
-    static readonly int perPlayer = (int)Limits.Messages.PerAccount;
+    static readonly int messagesPerTick = (int)Limits.Messages.PerAccount;
 
     /// <summary>
     /// The header of packets that contain several messages: the type, and the position of the first message's length.
@@ -51,7 +51,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     /// The cipher for the new sender whose valid pass is in the current packet, or null if the packet has no valid
     /// pass.
     /// </summary>
-    public PacketCipher? Newcomer { get; private set; }
+    public PacketCipher? NewSenderCipher { get; private set; }
 
     /// <summary>Adds a player whose connection has been accepted.</summary>
     public void Add(IPEndPoint peer, string accountId, PacketCipher cipher) =>
@@ -60,7 +60,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
     {
         packetCount++;
-        Newcomer = null;
+        NewSenderCipher = null;
         if (TryDecrypt(from, data, ref length)) return;
         droppedPackets++;
         length = 0;                         // the network library drops empty packets
@@ -71,10 +71,10 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
         int passBytes = PacketCipher.HasPass(data.AsSpan(0, length)) ? MatchPass.Bytes : 0;
         if (players.TryGetValue(from, out var player))
         {
-            if (player.Used >= perPlayer * MaxSavedTicks) return false;
+            if (player.UsedMessages >= messagesPerTick * MaxSavedTicks) return false;
             if (player.Cipher.TryDecrypt(data, ref length, passBytes))
             {
-                player.Used += Count(data.AsSpan(0, length));
+                player.UsedMessages += Count(data.AsSpan(0, length));
                 return true;
             }
         }
@@ -83,9 +83,9 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
         if (pass.IsEmpty) return false;
         // A new connection replaces the last one from the same address, but only that of the same account. Otherwise
         // players with a pass could forge the address and disconnect others.
-        if (player is { IsGone: false } && player.AccountId != MatchPass.Read(pass).AccountId) return false;
-        Newcomer = usePass(pass);
-        if (Newcomer?.TryDecrypt(data, ref length, passBytes) != true) return false;
+        if (player is { IsDisconnected: false } && player.AccountId != MatchPass.Read(pass).AccountId) return false;
+        NewSenderCipher = usePass(pass);
+        if (NewSenderCipher?.TryDecrypt(data, ref length, passBytes) != true) return false;
         players.Remove(from);
         return true;
     }
@@ -110,7 +110,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
 
     public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
     {
-        if ((players.GetValueOrDefault(to)?.Cipher ?? Newcomer) is { } cipher)
+        if ((players.GetValueOrDefault(to)?.Cipher ?? NewSenderCipher) is { } cipher)
             cipher.Encrypt(ref data, offset, ref length);
         else length = 0;
     }
@@ -129,7 +129,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     public void Tick()
     {
         foreach (var (address, player) in players)
-            if (player.IsGone) players.Remove(address);
-            else player.Used = Math.Max(player.Used - perPlayer, 0);
+            if (player.IsDisconnected) players.Remove(address);
+            else player.UsedMessages = Math.Max(player.UsedMessages - messagesPerTick, 0);
     }
 }

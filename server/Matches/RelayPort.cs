@@ -25,12 +25,12 @@ sealed class RelayPort : IDisposable, INetLogger
 
     readonly TimeSpan tick;
     readonly TimeProvider clock;
-    readonly ServerMetrics gauges;
+    readonly ServerMetrics metrics;
     readonly ILogger log;
     readonly LiteNetManager net;
     readonly PacketFilter packetFilter;
     readonly Thread thread;
-    readonly ConcurrentQueue<Action> waiting = new();
+    readonly ConcurrentQueue<Action> queuedActions = new();
     readonly AutoResetEvent wakeSignal = new(false);
     readonly Dictionary<string, NetworkMatch> matches = [];
 
@@ -41,9 +41,9 @@ sealed class RelayPort : IDisposable, INetLogger
     public event Action<string>? SpectatorJoined;
 
     /// <summary>The last new sender with a valid pass.</summary>
-    (NetworkMatch Match, MatchPass Pass, PacketCipher Cipher)? newcomer;
+    (NetworkMatch Match, MatchPass Pass, PacketCipher Cipher)? lastNewSender;
 
-    volatile bool isOver;
+    volatile bool isDisposed;
 
     /// <summary>Returns null if another program uses this port.</summary>
     public static RelayPort? Create(int port, TimeProvider clock, double speed, ServerMetrics metrics, ILogger log)
@@ -58,7 +58,7 @@ sealed class RelayPort : IDisposable, INetLogger
     {
         tick = TimeSpan.FromSeconds(1 / (speed * RelayPackets.TicksPerSecond));
         this.clock = clock;
-        this.gauges = metrics;
+        this.metrics = metrics;
         this.log = log;
         var listener = new EventBasedLiteNetListener();
         listener.ConnectionRequestEvent += Create;
@@ -76,7 +76,7 @@ sealed class RelayPort : IDisposable, INetLogger
     }
 
     public int Port => net.LocalPort;
-    public int Matches => matches.Count;
+    public int MatchCount => matches.Count;
 
     /// <summary>
     /// Ignores the network library's log. It reports invalid packets, which anybody can send, and ports in use, which
@@ -86,7 +86,7 @@ sealed class RelayPort : IDisposable, INetLogger
 
     public void Enqueue(Action action)
     {
-        waiting.Enqueue(action);
+        queuedActions.Enqueue(action);
         wakeSignal.Set();
     }
 
@@ -106,15 +106,15 @@ sealed class RelayPort : IDisposable, INetLogger
     /// </param>
     public void CloseMovedMatch(string match, int moves) => Enqueue(() =>
     {
-        if (!matches.TryGetValue(match, out var left) || left.Moves >= moves) return;
+        if (!matches.TryGetValue(match, out var networkMatch) || networkMatch.Moves >= moves) return;
         matches.Remove(match);
-        left.Close();
+        networkMatch.Close();
     });
 
     /// <summary>Removes a player who has left the match for good, whatever their connection does.</summary>
     public void RemovePlayer(string match, int slot) => Enqueue(() =>
     {
-        if (matches.TryGetValue(match, out var left)) left.RemovePlayer(slot);
+        if (matches.TryGetValue(match, out var networkMatch)) networkMatch.RemovePlayer(slot);
     });
 
     /// <summary>Removes a spectator from all matches here, because they watch a match on another port.</summary>
@@ -136,30 +136,30 @@ sealed class RelayPort : IDisposable, INetLogger
     {
         CallerContext.ClearCurrent();                    // not charged to the player for whom the port was opened
         long start = clock.GetTimestamp(), updated = start;
-        for (var due = tick; !isOver;)
+        for (var due = tick; !isDisposed;)
         {
             if (matches.Count == 0)
             {
                 wakeSignal.WaitOne();
                 due = clock.GetElapsedTime(start) + tick;
             }
-            while (waiting.TryDequeue(out var action)) RunSafely(action);
-            bool isPressed = ReadPackets(() => clock.GetElapsedTime(start) < due);
+            while (queuedActions.TryDequeue(out var action)) RunSafely(action);
+            bool isFlooded = ReadPackets(() => clock.GetElapsedTime(start) < due);
             var now = clock.GetElapsedTime(start);
             // Skip ticks that are long past, but always close the next one.
             if (now - due > maxDelay) due = now;
             for (; due <= now; due += tick)
             {
-                gauges.RecordTick(now - due);
+                metrics.RecordTick(now - due);
                 Close();
             }
             net.ManualUpdate((float)clock.GetElapsedTime(updated).TotalMilliseconds);
             updated = clock.GetTimestamp();
-            var rest = due - clock.GetElapsedTime(start);
+            var remainingTime = due - clock.GetElapsedTime(start);
             // The system buffers few packets, and a flood would push out those of the players.
-            if (isPressed && rest > idleSleep) rest = idleSleep;
+            if (isFlooded && remainingTime > idleSleep) remainingTime = idleSleep;
             // 0 wouldn't sleep at all.
-            if (rest > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(rest.TotalMilliseconds));
+            if (remainingTime > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(remainingTime.TotalMilliseconds));
         }
         net.Stop();
     }
@@ -172,17 +172,17 @@ sealed class RelayPort : IDisposable, INetLogger
     bool ReadPackets(Func<bool> hasTime)
     {
         net.MaxFragmentsCount = MaxFragments;     // only while reading, because the server may send longer messages
-        int came;
-        bool isPressed = false;
+        int packetCount;
+        bool isFlooded = false;
         do
         {
             net.PollEvents();
-            (came, bool isTooMuch) = packetFilter.Count();
-            isPressed |= isTooMuch;
+            (packetCount, bool hasNewFlood) = packetFilter.Count();
+            isFlooded |= hasNewFlood;
         }
-        while (came >= PacketsPerClockCheck && hasTime());
+        while (packetCount >= PacketsPerClockCheck && hasTime());
         net.MaxFragmentsCount = ushort.MaxValue;
-        return isPressed;
+        return isFlooded;
     }
 
     /// <summary>
@@ -227,18 +227,18 @@ sealed class RelayPort : IDisposable, INetLogger
     PacketCipher? UsePass(ReadOnlySpan<byte> bytes)
     {
         var pass = MatchPass.Read(bytes);
-        if (pass.Until <= clock.GetUtcNow().ToUnixTimeMilliseconds()) return null;
+        if (pass.ExpiresAt <= clock.GetUtcNow().ToUnixTimeMilliseconds()) return null;
         if (!matches.TryGetValue(pass.Match, out var match)) return null;
         var cipher = match.UsePass(bytes);
         if (cipher == null) return null;
-        newcomer = (match, pass, cipher);
+        lastNewSender = (match, pass, cipher);
         return cipher;
     }
 
     /// <summary>Handles a connection request. It is only accepted in the packet that contained the pass.</summary>
     void Create(LiteConnectionRequest request)
     {
-        if (newcomer is not var (match, pass, cipher) || cipher != packetFilter.Newcomer
+        if (lastNewSender is not var (match, pass, cipher) || cipher != packetFilter.NewSenderCipher
             || request.Data.AvailableBytes != RelayPackets.HelloBytes)
         {
             request.RejectForce();
@@ -262,7 +262,7 @@ sealed class RelayPort : IDisposable, INetLogger
 
     public void Dispose()
     {
-        isOver = true;
+        isDisposed = true;
         wakeSignal.Set();
         thread.Join();
     }

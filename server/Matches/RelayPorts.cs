@@ -13,7 +13,7 @@ sealed class RelayPorts : IDisposable
     public const int MatchesPerPort = 50;
 
     readonly int port;
-    readonly Func<int, RelayPort?> open;
+    readonly Func<int, RelayPort?> createRelay;
     readonly List<RelayPort> all = [];
 
     /// <summary>Raised when a match is over, on a thread of its own.</summary>
@@ -22,7 +22,7 @@ sealed class RelayPorts : IDisposable
     public RelayPorts(int port, TimeProvider clock, double speed, ServerMetrics metrics, ILogger log)
     {
         this.port = port;
-        open = next => RelayPort.Create(next, clock, speed, metrics, log);
+        createRelay = newPort => RelayPort.Create(newPort, clock, speed, metrics, log);
         all.Add(TryOpenPort(port) ?? throw new IOException(ExplainPort(port)));
     }
 
@@ -44,7 +44,7 @@ sealed class RelayPorts : IDisposable
 
     RelayPort? TryOpenPort(int port)
     {
-        if (open(port) is not { } relay) return null;
+        if (createRelay(port) is not { } relay) return null;
         relay.Ended += match => Ended?.Invoke(match);
         relay.SpectatorJoined += player =>
         {
@@ -54,7 +54,7 @@ sealed class RelayPorts : IDisposable
         return relay;
     }
 
-    public int Matches => Ports.Sum(static relay => relay.Matches);
+    public int MatchCount => Ports.Sum(static relay => relay.MatchCount);
 
     /// <summary>The port for the next match.</summary>
     public int Port
@@ -63,14 +63,14 @@ sealed class RelayPorts : IDisposable
         {
             lock (all)
             {
-                if (all.Find(static relay => relay.Matches < MatchesPerPort) is { } free) return free.Port;
+                if (all.Find(static relay => relay.MatchCount < MatchesPerPort) is { } free) return free.Port;
                 // If the next port is taken, matches share the ports that are open.
                 if (all.Count < Environment.ProcessorCount && TryOpenPort(port == 0 ? 0 : all[^1].Port + 1) is { } next)
                 {
                     all.Add(next);
                     return next.Port;
                 }
-                return all.MinBy(static relay => relay.Matches)!.Port;
+                return all.MinBy(static relay => relay.MatchCount)!.Port;
             }
         }
     }

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// </summary>
 sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
 {
-    const string Ending = ".ticks";
+    const string FileExtension = ".ticks";
 
     readonly ConcurrentDictionary<string, SavedTicks> matches = [];
     readonly DependencyMonitor disk = new("Saving matches to " + Path.GetFullPath(folder), log);
@@ -22,7 +22,7 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
         if (!Directory.Exists(folder)) return [];
         try
         {
-            return [.. new DirectoryInfo(folder).GetFiles("*" + Ending)
+            return [.. new DirectoryInfo(folder).GetFiles("*" + FileExtension)
                 .Select(static file => (Path.GetFileNameWithoutExtension(file.Name),
                     DateTime.UtcNow - file.LastWriteTimeUtc))];
         }
@@ -35,7 +35,7 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
 
     public SavedTicks Get(string match) =>
         matches.GetOrAdd(match,
-            id => new(Path.Combine(folder, id + Ending), gone: () => matches.TryRemove(id, out _), disk));
+            id => new(Path.Combine(folder, id + FileExtension), onReleased: () => matches.TryRemove(id, out _), disk));
 
     public async ValueTask DisposeAsync()
     {

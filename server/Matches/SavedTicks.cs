@@ -7,38 +7,38 @@ namespace Velmora.Server;
 /// the last piece may be incomplete, but the earlier ones are valid. Tasks on other threads access the file one after
 /// the other, so no match waits for the disk.
 /// </summary>
-/// <param name="gone">Called when this server no longer writes to the file.</param>
-sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
+/// <param name="onReleased">Called when this server no longer writes to the file.</param>
+sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
 {
-    const int AtOnce = RelayPackets.TicksPerSecond, HeaderBytes = 4 + 4 + RelayPackets.SignatureBytes;
+    const int TicksPerPiece = RelayPackets.TicksPerSecond, HeaderBytes = 4 + 4 + RelayPackets.SignatureBytes;
 
-    readonly Lock turn = new();
-    Task last = Task.CompletedTask;
-    SignedTicks? known;
+    readonly Lock queueLock = new();
+    Task lastTask = Task.CompletedTask;
+    SignedTicks? signedTicks;
     int queuedTicks;                      // how many of the ticks have been queued for writing
     FileStream? stream;
-    long end;
-    bool isOver;
+    long fileEnd;
+    bool isReleased;
 
     /// <summary>Ticks that couldn't be written yet, and how many came before them.</summary>
     byte[] unwritten = [];
     int unwrittenFrom;
 
     /// <summary>Call it after each tick.</summary>
-    public void Add(SignedTicks closed)
+    public void Add(SignedTicks ticks)
     {
-        if (closed != known) (known, queuedTicks) = (closed, 0);
-        if (closed.Log.Count - queuedTicks >= AtOnce) Add();
+        if (ticks != signedTicks) (signedTicks, queuedTicks) = (ticks, 0);
+        if (ticks.Log.Count - queuedTicks >= TicksPerPiece) Add();
     }
 
     void Add()
     {
-        int before = queuedTicks;
-        int count = known!.Log.Count;
+        int firstTick = queuedTicks;
+        int count = signedTicks!.Log.Count;
         queuedTicks = count;
-        byte[] newTicks = known.Log.Between(before, count).ToArray();
-        byte[] signature = known.Signature(count).ToArray();
-        Enqueue(() => Write(before, newTicks, signature));
+        byte[] newTicks = signedTicks.Log.Between(firstTick, count).ToArray();
+        byte[] signature = signedTicks.GetSignature(count).ToArray();
+        Enqueue(() => Write(firstTick, newTicks, signature));
     }
 
     /// <summary>
@@ -57,9 +57,9 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
         byte[] all = new byte[stream!.Length];
         stream.Position = 0;
         stream.ReadExactly(all);
-        known = Read(rules, key, all, out end);
-        queuedTicks = known?.Log.Count ?? 0;
-        return known;
+        signedTicks = Read(rules, key, all, out fileEnd);
+        queuedTicks = signedTicks?.Log.Count ?? 0;
+        return signedTicks;
     });
 
     /// <summary>Deletes the file, because the match has a result or continues on another server.</summary>
@@ -77,7 +77,7 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
     /// </summary>
     public Task Close()
     {
-        if (known?.Log.Count > queuedTicks) Add();
+        if (signedTicks?.Log.Count > queuedTicks) Add();
         return Enqueue(() =>
         {
             Release();
@@ -87,28 +87,28 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
 
     void Release()
     {
-        isOver = true;
+        isReleased = true;
         stream?.Dispose();
         stream = null;
-        gone();
+        onReleased();
     }
 
     Task<T?> Enqueue<T>(Func<T?> step)
     {
-        lock (turn)
+        lock (queueLock)
         {
-            var next = last.ContinueWith(_ => RunStep(step), TaskScheduler.Default);
-            last = next;
+            var next = lastTask.ContinueWith(_ => RunStep(step), TaskScheduler.Default);
+            lastTask = next;
             return next;
         }
     }
 
     T? RunStep<T>(Func<T?> step)
     {
-        try { return isOver ? default : step(); }
+        try { return isReleased ? default : step(); }
         catch (Exception exception) when (exception is IOException or UnauthorizedAccessException)
         {
-            disk.ReportMissing(exception.Message + ". If this server ends, its matches are lost");
+            disk.ReportFailure(exception.Message + ". If this server ends, its matches are lost");
             return default;
         }
     }
@@ -122,15 +122,15 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
         return true;
     }
 
-    bool Write(int before, byte[] newTicks, byte[] signature)
+    bool Write(int firstTick, byte[] newTicks, byte[] signature)
     {
-        if (unwritten.Length == 0 || before == 0) (unwrittenFrom, unwritten) = (before, newTicks);
+        if (unwritten.Length == 0 || firstTick == 0) (unwrittenFrom, unwritten) = (firstTick, newTicks);
         else unwritten = [.. unwritten, .. newTicks];
         Open(FileMode.OpenOrCreate);
         byte[] piece = [.. BitConverter.GetBytes(unwrittenFrom), .. BitConverter.GetBytes(unwritten.Length),
             .. signature, .. unwritten];
-        RandomAccess.Write(stream!.SafeFileHandle, piece, end);
-        end += piece.Length;
+        RandomAccess.Write(stream!.SafeFileHandle, piece, fileEnd);
+        fileEnd += piece.Length;
         unwritten = [];
         disk.ReportAvailable();
         return true;
@@ -143,22 +143,22 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
     /// <param name="end">The end of the valid pieces.</param>
     static SignedTicks? Read(GameRules rules, byte[] key, ReadOnlySpan<byte> pieces, out long end)
     {
-        SignedTicks? read = null;
+        SignedTicks? validTicks = null;
         int position = 0;
         while (position + HeaderBytes <= pieces.Length)
         {
-            int from = BitConverter.ToInt32(pieces[position..]);
+            int firstTick = BitConverter.ToInt32(pieces[position..]);
             int length = BitConverter.ToInt32(pieces[(position + 4)..]);
             if (length < 0 || length > pieces.Length - position - HeaderBytes) break;
-            var grown = from == 0 ? new(rules, key) : read;
-            if (grown == null || grown.Log.Count != from) break;
+            var extendedTicks = firstTick == 0 ? new(rules, key) : validTicks;
+            if (extendedTicks == null || extendedTicks.Log.Count != firstTick) break;
             var signature = pieces.Slice(position + 8, RelayPackets.SignatureBytes);
             var ticks = pieces.Slice(position + HeaderBytes, length);
-            if (!grown.Add(signature, ticks)) return Read(rules, key, pieces[..position], out end);
-            read = grown;
+            if (!extendedTicks.Add(signature, ticks)) return Read(rules, key, pieces[..position], out end);
+            validTicks = extendedTicks;
             position += HeaderBytes + length;
         }
         end = position;
-        return read;
+        return validTicks;
     }
 }

@@ -10,19 +10,19 @@ namespace Velmora.Server;
 /// <param name="schedulers">Shared by all simulations of a server.</param>
 /// <param name="addresses">The IP addresses of the match's players.</param>
 /// <param name="setup">Creates the match when there is something to simulate.</param>
-/// <param name="ended">
+/// <param name="onEnded">
 /// Called once with the last frame and the winning team. The frame is disposed of afterwards.
 /// </param>
-/// <param name="calledOff">
+/// <param name="onCalledOff">
 /// Called with the last frame if somebody wasn't ready in time, so the match doesn't begin.
 /// </param>
 sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollection<string> addresses,
-    Func<MatchSetup> setup, Action<Frame, int> ended, Action<Frame> calledOff, Action<Exception> failed)
+    Func<MatchSetup> setup, Action<Frame, int> onEnded, Action<Frame> onCalledOff, Action<Exception> onFailed)
 {
-    const int AtOnce = RelayPackets.TicksPerSecond, MaxSecondsWithBots = 60 * 60;
+    const int TicksPerStep = RelayPackets.TicksPerSecond, MaxSecondsWithBots = 60 * 60;
 
     readonly TickInput input = new();
-    Task last = Task.CompletedTask;
+    Task lastTask = Task.CompletedTask;
     TickLog? reader;
     Frame? frame;
     int simulatedTicks;
@@ -37,7 +37,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
     public bool IsDecided => isDecided;
 
     /// <summary>Finds insults in the players' messages, because clients can't be trusted with that.</summary>
-    public required ProfanityFilter Words { get; init; }
+    public required ProfanityFilter ProfanityFilter { get; init; }
 
     /// <summary>The number of insulting messages of each player.</summary>
     public int[] InsultCounts { get; } = new int[Frame.MaxPlayers];
@@ -46,39 +46,39 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
     public RuntimePlayer? GetPlayer(int slot) => Volatile.Read(ref players[slot]);
 
     /// <summary>Call it after each tick.</summary>
-    public void AddTicks(TickLog closed) => Append(closed, minTicks: AtOnce);
+    public void AddTicks(TickLog closedTicks) => Append(closedTicks, minTicks: TicksPerStep);
 
     /// <summary>Lets bots finish a match that all players have left.</summary>
-    public void FinishWithBots(TickLog closed)
+    public void FinishWithBots(TickLog closedTicks)
     {
-        Append(closed, minTicks: 1);
-        last = PlayOut(last);
+        Append(closedTicks, minTicks: 1);
+        lastTask = PlayOut(lastTask);
     }
 
     /// <summary>Stops, because the match continues on another server, which simulates it.</summary>
     public void Abandon() => Enqueue(Stop);
 
-    void Append(TickLog closed, int minTicks)
+    void Append(TickLog closedTicks, int minTicks)
     {
-        while (!isOver && closed.Count - simulatedTicks >= minTicks)
+        while (!isOver && closedTicks.Count - simulatedTicks >= minTicks)
         {
-            int count = Math.Min(closed.Count, simulatedTicks + AtOnce);
+            int count = Math.Min(closedTicks.Count, simulatedTicks + TicksPerStep);
             // A copy, because the log grows while the simulation runs.
-            byte[] newTicks = closed.Between(simulatedTicks, count).ToArray();
+            byte[] newTicks = closedTicks.Between(simulatedTicks, count).ToArray();
             simulatedTicks = count;
-            Enqueue(() => Play(closed.Rules, newTicks));
+            Enqueue(() => Play(closedTicks.Rules, newTicks));
         }
     }
 
-    void Enqueue(Action step) => last = RunAfter(last, step);
+    void Enqueue(Action step) => lastTask = RunAfter(lastTask, step);
 
-    async Task RunAfter(Task before, Action step)
+    async Task RunAfter(Task previousTask, Action step)
     {
-        await before.ConfigureAwait(false);
+        await previousTask.ConfigureAwait(false);
         await Run(step, schedulers.Urgent).ConfigureAwait(false);
     }
 
-    Task Run(Action step, SimulationScheduler on) => on.Run(addresses, () =>
+    Task Run(Action step, SimulationScheduler scheduler) => scheduler.Run(addresses, () =>
     {
         try
         {
@@ -86,7 +86,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
         }
         catch (Exception exception)
         {
-            failed(exception);
+            onFailed(exception);
             Stop();
         }
     });
@@ -104,9 +104,9 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
             Volatile.Write(ref players[slot], frame.GetPlayerData(slot));
     }
 
-    async Task PlayOut(Task before)
+    async Task PlayOut(Task previousTask)
     {
-        await before.ConfigureAwait(false);
+        await previousTask.ConfigureAwait(false);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++) input.Slots[slot] = new() { Flags = SlotTick.NotPresent };
         for (int second = 0; second < MaxSecondsWithBots && !isOver; second++)
             await Run(PlaySecond, schedulers.Background).ConfigureAwait(false);
@@ -115,7 +115,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
 
     void PlaySecond()
     {
-        for (int tick = 0; tick < AtOnce && !isOver; tick++) Step();
+        for (int tick = 0; tick < TicksPerStep && !isOver; tick++) Step();
     }
 
     void Step()
@@ -124,19 +124,19 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
         frame.Step(input, verified: true);
         for (int slot = 0; slot < InsultCounts.Length; slot++)
             if (input.Slots[slot].Command is InputMessageCommand { IsEnabled: true, Content: { } text }
-                && Words.IsInsult(text.ToString()))
+                && ProfanityFilter.IsInsult(text.ToString()))
                 InsultCounts[slot]++;
         if (frame.Global.Status == GamePlayStatus.ConfirmStartGame && frame.Global.GameTime >= frame.Config.ConfirmTime)
         {
             isDecided = true;
-            calledOff(frame);
+            onCalledOff(frame);
             Stop();
         }
         if (isOver || frame.Global.Status != GamePlayStatus.Finished) return;
         isDecided = true;
         isOver = true;
         frame.HasRaised(out EventGameEnded end);
-        ended(frame, end.VictoriousTeam);
+        onEnded(frame, end.VictoriousTeam);
         Stop();
     }
 
@@ -166,7 +166,7 @@ sealed class SimulationSchedulers(int cores)
 /// </summary>
 sealed class SimulationScheduler(int cores)
 {
-    readonly FairQueue<Action> waiting = new();
+    readonly FairQueue<Action> queue = new();
     int freeCores = Math.Max(1, cores);
 
     /// <param name="addresses">
@@ -176,19 +176,19 @@ sealed class SimulationScheduler(int cores)
     /// <param name="step">Must not throw exceptions.</param>
     public Task Run(IReadOnlyCollection<string> addresses, Action step)
     {
-        var end = new TaskCompletionSource();
-        lock (waiting)
+        var completion = new TaskCompletionSource();
+        lock (queue)
         {
-            waiting.Add(addresses.MinBy(waiting.CountWaiting)!, hasHadMuch: false, () =>
+            queue.Add(addresses.MinBy(queue.CountWaiting)!, isAccountOverQuota: false, () =>
             {
                 step();
-                end.SetResult();            // adds the match's next step before another match gets its turn
+                completion.SetResult();            // adds the match's next step before another match gets its turn
             });
-            if (freeCores == 0) return end.Task;
+            if (freeCores == 0) return completion.Task;
             freeCores--;
         }
         Task.Run(RunAll);
-        return end.Task;
+        return completion.Task;
     }
 
     void RunAll()
@@ -198,9 +198,9 @@ sealed class SimulationScheduler(int cores)
 
     Action? TakeNext()
     {
-        lock (waiting)
+        lock (queue)
         {
-            if (waiting.TryNext(out _, out var step)) return step;
+            if (queue.TryNext(out _, out var step)) return step;
             freeCores++;
             return null;
         }

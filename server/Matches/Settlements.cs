@@ -14,7 +14,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
 {
     const int MaxPolls = 15;
 
-    static readonly TimeSpan pollInterval = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
+    static readonly TimeSpan pollInterval = TimeSpan.FromMilliseconds(100), retryDelay = TimeSpan.FromSeconds(2);
 
     /// <summary>
     /// How long the result of a match stays open after its server has failed. In this time the server may restart and
@@ -34,7 +34,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         {
             if (!RuntimeConfig.RaiseSteps.Contains(raise.Amount))
                 throw new CloudException(CloudError.BadRequest, "this isn't a valid raise");
-            var done = await playerActions.Execute(work, accountId, nameof(Raise), [], context =>
+            var result = await playerActions.Execute(work, accountId, nameof(Raise), [], context =>
             {
                 ActionContext.Charge(ref context.Account.cash, raise.Amount);
                 return true;
@@ -42,22 +42,22 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             await MatchSeats.AddStake(work, store, raise.Match, accountId, raise.Amount);
             if (await Find(work, raise.Match) != null)
                 throw new CloudException(CloudError.AlreadyDone, "the pot has been divided");
-            return done;
+            return result;
         });
     }
 
-    async Task<ActionResult<MatchOutcome>> GetOutcome(string accountId, GetMatchOutcome end)
+    async Task<ActionResult<MatchOutcome>> GetOutcome(string accountId, GetMatchOutcome request)
     {
         // Players see the end of a match a little earlier than the server has simulated it.
-        for (int left = MaxPolls; ; left--)
+        for (int remainingPolls = MaxPolls; ; remainingPolls--)
         {
-            if (!await IsResultPending(accountId, end.Match))
-                return await database.RunTransaction(work => Settle(work, accountId, end.Match));
-            if (left == 0)
+            if (!await IsResultPending(accountId, request.Match))
+                return await database.RunTransaction(work => Settle(work, accountId, request.Match));
+            if (remainingPolls == 0)
             {
-                if (!await IsLost(end.Match))
+                if (!await IsLost(request.Match))
                     throw new CloudException(CloudError.TryLater, "the match has no result yet");
-                return await database.RunTransaction(work => SettleWithoutResult(work, accountId, end.Match));
+                return await database.RunTransaction(work => SettleWithoutResult(work, accountId, request.Match));
             }
             await Task.Delay(pollInterval);
         }
@@ -95,7 +95,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     /// </summary>
     async Task<ActionResult<MatchOutcome>> SettleWithoutResult(UnitOfWork work, string accountId, string match)
     {
-        await store.Lock<Account>(work, of: accountId);
+        await store.Lock<Account>(work, owner: accountId);
         int paid = await MatchSeats.RemoveStake(work, store, match, accountId);
         var row = await RowStore.Find<RunningMatch>(work, match);
         if (row != null)
@@ -117,7 +117,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     /// </summary>
     public async Task RecordResult(MatchResult result)
     {
-        while (!await TryStep(work => SaveResult(work, result))) await Task.Delay(pause);
+        while (!await TryStep(work => SaveResult(work, result))) await Task.Delay(retryDelay);
         foreach (var seat in result.Seats) await TryStep(work => Settle(work, seat.Player, result.Match));
 
         async Task<bool> TryStep<T>(Func<UnitOfWork, Task<T>> step)
@@ -227,17 +227,18 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
 
     async Task<ActionResult<MatchOutcome>> Settle(UnitOfWork work, string accountId, string match)
     {
-        await store.Lock<Account>(work, of: accountId);
+        await store.Lock<Account>(work, owner: accountId);
         string id = StoredSeat.Id(match, accountId);
-        if (await RowStore.Find<MatchOutcome>(work, id) is { } settled)
-            return new(settled.Read<MatchOutcome>(), await GetCurrentRows(work, accountId));
+        if (await RowStore.Find<MatchOutcome>(work, id) is { } outcomeRow)
+            return new(outcomeRow.Read<MatchOutcome>(), await GetCurrentRows(work, accountId));
         var result = await Find(work, match)
             ?? throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
         if (result.FindSeat(accountId) is not { } seat)
             throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
         int lateStake = await MatchSeats.RemoveStake(work, store, match, accountId) - seat.Raised;
         bool hasPlayed = false;
-        var done = await playerActions.Execute(work, accountId, nameof(GetMatchOutcome), Settlement.Classes, context =>
+        var actionResult = await playerActions.Execute(work, accountId, nameof(GetMatchOutcome), Settlement.Classes,
+            context =>
         {
             // A raise that came too late isn't in the pot, so the player gets it back.
             if (lateStake > 0) context.Grant(new(RewardKind.Tickets, lateStake));
@@ -246,9 +247,9 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             return outcome;
         });
         if (hasPlayed) work.AfterCommit(() => players.NewPlayers.Remove(accountId));
-        await store.Add(work, accountId, done.Result, id);
+        await store.Add(work, accountId, actionResult.Result, id);
         await AddToHistory(work, accountId, result);
-        return done;
+        return actionResult;
     }
 
     static async Task<RowData[]> GetCurrentRows(UnitOfWork work, string accountId)

@@ -12,7 +12,7 @@ sealed class SignedTicks(GameRules rules, byte[] key)
     const int Size = RelayPackets.SignatureBytes, TicksPerCheckpoint = 64;
 
     readonly List<byte[]> checkpoints = [new byte[Size]];       // the signatures after every 64 ticks
-    readonly byte[] last = new byte[Size];
+    readonly byte[] lastSignature = new byte[Size];
     // Kept, because preparing the key takes longer than signing a tick.
     readonly IncrementalHash hash = IncrementalHash.CreateHMAC(HashAlgorithmName.SHA256, key);
 
@@ -21,23 +21,23 @@ sealed class SignedTicks(GameRules rules, byte[] key)
     /// <summary>Call it after each tick.</summary>
     public void Sign()
     {
-        Extend(last, Log.Count - 1);
-        if (Log.Count % TicksPerCheckpoint == 0) checkpoints.Add([.. last]);
+        Extend(lastSignature, Log.Count - 1);
+        if (Log.Count % TicksPerCheckpoint == 0) checkpoints.Add([.. lastSignature]);
     }
 
     void Extend(byte[] signature, int tick)
     {
         hash.AppendData(signature);
         hash.AppendData(Log[tick]);
-        Span<byte> next = stackalloc byte[HMACSHA256.HashSizeInBytes];
-        hash.GetHashAndReset(next);
-        next[..Size].CopyTo(signature);
+        Span<byte> newHash = stackalloc byte[HMACSHA256.HashSizeInBytes];
+        hash.GetHashAndReset(newHash);
+        newHash[..Size].CopyTo(signature);
     }
 
     /// <summary>Returns the signature of the first ticks.</summary>
-    public ReadOnlySpan<byte> Signature(int count)
+    public ReadOnlySpan<byte> GetSignature(int count)
     {
-        if (count == Log.Count) return last;
+        if (count == Log.Count) return lastSignature;
         byte[] signature = [.. checkpoints[count / TicksPerCheckpoint]];
         for (int tick = count / TicksPerCheckpoint * TicksPerCheckpoint; tick < count; tick++) Extend(signature, tick);
         return signature;
@@ -45,7 +45,7 @@ sealed class SignedTicks(GameRules rules, byte[] key)
 
     /// <summary>Returns whether a player with this signature has the same first ticks.</summary>
     public bool Verify(int count, ReadOnlySpan<byte> signature) =>
-        count >= 0 && count <= Log.Count && CryptographicOperations.FixedTimeEquals(Signature(count), signature);
+        count >= 0 && count <= Log.Count && CryptographicOperations.FixedTimeEquals(GetSignature(count), signature);
 
     /// <summary>
     /// For each slot, the last tick with input from its player. Covers only ticks that <see cref="Add"/> has read.
@@ -55,8 +55,8 @@ sealed class SignedTicks(GameRules rules, byte[] key)
     /// <summary>Returns the ticks that a player has sent, or null if the signature is invalid.</summary>
     public static SignedTicks? Read(GameRules rules, byte[] key, byte[] signature, byte[] ticks)
     {
-        var read = new SignedTicks(rules, key);
-        return read.Add(signature, ticks) ? read : null;
+        var signedTicks = new SignedTicks(rules, key);
+        return signedTicks.Add(signature, ticks) ? signedTicks : null;
     }
 
     /// <summary>Adds ticks that were closed elsewhere, or earlier.</summary>
@@ -75,6 +75,6 @@ sealed class SignedTicks(GameRules rules, byte[] key)
             }
         }
         catch (Exception exception) when (exception is ArgumentException or IndexOutOfRangeException) { return false; }
-        return CryptographicOperations.FixedTimeEquals(last, signature);
+        return CryptographicOperations.FixedTimeEquals(lastSignature, signature);
     }
 }

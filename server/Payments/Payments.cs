@@ -31,19 +31,19 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     static CloudException UnknownProduct => new(CloudError.BadRequest, "unknown product");
 
     /// <returns>The order's ID.</returns>
-    async Task<string> CreateOrder(string accountId, PlaceOrder asked, UnitOfWork work)
+    async Task<string> CreateOrder(string accountId, PlaceOrder request, UnitOfWork work)
     {
-        var product = Products.Find(asked.Product) ?? throw UnknownProduct;
-        var account = await store.Lock<Account>(work, of: accountId)
+        var product = Products.Find(request.Product) ?? throw UnknownProduct;
+        var account = await store.Lock<Account>(work, owner: accountId)
             ?? throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
         string order = ids.Next();
         await store.Add(work, accountId, new Purchase
         {
             userName = account.As<Account>().userName,
-            channel = Limits.CheckText(asked.Channel, Limits.MaxNicknameLength, "a channel"),
+            channel = Limits.CheckText(request.Channel, Limits.MaxNicknameLength, "a channel"),
             product = product.id,
             productPrice = product.priceString.Replace("US$", ""),
-            productName = Limits.CheckText(asked.Title, Limits.MaxRoomTitleLength, "a title")
+            productName = Limits.CheckText(request.Title, Limits.MaxRoomTitleLength, "a title")
         }, order);
         return order;
     }
@@ -51,13 +51,13 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     /// <summary>Gives the player what they have paid for.</summary>
     /// <param name="product">The product's ID with the seller.</param>
     /// <param name="transaction">The seller's ID of the payment.</param>
-    /// <param name="by">If given, the order must belong to this account.</param>
+    /// <param name="accountId">If given, the order must belong to this account.</param>
     /// <returns>False if the payment was reported before.</returns>
     public async Task<bool> ConfirmPayment(UnitOfWork work, string order, string product, string transaction,
-        string? by = null)
+        string? accountId = null)
     {
         var productInfo = Products.Find(product) ?? throw UnknownProduct;
-        var row = await Find(work, order, by);
+        var row = await Find(work, order, accountId);
         if (!await MarkPaid(work, row, productInfo, transaction)) return false;
         await receipts.Add(work, row.Owner, productInfo.Key != "" ? productInfo.Key : productInfo.id, transaction);
         // A starter pack waits until the player has chosen its contents.
@@ -65,10 +65,10 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
         return true;
     }
 
-    async Task<StoredRow> Find(UnitOfWork work, string order, string? by)
+    async Task<StoredRow> Find(UnitOfWork work, string order, string? accountId)
     {
         var row = await store.Lock<Purchase>(work, order);
-        if (row == null || (by ?? row.Owner) != row.Owner)
+        if (row == null || (accountId ?? row.Owner) != row.Owner)
             throw new CloudException(CloudError.NotFound, "there is no such order");
         return row;
     }
@@ -76,15 +76,15 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     /// <returns>False if the order was paid before.</returns>
     async Task<bool> MarkPaid(UnitOfWork work, StoredRow order, ProductInfo product, string transaction)
     {
-        var before = order.As<Purchase>();
-        if (before.state == Purchase.Paid) return false;
-        if (before.product != "" && before.product != product.id)
+        var purchase = order.As<Purchase>();
+        if (purchase.state == Purchase.Paid) return false;
+        if (purchase.product != "" && purchase.product != product.id)
             throw new CloudException(CloudError.BadRequest, "this order is for something else");
         await store.SaveFields(work, Purchase.Class, order.Owner, order, new Fields
         {
-            [nameof(before.state)] = Purchase.Paid,
-            [nameof(before.rechargeAmount)] = $"{product.price} USD",
-            [nameof(before.thirdPartyOrderNumber)] = transaction
+            [nameof(purchase.state)] = Purchase.Paid,
+            [nameof(purchase.rechargeAmount)] = $"{product.price} USD",
+            [nameof(purchase.thirdPartyOrderNumber)] = transaction
         });
         return true;
     }

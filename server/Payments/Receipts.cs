@@ -26,10 +26,10 @@ sealed class Receipts(Database database, RowStore store, PlayerActions playerAct
     /// <summary>Delivers purchases. Their receipts are deleted in the same transaction.</summary>
     public async Task<ActionResult<string[]>> Deliver(UnitOfWork work, string accountId, CollectPurchases request)
     {
-        await store.Lock<Account>(work, of: accountId);
+        await store.Lock<Account>(work, owner: accountId);
         var receipts = await RowStore.GetAll<Receipt>(work, accountId);
         if (receipts.Length == 0) return new([], []);
-        var used = new List<StoredRow>();
+        var delivered = new List<StoredRow>();
         string[] classes = [MonthlyCard.Class];
         var result = await playerActions.Execute(work, accountId, nameof(CollectPurchases), classes, context =>
         {
@@ -37,11 +37,11 @@ sealed class Receipts(Database database, RowStore store, PlayerActions playerAct
             {
                 string key = GetProductKey(receipt);
                 bool isDelivered = PurchaseDelivery.Deliver(context, key, request.Hero, request.Skin);
-                if (isDelivered) used.Add(receipt);
+                if (isDelivered) delivered.Add(receipt);
             }
-            return used.Select(GetProductKey).ToArray();
+            return delivered.Select(GetProductKey).ToArray();
         });
-        foreach (var receipt in used) await RowStore.Remove<Receipt>(work, receipt.Id);
+        foreach (var receipt in delivered) await RowStore.Remove<Receipt>(work, receipt.Id);
         return result;
     }
 

@@ -28,10 +28,10 @@ sealed class CreditScores(RowStore store, Edition edition)
         foreach (var conduct in Assess(result).Where(conduct => result.FindSeat(conduct.Hero.UserId) != null)
             .OrderBy(static conduct => conduct.Hero.UserId, StringComparer.Ordinal))
         {
-            var faults = FairPlay.GetAutomaticPenalties(conduct).ToArray();
-            if (faults.Length == 0 || await IsBeginner(work, conduct.Hero.UserId)) continue;
-            var (cut, _) = await DeductCredit(work, conduct.Hero, faults.Sum(static fault => fault.Cut));
-            var reasons = faults.Select(static fault => fault.Reason);
+            var penalties = FairPlay.GetAutomaticPenalties(conduct).ToArray();
+            if (penalties.Length == 0 || await IsBeginner(work, conduct.Hero.UserId)) continue;
+            var (cut, _) = await DeductCredit(work, conduct.Hero, penalties.Sum(static penalty => penalty.Cut));
+            var reasons = penalties.Select(static penalty => penalty.Reason);
             await SendMail(work, conduct.Hero.UserId, "举报反馈4", result.Mode, reasons, null, cut, null);
         }
     }
@@ -58,25 +58,25 @@ sealed class CreditScores(RowStore store, Edition edition)
             throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
         if (report.Player == accountId || result.FindSeat(report.Player) == null) return false;
         if (edition.IsTestUser || await IsBeginner(work, accountId)) return false;
-        string about = $"{report.Match}:{report.Player}";
-        await store.Lock<Account>(work, of: report.Player);             // simultaneous reports wait for each other
-        var before = await RowStore.GetByIdPrefix<ConductReport>(work, about);
+        string reportPrefix = $"{report.Match}:{report.Player}";
+        await store.Lock<Account>(work, owner: report.Player);             // simultaneous reports wait for each other
+        var earlierReports = await RowStore.GetByIdPrefix<ConductReport>(work, reportPrefix);
         var conductReport = new ConductReport(report.Reasons, report.Words);
-        var reportRow = await store.Add(work, report.Player, conductReport, $"{about}:{accountId}")
+        var reportRow = await store.Add(work, report.Player, conductReport, $"{reportPrefix}:{accountId}")
             ?? throw new CloudException(CloudError.AlreadyDone, "the player has reported this before");
 
         var conduct = Assess(result).First(conduct => conduct.Hero.UserId == report.Player);
-        var proven = FairPlay.GetProvenPenalties(result.GetScoresFor(report.Player), conduct,
-            isSingle: before.Length == 0);
-        int cut = proven.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
+        var provenPenalties = FairPlay.GetProvenPenalties(result.GetScoresFor(report.Player), conduct,
+            isSingle: earlierReports.Length == 0);
+        int cut = provenPenalties.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
         if (cut <= 0 || await IsBeginner(work, report.Player))
         {
             await SendMail(work, accountId, "举报反馈2", result.Mode, [], conduct.Hero.Nickname, null, null);
             return true;
         }
-        string[] reasons = [.. proven.Select(static r => r.Reason)];
-        int spent = before.Sum(static row => row.Read<ConductReport>().cost ?? 0);
-        (cut, int total) = await DeductCredit(work, conduct.Hero, Math.Min(cut, MaxReportPenalty - spent));
+        string[] reasons = [.. provenPenalties.Select(static r => r.Reason)];
+        int earlierCost = earlierReports.Sum(static row => row.Read<ConductReport>().cost ?? 0);
+        (cut, int total) = await DeductCredit(work, conduct.Hero, Math.Min(cut, MaxReportPenalty - earlierCost));
         await store.Replace(work, reportRow, conductReport with { cost = cut });
         if (cut > 0) await SendMail(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
         await SendMail(work, accountId, "举报反馈3", result.Mode, reasons, conduct.Hero.Nickname, cut, total);

@@ -9,12 +9,12 @@ namespace Velmora.Server;
 /// </summary>
 sealed class DailyTaskSource(Database database, SeedRows rows, string address, TimeProvider clock, ILogger log)
 {
-    static readonly TimeSpan pause = TimeSpan.FromMinutes(1);
+    static readonly TimeSpan interval = TimeSpan.FromMinutes(1);
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(10) };
 
     public Task Run(CancellationToken end) => address == ""
         ? Task.CompletedTask
-        : PeriodicTask.Run(() => Fetch(end), pause, $"Loading the daily tasks from {address}", clock, log, end);
+        : PeriodicTask.Run(() => Fetch(end), interval, $"Loading the daily tasks from {address}", clock, log, end);
 
     async Task Fetch(CancellationToken end)
     {
@@ -23,7 +23,7 @@ sealed class DailyTaskSource(Database database, SeedRows rows, string address, T
             throw new JsonException("the response contains no tasks");
         await database.RunTransaction(async work =>
         {
-            await rows.Write(work, TaskCatalogue.Class, "tasks", tasks, follows: true);
+            await rows.Write(work, TaskCatalogue.Class, "tasks", tasks, updatesExisting: true);
             return true;
         });
     }

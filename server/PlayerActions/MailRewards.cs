@@ -10,26 +10,26 @@ sealed class MailRewards(RowStore store, PlayerActions playerActions)
         {
             if (request.Type is not (PlayerMail.New or PlayerMail.Opened or PlayerMail.Deleted))
                 throw new CloudException(CloudError.BadRequest, "there is no such type of mail");
-            int found = 0;
+            int changedCount = 0;
             // Always in the same order, to prevent deadlocks.
             foreach (string id in request.Mails.Distinct().Order(StringComparer.Ordinal))
             {
-                if (await FindOwn(work, accountId, id) is not { } mail) continue;
+                if (await FindOwnMail(work, accountId, id) is not { } mail) continue;
                 await store.SaveFields(work, PlayerMail.Class, accountId, mail,
                     new Fields { [nameof(PlayerMail.type)] = request.Type });
-                found++;
+                changedCount++;
             }
-            return found;
+            return changedCount;
         });
     }
 
-    async Task<StoredRow?> FindOwn(UnitOfWork work, string accountId, string id) =>
+    async Task<StoredRow?> FindOwnMail(UnitOfWork work, string accountId, string id) =>
         await store.Lock<PlayerMail>(work, id) is { } mail && mail.Owner == accountId ? mail : null;
 
     async Task<ActionResult<Reward>> Claim(string accountId, ClaimMailReward claim, UnitOfWork work)
     {
-        await store.Lock<Account>(work, of: accountId);
-        var row = await FindOwn(work, accountId, claim.Id)
+        await store.Lock<Account>(work, owner: accountId);
+        var row = await FindOwnMail(work, accountId, claim.Id)
             ?? throw new CloudException(CloudError.NotFound, "there is no such mail");
         var mail = row.As<PlayerMail>();
         if (mail.isReceive) throw new CloudException(CloudError.AlreadyDone, "the reward has been taken before");

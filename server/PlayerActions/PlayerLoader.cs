@@ -13,7 +13,7 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     /// <summary>Coins, tickets and matches with which testers start.</summary>
     public const int TesterCoins = 100_000, TesterTickets = 1000, TesterMatches = 10;
 
-    static readonly string[] shared = [RankLevel.Class, SignInRewards.Class, Prices.Class, ChatModerators.Class,
+    static readonly string[] globalClasses = [RankLevel.Class, SignInRewards.Class, Prices.Class, ChatModerators.Class,
         BattlePassRewardConfig.Class, TaskCatalogue.Class];
 
     public void RegisterHandlers(RequestDispatcher dispatcher) =>
@@ -29,9 +29,9 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     /// </summary>
     async Task<PlayerSnapshot> ReadPlayerData(DbConnection connection, string accountId)
     {
-        var playerRows = await connection.QueryAsync<StoredRow>(StoredRow.SelectSingleRows(RowPolicy.Held),
+        var playerRows = await connection.QueryAsync<StoredRow>(StoredRow.SelectSingleRows(RowPolicy.SyncedClasses),
             new { who = accountId });
-        var globalRows = await connection.QueryAsync<StoredRow>(StoredRow.SelectGlobal(shared));
+        var globalRows = await connection.QueryAsync<StoredRow>(StoredRow.SelectGlobal(globalClasses));
         return new(clock.GetUtcNow().UtcDateTime,
             [.. playerRows.Select(static row => RowPolicy.ForOwner(row.AsRowData))],
             [.. globalRows.Select(static row => row.AsRowData)]);
@@ -39,7 +39,7 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
 
     async Task<bool> PreparePlayer(UnitOfWork work, string accountId)
     {
-        var account = await store.Lock<Account>(work, of: accountId) ?? await CreateAccountRow(work, accountId);
+        var account = await store.Lock<Account>(work, owner: accountId) ?? await CreateAccountRow(work, accountId);
         if (edition.IsTestUser) account = await UnlockEverything(work, accountId);
         await playerActions.Execute(work, accountId, nameof(LoadPlayer), InitialRows.Classes, context =>
         {
@@ -89,13 +89,15 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     /// </summary>
     async Task TurnRewardsIntoMail(UnitOfWork work, string accountId, string received)
     {
-        var known = received.Split('&').ToHashSet();
+        var receivedIds = received.Split('&').ToHashSet();
         var globalGifts = await store.GetGlobal(work, RewardForAllPlayers.Class);
-        var gifts = globalGifts.Where(code => known.Add(code.Id)).ToArray();
-        foreach (var code in gifts) await store.Add(work, accountId, code.As<RewardForAllPlayers>().ToMail());
+        var gifts = globalGifts.Where(globalGift => receivedIds.Add(globalGift.Id)).ToArray();
+        foreach (var globalGift in gifts)
+            await store.Add(work, accountId, globalGift.As<RewardForAllPlayers>().ToMail());
         if (gifts.Length > 0)
             await store.Update<Account>(work, accountId,
-                account => account.receivedRewardIds += string.Concat(gifts.Select(static code => "&" + code.Id)));
+                account =>
+                    account.receivedRewardIds += string.Concat(gifts.Select(static globalGift => "&" + globalGift.Id)));
         foreach (var row in await RowStore.GetAll<RewardForPlayer>(work, accountId))
         {
             var gift = row.As<RewardForPlayer>();

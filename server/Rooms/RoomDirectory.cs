@@ -110,7 +110,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         /// <summary>Players who were sent to the room but haven't arrived yet.</summary>
         public List<PendingJoin> PendingJoins { get; } = [];
 
-        public bool IsThere => Summary.StateNumber > 0;
+        public bool Exists => Summary.StateNumber > 0;
 
         public int FreeSeats => Summary.MaxPlayers - Players.Count();
 
@@ -142,10 +142,10 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         (Guid Program, int Run, long Number)? Request, long Deadline);
 
     readonly Dictionary<string, Room> rooms = [];
-    readonly SortedSet<Room> open = [];
+    readonly SortedSet<Room> openRooms = [];
     readonly Dictionary<string, List<Room>> seats = [];
     readonly Dictionary<string, PendingJoin> pendingJoins = [];
-    readonly Dictionary<string, (string Room, long At)> drawn = [];
+    readonly Dictionary<string, (string Room, long At)> drawnMatches = [];
     readonly SearcherCounter searcherCounter = new();
     RoomListing listing = new([], 0, []);
     bool isListingOutdated = true;
@@ -168,8 +168,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     {
         Apply(room);
         bool hasOlderRoom = room is { Search.NeedsFullRoom: true, Seats.Length: > 0 }
-            && rooms.TryGetValue(room.Name, out var known)
-            && open.TakeWhile(other => other.CompareTo(known) < 0).Any(HasSeatsForAll);
+            && rooms.TryGetValue(room.Name, out var currentRoom)
+            && openRooms.TakeWhile(other => other.CompareTo(currentRoom) < 0).Any(HasSeatsForAll);
         int searcherCount = room.Search is { } search ? searcherCounter.CountSearching(search.Pool) : 0;
         return Task.FromResult(new SearchContext(searcherCount, hasOlderRoom));
 
@@ -184,8 +184,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (room != null && summary.StateNumber < room.Summary.StateNumber) return;
         isListingOutdated = true;
         if (summary.DrawnMatch is { Players.Length: > 1 } match && room?.Summary.DrawnMatch == null)
-            foreach (string accountId in match.Players) drawn[accountId] = (summary.Name, match.Time);
-        if (room != null) searcherCounter.Count(room.Summary, isNow: false);
+            foreach (string accountId in match.Players) drawnMatches[accountId] = (summary.Name, match.Time);
+        if (room != null) searcherCounter.AddOrRemove(room.Summary, isAdded: false);
         foreach (var seat in room?.Summary.Seats ?? [])
         {
             if (!seats.TryGetValue(seat.User, out var userRooms)) continue;
@@ -206,7 +206,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         }
         room.Summary = summary;
         room.LastContact = store.Now;
-        searcherCounter.Count(summary, isNow: true);
+        searcherCounter.AddOrRemove(summary, isAdded: true);
         foreach (var join in room.PendingJoins.FindAll(join => summary.FindSeat(join.Players[0].User) != null))
             EndJoin(join);
         // Players who search are in their team rooms, not in the search room.
@@ -224,8 +224,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     void UpdateOpenRooms(Room room)
     {
-        if (room.IsOpen) open.Add(room);
-        else open.Remove(room);
+        if (room.IsOpen) openRooms.Add(room);
+        else openRooms.Remove(room);
     }
 
     void EndJoin(PendingJoin join)
@@ -233,7 +233,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         pendingJoins.Remove(join.Key);
         join.Room.PendingJoins.Remove(join);
         UpdateOpenRooms(join.Room);
-        if (!join.Room.IsThere && join.Room.PendingJoins.Count == 0) rooms.Remove(join.Room.Summary.Name);
+        if (!join.Room.Exists && join.Room.PendingJoins.Count == 0) rooms.Remove(join.Room.Summary.Name);
     }
 
     Task RemoveExpired()
@@ -241,17 +241,17 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         long now = store.Now;
         foreach (var join in pendingJoins.Values.ToArray())
             if (now > join.Deadline) EndJoin(join);
-        foreach (var (accountId, (_, startTime)) in drawn)
-            if (now - startTime > ReadyCheck) drawn.Remove(accountId);
+        foreach (var (accountId, (_, startTime)) in drawnMatches)
+            if (now - startTime > ReadyCheck) drawnMatches.Remove(accountId);
         foreach (var room in rooms.Values.ToArray())
-            if (room.IsThere && now - room.LastContact > RoomTimeout) Apply(room.Summary with { IsClosed = true });
+            if (room.Exists && now - room.LastContact > RoomTimeout) Apply(room.Summary with { IsClosed = true });
         return Task.CompletedTask;
     }
 
     public Task<string?> FindDrawnMatch(string[] players)
     {
-        string? awaited = Array.Find(players, drawn.ContainsKey);
-        return Task.FromResult(awaited == null ? null : drawn[awaited].Room);
+        string? drawnPlayer = Array.Find(players, drawnMatches.ContainsKey);
+        return Task.FromResult(drawnPlayer == null ? null : drawnMatches[drawnPlayer].Room);
     }
 
     public Task<bool> HasSeat(string accountId, string room) =>
@@ -270,7 +270,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         }
         string name = room?.Summary.Name ?? request.Name!;
         string[] otherRooms = [.. userRooms.Select(r => r.Summary.Name).Where(other => other != name)];
-        bool isThere = rooms.GetValueOrDefault(name) is { IsThere: true };
+        bool isThere = rooms.GetValueOrDefault(name) is { Exists: true };
         // The planned room may just have been closed.
         return Task.FromResult(new RoomRoute(name, otherRooms, room?.Creation ?? request.Options, isThere));
     }
@@ -293,12 +293,12 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         return null;
     }
 
-    void AddPendingJoin(string key, Room to, (string, string)[] players, (Guid, int, long)? request = null)
+    void AddPendingJoin(string key, Room room, (string, string)[] players, (Guid, int, long)? request = null)
     {
-        var join = new PendingJoin(key, to, players, request, store.Now + JoinTimeout);
+        var join = new PendingJoin(key, room, players, request, store.Now + JoinTimeout);
         pendingJoins[key] = join;
-        to.PendingJoins.Add(join);
-        UpdateOpenRooms(to);
+        room.PendingJoins.Add(join);
+        UpdateOpenRooms(room);
     }
 
     /// <summary>
@@ -317,10 +317,10 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     Room? ChooseRoom(string accountId, JoinRoom request, string[] refused)
     {
         // The player may have a seat that their client doesn't know about, because the response was lost.
-        var found = seats.GetValueOrDefault(accountId)?.Find(r =>
+        var ownRoom = seats.GetValueOrDefault(accountId)?.Find(r =>
             r.Summary.FindSeat(accountId) is { IsAway: false } seat && seat.Program == request.Guest.Program
                 && seat.Run < request.Guest.Run && IsSuitable(r));
-        return found ?? open.FirstOrDefault(r => r.Summary.FindSeat(accountId) == null && IsSuitable(r));
+        return ownRoom ?? openRooms.FirstOrDefault(r => r.Summary.FindSeat(accountId) == null && IsSuitable(r));
 
         bool IsSuitable(Room r) =>
             r.Summary.Search == null && !refused.Contains(r.Summary.Name) && request.Search!.Matches(r.Summary);
@@ -333,14 +333,14 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         // with.
         if (leader.IsLowPriority
             && searcherCounter.CountSearching(new(leader.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
-            team = Array.ConvertAll(team, static one =>
-                one with { Searcher = one.Searcher with { IsLowPriority = false } });
+            team = Array.ConvertAll(team, static player =>
+                player with { Searcher = player.Searcher with { IsLowPriority = false } });
         leader = team[0].Searcher;
-        if (pendingJoins.TryGetValue(leader.TeamRoom, out var last)) EndJoin(last);
+        if (pendingJoins.TryGetValue(leader.TeamRoom, out var lastJoin)) EndJoin(lastJoin);
         var room = ChooseSearchRoom(team, refused)
             ?? PlanRoom(new(MatchMode.Of(leader.Mode).Seats), !leader.PlaysBotsOnly, SearchSummary.From(leader));
         AddPendingJoin(leader.TeamRoom, room,
-            Array.ConvertAll(team, static one => (one.AccountId, one.Searcher.IpAddress)));
+            Array.ConvertAll(team, static player => (player.AccountId, player.Searcher.IpAddress)));
         return Task.FromResult(new SearchRoute(room.Summary.Name, team));
     }
 
@@ -350,12 +350,13 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (leader.PlaysBotsOnly) return null;                          // the team needs a room of its own
         (Room? Room, int? Mismatch) best = default;
         int searcherCount = searcherCounter.CountSearching(leader.Pool);
-        foreach (var room in open)
+        foreach (var room in openRooms)
         {
             if (room.FreeSeats < team.Length || refused.Contains(room.Summary.Name)) continue;
             int? mismatch = room.Summary.Search?.GetMismatch(leader, searcherCount);
             if (mismatch == null || mismatch >= best.Mismatch) continue;
-            bool fits = leader.IpAddress == "" || room.FitsOnSides(team.Select(static one => one.Searcher.IpAddress));
+            bool fits = leader.IpAddress == ""
+                || room.FitsOnSides(team.Select(static player => player.Searcher.IpAddress));
             if (!fits) continue;
             best = (room, mismatch);
             if (mismatch == 0) break;
@@ -367,10 +368,10 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     {
         if (!isListingOutdated) return Task.FromResult(listing);
         isListingOutdated = false;
-        var all = rooms.Values.Select(r => r.Summary).Where(r => r.StateNumber > 0).ToArray();
+        var summaries = rooms.Values.Select(r => r.Summary).Where(r => r.StateNumber > 0).ToArray();
         // Only rooms with present members are listed, those with free seats first. IP addresses take turns, so that
         // nobody can fill the list alone.
-        RoomEntry[] list = [.. all
+        RoomEntry[] list = [.. summaries
             .Where(static r => r is { IsVisible: true, Search: null } && r.Seats.Any(static seat => !seat.IsAway))
             .GroupBy(static r => r.IpAddress)
             .SelectMany(static neighbours => neighbours.Select(static (room, i) => (Room: room, Turn: i)))
@@ -378,9 +379,9 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             .Select(static r => r.Room).Take(MaxListed)
             .Select(r => new RoomEntry(r.PublicName, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
         bool isSame = listing.Rooms.Length == list.Length
-            && list.Zip(listing.Rooms).All(both => both.First.IsSame(both.Second));
+            && list.Zip(listing.Rooms).All(pair => pair.First.IsSame(pair.Second));
         long number = isSame ? listing.Number : Math.Max(listing.Number + 1, store.Now);
-        listing = new([new("", searcherCounter.PlayerCount, all.Length)], number, list);
+        listing = new([new("", searcherCounter.PlayerCount, summaries.Length)], number, list);
         return Task.FromResult(listing);
     }
 }

@@ -52,9 +52,9 @@ interface IRoomHost : IGrainWithStringKey
     Task<RoomResponse<SearchStatus?>> SeatTeam([Immutable] SearchingPlayer[] team, long since);
 
     /// <summary>Renews a team's seats in this search room.</summary>
-    /// <param name="present">the players whose clients respond</param>
+    /// <param name="presentPlayers">the players whose clients respond</param>
     /// <returns>null if the team has no seats here</returns>
-    Task<RoomResponse<SearchStatus?>> RenewTeam(string teamRoom, [Immutable] string[] present);
+    Task<RoomResponse<SearchStatus?>> RenewTeam(string teamRoom, [Immutable] string[] presentPlayers);
 
     /// <summary>Removes a team from this search room.</summary>
     /// <returns>false if its match has started</returns>
@@ -71,7 +71,7 @@ interface IRoomHost : IGrainWithStringKey
 /// </summary>
 [PreferLocalPlacement]
 sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers players, Blocks blocks,
-    SearcherReader searchers, IClusterMembershipService machines) : Grain, IRoomHost
+    SearcherReader searchers, IClusterMembershipService membership) : Grain, IRoomHost
 {
     /// <summary>Minimum milliseconds between two notifications. Changes in between are sent together.</summary>
     const int NotificationInterval = 100;
@@ -138,7 +138,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         storedAt = row?.Changed ?? 0;
         if (room == null) return;
         bool wasDown = store.Now - storedAt > 2 * Heartbeat;         // no server has run the room since then
-        foreach (var member in room.Present.ToArray())
+        foreach (var member in room.PresentMembers.ToArray())
             if (wasDown && room.Search == null) room.MarkAway(member, storedAt.Value);
             else member.AwaitReconnect(store.Now);
     }
@@ -170,48 +170,48 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
 
     async Task Save()
     {
-        if (room is not { IsChanged: true } held) return;
-        bool isClosed = held.IsExpired(store.Now);
-        long? old = storedAt;
+        if (room is not { IsChanged: true } currentRoom) return;
+        bool isClosed = currentRoom.IsExpired(store.Now);
+        long? lastStored = storedAt;
         storedAt = null;
-        string? data = isClosed ? null : JsonSerializer.Serialize(held, CloudJson.Options);
+        string? data = isClosed ? null : JsonSerializer.Serialize(currentRoom, CloudJson.Options);
         charactersMoved += Encoding.UTF8.GetByteCount(data ?? "");
-        storedAt = await store.Save(Key, old!.Value, data)
+        storedAt = await store.Save(Key, lastStored!.Value, data)
             ?? throw new CloudException(CloudError.TryLater, "the room has moved to another server");
-        held.IsChanged = false;
+        currentRoom.IsChanged = false;
         if (isClosed) room = null;
-        NotifyMembers(held);
-        ReportMatch(held);
-        if (held.IsListingOutdated) await UpdateDirectory(held, isClosed);
+        NotifyMembers(currentRoom);
+        ReportMatch(currentRoom);
+        if (currentRoom.IsListingOutdated) await UpdateDirectory(currentRoom, isClosed);
     }
 
     /// <summary>
     /// Updates the directory, so that players find the room in its new state once the caller has the response. Doesn't
     /// wait long for it.
     /// </summary>
-    async Task UpdateDirectory(ServerRoom held, bool isClosed)
+    async Task UpdateDirectory(ServerRoom currentRoom, bool isClosed)
     {
-        var update = GrainFactory.Get<IRoomDirectory>(Rules).UpdateRoom(held.CreateSummary(isClosed));
+        var update = GrainFactory.Get<IRoomDirectory>(Rules).UpdateRoom(currentRoom.CreateSummary(isClosed));
         await ((Task)update).WaitAsync(directoryTimeout)
             .ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         if (!update.IsCompletedSuccessfully) return;
-        held.IsListingOutdated = false;
+        currentRoom.IsListingOutdated = false;
         (searcherCount, bool hasOlderRoom) = update.Result;
-        if (hasOlderRoom) held.Search!.RemoveAll(held, store.Now);
+        if (hasOlderRoom) currentRoom.Search!.RemoveAll(currentRoom, store.Now);
     }
 
-    void NotifyMembers(ServerRoom held)
+    void NotifyMembers(ServerRoom currentRoom)
     {
-        if (held.StateNumber == lastNotification) return;
-        lastNotification = held.StateNumber;
+        if (currentRoom.StateNumber == lastNotification) return;
+        lastNotification = currentRoom.StateNumber;
         pendingNotifications = [];
-        foreach (var group in held.GroupMembersByView())
+        foreach (var group in currentRoom.GroupMembersByView())
         {
-            var notification = new RoomNotification(held.CreateState(group.First()));
-            string notice = JsonSerializer.Serialize(notification, CloudJson.Options);
+            var notification = new RoomNotification(currentRoom.CreateState(group.First()));
+            string json = JsonSerializer.Serialize(notification, CloudJson.Options);
             string[] members = [.. group.Select(static member => member.User)];
-            charactersMoved += Encoding.UTF8.GetByteCount(notice) * players.CountDevices(members);
-            pendingNotifications.Add((group.Key.Machine, members, notice));
+            charactersMoved += Encoding.UTF8.GetByteCount(json) * players.CountDevices(members);
+            pendingNotifications.Add((group.Key.Machine, members, json));
         }
         if (!isNotifying) _ = NotifyMembers();
     }
@@ -225,9 +225,9 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         while (pendingNotifications is { } notifications)
         {
             pendingNotifications = null;
-            foreach (var (machine, members, notice) in notifications)
+            foreach (var (machine, members, json) in notifications)
                 _ = GrainFactory.Get<IServerMessenger>(machine)
-                    .NotifyPlayers(members, nameof(RoomNotification), notice);
+                    .NotifyPlayers(members, nameof(RoomNotification), json);
             await Task.Delay(NotificationInterval);
         }
         isNotifying = false;
@@ -237,37 +237,37 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         Handle(async () =>
     {
         if (room is { Search: not null }) throw CreateError(JoinFailure.GameClosed, "players can't enter this room");
-        var known = room?.Find(caller.AccountId);
-        if (known is { HasLeft: false } && known.IsSameClient(caller.Client))
+        var existingMember = room?.Find(caller.AccountId);
+        if (existingMember is { HasLeft: false } && existingMember.IsSameClient(caller.Client))
         {
             // The client repeats a request whose response was lost with the connection. The player may have been marked
             // as away since then.
-            if (known.LastRequest >= request.Number)
+            if (existingMember.LastRequest >= request.Number)
             {
-                MarkPresent(known);
-                return room!.CreateState(known, isNew: known.Number == 1);
+                MarkPresent(existingMember);
+                return room!.CreateState(existingMember, isNew: existingMember.Number == 1);
             }
-            if (known.AwaySince == 0)
+            if (existingMember.AwaySince == 0)
                 throw CreateError(JoinFailure.AlreadyJoined, "this client is in the room already");
         }
         if (room == null && creation == null) throw CreateError(JoinFailure.GameDoesNotExist, "there is no such room");
-        if (room != null && request.Listed is { } meant && meant != room.PublicName)
+        if (room != null && request.Listed is { } expectedName && expectedName != room.PublicName)
             throw CreateError(JoinFailure.GameDoesNotExist, "the access code belongs to another room");
         // The client that has created the room may repeat the request, because it never got the response.
         if (room != null && request.How == JoinMethod.Create
-            && (known is null or { HasLeft: true } || known.Program != caller.Client.Program))
+            && (existingMember is null or { HasLeft: true } || existingMember.Program != caller.Client.Program))
             throw CreateError(JoinFailure.GameIdAlreadyExists, "a room with this name exists already");
-        if (known == null && await IsBlocked(caller.AccountId))
+        if (existingMember == null && await IsBlocked(caller.AccountId))
             throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         bool isNew = room == null;
-        var held = room ?? CreateRoom(creation!, caller.Nickname);
-        var member = Join(held, caller, request, isNew);
+        var currentRoom = room ?? CreateRoom(creation!, caller.Nickname);
+        var member = Join(currentRoom, caller, request, isNew);
         return room!.CreateState(member, isNew);
     });
 
     ServerRoom CreateRoom(RoomOptions creation, string creator) => new()
     {
-        Invited = [.. creation.Properties.Get(RoomProperties.Invited)],
+        Invited = [.. creation.Properties.Get(RoomProperties.InvitedPlayers)],
         Name = Key[(Rules.Length + 1)..],
         Rules = Rules,
         StateNumber = Math.Max(store.Now, storedAt!.Value),
@@ -282,15 +282,15 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         }
     };
 
-    RoomOccupant Join(ServerRoom held, RoomCaller caller, JoinRoom request, bool isNew)
+    RoomOccupant Join(ServerRoom currentRoom, RoomCaller caller, JoinRoom request, bool isNew)
     {
         string accountId = caller.AccountId;
-        var member = held.Find(accountId);
+        var member = currentRoom.Find(accountId);
         // The member's connection was lost, and the room hasn't noticed yet.
         if (member is { AwaySince: 0 } && (member.Program == caller.Client.Program || IsLost(member)))
         {
             MarkAway(member);
-            member = held.Find(accountId);
+            member = currentRoom.Find(accountId);
         }
         if (member is { AwaySince: 0 })
             throw CreateError(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
@@ -299,19 +299,20 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         if (member != null && request.Name != null && request.How != JoinMethod.Rejoin)
             throw CreateError(JoinFailure.JoinFailedFoundInactiveJoiner,
                 "this player has a seat in the room already, and must rejoin");
-        if (member == null && held.Members.Count >= held.Options.MaxPlayers)
+        if (member == null && currentRoom.Members.Count >= currentRoom.Options.MaxPlayers)
             throw CreateError(JoinFailure.GameFull, "the room is full");
         // The room may have closed or become invisible while the player was on the way.
-        bool isOpen = held.MayEnter(accountId) && (request.Search == null
-            || held is { IsVisible: true, IsLocked: false } && request.Search.Matches(held.ListedProperties));
+        bool isOpen = currentRoom.MayEnter(accountId) && (request.Search == null
+            || currentRoom is { IsVisible: true, IsLocked: false }
+                && request.Search.Matches(currentRoom.ListedProperties));
         if (!isNew && member == null && !isOpen)
             throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         member ??= new() { User = accountId, SeatedAt = store.Now };
         member.AssignClient(caller);
         member.RecordContact(store.Now);
         member.LastRequest = request.Number;
-        held.AddMember(member);
-        room = held;
+        currentRoom.AddMember(member);
+        room = currentRoom;
         return member;
     }
 
@@ -359,12 +360,12 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     {
         var member = RequireMember(caller);
         bool isSilenced = Array.Exists(writes, RoomWritePolicy.HasMessage) && await IsBlocked(caller.AccountId);
-        foreach (var one in writes)
+        foreach (var update in writes)
         {
-            if (one.Number <= member.LastRequest) continue;
-            if (RoomWritePolicy.EndsSearch(room!, member, one)) await EndSearch(caller.AccountId);
-            room!.ApplyUpdate(member, one, store.Now, isSilenced);
-            member.LastRequest = one.Number;
+            if (update.Number <= member.LastRequest) continue;
+            if (RoomWritePolicy.EndsSearch(room!, member, update)) await EndSearch(caller.AccountId);
+            room!.ApplyUpdate(member, update, store.Now, isSilenced);
+            member.LastRequest = update.Number;
         }
         return true;
     });
@@ -415,7 +416,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     /// <summary>
     /// Returns whether the member's connection was lost, or the member's server has failed and can't report that.
     /// </summary>
-    bool IsLost(RoomOccupant member) => member.IsDisconnected || !machines.CurrentSnapshot.Has(member.ServerAddress);
+    bool IsLost(RoomOccupant member) =>
+        member.IsDisconnected || !membership.CurrentSnapshot.Contains(member.ServerAddress);
 
     void MarkAway(RoomOccupant member) => room!.MarkAway(member, store.Now);
     void Remove(RoomOccupant member) => room!.Remove(member, store.Now);
@@ -425,7 +427,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     {
         seconds++;
         bool isCheckDue = seconds % CheckInterval == 0;
-        var done = await Handle(() =>
+        var response = await Handle(() =>
         {
             if (room == null) return false;
             long now = store.Now;
@@ -444,7 +446,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
                 else if (!room.IsTeamRoom) blockedCheck = FindBlockedMembers();
             }
             if (room.IsExpired(now)) room.IsChanged = true;
-            if (room.Present.Any() && now - storedAt > Heartbeat)
+            if (room.PresentMembers.Any() && now - storedAt > Heartbeat)
             {
                 room.IsChanged = true;
                 room.IsListingOutdated = true;
@@ -454,7 +456,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         if (room is { IsSearching: true }) await Handle(() => ContinueSearch(isCheckDue));
         else if (room is { IsTeamRoom: true } && isCheckDue) await Handle(ForgetLostPlayers);
         // After an error, the next call tries again.
-        if (done.Error == null && (room is { IsListingOutdated: true } || room is { Search: not null } && isCheckDue))
+        if (response.Error == null
+            && (room is { IsListingOutdated: true } || room is { Search: not null } && isCheckDue))
             await UpdateDirectory(room, isClosed: false);
         if (room == null) DeactivateOnIdle();
     }
@@ -465,12 +468,12 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     /// </summary>
     async Task FindBlockedMembers()
     {
-        var found = new List<string>();
+        var blockedIds = new List<string>();
         try
         {
             foreach (var member in room!.Members.ToArray())
-                if (await IsBlocked(member.User)) found.Add(member.User);
-            blockedMembers = [.. found];
+                if (await IsBlocked(member.User)) blockedIds.Add(member.User);
+            blockedMembers = [.. blockedIds];
         }
         catch (DbException) { }                                 // checked again soon
     }

@@ -13,6 +13,6 @@ readonly record struct RoomResponse<T>(T? Result, CloudExceptionSurrogate? Error
     public T Unwrap()
     {
         CallerContext.AddMoved(CharactersMoved);
-        return Error is { } why ? throw new CloudException(why.Code, why.Message) : Result!;
+        return Error is { } error ? throw new CloudException(error.Code, error.Message) : Result!;
     }
 }

@@ -22,7 +22,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
     /// <summary>In order of preference: clients choose the first among equally near regions.</summary>
     static readonly string[] regions = ["asia", "eu", "us", "sa", "cn"];
 
-    sealed record CachedListing(long At, Task<RoomListing> Rooms);
+    sealed record CachedListing(long LoadedAt, Task<RoomListing> Rooms);
 
     readonly ConcurrentDictionary<string, CachedListing> listings = [];
 
@@ -37,7 +37,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
     {
         players.LastConnectionClosed += accountId =>
         {
-            if (currentRooms.TryRemove(accountId, out var left)) _ = ReportDisconnect(left.Room, left.Visit);
+            if (currentRooms.TryRemove(accountId, out var lastRoom))
+                _ = ReportDisconnect(lastRoom.Room, lastRoom.Visit);
         };
         dispatcher.HandleAnonymous<AskRegions, string[]>((_, _) => Task.FromResult(regions));
         dispatcher.Handle<PollRooms, RoomPollResult>(async (accountId, poll) =>
@@ -70,7 +71,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
             return await RunInRoom(key, room => room.Update(caller, [.. write.Updates.Take(Limits.MaxRoomUpdates)]));
         });
         dispatcher.Handle<CountPlayers, int>(async (_, _) =>
-            await silo.HasOthers() ? MatchMode.Of(MatchModeType.LadderMatching).Seats
+            await silo.HasOtherServers() ? MatchMode.Of(MatchModeType.LadderMatching).Seats
                 : SidePlanner.CountThatFit(players.Addresses.Select(SearcherReader.GetPersonalAddress)));
     }
 
@@ -121,7 +122,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         bool isForAll = options.IsVisible
             && options.Properties.Get(RoomProperties.RoomType) != RoomProperties.TeamRoomType;
         if (request.Name != null && !isForAll
-            && !RoomProperties.IsNamedByKey(request.Name) && !RoomProperties.IsPrivateName(request.Name))
+            && !RoomProperties.IsNameForCode(request.Name) && !RoomProperties.IsPrivateName(request.Name))
             throw new CloudException(CloudError.Outdated, "others could guess this name and create the room first");
         if (options.MaxPlayers is < 1 or > Limits.MaxRoomPlayers)
             throw CreateError($"a room has 1 to {Limits.MaxRoomPlayers} players");
@@ -172,7 +173,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         // client is outdated.
         request = Check(request);
         var caller = await CreateCaller(accountId, request.Guest);
-        return request.Name != null && RoomProperties.IsNamedByKey(request.Name)
+        return request.Name != null && RoomProperties.IsNameForCode(request.Name)
             ? await EnterByCode(caller, rules, request)
             : await FindSeat(caller, rules, request);
     }
@@ -186,15 +187,15 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
                 : await CallDirectory(rules,
                     directory => directory.FindRoom(caller.AccountId, request, refused));
             long lastExcessIndex = route.OtherRooms.Length - Limits.Seats.PerAccount;
-            var left = Task.WhenAll(route.OtherRooms.Select((other, i) =>
+            var leaveTask = Task.WhenAll(route.OtherRooms.Select((other, i) =>
                 RunInRoom(ServerRoom.KeyOf(rules, other),
                     room => room.LeaveForOtherRoom(caller, isForGood: i <= lastExcessIndex))));
             try
             {
                 string key = RememberRoom(rules, route.Room, caller);
-                var entered = Enter(caller, key, request, route);
-                await Task.WhenAll(entered, left);
-                return await entered;
+                var enterTask = Enter(caller, key, request, route);
+                await Task.WhenAll(enterTask, leaveTask);
+                return await enterTask;
             }
             catch (CloudException exception) when (request.Name == null && refused.Length < MaxAttempts
                 && (JoinFailure)exception.Code is JoinFailure.GameFull or JoinFailure.GameClosed
@@ -241,17 +242,18 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
     async Task<RoomListing> GetListing(string rules)
     {
         long now = (long)clock.GetElapsedTime(0).TotalMilliseconds;
-        var seen = listings.GetValueOrDefault(rules);
-        if (seen == null || (seen.Rooms.IsCompleted && now - seen.At > ListingLifetime))
+        var cachedListing = listings.GetValueOrDefault(rules);
+        if (cachedListing == null
+            || (cachedListing.Rooms.IsCompleted && now - cachedListing.LoadedAt > ListingLifetime))
         {
-            var next = new CachedListing(now, Next(seen?.Rooms));
+            var newListing = new CachedListing(now, Next(cachedListing?.Rooms));
             if (listings.Count > 100) listings.Clear();
-            listings[rules] = next;
-            if (seen == null) seen = next;
-            else await Task.WhenAny(next.Rooms, Task.Delay((int)ListingLifetime));
-            if (next.Rooms.IsCompleted) seen = next;
+            listings[rules] = newListing;
+            if (cachedListing == null) cachedListing = newListing;
+            else await Task.WhenAny(newListing.Rooms, Task.Delay((int)ListingLifetime));
+            if (newListing.Rooms.IsCompleted) cachedListing = newListing;
         }
-        return await seen.Rooms;
+        return await cachedListing.Rooms;
 
         async Task<RoomListing> Next(Task<RoomListing>? before)
         {

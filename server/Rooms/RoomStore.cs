@@ -14,7 +14,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
     const int MaxBatch = 100;
 
     /// <summary>Milliseconds after which a closed room is deleted.</summary>
-    const long KeepClosed = 300_000;
+    const long ClosedRoomLifetime = 300_000;
 
     /// <summary>How long an unused room is kept. Players who return later don't find it any more.</summary>
     public static readonly TimeSpan RoomLifetime = TimeSpan.FromMilliseconds(3 * Limits.MaxRoomWaitMilliseconds);
@@ -31,7 +31,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
 
     public sealed record StoredRoom(long Changed, string? Data);
 
-    readonly Channel<Row> waiting = Channel.CreateUnbounded<Row>(new() { SingleReader = true });
+    readonly Channel<Row> queue = Channel.CreateUnbounded<Row>(new() { SingleReader = true });
 
     /// <summary>
     /// The time at which the monotonic clock started, in Unix milliseconds. <see cref="Now"/> is based on it, so
@@ -66,7 +66,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
     public async Task<long?> Save(string id, long old, string? data)
     {
         var row = new Row(id, old, Math.Max(old + 1, Now), data);
-        await waiting.Writer.WriteAsync(row);
+        await queue.Writer.WriteAsync(row);
         return await row.Done.Task ? row.Changed : null;
     }
 
@@ -75,10 +75,10 @@ sealed class RoomStore(Database database, TimeProvider clock)
         var rows = new List<Row>();
         try
         {
-            while (await waiting.Reader.WaitToReadAsync(end))
+            while (await queue.Reader.WaitToReadAsync(end))
             {
                 rows.Clear();
-                while (rows.Count < MaxBatch && waiting.Reader.TryRead(out var row)) rows.Add(row);
+                while (rows.Count < MaxBatch && queue.Reader.TryRead(out var row)) rows.Add(row);
                 try
                 {
                     var saved = (await Save(rows)).ToHashSet();
@@ -120,5 +120,5 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// <summary>Deletes closed rooms, and rooms whose players never came back.</summary>
     public static Task<int> Clean(UnitOfWork work, long now) =>
         work.Execute("delete from room where changed < @kept or data is null and changed < @remembered",
-            new { kept = now - (long)RoomLifetime.TotalMilliseconds, remembered = now - KeepClosed });
+            new { kept = now - (long)RoomLifetime.TotalMilliseconds, remembered = now - ClosedRoomLifetime });
 }

@@ -37,20 +37,20 @@ static class RoomWritePolicy
     /// Returns the properties that a player may set for themselves. If they ask for a side, the result contains the
     /// side that they get.
     /// </summary>
-    public static Properties FilterPlayerChange(ServerRoom room, RoomOccupant by, Properties changes)
+    public static Properties FilterPlayerChange(ServerRoom room, RoomOccupant member, Properties changes)
     {
         var mode = MatchMode.Of(room.Properties.Get(RoomProperties.Mode));
         if (mode.Opponents != Opponents.Guests) return changes;
         if (!changes.Has(PlayerProperties.WantedSide) && !changes.Has(PlayerProperties.Side)) return changes;
-        int current = by.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide);
-        int wanted = changes.Get(PlayerProperties.WantedSide, current);
+        int currentSide = member.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide);
+        int wantedSide = changes.Get(PlayerProperties.WantedSide, currentSide);
         // After the start of the match, nobody changes sides, and newcomers are spectators.
         bool hasStarted = room.Properties.Get(RoomProperties.HasStarted);
-        int side = hasStarted ? current : changes.Get(PlayerProperties.Entrance) switch
+        int side = hasStarted ? currentSide : changes.Get(PlayerProperties.Entrance) switch
         {
-            TeamSelectEntrance.SetTeam => current,
-            TeamSelectEntrance.SwitchTeam when wanted == PlayerProperties.SpectatorSide => wanted,
-            TeamSelectEntrance.SwitchTeam => wanted is 0 or 1 && HasSeat(wanted) ? wanted : current,
+            TeamSelectEntrance.SetTeam => currentSide,
+            TeamSelectEntrance.SwitchTeam when wantedSide == PlayerProperties.SpectatorSide => wantedSide,
+            TeamSelectEntrance.SwitchTeam => wantedSide is 0 or 1 && HasSeat(wantedSide) ? wantedSide : currentSide,
             _ when HasSeat(0) => 0,
             _ when HasSeat(1) => 1,
             _ => PlayerProperties.SpectatorSide
@@ -64,9 +64,9 @@ static class RoomWritePolicy
 
         bool HasSeat(int side)
         {
-            int others = room.Members.Count(m =>
-                m != by && m.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide) == side);
-            return others < mode.TeamSize;
+            int otherCount = room.Members.Count(m =>
+                m != member && m.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide) == side);
+            return otherCount < mode.TeamSize;
         }
     }
 
@@ -74,7 +74,7 @@ static class RoomWritePolicy
     /// Returns the properties that a player may set for the room. Only the leader of a room that players have created
     /// can change it freely. In team rooms, members control the search and the invitations.
     /// </summary>
-    public static Properties FilterRoomChange(ServerRoom room, RoomOccupant by, Properties changes, long now)
+    public static Properties FilterRoomChange(ServerRoom room, RoomOccupant member, Properties changes, long now)
     {
         // All clients write the start time when they enter the match. The first write counts, but with the server's
         // time.
@@ -84,11 +84,11 @@ static class RoomWritePolicy
             start.Add(RoomProperties.StartTime, now);
         if (room.IsTeamRoom)
         {
-            var search = StartSearch(room, by, changes, now);
-            var invitations = ApplyInvitations(room, by, changes);
+            var search = StartSearch(room, member, changes, now);
+            var invitations = ApplyInvitations(room, member, changes);
             return [.. search, .. invitations];
         }
-        if (by.Number != room.Master) return start;
+        if (member.Number != room.Master) return start;
         var allowed = changes.Where(static p =>
             p.Key != RoomProperties.StartTime.Name && p.Key != RoomProperties.Title.Name);
         return [.. start, .. allowed];
@@ -98,14 +98,14 @@ static class RoomWritePolicy
     /// Applies invitations, which every member can send, and kicks, which only the leader can. A kicked player confirms
     /// by removing themselves from the list.
     /// </summary>
-    static Properties ApplyInvitations(ServerRoom room, RoomOccupant by, Properties changes)
+    static Properties ApplyInvitations(ServerRoom room, RoomOccupant member, Properties changes)
     {
         string[] before = room.Properties.Get(RoomProperties.KickedPlayers);
         string[] kicked = before;
-        string[] invited = changes.Get(RoomProperties.Invited);
+        string[] invited = changes.Get(RoomProperties.InvitedPlayers);
         if (changes.Has(RoomProperties.KickedPlayers))
-            kicked = by.Number == room.Master ? changes.Get(RoomProperties.KickedPlayers)
-                : [.. before.Where(accountId => accountId != by.User)];
+            kicked = member.Number == room.Master ? changes.Get(RoomProperties.KickedPlayers)
+                : [.. before.Where(accountId => accountId != member.User)];
         foreach (string friend in invited) room.Invite(friend);
         string[] after = [.. kicked.Except(invited)];
         return after.SequenceEqual(before) ? [] : new() { { RoomProperties.KickedPlayers, after } };
@@ -115,12 +115,12 @@ static class RoomWritePolicy
     /// Starts a search for all members, even those who are briefly away. Only the leader can do that, and only when
     /// nobody is still in the last match.
     /// </summary>
-    static Properties StartSearch(ServerRoom room, RoomOccupant by, Properties changes, long now)
+    static Properties StartSearch(ServerRoom room, RoomOccupant member, Properties changes, long now)
     {
         if (changes.Has(RoomProperties.Match)
             && changes.Get(RoomProperties.Match) == room.Properties.Get(RoomProperties.Match))
-            room.ReturnFromMatch(by.User);
-        if (!changes.Get(RoomProperties.IsSearching) || room.IsSearching || by.Number != room.Master) return [];
+            room.ReturnFromMatch(member.User);
+        if (!changes.Get(RoomProperties.IsSearching) || room.IsSearching || member.Number != room.Master) return [];
         long number = room.Properties.Get(RoomProperties.SearchNumber);
         // A repeated request mustn't start another search.
         if (changes.Get(RoomProperties.SearchNumber, number) != number) return [];
@@ -132,7 +132,7 @@ static class RoomWritePolicy
         {
             { RoomProperties.IsSearching, true },
             { RoomProperties.SearchingPlayers, [.. room.Members.Except(playing).Select(static m => m.User)] },
-            { RoomProperties.SearchLeader, by.User },
+            { RoomProperties.SearchLeader, member.User },
             { RoomProperties.SearchNumber, Math.Max(room.StateNumber, number + 1) },
             { RoomProperties.Match, "" },
             { RoomProperties.FoundPlayers, room.Members.Count - playing.Count },
@@ -141,8 +141,8 @@ static class RoomWritePolicy
     }
 
     /// <summary>Returns whether a member ends the room's current search with this update.</summary>
-    public static bool EndsSearch(ServerRoom room, RoomOccupant by, RoomUpdate write) =>
-        room.IsSearchingFor(by.User) && write is { IsAboutPlayer: false, Properties: { } set }
+    public static bool EndsSearch(ServerRoom room, RoomOccupant member, RoomUpdate write) =>
+        room.IsSearchingFor(member.User) && write is { IsAboutPlayer: false, Properties: { } set }
             && set.Has(RoomProperties.IsSearching) && !set.Get(RoomProperties.IsSearching)
             && set.Get(RoomProperties.SearchNumber) == room.Properties.Get(RoomProperties.SearchNumber);
 

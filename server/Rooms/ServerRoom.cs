@@ -94,11 +94,11 @@ sealed class ServerRoom
     /// <summary>The name that non-members see.</summary>
     [JsonIgnore] public string PublicName => IsLocked ? $"{Id}" : Name;
 
-    [JsonIgnore] public IEnumerable<RoomOccupant> Present => Members.Where(m => m.AwaySince == 0);
+    [JsonIgnore] public IEnumerable<RoomOccupant> PresentMembers => Members.Where(m => m.AwaySince == 0);
 
     public RoomSummary CreateSummary(bool isClosed = false)
     {
-        string ipAddress = Present.FirstOrDefault()?.IpAddress ?? "";
+        string ipAddress = PresentMembers.FirstOrDefault()?.IpAddress ?? "";
         var seats = Members.Select(static m =>
             new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0, m.Searcher?.IpAddress ?? ""));
         var drawnMatch = Search is { MatchMembers.Length: > 0 }
@@ -224,9 +224,9 @@ sealed class ServerRoom
     /// </summary>
     void ChooseMaster()
     {
-        var master = Present.FirstOrDefault(m => m.User == Leader)
-            ?? Present.FirstOrDefault(m => m.Number == Master)
-            ?? Present.FirstOrDefault();
+        var master = PresentMembers.FirstOrDefault(m => m.User == Leader)
+            ?? PresentMembers.FirstOrDefault(m => m.Number == Master)
+            ?? PresentMembers.FirstOrDefault();
         if (master == null) return;
         Master = master.Number;
         if (Find(Leader) == null) Leader = master.User;
@@ -240,9 +240,9 @@ sealed class ServerRoom
     public bool IsExpired(long now)
     {
         if (Members.Count > 0) return false;
-        bool isExpected = IsTeamRoom && Array.Exists(Properties.Get(RoomProperties.SearchingPlayers),
+        bool isAwaitingPlayers = IsTeamRoom && Array.Exists(Properties.Get(RoomProperties.SearchingPlayers),
             player => RoomProperties.IsPlaying(Properties, player));
-        double lifetime = isExpected ? RoomStore.RoomLifetime.TotalMilliseconds : Options.EmptyRoomTtl;
+        double lifetime = isAwaitingPlayers ? RoomStore.RoomLifetime.TotalMilliseconds : Options.EmptyRoomTtl;
         return now - EmptySince >= lifetime;
     }
 
@@ -300,30 +300,30 @@ sealed class ServerRoom
     /// <param name="isSilenced">
     /// whether only the member sees their messages: the leader has blocked them, and they mustn't notice
     /// </param>
-    public void ApplyUpdate(RoomOccupant by, RoomUpdate write, long now, bool isSilenced = false)
+    public void ApplyUpdate(RoomOccupant member, RoomUpdate write, long now, bool isSilenced = false)
     {
-        if (write.IsVisible is { } visible && Search == null && by.Number == Master) SetVisible(visible);
-        if (write.Properties is not { } set) return;
+        if (write.IsVisible is { } visible && Search == null && member.Number == Master) SetVisible(visible);
+        if (write.Properties is not { } changes) return;
         if (write.IsAboutPlayer)
         {
-            set = RoomWritePolicy.FilterPlayerChange(this, by, set);
-            set = ExtractMessage(by, set, isSilenced);
+            changes = RoomWritePolicy.FilterPlayerChange(this, member, changes);
+            changes = ExtractMessage(member, changes, isSilenced);
         }
         else
         {
-            set = RoomWritePolicy.FilterRoomChange(this, by, set, now);
-            if (set.Count == 0) return;
-            if (set.Any(p => fixedProperties.Contains(p.Key) && !Equals(p.Value, Properties[p.Key])))
+            changes = RoomWritePolicy.FilterRoomChange(this, member, changes, now);
+            if (changes.Count == 0) return;
+            if (changes.Any(p => fixedProperties.Contains(p.Key) && !Equals(p.Value, Properties[p.Key])))
                 throw new CloudException(CloudError.Forbidden, "a room's mode, type and access code can't change");
         }
-        var properties = write.IsAboutPlayer ? by.Properties : Properties;
-        var all = properties.Copy();
-        all.Merge(set);
-        if (all.Size > Properties.MaxCharacters
-            || !write.IsAboutPlayer && Options.GetListedProperties(all).Size > Limits.MaxListingCharacters)
+        var properties = write.IsAboutPlayer ? member.Properties : Properties;
+        var merged = properties.Copy();
+        merged.Merge(changes);
+        if (merged.Size > Properties.MaxCharacters
+            || !write.IsAboutPlayer && Options.GetListedProperties(merged).Size > Limits.MaxListingCharacters)
             throw new CloudException(CloudError.TooLarge, "the properties are too large");
-        properties.Merge(set);
-        if (!write.IsAboutPlayer && set.Any(p => Options.LobbyProperties.Contains(p.Key)))
+        properties.Merge(changes);
+        if (!write.IsAboutPlayer && changes.Any(p => Options.LobbyProperties.Contains(p.Key)))
         {
             listed = null;
             IsListingOutdated = true;
@@ -338,13 +338,13 @@ sealed class ServerRoom
     /// Stores the message of an update. It doesn't become a property, because a player may send the same text twice.
     /// </summary>
     /// <returns>the other properties</returns>
-    Properties ExtractMessage(RoomOccupant by, Properties set, bool isSilenced)
+    Properties ExtractMessage(RoomOccupant member, Properties changes, bool isSilenced)
     {
         var key = PlayerProperties.ChatText;
-        if (set.Get(key) is { Length: > 0 and <= ChatMessage.MaxLength } text)
-            AddMessage(new(StateNumber + 1, by.Number, by.User, by.NickName, key.Name, text),
-                onlyReader: isSilenced ? by.User : null);
-        return [.. set.Where(p => p.Key != key.Name)];
+        if (changes.Get(key) is { Length: > 0 and <= ChatMessage.MaxLength } text)
+            AddMessage(new(StateNumber + 1, member.Number, member.User, member.NickName, key.Name, text),
+                onlyReader: isSilenced ? member.User : null);
+        return [.. changes.Where(p => p.Key != key.Name)];
     }
 
     void AddMessage(RoomMessage message, string? onlyReader = null)
@@ -370,6 +370,6 @@ sealed class ServerRoom
 
     /// <summary>Groups the present members by their server and by the messages that they can see.</summary>
     public IEnumerable<IGrouping<(string Machine, string Messages), RoomOccupant>> GroupMembersByView() =>
-        Present.GroupBy(member =>
+        PresentMembers.GroupBy(member =>
             (member.ServerAddress, string.Join(' ', GetMessagesFor(member).Select(static message => message.Number))));
 }

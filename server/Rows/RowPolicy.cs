@@ -52,14 +52,14 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
     /// <summary>For possessions and results: players can only change them by <see cref="PlayerAction{T}"/>.</summary>
     static readonly RowPolicy changedByActions = new(RowCardinality.OnePerPlayer);
     static readonly RowPolicy settings = new(RowCardinality.OnePerPlayer) { MaxCharacters = 4 << 10 };
-    static readonly RowPolicy large = settings with { MaxCharacters = 64 << 10 };
-    static readonly RowPolicy global = new(RowCardinality.Global, Readers.Everybody);
+    static readonly RowPolicy largeSettings = settings with { MaxCharacters = 64 << 10 };
+    static readonly RowPolicy globalRows = new(RowCardinality.Global, Readers.Everybody);
     static readonly RowPolicy internalRows = new(RowCardinality.Many) { IsInternal = true };
     static readonly RowPolicy expiringRows = internalRows with { Expires = true };
 
     static readonly Dictionary<string, RowPolicy> all = new()
     {
-        [Account.Class] = large with
+        [Account.Class] = largeSettings with
         {
             Readers = Readers.Everybody,
             PublicFields =
@@ -88,7 +88,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
         [Suspension.Class] = changedByActions,
         [Mute.Class] = changedByActions with { Readers = Readers.Everybody },
 
-        [PlayerSettings.Class] = large,
+        [PlayerSettings.Class] = largeSettings,
         [LastMatchSearch.Class] = settings,
         [PrivacySettings.Class] = settings with { Readers = Readers.Everybody },
         [CommunityStatus.Class] = settings,
@@ -102,14 +102,14 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
         [Purchase.Class] = new(RowCardinality.Many),
         [RewardForPlayer.Class] = new(RowCardinality.Many),
 
-        [RewardForAllPlayers.Class] = global,
-        [Prices.Class] = global,
-        [RankLevel.Class] = global,
-        [SignInRewards.Class] = global,
-        [BattlePassRewardConfig.Class] = global,
-        [TaskCatalogue.Class] = global,
-        [Testers.Class] = global,
-        [ChatModerators.Class] = global,
+        [RewardForAllPlayers.Class] = globalRows,
+        [Prices.Class] = globalRows,
+        [RankLevel.Class] = globalRows,
+        [SignInRewards.Class] = globalRows,
+        [BattlePassRewardConfig.Class] = globalRows,
+        [TaskCatalogue.Class] = globalRows,
+        [Testers.Class] = globalRows,
+        [ChatModerators.Class] = globalRows,
 
         [PlayerProfile.Class] = internalRows with { Cardinality = RowCardinality.OnePerPlayer },
         [KnownDevice.Class] = internalRows,
@@ -119,7 +119,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
         [Friendship.Class] = internalRows,
         [StoredFriendRequest.Class] = internalRows,
         [DeclinedFriendRequest.Class] = expiringRows,
-        [WithdrawnWish.Class] = expiringRows,
+        [WithdrawnFriendRequest.Class] = expiringRows,
         [Block.Class] = internalRows with { MaxRows = 1000 },
         // The owner is a room, or two players.
         [StoredConversation.Class] = internalRows with { Cardinality = RowCardinality.OnePerPlayer },
@@ -149,7 +149,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
         all.Where(static entry => entry.Value.Expires).Select(static entry => entry.Key);
 
     /// <summary>Classes with one row per player, which is kept up to date on all the player's devices.</summary>
-    public static readonly HashSet<string> Held =
+    public static readonly HashSet<string> SyncedClasses =
     [
         .. all.Where(static entry => entry.Value is { Cardinality: RowCardinality.OnePerPlayer, IsInternal: false })
             .Select(static entry => entry.Key),

@@ -57,12 +57,12 @@ sealed class RowRequests(Database database, RowStore store)
             var policy = RowPolicy.Require(className);
             values.Add("reader", reader);
             var rows = await connection.QueryAsync<StoredRow>(
-                $"{StoredRow.SelectWhere} class = '{className}' and {IsVisible(policy)} and {query}", values);
+                $"{StoredRow.SelectWhere} class = '{className}' and {GetVisibilitySql(policy)} and {query}", values);
             return rows.Select(row => row.Owner == reader ? row.AsRowData : policy.ForOthers(row.AsRowData)).ToArray();
         });
 
     /// <summary>Returns the SQL condition under which the reader can see a row.</summary>
-    string IsVisible(RowPolicy policy)
+    string GetVisibilitySql(RowPolicy policy)
     {
         string others = policy.Readers switch
         {

@@ -33,16 +33,16 @@ sealed partial class RowStore
             new { from = id + ":", to = id + ";" });
 
     /// <summary>Locks a row until the transaction ends, and returns it.</summary>
-    /// <param name="of">the owner, for classes with one row per player</param>
-    public Task<StoredRow?> Lock<T>(UnitOfWork work, string? id = null, string of = "") where T : IRow =>
-        Lock(work, T.Class, id, of);
+    /// <param name="owner">the owner, for classes with one row per player</param>
+    public Task<StoredRow?> Lock<T>(UnitOfWork work, string? id = null, string owner = "") where T : IRow =>
+        Lock(work, T.Class, id, owner);
 
     /// <summary>Adds a row to a class that may have several per player.</summary>
     /// <param name="owner">empty if the row belongs to nobody</param>
     /// <returns>null if there is a row with this ID already</returns>
-    public async Task<StoredRow?> Add<T>(UnitOfWork work, string owner, T all, string? id = null) where T : class, IRow
+    public async Task<StoredRow?> Add<T>(UnitOfWork work, string owner, T data, string? id = null) where T : class, IRow
     {
-        var fields = Fields.FromRow(all);
+        var fields = Fields.FromRow(data);
         var policy = RowPolicy.Get(T.Class);
         if (owner != "" && !policy.IsInternal) fields["userId"] = owner;
         if (policy.MaxRows < int.MaxValue) await CheckRowCount(work, T.Class, owner, policy.MaxRows);
@@ -57,10 +57,10 @@ sealed partial class RowStore
     /// </summary>
     public async Task<StoredRow> Update<T>(UnitOfWork work, string owner, Action<T> change) where T : class, IRow, new()
     {
-        var held = await Lock<T>(work, of: owner);
-        var row = held != null ? new Row(held.AsRowData) : Row.Empty(T.Class);
+        var storedRow = await Lock<T>(work, owner: owner);
+        var row = storedRow != null ? new Row(storedRow.AsRowData) : Row.Empty(T.Class);
         change(row.As<T>());
-        return await SaveFields(work, T.Class, owner, held, row.ChangedFields);
+        return await SaveFields(work, T.Class, owner, storedRow, row.ChangedFields);
     }
 
     /// <summary>Returns a player's row of this class, or null if they have none yet.</summary>
@@ -80,10 +80,10 @@ sealed partial class RowStore
     /// <summary>
     /// Writes a row that the caller has locked. Fields that only another version of the server knows stay as they are.
     /// </summary>
-    public Task<StoredRow> Replace<T>(UnitOfWork work, StoredRow row, T all) where T : class, IRow
+    public Task<StoredRow> Replace<T>(UnitOfWork work, StoredRow row, T data) where T : class, IRow
     {
         var fields = row.Fields;
-        foreach (var field in CloudJson.Write(all).EnumerateObject())
+        foreach (var field in CloudJson.Write(data).EnumerateObject())
             if (field.Value.ValueKind == JsonValueKind.Null) fields.Remove(field.Name);
             else fields[field.Name] = field.Value;
         return Replace(work, row, fields);

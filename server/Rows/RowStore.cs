@@ -56,9 +56,9 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     public Action<string, IEnumerable<StoredRow>>? Send { private get; init; }
 
     /// <summary>Sends the row to its player's devices after the commit, in its last version.</summary>
-    void Report(UnitOfWork work, StoredRow row)
+    void SendAfterCommit(UnitOfWork work, StoredRow row)
     {
-        if (Send is not { } send || row.Owner == "" || !RowPolicy.Held.Contains(row.Class)) return;
+        if (Send is not { } send || row.Owner == "" || !RowPolicy.SyncedClasses.Contains(row.Class)) return;
         if (work.Rows.Count == 0)
             work.AfterCommit(() =>
             {
@@ -69,16 +69,16 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     }
 
     /// <summary>Writes settings that a player has chosen, and creates their row if there is none.</summary>
-    public async Task<StoredRow> SaveSettings(UnitOfWork work, string className, string player, Values set)
+    public async Task<StoredRow> SaveSettings(UnitOfWork work, string className, string player, Values changes)
     {
         var policy = RowPolicy.Require(className);
-        ValueCheck.Check(set);
+        ValueCheck.Check(changes);
         var row = await Lock(work, className, null, player);
         policy.CheckWritable(isNew: row == null);
         row ??= await Insert(work, className, ids.Next(), player, new Fields { ["userId"] = player })
             ?? await Lock(work, className, null, player);           // another request has just created it
-        var after = WithValues(row!, set);
-        policy.Check(set.Keys.Select(static field => field.Split('/')[0]), after);
+        var after = WithValues(row!, changes);
+        policy.Check(changes.Keys.Select(static field => field.Split('/')[0]), after);
         var saved = await Replace(work, row!, after);
         if (saved.Data.Length <= policy.MaxCharacters) return saved;
         throw new CloudException(CloudError.TooLarge,
@@ -86,13 +86,13 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     }
 
     /// <summary>Writes new values into a row that the caller has locked.</summary>
-    public Task<StoredRow> Write(UnitOfWork work, StoredRow row, Values set) =>
-        Replace(work, row, WithValues(row, set));
+    public Task<StoredRow> Write(UnitOfWork work, StoredRow row, Values changes) =>
+        Replace(work, row, WithValues(row, changes));
 
-    static Values WithValues(StoredRow row, Values set)
+    static Values WithValues(StoredRow row, Values changes)
     {
         var before = row.Fields;
-        var after = Merge(before, set);
+        var after = Merge(before, changes);
         if (before.TryGetValue("userId", out var owner)) after["userId"] = owner;          // the owner never changes
         return after;
     }
@@ -101,11 +101,11 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     /// Merges new values into a row. A name such as "map/entry" changes a single entry of a map. Each map is read and
     /// written only once, because other requests wait for the row.
     /// </summary>
-    internal static Values Merge(Values before, Values? set)
+    internal static Values Merge(Values before, Values? changes)
     {
         var after = new Values(before);
         var maps = new Dictionary<string, Values>();
-        foreach (var (name, value) in set ?? [])
+        foreach (var (name, value) in changes ?? [])
             if (name.Split('/', 2) is not [var map, var entry])
             {
                 after[name] = value;
@@ -113,16 +113,16 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
             }
             else
             {
-                if (!maps.TryGetValue(map, out var all))
+                if (!maps.TryGetValue(map, out var entries))
                 {
-                    all = [];
-                    maps[map] = all;
-                    if (after.TryGetValue(map, out var old) && old.ValueKind == JsonValueKind.Object)
-                        foreach (var one in old.EnumerateObject()) all[one.Name] = one.Value;
+                    entries = [];
+                    maps[map] = entries;
+                    if (after.TryGetValue(map, out var oldMap) && oldMap.ValueKind == JsonValueKind.Object)
+                        foreach (var oldEntry in oldMap.EnumerateObject()) entries[oldEntry.Name] = oldEntry.Value;
                 }
-                all[entry] = value;
+                entries[entry] = value;
             }
-        foreach (var (map, all) in maps) after[map] = CloudJson.Write(all);
+        foreach (var (map, entries) in maps) after[map] = CloudJson.Write(entries);
         return after;
     }
 
@@ -133,7 +133,7 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         await work.Execute(
             $"update record set data = {work.Json("@Data")}, updated = @Updated where class = @Class and id = @Id",
             row);
-        Report(work, row);
+        SendAfterCommit(work, row);
         return row;
     }
 
@@ -152,10 +152,10 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
 
     /// <summary>Writes the server's own changes into a player's row, or creates the row.</summary>
     public async Task<StoredRow> SaveFields(UnitOfWork work, string className, string owner, StoredRow? row,
-        IEnumerable<KeyValuePair<string, JsonElement>> set)
+        IEnumerable<KeyValuePair<string, JsonElement>> changes)
     {
         var fields = row?.Fields ?? [];
-        foreach (var (name, value) in set) fields[name] = value;
+        foreach (var (name, value) in changes) fields[name] = value;
         if (row != null) return await Replace(work, row, fields);
         fields["userId"] = CloudJson.Write(owner);
         return await Insert(work, className, ids.Next(), owner, fields)
@@ -178,13 +178,13 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         long now = Now;
         var row = new StoredRow(className, id, owner, now, now, Text(fields));
         string slot = RowPolicy.Get(className).Cardinality == RowCardinality.OnePerPlayer ? "" : id;
-        int made = await work.Execute($"""
+        int insertedRows = await work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing
             """, new { className, row.Id, row.Owner, row.Created, row.Data, slot });
-        if (made == 0) return null;
+        if (insertedRows == 0) return null;
         work.CharactersWritten += row.Data.Length;
-        Report(work, row);
+        SendAfterCommit(work, row);
         return row;
     }
 

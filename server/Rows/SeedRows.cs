@@ -8,47 +8,50 @@ namespace Velmora.Server;
 /// files at each start. The lists of testers and chat administrators are only created if they are missing, because
 /// operators edit them.
 /// </summary>
-/// <param name="sells">
+/// <param name="hasShop">
 /// whether players can buy things; if not, there is no monthly card, and players get its vouchers from another task
 /// </param>
-sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
+sealed class SeedRows(RowStore store, string dataFolder, Edition edition, bool hasShop)
 {
-    static readonly JsonDocumentOptions comments = new()
+    static readonly JsonDocumentOptions jsonOptions = new()
     {
         CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true
     };
 
     public async Task<bool> Write(UnitOfWork work)
     {
-        await Write(work, Testers.Class, edition.TestUsers, Fields.FromRow(new Testers()), follows: false);
+        await Write(work, Testers.Class, edition.TestUsers, Fields.FromRow(new Testers()), updatesExisting: false);
         await Write(work, ChatModerators.Class, edition.ChatManagers, Fields.FromRow(new ChatModerators()),
-            follows: false);
-        await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(), follows: true);
+            updatesExisting: false);
+        await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(),
+            updatesExisting: true);
         var tasks = Read("online/tasks.json").AsObject();
-        string unusedTask = sells ? TaskConstants.NoCard : TaskConstants.MonthlyCard;
+        string unusedTask = hasShop ? TaskConstants.NoCard : TaskConstants.MonthlyCard;
         tasks["challenges"]!.AsArray().RemoveAll(task => (string?)task!["challengeId"] == unusedTask);
-        await Write(work, TaskCatalogue.Class, "tasks", tasks, follows: edition.TaskAddress == "");
+        await Write(work, TaskCatalogue.Class, "tasks", tasks, updatesExisting: edition.TaskAddress == "");
         foreach (var (className, rows) in Read("online/rows.json").AsObject())
             for (int i = 0; i < rows!.AsArray().Count; i++)
             {
                 var row = rows[i]!.AsObject();
                 if (className == Prices.Class) AddPrices(row);
-                await Write(work, className, i.ToString("x24"), row, follows: true);
+                await Write(work, className, i.ToString("x24"), row, updatesExisting: true);
             }
         return true;
     }
 
-    /// <param name="follows">whether an existing row is updated</param>
-    public Task Write(UnitOfWork work, string className, string id, JsonObject row, bool follows) =>
-        Write(work, className, id, row.Deserialize<Dictionary<string, JsonElement>>(CloudJson.Options)!, follows);
+    /// <param name="updatesExisting">whether an existing row is updated</param>
+    public Task Write(UnitOfWork work, string className, string id, JsonObject row, bool updatesExisting) =>
+        Write(work, className, id, row.Deserialize<Dictionary<string, JsonElement>>(CloudJson.Options)!,
+            updatesExisting);
 
-    async Task Write(UnitOfWork work, string className, string id, Dictionary<string, JsonElement> fields, bool follows)
+    async Task Write(UnitOfWork work, string className, string id, Dictionary<string, JsonElement> fields,
+        bool updatesExisting)
     {
         var created = await store.Insert(work, className, id, "", fields);
-        if (created != null || !follows) return;
-        var known = (await store.Lock(work, className, id, ""))!;
-        bool isCurrent = JsonElement.DeepEquals(CloudJson.Write(known.Fields), CloudJson.Write(fields));
-        if (!isCurrent) await store.Replace(work, known, fields);
+        if (created != null || !updatesExisting) return;
+        var storedRow = (await store.Lock(work, className, id, ""))!;
+        bool isCurrent = JsonElement.DeepEquals(CloudJson.Write(storedRow.Fields), CloudJson.Write(fields));
+        if (!isCurrent) await store.Replace(work, storedRow, fields);
     }
 
     /// <summary>Adds all prices. Heroes without a price belong to everybody and aren't listed.</summary>
@@ -68,10 +71,10 @@ sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
                 new SkinInfo($"{name}_{i + 1}", "", (int?)skin!["Coins"] ?? 0, (int)skin["Vouchers"]!));
             prices.skins.Add(new() { heroName = name, skins = [.. skins ?? []] });
         }
-        foreach (var pack in EmoticonPack.ReadAll(data))
+        foreach (var pack in EmoticonPack.ReadAll(dataFolder))
         {
-            prices.emoticonPacks[pack.name] = [.. pack.emoticons.Select(static one => one.Key)];
-            foreach (var one in pack.emoticons) prices.emoticonVoucher[one.Key] = one.vouchers;
+            prices.emoticonPacks[pack.name] = [.. pack.emoticons.Select(static emoticon => emoticon.Key)];
+            foreach (var emoticon in pack.emoticons) prices.emoticonVoucher[emoticon.Key] = emoticon.vouchers;
         }
         list[nameof(prices.emoticonPacks)] = JsonSerializer.SerializeToNode(prices.emoticonPacks, CloudJson.Options);
         list[nameof(prices.emoticonVoucher)] = JsonSerializer.SerializeToNode(prices.emoticonVoucher,
@@ -82,5 +85,5 @@ sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
     }
 
     JsonNode Read(string file) =>
-        JsonNode.Parse(File.ReadAllText(Path.Combine(data, file)), documentOptions: comments)!;
+        JsonNode.Parse(File.ReadAllText(Path.Combine(dataFolder, file)), documentOptions: jsonOptions)!;
 }

@@ -65,7 +65,7 @@ sealed class Matchmaker
     /// <summary>Whether the team rooms have been told that the match has started.</summary>
     [JsonIgnore] public bool IsReported { get; set; }
 
-    public static Matchmaker For(Searcher first, Random random) => new()
+    public static Matchmaker Create(Searcher first, Random random) => new()
     {
         Mode = first.Mode,
         Level = first.Level,
@@ -108,7 +108,8 @@ sealed class Matchmaker
         if (room.Members.Count == 0) return true;
         return room.IsVisible && room.Members.Count + team.Length <= room.Options.MaxPlayers
             && CreateSummary(room).GetMismatch(team[0].Searcher, searcherCount) != null
-            && SidePlanner.GroupPlayers([.. GetSearchers(room), .. team.Select(one => (one.AccountId, one.Searcher))])
+            && SidePlanner.GroupPlayers([.. GetSearchers(room),
+                .. team.Select(player => (player.AccountId, player.Searcher))])
                 != null;
     }
 
@@ -148,7 +149,7 @@ sealed class Matchmaker
             return;
         }
         RemoveTeams(room, now, member => member.IsSilentFor(FriendsTimeout, now));
-        if (!IsTime(room.Members, now, searcherCount, quickStart))
+        if (!IsStartTime(room.Members, now, searcherCount, quickStart))
         {
             ReadySince = 0;
             return;
@@ -175,43 +176,44 @@ sealed class Matchmaker
 
     // ---- the start time
 
-    bool IsTime(List<RoomOccupant> players, long now, int searcherCount, QuickStart quickStart)
+    bool IsStartTime(List<RoomOccupant> players, long now, int searcherCount, QuickStart quickStart)
     {
         int count = players.Count;
         if (players.Where(m => m.IsResponsive(now)).MinBy(static m => m.SeatedAt) is not { } first) return false;
         var searcher = first.Searcher!;
-        double waited = (now - first.SeatedAt) / 1000.0;
+        double waitedSeconds = (now - first.SeatedAt) / 1000.0;
         var mode = MatchMode.Of(Mode);
-        if (mode.Seats == 1 || count >= mode.Seats || searcher.IsTester && waited > TesterWait) return true;
-        if (mode.Opponents == Opponents.Bots) return waited > MaxSeconds - EarlyTolerance;
+        if (mode.Seats == 1 || count >= mode.Seats || searcher.IsTester && waitedSeconds > TesterWait) return true;
+        if (mode.Opponents == Opponents.Bots) return waitedSeconds > MaxSeconds - EarlyTolerance;
         if (Mode == MatchModeType.LadderMatching) return false;
         if (count == 1 && searcher.PlaysBotsOnly) return true;
-        bool isOver = waited > MaxSeconds;
-        WidenSearch(players, count, isOver);
-        if (isOver && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4)) return true;
-        if (!IsQuick) IsQuick = IsQuickTime(first, players, waited, searcherCount, quickStart, count);
+        bool hasWaitedLong = waitedSeconds > MaxSeconds;
+        WidenSearch(players, count, hasWaitedLong);
+        if (hasWaitedLong && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4)) return true;
+        if (!IsQuick) IsQuick = IsQuickTime(first, players, waitedSeconds, searcherCount, quickStart, count);
         return IsQuick;
     }
 
     /// <summary>Opens the search to players of other levels when too few of the same level come.</summary>
-    void WidenSearch(List<RoomOccupant> players, int count, bool isOver)
+    void WidenSearch(List<RoomOccupant> players, int count, bool hasWaitedLong)
     {
-        if (players.Exists(OpensToAllLevels) || Level <= 2 && count == 5 && isOver) Openness = 1;
+        if (players.Exists(OpensToAllLevels) || Level <= 2 && count == 5 && hasWaitedLong) Openness = 1;
         else if (Openness == 0 && Level <= 2 && count == 3) Openness = 2;
     }
 
     /// <summary>Returns whether bots take the empty seats now. They only do so while few players search.</summary>
-    bool IsQuickTime(RoomOccupant first, List<RoomOccupant> players, double waited, int searcherCount,
+    bool IsQuickTime(RoomOccupant first, List<RoomOccupant> players, double waitedSeconds, int searcherCount,
         QuickStart quickStart, int count)
     {
         var searcher = first.Searcher!;
         if (searcherCount > SearchSummary.SmallCrowd && !searcher.PlaysBotsOnly) return false;
-        if (waited >= MaxQuietSearchSeconds) return true;
+        if (waitedSeconds >= MaxQuietSearchSeconds) return true;
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
         QuickMode ??= quickStart.DrawModeFor(first.User, searcher, searcherCount);
         if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;
         int wait = quickStart.GetWaitSeconds(mode, searcher.Played, searcher.Rank, count, isTrio);
-        bool isQuick = count == 4 ? (Mode != MatchModeType.Matching || !isTrio) && waited > wait : waited >= wait;
+        bool isQuick = count == 4 ? (Mode != MatchModeType.Matching || !isTrio) && waitedSeconds > wait
+            : waitedSeconds >= wait;
         if (isQuick) quickStart.RecordStart(first.User, mode);
         return isQuick;
     }
@@ -233,14 +235,15 @@ sealed class Matchmaker
     Dictionary<string, int> DrawSides(ServerRoom room)
     {
         string[][] groups = SidePlanner.GroupPlayers(GetSearchers(room))!;
-        var drawn = room.Members.Select((player, i) => new RankedPlayer(player.User, Mode switch
+        var rankedPlayers = room.Members.Select((player, i) => new RankedPlayer(player.User, Mode switch
         {
             MatchModeType.LadderMatching => player.Searcher!.LadderScore,
             MatchModeType.Qualifying => player.Searcher!.Rank * 10 + i + 1,
             _ => player.Searcher!.Played
         }));
-        return Mode == MatchModeType.LadderMatching && groups.Length == 0 ? TeamDraw.Ladder(drawn, Random.Shared)
-            : TeamDraw.Match(drawn, groups, Random.Shared);
+        return Mode == MatchModeType.LadderMatching && groups.Length == 0
+            ? TeamDraw.DrawLadder(rankedPlayers, Random.Shared)
+            : TeamDraw.DrawMatch(rankedPlayers, groups, Random.Shared);
     }
 }
 

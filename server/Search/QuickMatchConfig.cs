@@ -16,12 +16,13 @@ sealed class QuickMatchConfig
         IncludeFields = true, ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true
     };
 
-    public static QuickMatchConfig Read(string data) =>
-        JsonSerializer.Deserialize<QuickMatchConfig>(File.ReadAllText(FileIn(data)), json)!;
+    public static QuickMatchConfig Read(string dataFolder) =>
+        JsonSerializer.Deserialize<QuickMatchConfig>(File.ReadAllText(GetPath(dataFolder)), json)!;
 
-    public void Write(string data) => File.WriteAllText(FileIn(data), JsonSerializer.Serialize(this, json));
+    public void Write(string dataFolder) =>
+        File.WriteAllText(GetPath(dataFolder), JsonSerializer.Serialize(this, json));
 
-    static string FileIn(string data) => Path.Combine(data, "online", "searches.json");
+    static string GetPath(string dataFolder) => Path.Combine(dataFolder, "online", "searches.json");
 }
 
 /// <summary>The durations of the three kinds of wait: quick, normal and long.</summary>

@@ -13,16 +13,16 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
     /// <summary>
     /// The kind of wait before each player's last match with bots, and how many in a row were of that kind.
     /// </summary>
-    readonly ConcurrentDictionary<string, (int Mode, int InARow)> last = [];
+    readonly ConcurrentDictionary<string, (int Mode, int InARow)> lastWaits = [];
 
     public int DrawModeFor(string player, Searcher searcher, int searcherCount) =>
-        DrawMode(searcher.Played, searcher.Rank, searcherCount, last.GetValueOrDefault(player).InARow);
+        DrawMode(searcher.Played, searcher.Rank, searcherCount, lastWaits.GetValueOrDefault(player).InARow);
 
     public void RecordStart(string player, int mode)
     {
-        if (last.Count > MaxRemembered) last.Clear();
-        last.AddOrUpdate(player, _ => (mode, mode == 0 ? 1 : 0),
-            (_, before) => (mode, before.Mode == mode ? before.InARow + 1 : 0));
+        if (lastWaits.Count > MaxRemembered) lastWaits.Clear();
+        lastWaits.AddOrUpdate(player, _ => (mode, mode == 0 ? 1 : 0),
+            (_, lastWait) => (mode, lastWait.Mode == mode ? lastWait.InARow + 1 : 0));
     }
 
     /// <summary>
@@ -39,11 +39,11 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
                 .Select((weight, i) => Math.Max(0, weight + row.changesPerGame.ElementAtOrDefault(i) * inARow))];
             int sum = weights.Sum();
             if (sum <= 0) continue;
-            int drawn = random.Next(sum);
+            int number = random.Next(sum);
             int index = 0;
-            while (drawn >= weights[index])
+            while (number >= weights[index])
             {
-                drawn -= weights[index];
+                number -= weights[index];
                 index++;
             }
             return index;

@@ -9,7 +9,7 @@ sealed partial class RoomHost
     const int MaxSearchAttempts = 10;
 
     /// <summary>The players whose clients responded when the seats were last renewed.</summary>
-    string[] present = [];
+    string[] responsivePlayers = [];
 
     // ---- in a team room
 
@@ -20,41 +20,41 @@ sealed partial class RoomHost
     async Task<bool> ForgetLostPlayers()
     {
         string match = room!.Properties.Get(RoomProperties.Match);
-        string[] lost = [.. room.Properties.Get(RoomProperties.SearchingPlayers)
+        string[] lostPlayers = [.. room.Properties.Get(RoomProperties.SearchingPlayers)
             .Where(player => room.Find(player) == null)];
-        if (match == "" || lost.Length == 0 || room.Members.Count == 0) return false;
+        if (match == "" || lostPlayers.Length == 0 || room.Members.Count == 0) return false;
         if (!await searchers.IsDecided(ServerRoom.KeyOf(Rules, match))) return false;
-        foreach (string player in lost) room.ReturnFromMatch(player);
+        foreach (string player in lostPlayers) room.ReturnFromMatch(player);
         return true;
     }
 
     /// <summary>Renews the seats of the team, or finds a search room for it. Called once a second.</summary>
     async Task<bool> ContinueSearch(bool isRenewalDue)
     {
-        if (room is not { IsSearching: true } team) return false;
-        string[] party = team.Properties.Get(RoomProperties.SearchingPlayers);
-        if (Array.Find(party, player => team.Find(player) == null) is { } missing)
+        if (room is not { IsSearching: true } teamRoom) return false;
+        string[] party = teamRoom.Properties.Get(RoomProperties.SearchingPlayers);
+        if (Array.Find(party, player => teamRoom.Find(player) == null) is { } missing)
         {
             await EndSearch(missing);
             return true;
         }
-        string[] before = present;
-        present = [.. party.Where(player => team.Find(player)!.IsResponsive(store.Now))];
-        if (team.SearchRoom != "")
+        string[] lastResponsive = responsivePlayers;
+        responsivePlayers = [.. party.Where(player => teamRoom.Find(player)!.IsResponsive(store.Now))];
+        if (teamRoom.SearchRoom != "")
         {
-            if (!isRenewalDue && present.SequenceEqual(before)) return true;
-            var status = await Call(team.SearchRoom, search => search.RenewTeam(team.Name, present));
+            if (!isRenewalDue && responsivePlayers.SequenceEqual(lastResponsive)) return true;
+            var status = await Call(teamRoom.SearchRoom, search => search.RenewTeam(teamRoom.Name, responsivePlayers));
             if (status != null)
             {
-                team.ApplySearchStatus(status);
+                teamRoom.ApplySearchStatus(status);
                 return true;
             }
-            team.SearchRoom = "";                               // the search room has given up the team's seats
-            team.IsChanged = true;
+            teamRoom.SearchRoom = "";                               // the search room has given up the team's seats
+            teamRoom.IsChanged = true;
         }
         // The team only enters another search room if all its players are present. Otherwise strangers would wait for
         // them.
-        if (present.Length == party.Length) await FindSearchRoom(team, party);
+        if (responsivePlayers.Length == party.Length) await FindSearchRoom(teamRoom, party);
         return true;
     }
 
@@ -64,26 +64,27 @@ sealed partial class RoomHost
         if (room is { IsSearching: true, SearchRoom: not "" }) await ContinueSearch(isRenewalDue: false);
     }
 
-    async Task FindSearchRoom(ServerRoom team, string[] party)
+    async Task FindSearchRoom(ServerRoom teamRoom, string[] party)
     {
         var directory = GrainFactory.Get<IRoomDirectory>(Rules);
         // If a match with one of these players has just started, other players may be waiting for them there.
-        if (await Await(directory.FindDrawnMatch(party)) is { } drawn
-            && !await searchers.IsDecided(ServerRoom.KeyOf(Rules, drawn))) return;
-        if (await ReadSearchers(team, party) is not { } players) return;
-        for (string[] refused = []; refused.Length < MaxSearchAttempts; refused = [.. refused, team.SearchRoom])
+        if (await Await(directory.FindDrawnMatch(party)) is { } drawnRoom
+            && !await searchers.IsDecided(ServerRoom.KeyOf(Rules, drawnRoom))) return;
+        if (await ReadSearchers(teamRoom, party) is not { } players) return;
+        for (string[] refused = []; refused.Length < MaxSearchAttempts; refused = [.. refused, teamRoom.SearchRoom])
         {
             var route = await Await(directory.FindSearchRoom(players, refused));
             players = route.Team;
-            team.SearchRoom = route.Room;
-            team.SearchPool = players[0].Searcher is { PlaysBotsOnly: false, Pool: var pool } ? pool : null;
-            (team.IsChanged, team.IsListingOutdated) = (true, true);
+            teamRoom.SearchRoom = route.Room;
+            teamRoom.SearchPool = players[0].Searcher is { PlaysBotsOnly: false, Pool: var pool } ? pool : null;
+            (teamRoom.IsChanged, teamRoom.IsListingOutdated) = (true, true);
             // Stored first, so that another server finds the seats if this one fails now.
             await Save();
-            var status = await Call(route.Room, search => search.SeatTeam(players, team.SearchingSince));
+            var status = await Call(route.Room, search => search.SeatTeam(players, teamRoom.SearchingSince));
             if (status == null) continue;
-            if (players[0].Searcher.IsLowPriority) team.SetProperties(new() { { RoomProperties.IsLowPriority, true } });
-            team.ApplySearchStatus(status);
+            if (players[0].Searcher.IsLowPriority)
+                teamRoom.SetProperties(new() { { RoomProperties.IsLowPriority, true } });
+            teamRoom.ApplySearchStatus(status);
             return;
         }
     }
@@ -92,21 +93,21 @@ sealed partial class RoomHost
     /// Returns the players of the team, their leader first. If one of them may not search, it ends the search and
     /// returns null.
     /// </summary>
-    async Task<SearchingPlayer[]?> ReadSearchers(ServerRoom team, string[] party)
+    async Task<SearchingPlayer[]?> ReadSearchers(ServerRoom teamRoom, string[] party)
     {
-        var mode = team.Properties.Get(RoomProperties.Mode);
-        string leader = team.Properties.Get(RoomProperties.SearchLeader);
+        var mode = teamRoom.Properties.Get(RoomProperties.Mode);
+        string leader = teamRoom.Properties.Get(RoomProperties.SearchLeader);
         var players = new List<SearchingPlayer>();
         foreach (string player in party.OrderBy(player => player != leader))
             try
             {
                 string[] friends = [.. party.Where(other => other != player)];
                 players.Add(new(player,
-                    await searchers.Read(player, mode, team.Name, friends, team.Find(player)!.IpAddress)));
+                    await searchers.Read(player, mode, teamRoom.Name, friends, teamRoom.Find(player)!.IpAddress)));
             }
             catch (CloudException exception) when (exception.Code == (int)JoinFailure.InvalidOperation)
             {
-                team.EndSearch(player, exception.Message);
+                teamRoom.EndSearch(player, exception.Message);
                 return null;
             }
         return [.. players];
@@ -115,10 +116,10 @@ sealed partial class RoomHost
     /// <summary>Ends the search of the team because of a player, unless its match has started.</summary>
     async Task EndSearch(string accountId)
     {
-        var team = room!;
-        if (team.SearchRoom == "" || await Call(team.SearchRoom, search => search.RemoveTeam(team.Name)))
-            team.EndSearch(accountId, SearchObstacles.HasLeft);
-        else team.ApplySearchStatus(new(HasStarted: true, Level: 0, PlayerCount: 0));
+        var teamRoom = room!;
+        if (teamRoom.SearchRoom == "" || await Call(teamRoom.SearchRoom, search => search.RemoveTeam(teamRoom.Name)))
+            teamRoom.EndSearch(accountId, SearchObstacles.HasLeft);
+        else teamRoom.ApplySearchStatus(new(HasStarted: true, Level: 0, PlayerCount: 0));
     }
 
     public Task ReportMatch(string searchRoom) => Handle(() =>
@@ -163,16 +164,16 @@ sealed partial class RoomHost
         Name = Key[(Rules.Length + 1)..],
         Rules = Rules,
         StateNumber = Math.Max(store.Now, storedAt!.Value),
-        Search = Matchmaker.For(first, Random.Shared),
+        Search = Matchmaker.Create(first, Random.Shared),
         IsVisible = !first.PlaysBotsOnly,
         Options = new(MatchMode.Of(first.Mode).Seats),
         Properties = new() { { RoomProperties.Mode, first.Mode }, { RoomProperties.HasStarted, false } }
     };
 
-    public Task<RoomResponse<SearchStatus?>> RenewTeam(string teamRoom, string[] present) => Handle(() =>
+    public Task<RoomResponse<SearchStatus?>> RenewTeam(string teamRoom, string[] presentPlayers) => Handle(() =>
     {
         foreach (var member in room?.Members.FindAll(member => member.Searcher!.TeamRoom == teamRoom) ?? [])
-            if (present.Contains(member.User)) member.RecordContact(store.Now);
+            if (presentPlayers.Contains(member.User)) member.RecordContact(store.Now);
             else member.MarkDisconnected(store.Now);
         return room?.Search!.GetStatus(room, teamRoom);
     });
@@ -183,8 +184,8 @@ sealed partial class RoomHost
     /// <summary>Tells the team rooms that the match has started, as soon as that is stored.</summary>
     void ReportMatch(ServerRoom search)
     {
-        if (search.Search is not { MatchMembers.Length: > 0, IsReported: false } started) return;
-        started.IsReported = true;
+        if (search.Search is not { MatchMembers.Length: > 0, IsReported: false } matchmaker) return;
+        matchmaker.IsReported = true;
         foreach (string teamRoom in search.Members.Select(static member => member.Searcher!.TeamRoom).Distinct())
             _ = GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, teamRoom)).ReportMatch(search.Name);
     }

@@ -77,7 +77,7 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
     /// </summary>
     public static string GetPersonalAddress(string address) => sharedAddresses.Contains(address) ? "" : address;
 
-    sealed record Found(string Class, string Data);
+    sealed record FoundRow(string Class, string Data);
 
     /// <summary>
     /// Returns whether a room's match was played or called off. By then, players who weren't ready have been suspended.
@@ -95,7 +95,7 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
     public async Task<Searcher> Read(string accountId, MatchModeType mode, string teamRoom, string[] friends,
         string ipAddress)
     {
-        var found = await database.Read(c => c.QueryAsync<Found>($"""
+        var foundRows = await database.Read(c => c.QueryAsync<FoundRow>($"""
             select class, data from record
             where class in ('{Account.Class}', '{MatchStatistics.Class}', '{PlayerRank.Class}', '{Suspension.Class}',
                     '{Credit.Class}')
@@ -103,17 +103,17 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
             union all select class, data from record where class = '{PlayerProfile.Class}' and id = @who
             union all select class, data from record where class = '{Testers.Class}' and id = @testers
             """, new { who = accountId, testers }));
-        var rows = found.ToDictionary(static one => one.Class, static one => one.Data);
-        var row = MatchMode.Of(mode);
+        var rows = foundRows.ToDictionary(static one => one.Class, static one => one.Data);
+        var matchMode = MatchMode.Of(mode);
         var now = options.Clock.GetUtcNow().UtcDateTime;
         // An account without this row has never entered the game, so penalties wouldn't affect it.
-        if (row.Opponents == Opponents.Strangers && !rows.ContainsKey(Account.Class))
+        if (matchMode.Opponents == Opponents.Strangers && !rows.ContainsKey(Account.Class))
             throw CreateError(SearchObstacles.IsNotReady);
         var suspension = GetRow<Suspension>();
         long suspendedSeconds = suspension.SecondsLeft(Beijing.FromUtc(now));
-        if (row.Opponents == Opponents.Strangers && suspendedSeconds > ClockTolerance)
+        if (matchMode.Opponents == Opponents.Strangers && suspendedSeconds > ClockTolerance)
             throw CreateError($"{SearchObstacles.IsSuspended}/{suspendedSeconds}");
-        if (row.Opponents == Opponents.Strangers && !row.AcceptsCredit(GetRow<Credit>().ScoreAt(now)))
+        if (matchMode.Opponents == Opponents.Strangers && !matchMode.AcceptsCredit(GetRow<Credit>().ScoreAt(now)))
             throw CreateError(SearchObstacles.HasLittleCredit);
         if (mode == MatchModeType.LadderMatching)
         {
@@ -122,19 +122,19 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
                 || !LadderRequirements.CanPay(account.cash))
                 throw CreateError(SearchObstacles.IsNotReady);
         }
-        Found[] friendRows = friends.Length == 0 ? [] : await ReadFriends();
+        FoundRow[] friendRows = friends.Length == 0 ? [] : await ReadFriends();
         var statistics = GetRow<MatchStatistics>();
         var friendStatistics = All<MatchStatistics>();
         var party = friendStatistics.Append(statistics);
         // In ranked modes, players are owed a match with bots once a day at most, and only if all their friends are,
         // too. Otherwise friends could call off matches to let a player climb.
-        bool isOwedBotMatch = row.IsRanked
+        bool isOwedBotMatch = matchMode.IsRanked
             ? party.All(one => one.IsOwedBotMatch && one.letDown != Beijing.FormatDay(now))
             : party.Any(static one => one.IsOwedBotMatch);
         // Low-priority players may be too few for a ladder match, which has no bots.
-        bool isLowPriority = row.Opponents == Opponents.Strangers && mode != MatchModeType.LadderMatching
+        bool isLowPriority = matchMode.Opponents == Opponents.Strangers && mode != MatchModeType.LadderMatching
             && All<Suspension>().Append(suspension).Any(one => one.IsLowPriority(Beijing.FromUtc(now)));
-        int level = row.Bots == BotSkill.Strong ? MatchLevel.MaxLevel : statistics.matchData.EffectiveLevel;
+        int level = matchMode.Bots == BotSkill.Strong ? MatchLevel.MaxLevel : statistics.matchData.EffectiveLevel;
         int played = Math.Max(statistics.matchData.Played, options.AssumedMatchesPlayed);
         int newFriends = Searcher.IsNewcomer(options.AssumedMatchesPlayed)
             ? friends.Length - friendStatistics.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0;
@@ -142,22 +142,23 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         return new(mode, teamRoom, friends, level, played, GetRow<PlayerRank>().level,
             GetRow<PlayerProfile>().score ?? 0,
             testersAndStreamers.anchors.Contains(accountId), testersAndStreamers.testUsers.Contains(accountId),
-            newFriends, isLowPriority, isOwedBotMatch, row.IsRanked ? GetPersonalAddress(ipAddress) : "");
+            newFriends, isLowPriority, isOwedBotMatch, matchMode.IsRanked ? GetPersonalAddress(ipAddress) : "");
 
         static CloudException CreateError(string obstacle) => new((int)JoinFailure.InvalidOperation, obstacle);
 
-        async Task<Found[]> ReadFriends()
+        async Task<FoundRow[]> ReadFriends()
         {
             var values = new DynamicParameters();
             string friendList = SqlQuery.AddInClause(values, "friends", friends);
-            return [.. await database.Read(c => c.QueryAsync<Found>($"""
+            return [.. await database.Read(c => c.QueryAsync<FoundRow>($"""
                 select class, data from record
                 where class in ('{MatchStatistics.Class}', '{Suspension.Class}') and slot = '' and owner in {friendList}
                 """, values))];
         }
 
         T[] All<T>() where T : class, IRow, new() =>
-            [.. friendRows.Where(static found => found.Class == T.Class).Select(static found => As<T>(found.Data))];
+            [.. friendRows.Where(static foundRows => foundRows.Class == T.Class)
+                .Select(static foundRows => As<T>(foundRows.Data))];
 
         T GetRow<T>() where T : class, IRow, new() => As<T>(rows.GetValueOrDefault(T.Class) ?? "{}");
 

@@ -27,18 +27,18 @@ sealed class SearcherCounter
     /// Adds the players of a room, or removes them. When a room changes, its old state is removed and the new one
     /// added.
     /// </summary>
-    public void Count(RoomSummary room, bool isNow)
+    public void AddOrRemove(RoomSummary room, bool isAdded)
     {
         // Players in a search room are counted in their team rooms.
         if (room.Search != null) return;
-        int change = isNow ? 1 : -1;
+        int change = isAdded ? 1 : -1;
         foreach (var seat in room.Seats)
         {
             if (seat.IsAway) continue;
-            bool isOnlySeat = UpdateSeats(seat.User, null, isNow);
+            bool isOnlySeat = UpdateSeats(seat.User, null, isAdded);
             if (isOnlySeat) PlayerCount += change;
             if (room.Pool is not { } pool) continue;
-            bool isOnlySeatInPool = UpdateSeats(seat.User, pool, isNow);
+            bool isOnlySeatInPool = UpdateSeats(seat.User, pool, isAdded);
             if (isOnlySeatInPool) CollectionsMarshal.GetValueRefOrAddDefault(searching, pool, out _) += change;
         }
     }
@@ -46,12 +46,12 @@ sealed class SearcherCounter
     /// <returns>
     /// whether this was the account's first seat in the pool, or its last one; without a pool, in all rooms
     /// </returns>
-    bool UpdateSeats(string accountId, SearchPool? where, bool isNow)
+    bool UpdateSeats(string accountId, SearchPool? pool, bool isAdded)
     {
-        ref int held = ref CollectionsMarshal.GetValueRefOrAddDefault(seats, (accountId, where), out _);
-        held += isNow ? 1 : -1;
-        if (isNow) return held == 1;
-        if (held > 0) return false;
-        return seats.Remove((accountId, where));
+        ref int seatCount = ref CollectionsMarshal.GetValueRefOrAddDefault(seats, (accountId, pool), out _);
+        seatCount += isAdded ? 1 : -1;
+        if (isAdded) return seatCount == 1;
+        if (seatCount > 0) return false;
+        return seats.Remove((accountId, pool));
     }
 }

@@ -13,10 +13,10 @@ static class SidePlanner
         public bool Overlaps(Group other) =>
             Intersect(Players, other.Players) || Intersect(IpAddresses, other.IpAddresses);
 
-        static bool Intersect(string[] some, string[] others)
+        static bool Intersect(string[] first, string[] second)
         {
-            foreach (string one in some)
-                if (others.Contains(one)) return true;
+            foreach (string item in first)
+                if (second.Contains(item)) return true;
             return false;
         }
     }
@@ -28,25 +28,25 @@ static class SidePlanner
     public static string[][]? GroupPlayers(IEnumerable<(string Who, Searcher As)> players)
     {
         var groups = new List<Group>();
-        int alone = 0;
+        int singlePlayers = 0;
         foreach (var (accountId, searcher) in players)
         {
             if (searcher is { HasFriends: false, IpAddress: "" })
             {
-                alone++;
+                singlePlayers++;
                 continue;
             }
             string[] ipAddresses = searcher.IpAddress == "" ? [] : [searcher.IpAddress];
             var group = new Group([.. searcher.Friends, accountId], ipAddresses);
-            int place = groups.FindIndex(group.Overlaps);
+            int index = groups.FindIndex(group.Overlaps);
             while (groups.Find(group.Overlaps) is { } other)
             {
                 groups.Remove(other);
                 group = new([.. other.Players.Union(group.Players)], [.. other.IpAddresses.Union(group.IpAddresses)]);
             }
-            groups.Insert(place < 0 ? groups.Count : place, group);
+            groups.Insert(index < 0 ? groups.Count : index, group);
         }
-        return FitInMatch(groups.Select(static group => group.Players.Length), alone)
+        return FitInMatch(groups.Select(static group => group.Players.Length), singlePlayers)
             ? [.. groups.Select(static group => group.Players).Where(static group => group.Length > 1)] : null;
     }
 
@@ -54,9 +54,9 @@ static class SidePlanner
     /// <param name="ipAddresses">one for each player; empty if the player can play on either side</param>
     public static bool FitInMatch(string[] ipAddresses)
     {
-        string[] known = [.. ipAddresses.Where(static ipAddress => ipAddress != "")];
-        var groupSizes = known.CountBy(static ipAddress => ipAddress).Select(static group => group.Value);
-        return FitInMatch(groupSizes, alone: ipAddresses.Length - known.Length);
+        string[] knownAddresses = [.. ipAddresses.Where(static ipAddress => ipAddress != "")];
+        var groupSizes = knownAddresses.CountBy(static ipAddress => ipAddress).Select(static group => group.Value);
+        return FitInMatch(groupSizes, alone: ipAddresses.Length - knownAddresses.Length);
     }
 
     /// <summary>

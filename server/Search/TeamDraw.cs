@@ -46,7 +46,7 @@ sealed class TeamDraw
         sorted = [.. this.players.OrderByDescending(p => p.Score)];
     }
 
-    public static Dictionary<string, int> Ladder(IEnumerable<RankedPlayer> players, Random random)
+    public static Dictionary<string, int> DrawLadder(IEnumerable<RankedPlayer> players, Random random)
     {
         var draw = new TeamDraw(players, random);
         if (draw.sorted.Count == MatchSize) draw.AssignByRank(fairTeams[random.Next(LadderWays)]);
@@ -55,13 +55,13 @@ sealed class TeamDraw
     }
 
     /// <param name="friends">Groups of friends. Only the first two count.</param>
-    public static Dictionary<string, int> Match(IEnumerable<RankedPlayer> players, IReadOnlyList<string[]> friends,
+    public static Dictionary<string, int> DrawMatch(IEnumerable<RankedPlayer> players, IReadOnlyList<string[]> friends,
         Random random)
     {
         var draw = new TeamDraw(players, random);
         int count = draw.players.Length;
         if (friends.Count > 0)
-            draw.WithFriends(draw.Group(friends[0]), draw.Group(friends.Count > 1 ? friends[1] : []), count);
+            draw.AssignWithFriends(draw.Group(friends[0]), draw.Group(friends.Count > 1 ? friends[1] : []), count);
         else if (draw.sorted.Count == MatchSize) draw.AssignByRank(fairTeams[random.Next(Ways)]);
         else draw.DrawIncomplete(count);
         return draw.teams;
@@ -71,16 +71,16 @@ sealed class TeamDraw
 
     int GetRank(string id) => sorted.FindIndex(p => p.Id == id) + 1;
 
-    void WithFriends(Friends one, Friends two, int count)
+    void AssignWithFriends(Friends firstGroup, Friends secondGroup, int count)
     {
-        if (sorted.Count == MatchSize && one.Ids.Length == 2 && two.Ids.Length <= 2)
+        if (sorted.Count == MatchSize && firstGroup.Ids.Length == 2 && secondGroup.Ids.Length <= 2)
         {
-            AssignByRank(FirstTeam(one.Ranks, two.Ranks));
+            AssignByRank(GetFirstTeam(firstGroup.Ranks, secondGroup.Ranks));
             return;
         }
-        foreach (string id in one.Ids) Assign(id, 0);
-        foreach (string id in two.Ids) Assign(id, 1);
-        int last = one.Sum < 7 ? 0 : Enumerable.Range(1, 5).Except(one.Ranks).Max();
+        foreach (string id in firstGroup.Ids) Assign(id, 0);
+        foreach (string id in secondGroup.Ids) Assign(id, 1);
+        int joiningRank = firstGroup.Sum < 7 ? 0 : Enumerable.Range(1, 5).Except(firstGroup.Ranks).Max();
         foreach (var player in players.Where(p => !teams.ContainsKey(p.Id)))
         {
             bool coin = chance.Next(2) == 1;
@@ -88,9 +88,10 @@ sealed class TeamDraw
             {
                 case <= 3: Assign(player.Id, 0); break;
                 case 4: AssignIfFree(player.Id, coin ? 1 : 0, 2); break;
-                case 5 when two.Ids.Length == 0: AssignIfFree(player.Id, GetRank(player.Id) == last ? 0 : 1,
+                case 5 when secondGroup.Ids.Length == 0: AssignIfFree(player.Id,
+                    GetRank(player.Id) == joiningRank ? 0 : 1,
                     TeamSize); break;
-                case 5: AssignIfFree(player.Id, one.Sum <= two.Sum ? 1 : 0, TeamSize); break;
+                case 5: AssignIfFree(player.Id, firstGroup.Sum <= secondGroup.Sum ? 1 : 0, TeamSize); break;
                 default: AssignIfFree(player.Id, coin ? 1 : 0, TeamSize); break;
             }
         }
@@ -100,13 +101,14 @@ sealed class TeamDraw
     /// Returns the ranks of the first team. If there are two pairs, the stronger pair gets the weaker of the two other
     /// players.
     /// </summary>
-    internal static int[] FirstTeam(int[] one, int[] two)
+    internal static int[] GetFirstTeam(int[] firstPair, int[] secondPair)
     {
-        if (two.Length != 2) return teamsWithPair[(one.Min(), one.Max())];
-        var single = Enumerable.Range(1, MatchSize).Except(one).Except(two).ToArray();
-        int better = single[0], worse = single[1];
-        int lead = one.Sum() - two.Sum();
-        return [.. one, Math.Abs(lead + better - worse) < Math.Abs(lead + worse - better) ? better : worse];
+        if (secondPair.Length != 2) return teamsWithPair[(firstPair.Min(), firstPair.Max())];
+        var remaining = Enumerable.Range(1, MatchSize).Except(firstPair).Except(secondPair).ToArray();
+        int better = remaining[0], worse = remaining[1];
+        int rankDifference = firstPair.Sum() - secondPair.Sum();
+        return [.. firstPair, Math.Abs(rankDifference + better - worse) < Math.Abs(rankDifference + worse - better)
+            ? better : worse];
     }
 
     void DrawIncomplete(int count)

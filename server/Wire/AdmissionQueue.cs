@@ -5,18 +5,19 @@ namespace Velmora.Server;
 /// server has started all earlier work. So other players get their responses quickly, however long the queue is. While
 /// the server isn't busy, nobody waits in the queue.
 /// </summary>
-/// <param name="pace">Maximum clients per second; null means as many as the server can handle.</param>
-sealed class AdmissionQueue(RateLimit? pace = null)
+/// <param name="rateLimit">Maximum clients per second; null means as many as the server can handle.</param>
+sealed class AdmissionQueue(RateLimit? rateLimit = null)
 {
-    readonly FairSemaphore turns = new(1);
+    readonly FairSemaphore semaphore = new(1);
 
     /// <param name="key">Clients with different keys take turns.</param>
-    /// <param name="gone">Cancelled when the client has disconnected. The next client then takes its place.</param>
-    public async Task WaitForTurn(string key, CancellationToken gone = default)
+    /// <param name="disconnected">Cancelled when the client has disconnected. The next client then takes its
+    /// place.</param>
+    public async Task WaitForTurn(string key, CancellationToken disconnected = default)
     {
-        using var turn = await turns.Acquire(key, hasHadMuch: false);
-        if (gone.IsCancellationRequested) return;
-        var delay = pace?.Reserve("") ?? TimeSpan.Zero;
+        using var permit = await semaphore.Acquire(key, isAccountOverQuota: false);
+        if (disconnected.IsCancellationRequested) return;
+        var delay = rateLimit?.Reserve("") ?? TimeSpan.Zero;
         if (delay > TimeSpan.Zero) await Task.Delay(delay, CancellationToken.None);
         await Task.Yield();                                 // continue after everything that is already queued
     }

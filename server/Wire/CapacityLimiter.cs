@@ -10,13 +10,13 @@ sealed class CapacityLimiter(CapacityQuota limit)
     /// <summary>
     /// Something that the server keeps for a client. It belongs to the account that was signed in when it began.
     /// </summary>
-    public sealed class Usage(ClientConnection of)
+    public sealed class Usage(ClientConnection client)
     {
-        public ClientConnection Client => of;
-        public string? Account { get; } = of.Account;
+        public ClientConnection Client => client;
+        public string? Account { get; } = client.Account;
 
         /// <summary>The client's IP address and quota key.</summary>
-        public (string House, string Who) ClientKey { get; } = (of.IpAddress, of.QuotaKey);
+        public (string House, string Who) ClientKey { get; } = (client.IpAddress, client.QuotaKey);
         public long Size { get; set; }
         public ClientTotal? ClientTotal { get; set; }
         public LinkedListNode<Usage>? AccountNode, AddressNode;
@@ -34,7 +34,7 @@ sealed class CapacityLimiter(CapacityQuota limit)
         public long Size { get; private set; }
         public LinkedList<Usage> Entries { get; } = [];
 
-        public static void Change(Dictionary<string, UsageGroup> groups, string key, Usage load,
+        public static void Change(Dictionary<string, UsageGroup> groups, string key, Usage entry,
             ref LinkedListNode<Usage>? node, long size)
         {
             if (!groups.TryGetValue(key, out var usages))
@@ -42,8 +42,8 @@ sealed class CapacityLimiter(CapacityQuota limit)
                 usages = new();
                 groups[key] = usages;
             }
-            usages.Size += size - load.Size;
-            if (size > 0) node ??= usages.Entries.AddLast(load);
+            usages.Size += size - entry.Size;
+            if (size > 0) node ??= usages.Entries.AddLast(entry);
             else if (node != null)
             {
                 usages.Entries.Remove(node);
@@ -53,32 +53,32 @@ sealed class CapacityLimiter(CapacityQuota limit)
         }
     }
 
-    readonly Lock changing = new();
+    readonly Lock stateLock = new();
     readonly Dictionary<string, UsageGroup> accounts = [], addresses = [];
     readonly Dictionary<(string House, string Who), ClientTotal> clientTotals = [];
     long all;
 
     /// <param name="size">The bytes that the entry uses now; 0 when the server no longer keeps it.</param>
-    public void SetSize(Usage load, long size)
+    public void SetSize(Usage entry, long size)
     {
-        Queue<Usage>? over = null;
-        lock (changing)
+        Queue<Usage>? disconnected = null;
+        lock (stateLock)
         {
-            Change(load, size);
-            while (load.Account is { } account && accounts.GetValueOrDefault(account) is { } usages
+            Change(entry, size);
+            while (entry.Account is { } account && accounts.GetValueOrDefault(account) is { } usages
                 && Exceeds(usages.Size, limit.PerAccount))
                 Disconnect(usages.Entries.First!.Value);
-            while (addresses.GetValueOrDefault(load.Client.IpAddress) is { } usages
+            while (addresses.GetValueOrDefault(entry.Client.IpAddress) is { } usages
                 && Exceeds(usages.Size, limit.PerAddress))
                 Disconnect(FindLargestUse(usages));
             while (all > limit.All) Disconnect(FindLargestUse(addresses.Values.MaxBy(static usages => usages.Size)!));
         }
         // Connections are closed outside the lock, because closing takes long and would delay new clients.
-        while (over?.TryDequeue(out var usage) == true) usage.Client.Close();
+        while (disconnected?.TryDequeue(out var usage) == true) usage.Client.Close();
 
         void Disconnect(Usage usage)
         {
-            (over ??= []).Enqueue(usage);
+            (disconnected ??= []).Enqueue(usage);
             Change(usage, 0);
         }
     }
@@ -94,27 +94,27 @@ sealed class CapacityLimiter(CapacityQuota limit)
     {
         Usage? oldest = null;
         long size = 0;
-        foreach (var load in usages.Entries)
-            if (load.ClientTotal!.Size > size) (oldest, size) = (load, load.ClientTotal.Size);
+        foreach (var entry in usages.Entries)
+            if (entry.ClientTotal!.Size > size) (oldest, size) = (entry, entry.ClientTotal.Size);
         return oldest!;
     }
 
-    void Change(Usage load, long size)
+    void Change(Usage entry, long size)
     {
-        if (load.Account is { } account) UsageGroup.Change(accounts, account, load, ref load.AccountNode, size);
-        UsageGroup.Change(addresses, load.Client.IpAddress, load, ref load.AddressNode, size);
-        if (load.Size == 0)
+        if (entry.Account is { } account) UsageGroup.Change(accounts, account, entry, ref entry.AccountNode, size);
+        UsageGroup.Change(addresses, entry.Client.IpAddress, entry, ref entry.AddressNode, size);
+        if (entry.Size == 0)
         {
-            if (!clientTotals.TryGetValue(load.ClientKey, out var total))
+            if (!clientTotals.TryGetValue(entry.ClientKey, out var total))
             {
                 total = new();
-                clientTotals[load.ClientKey] = total;
+                clientTotals[entry.ClientKey] = total;
             }
-            load.ClientTotal = total;
+            entry.ClientTotal = total;
         }
-        load.ClientTotal!.Size += size - load.Size;
-        if (load.ClientTotal.Size == 0) clientTotals.Remove(load.ClientKey);
-        all += size - load.Size;
-        load.Size = size;
+        entry.ClientTotal!.Size += size - entry.Size;
+        if (entry.ClientTotal.Size == 0) clientTotals.Remove(entry.ClientKey);
+        all += size - entry.Size;
+        entry.Size = size;
     }
 }

@@ -5,32 +5,32 @@ using Microsoft.AspNetCore.Http;
 namespace Velmora.Server;
 
 /// <summary>The client at the other end of a connection, and its player after sign-in.</summary>
-/// <param name="from">The client's own IP address.</param>
-sealed class ClientConnection(string connection, string address, string from, Action close)
+/// <param name="clientIpAddress">The client's own IP address.</param>
+sealed class ClientConnection(string connectionId, string serverHost, string clientIpAddress, Action close)
 {
     const int MaxStoredResponses = 50;
     const string Key = "visitor";
 
     /// <summary>Creates the client of a new connection.</summary>
-    public static ClientConnection Create(ConnectionContext line, HttpContext http)
+    public static ClientConnection Create(ConnectionContext context, HttpContext http)
     {
         string ipAddress = ConnectionLimiter.GetAddressKey(http.Connection.RemoteIpAddress);
-        var client = new ClientConnection(line.ConnectionId, http.Request.Host.Value ?? "", ipAddress, line.Abort)
+        var client = new ClientConnection(context.ConnectionId, http.Request.Host.Value ?? "", ipAddress, context.Abort)
         {
             OnAccountChanged = ConnectionLimiter.GetSignInCallback(http)
         };
-        line.Items[Key] = client;
+        context.Items[Key] = client;
         return client;
     }
 
-    public static ClientConnection Get(IDictionary<object, object?> line) => (ClientConnection)line[Key]!;
+    public static ClientConnection Get(IDictionary<object, object?> items) => (ClientConnection)items[Key]!;
 
-    public string ConnectionId => connection;
+    public string ConnectionId => connectionId;
 
     /// <summary>The server's host name as the client calls it.</summary>
-    public string ServerHost => address;
+    public string ServerHost => serverHost;
 
-    public string IpAddress => from;
+    public string IpAddress => clientIpAddress;
 
     /// <summary>Closes the connection. The client then opens a new one.</summary>
     public void Close() => close();
@@ -39,7 +39,7 @@ sealed class ClientConnection(string connection, string address, string from, Ac
     public bool IsClosed { get; set; }
 
     /// <summary>Allows one search at a time, because long lists use much memory while they are built.</summary>
-    public SemaphoreSlim Search { get; } = new(1);
+    public SemaphoreSlim SearchLock { get; } = new(1);
 
     /// <summary>Called with the account that has signed in.</summary>
     public Action<string?>? OnAccountChanged { private get; init; }
@@ -55,7 +55,7 @@ sealed class ClientConnection(string connection, string address, string from, Ac
     }
 
     /// <summary>The key for quotas: the account, or the connection before sign-in.</summary>
-    public string QuotaKey => Account ?? connection;
+    public string QuotaKey => Account ?? connectionId;
 
     /// <summary>How many accounts were created over this connection.</summary>
     public int CreatedAccounts { get; set; }
@@ -68,18 +68,18 @@ sealed class ClientConnection(string connection, string address, string from, Ac
     /// The responses by request number, and the requests that are running. Both are small at first, because thousands
     /// of connections never send a request.
     /// </summary>
-    readonly ConcurrentDictionary<Guid, Lazy<Task<Response>>> answers = new(concurrencyLevel: 1, capacity: 1),
-        running = new(concurrencyLevel: 1, capacity: 1);
+    readonly ConcurrentDictionary<Guid, Lazy<Task<Response>>> storedResponses = new(concurrencyLevel: 1, capacity: 1),
+        runningRequests = new(concurrencyLevel: 1, capacity: 1);
 
-    public async Task<Response> HandleOnce(Guid number, Func<Task<Response>> answer)
+    public async Task<Response> HandleOnce(Guid number, Func<Task<Response>> handler)
     {
-        if (answers.Count > MaxStoredResponses) answers.Clear();
-        var first = answers.GetOrAdd(number, _ => new(answer));
-        try { return await first.Value; }
+        if (storedResponses.Count > MaxStoredResponses) storedResponses.Clear();
+        var sharedResponse = storedResponses.GetOrAdd(number, _ => new(handler));
+        try { return await sharedResponse.Value; }
         catch (Exception exception) when (exception is not CloudException { IsTransient: false })
         {
             // If the client repeats the request, it may succeed.
-            answers.TryRemove(new(number, first));
+            storedResponses.TryRemove(new(number, sharedResponse));
             throw;
         }
     }
@@ -90,8 +90,8 @@ sealed class ClientConnection(string connection, string address, string from, Ac
     /// </summary>
     public async Task<Response> ShareResponse(Guid number, Func<Task<Response>> call)
     {
-        var first = running.GetOrAdd(number, _ => new(call));
-        try { return await first.Value; }
-        finally { running.TryRemove(new(number, first)); }
+        var sharedResponse = runningRequests.GetOrAdd(number, _ => new(call));
+        try { return await sharedResponse.Value; }
+        finally { runningRequests.TryRemove(new(number, sharedResponse)); }
     }
 }

@@ -46,7 +46,7 @@ sealed class ClusterEvents
     }
 
     /// <summary>Sends a message to the other servers at once, without waiting for a commit.</summary>
-    public void SayElsewhere<T>(T message) where T : IClusterEvent
+    public void SendToOthers<T>(T message) where T : IClusterEvent
     {
         if (Broadcast is { } broadcast) _ = broadcast(Text(message));
     }

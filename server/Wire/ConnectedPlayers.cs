@@ -14,15 +14,16 @@ sealed class ConnectedPlayers
     public ConnectedPlayers(ClusterEvents clusterEvents)
     {
         Events = clusterEvents;
-        clusterEvents.Handle<PlayerNotification>(to => Notify(to.Account, to.Notice));
-        clusterEvents.Handle<PlayerRenamed>(now =>
+        clusterEvents.Handle<PlayerNotification>(message => Notify(message.Account, message.Notice));
+        clusterEvents.Handle<PlayerRenamed>(change =>
         {
-            foreach (var client in connections.GetValueOrDefault(now.Account)?.Values ?? []) client.Nickname = now.Name;
+            foreach (var client in connections.GetValueOrDefault(change.Account)?.Values ?? [])
+                client.Nickname = change.Name;
         });
         // Closes all connections. When the clients reconnect, they request what they have missed.
         clusterEvents.Missed += () =>
         {
-            foreach (var client in connections.Values.SelectMany(all => all.Values)) client.Close();
+            foreach (var client in connections.Values.SelectMany(clients => clients.Values)) client.Close();
         };
     }
 
@@ -96,8 +97,8 @@ sealed class ConnectedPlayers
         {
             if (client.Account is not { } account) return;
             (client.Account, client.Session) = (null, null);
-            if (!connections.TryGetValue(account, out var all)) return;
-            if (!all.TryRemove(client.ConnectionId, out _) || !all.IsEmpty) return;
+            if (!connections.TryGetValue(account, out var clients)) return;
+            if (!clients.TryRemove(client.ConnectionId, out _) || !clients.IsEmpty) return;
             connections.TryRemove(account, out _);
             NewPlayers.Remove(account);
             LastConnectionClosed?.Invoke(account);
@@ -122,7 +123,7 @@ sealed class ConnectedPlayers
     {
         var notification = new Notification(typeof(T).Name, CloudJson.Write(notice));
         Notify(account, notification);
-        Events.SayElsewhere(new PlayerNotification(account, notification));
+        Events.SendToOthers(new PlayerNotification(account, notification));
     }
 
     /// <summary>Sends a notification to those of these players who are connected to this machine.</summary>
@@ -139,11 +140,11 @@ sealed class ConnectedPlayers
 
     void Notify(string account, Notification notification)
     {
-        if (!connections.TryGetValue(account, out var all)) return;
-        foreach (var (connection, client) in all)
+        if (!connections.TryGetValue(account, out var clients)) return;
+        foreach (var (connection, client) in clients)
         {
-            var sent = Hub!.Clients.Client(connection).SendAsync("Tell", notification);
-            _ = TrackDelivery(client, sent, Limits.GetJsonLength(notification.Body));
+            var sendTask = Hub!.Clients.Client(connection).SendAsync("Tell", notification);
+            _ = TrackDelivery(client, sendTask, Limits.GetJsonLength(notification.Body));
         }
     }
 
@@ -151,13 +152,13 @@ sealed class ConnectedPlayers
     /// Completes when the client has received the message, or has been disconnected. A client that doesn't read it in
     /// time is disconnected.
     /// </summary>
-    public async Task TrackDelivery(ClientConnection to, Task sent, long size)
+    public async Task TrackDelivery(ClientConnection client, Task sendTask, long size)
     {
-        if (sent.IsCompletedSuccessfully) return;
-        var parcel = new CapacityLimiter.Usage(to);
-        deliveries.SetSize(parcel, size);
-        try { await sent.WaitAsync(Limits.DeliveryTimeout); }
-        catch (Exception) { to.Close(); }
-        deliveries.SetSize(parcel, 0);
+        if (sendTask.IsCompletedSuccessfully) return;
+        var usage = new CapacityLimiter.Usage(client);
+        deliveries.SetSize(usage, size);
+        try { await sendTask.WaitAsync(Limits.DeliveryTimeout); }
+        catch (Exception) { client.Close(); }
+        deliveries.SetSize(usage, 0);
     }
 }

@@ -16,7 +16,7 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
 {
     readonly CapacityLimiter anonymousConnections = new(Limits.AnonymousConnections),
         signedInConnections = new(Limits.Connections);
-    readonly AdmissionQueue turnstile = new();
+    readonly AdmissionQueue admissionQueue = new();
 
     /// <summary>
     /// Returns the part of an IP address that identifies a household. In IPv6 these are the first seven bytes, because
@@ -55,7 +55,7 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
             http.Response.StatusCode = StatusCodes.Status404NotFound;
             return;
         }
-        var items = ItemsOf(http);
+        var items = GetItems(http);
         if (items.ContainsKey(typeof(ConnectionLimiter)))
         {
             await next(http);
@@ -68,16 +68,16 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
 
     /// <returns>False if too many connections come from this IP address.</returns>
     async Task<bool> TrackConnection(IDictionary<object, object?> items, string id, string ipAddress, Action close,
-        Func<Task> use)
+        Func<Task> handle)
     {
         if (!quotas.TryAcquire(Limits.NewConnections, ipAddress)) return false;
-        CapacityLimiter.Usage? line = null;
+        CapacityLimiter.Usage? usage = null;
         items[typeof(ConnectionLimiter)] = (Action<string?>)Belong;
         Belong(null);
         try
         {
-            await turnstile.WaitForTurn(ipAddress);
-            await use();
+            await admissionQueue.WaitForTurn(ipAddress);
+            await handle();
         }
         finally
         {
@@ -89,13 +89,13 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
         void Belong(string? account)
         {
             End();
-            line = new(new(id, "", ipAddress, close) { Account = account });
-            (account == null ? anonymousConnections : signedInConnections).SetSize(line, 1);
+            usage = new(new(id, "", ipAddress, close) { Account = account });
+            (account == null ? anonymousConnections : signedInConnections).SetSize(usage, 1);
         }
 
         void End()
         {
-            if (line != null) (line.Account == null ? anonymousConnections : signedInConnections).SetSize(line, 0);
+            if (usage != null) (usage.Account == null ? anonymousConnections : signedInConnections).SetSize(usage, 0);
         }
     }
 
@@ -103,8 +103,8 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
     /// Returns a callback for the account that has signed in over this connection. Call it with null after sign-out.
     /// </summary>
     public static Action<string?> GetSignInCallback(HttpContext http) =>
-        (Action<string?>)ItemsOf(http)[typeof(ConnectionLimiter)]!;
+        (Action<string?>)GetItems(http)[typeof(ConnectionLimiter)]!;
 
-    static IDictionary<object, object?> ItemsOf(HttpContext http) =>
+    static IDictionary<object, object?> GetItems(HttpContext http) =>
         http.Features.Get<IConnectionItemsFeature>()!.Items;
 }

@@ -14,7 +14,7 @@ sealed class MessageWriter(WebSocket socket) : PipeWriter
 
     byte[]? message;
     int length;
-    bool isOver;
+    bool isClosed;
 
     public override Memory<byte> GetMemory(int size = 0)
     {
@@ -40,19 +40,20 @@ sealed class MessageWriter(WebSocket socket) : PipeWriter
     /// </returns>
     public override async ValueTask<FlushResult> FlushAsync(CancellationToken end = default)
     {
-        if (message is not { } whole) return new(false, isOver);
+        if (message is not { } completeMessage) return new(false, isClosed);
         try
         {
-            if (!isOver)
-                await socket.SendAsync(whole.AsMemory(0, length), WebSocketMessageType.Text, endOfMessage: true, end);
+            if (!isClosed)
+                await socket.SendAsync(completeMessage.AsMemory(0, length), WebSocketMessageType.Text,
+                    endOfMessage: true, end);
         }
-        catch (Exception) { isOver = true; }
+        catch (Exception) { isClosed = true; }
         (message, length) = (null, 0);
-        ArrayPool<byte>.Shared.Return(whole);
-        return new(false, isOver);
+        ArrayPool<byte>.Shared.Return(completeMessage);
+        return new(false, isClosed);
     }
 
     public override void CancelPendingFlush() { }
 
-    public override void Complete(Exception? exception = null) => isOver = true;
+    public override void Complete(Exception? exception = null) => isClosed = true;
 }

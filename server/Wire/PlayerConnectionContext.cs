@@ -18,16 +18,16 @@ namespace Velmora.Server;
 /// </summary>
 sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFeature
 {
-    static readonly TimeSpan beat = TimeSpan.FromSeconds(1), closeTimeout = TimeSpan.FromSeconds(5);
+    static readonly TimeSpan heartbeatInterval = TimeSpan.FromSeconds(1), closeTimeout = TimeSpan.FromSeconds(5);
 
-    readonly IHttpRequestLifetimeFeature life;
+    readonly IHttpRequestLifetimeFeature requestLifetime;
     Action? heartbeatCallbacks;
 
     PlayerConnectionContext(HttpContext http)
     {
-        life = http.Features.GetRequiredFeature<IHttpRequestLifetimeFeature>();
+        requestLifetime = http.Features.GetRequiredFeature<IHttpRequestLifetimeFeature>();
         ConnectionId = http.Connection.Id;
-        ConnectionClosed = life.RequestAborted;
+        ConnectionClosed = requestLifetime.RequestAborted;
         Transport = this;
         Features.Set<IConnectionHeartbeatFeature>(this);
     }
@@ -41,20 +41,20 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
 
     /// <summary>Returns the handler for new connections.</summary>
     /// <param name="end">Cancelled to end all connections.</param>
-    public static RequestDelegate CreateHandler(CapacityLimiter calls, QuotaTracker quotas, ConnectionDelegate use,
+    public static RequestDelegate CreateHandler(CapacityLimiter calls, QuotaTracker quotas, ConnectionDelegate handle,
         CancellationToken end)
     {
         var admissionQueue = new AdmissionQueue();
-        var slow = new AdmissionQueue(new(Limits.LongAnonymousRequests, TimeProvider.System));
+        var longRequestQueue = new AdmissionQueue(new(Limits.LongAnonymousRequests, TimeProvider.System));
         var sockets = new WebSocketMiddleware(static _ => Task.CompletedTask,
             Options.Create(new WebSocketOptions { KeepAliveInterval = TimeSpan.Zero }), NullLoggerFactory.Instance);
-        var lines = new ConcurrentDictionary<PlayerConnectionContext, bool>();
+        var connections = new ConcurrentDictionary<PlayerConnectionContext, bool>();
         // One timer for all connections, because a timer for each took as much time as the heartbeats.
-        var heart = new Timer(_ =>
+        var heartbeatTimer = new Timer(_ =>
         {
-            foreach (var (connection, _) in lines) connection.heartbeatCallbacks?.Invoke();
-        }, null, beat, beat);
-        end.Register(heart.Dispose);
+            foreach (var (connection, _) in connections) connection.heartbeatCallbacks?.Invoke();
+        }, null, heartbeatInterval, heartbeatInterval);
+        end.Register(heartbeatTimer.Dispose);
         return async http =>
         {
             var connection = new PlayerConnectionContext(http);
@@ -70,18 +70,18 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
             using var socket = await http.WebSockets.AcceptWebSocketAsync();
             var stream = WebSocketStream.Create(socket, WebSocketMessageType.Text);
             var messages = PipeReader.Create(stream, new(useZeroByteReads: true));
-            connection.Input = new RequestReader(messages, client, calls, admissionQueue, slow,
+            connection.Input = new RequestReader(messages, client, calls, admissionQueue, longRequestQueue,
                 connection.ConnectionClosed);
             connection.Output = new MessageWriter(socket);
             try
             {
-                await using var ending = end.Register(connection.Abort);
-                lines[connection] = true;
-                await use(connection);
+                await using var registration = end.Register(connection.Abort);
+                connections[connection] = true;
+                await handle(connection);
             }
             finally
             {
-                lines.TryRemove(connection, out _);
+                connections.TryRemove(connection, out _);
                 connection.Input.Complete();
             }
             using var timeout = new CancellationTokenSource(closeTimeout);
@@ -94,5 +94,5 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
 
     public void OnHeartbeat(Action<object> action, object state) => heartbeatCallbacks += () => action(state);
 
-    public override void Abort(ConnectionAbortedException exception) => life.Abort();
+    public override void Abort(ConnectionAbortedException exception) => requestLifetime.Abort();
 }

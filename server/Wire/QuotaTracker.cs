@@ -1,19 +1,19 @@
 namespace Velmora.Server;
 
 /// <summary>A rate limit for an account, and for all clients at an IP address together.</summary>
-/// <param name="What">The name in the table in README.md.</param>
+/// <param name="Name">The name in the table in README.md.</param>
 /// <param name="PerAccount">Null if there is no limit for accounts.</param>
 /// <param name="PerAddress">Null if there is no limit for IP addresses.</param>
 /// <param name="GuaranteedShare">
 /// The part of the account's limit that others at the same IP address can't use up. It is enough to play. The more new
 /// accounts an IP address has, the less each of them may use of this part.
 /// </param>
-sealed record RateQuota(string What, Rate? PerAccount, Rate? PerAddress = null, double GuaranteedShare = .1);
+sealed record RateQuota(string Name, Rate? PerAccount, Rate? PerAddress = null, double GuaranteedShare = .1);
 
 /// <summary>A limit on what a client may have at the same time; 0 means no limit.</summary>
-/// <param name="What">The name in the table in README.md.</param>
+/// <param name="Name">The name in the table in README.md.</param>
 /// <param name="All">The limit for everybody on one server.</param>
-sealed record CapacityQuota(string What, long PerAccount, long PerAddress = 0, long All = 0);
+sealed record CapacityQuota(string Name, long PerAccount, long PerAddress = 0, long All = 0);
 
 /// <summary>
 /// Tracks how much of their rate limits accounts and IP addresses have used on this server. A small part of an
@@ -21,8 +21,8 @@ sealed record CapacityQuota(string What, long PerAccount, long PerAddress = 0, l
 /// part doesn't count for the IP address either. For new accounts it counts. Otherwise an attacker could create many
 /// accounts to avoid the limits of their IP address.
 /// </summary>
-/// <param name="speed">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
-sealed class QuotaTracker(TimeProvider clock, double speed = 1)
+/// <param name="rateLimitFactor">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
+sealed class QuotaTracker(TimeProvider clock, double rateLimitFactor = 1)
 {
     /// <param name="Guaranteed">The guaranteed share of each account.</param>
     /// <param name="NewPlayers">
@@ -39,18 +39,18 @@ sealed class QuotaTracker(TimeProvider clock, double speed = 1)
     {
         lock (limits)
         {
-            if (limits.TryGetValue(quota, out var known)) return known;
-            var opened = new LimitSet(Open(quota.PerAccount), Open(quota.PerAccount, quota.GuaranteedShare),
+            if (limits.TryGetValue(quota, out var existing)) return existing;
+            var newLimits = new LimitSet(Open(quota.PerAccount), Open(quota.PerAccount, quota.GuaranteedShare),
                 Open(quota.PerAddress), Open(quota.PerAddress));
-            limits[quota] = opened;
-            return opened;
+            limits[quota] = newLimits;
+            return newLimits;
         }
 
         RateLimit? Open(Rate? rate, double part = 1)
         {
             if (rate is not { } full) return null;
             int burst = Math.Max((int)(full.Burst * part), 1);
-            return new(full with { PerSecond = full.PerSecond * speed * part, Burst = burst }, clock);
+            return new(full with { PerSecond = full.PerSecond * rateLimitFactor * part, Burst = burst }, clock);
         }
     }
 
@@ -115,10 +115,10 @@ sealed class QuotaTracker(TimeProvider clock, double speed = 1)
         var accountDelay = GetAccountDelay(quota, account);
         var limits = GetLimits(quota);
         if (limits.Address == null) return accountDelay;
-        var shared = limits.Address;
+        var addressLimit = limits.Address;
         if (IsWithinGuaranteedShare(quota, account))
-            shared = GetCrowding(quota, account!) > 0 ? limits.NewPlayers : null;
-        var addressDelay = shared?.GetDelay(ipAddress) ?? TimeSpan.Zero;
+            addressLimit = GetCrowding(quota, account!) > 0 ? limits.NewPlayers : null;
+        var addressDelay = addressLimit?.GetDelay(ipAddress) ?? TimeSpan.Zero;
         return accountDelay > addressDelay ? accountDelay : addressDelay;
     }
 

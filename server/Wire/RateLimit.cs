@@ -9,7 +9,7 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
     readonly long ticksPerRequest = (long)(TimeSpan.TicksPerSecond / rate.PerSecond),
         maxWait = (long)(TimeSpan.TicksPerSecond * rate.MaxWait);
     readonly Dictionary<string, long> nextTurns = [];
-    long forgotten;
+    long lastCleanup;
 
     /// <summary>
     /// Returns how long the caller must wait, because they have sent too many requests. A rejected request doesn't
@@ -30,22 +30,22 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
 
     TimeSpan? ReserveTurn(string key, double weight, long maxDelay)
     {
-        long now = clock.GetElapsedTime(0).Ticks, quiet = now - ticksPerRequest * rate.Burst;
+        long now = clock.GetElapsedTime(0).Ticks, earliestTurn = now - ticksPerRequest * rate.Burst;
         lock (nextTurns)
         {
-            if (forgotten < quiet) RemoveIdle(now, quiet);
-            long last = Math.Max(nextTurns.GetValueOrDefault(key, quiet), quiet);
-            long turn = last + (long)(ticksPerRequest * weight);
+            if (lastCleanup < earliestTurn) RemoveIdle(now, earliestTurn);
+            long lastTurn = Math.Max(nextTurns.GetValueOrDefault(key, earliestTurn), earliestTurn);
+            long turn = lastTurn + (long)(ticksPerRequest * weight);
             if (turn - now > maxDelay) return null;
             nextTurns[key] = turn;
             return TimeSpan.FromTicks(Math.Max(turn - now, 0));
         }
     }
 
-    void RemoveIdle(long now, long quiet)
+    void RemoveIdle(long now, long earliestTurn)
     {
         foreach (var (accountId, turn) in nextTurns)
-            if (turn <= quiet) nextTurns.Remove(accountId);
-        forgotten = now;
+            if (turn <= earliestTurn) nextTurns.Remove(accountId);
+        lastCleanup = now;
     }
 }

@@ -13,7 +13,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     delegate Task<Response> Handler(ClientConnection client, Envelope envelope);
 
     /// <summary>Rejects missing or null required fields: the real client always sends them.</summary>
-    static readonly JsonSerializerOptions strict = new(CloudJson.Options)
+    static readonly JsonSerializerOptions strictOptions = new(CloudJson.Options)
     {
         RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true
     };
@@ -25,28 +25,28 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     public Task Ready { get; set; } = Task.CompletedTask;
 
     /// <summary>Adds a request that needs no sign-in. A repeat on the same connection gets the same response.</summary>
-    public void HandleAnonymous<TRequest, TReply>(Func<ClientConnection, TRequest, Task<TReply>> answer)
+    public void HandleAnonymous<TRequest, TReply>(Func<ClientConnection, TRequest, Task<TReply>> handler)
         where TRequest : IRequest<TReply> =>
         Add<TRequest>((client, envelope) => client.HandleOnce(envelope.Number, async () =>
         {
-            var reply = await answer(client, Read<TRequest>(envelope));
-            return CreateResponse(reply);
+            var result = await handler(client, Read<TRequest>(envelope));
+            return CreateResponse(result);
         }));
 
-    public void Handle<TRequest, TReply>(Func<string, TRequest, Task<TReply>> answer)
+    public void Handle<TRequest, TReply>(Func<string, TRequest, Task<TReply>> handler)
         where TRequest : IRequest<TReply> =>
-        Handle<TRequest, TReply>((accountId, _, request) => answer(accountId, request));
+        Handle<TRequest, TReply>((accountId, _, request) => handler(accountId, request));
 
-    /// <param name="answer">
+    /// <param name="handler">
     /// Also gets the request's number, which stays the same if the client repeats the request.
     /// </param>
-    public void Handle<TRequest, TReply>(Func<string, Guid, TRequest, Task<TReply>> answer)
+    public void Handle<TRequest, TReply>(Func<string, Guid, TRequest, Task<TReply>> handler)
         where TRequest : IRequest<TReply> =>
         Add<TRequest>(async (client, envelope) =>
         {
             string accountId = RequireAccount(client, envelope);
-            var reply = await answer(accountId, envelope.Number, Read<TRequest>(envelope));
-            return CreateResponse(reply);
+            var result = await handler(accountId, envelope.Number, Read<TRequest>(envelope));
+            return CreateResponse(result);
         });
 
     /// <summary>
@@ -71,18 +71,18 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
                 request = envelope.Number.ToString("N"),
                 until = (clock.GetUtcNow() + lifetime).ToUnixTimeMilliseconds()
             };
-            double written = 0;
-            var given = await database.RunTransaction(async work =>
+            double writtenKilobytes = 0;
+            var sentResponse = await database.RunTransaction(async work =>
             {
-                int added = await work.Execute("""
+                int insertedRows = await work.Execute("""
                     insert into answer (account, request, at) values (@account, @request, @until)
                     on conflict do nothing
                     """, key);
-                if (added == 0)
+                if (insertedRows == 0)
                 {
-                    string? earlier = await work.QueryFirst<string>(
+                    string? storedJson = await work.QueryFirst<string>(
                         "select reply from answer where account = @account and request = @request", key);
-                    return JsonSerializer.Deserialize<Response>(earlier!, CloudJson.Options)!;
+                    return JsonSerializer.Deserialize<Response>(storedJson!, CloudJson.Options)!;
                 }
                 await work.Execute("savepoint change");
                 Response response;
@@ -100,21 +100,21 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
                 string reply = JsonSerializer.Serialize(response, CloudJson.Options);
                 await work.Execute("update answer set reply = @reply where account = @account and request = @request",
                     new { key.account, key.request, reply });
-                written = Kilobytes(work.CharactersWritten + reply.Length);
+                writtenKilobytes = Kilobytes(work.CharactersWritten + reply.Length);
                 return response;
             });
             // Counts what was written, because a row may be longer than the request.
-            quotas.AddUsage(Limits.KilobytesStored, key.account, client.IpAddress, written);
-            return given;
+            quotas.AddUsage(Limits.KilobytesStored, key.account, client.IpAddress, writtenKilobytes);
+            return sentResponse;
         });
 
     /// <summary>
     /// Adds a handler. Throws if a field of the request has no maximum size, before anybody can send it.
     /// </summary>
-    void Add<TRequest>(Handler reply)
+    void Add<TRequest>(Handler handler)
     {
         SizeValidator.Register(typeof(TRequest));
-        handlers[typeof(TRequest).Name] = reply;
+        handlers[typeof(TRequest).Name] = handler;
     }
 
     /// <summary>
@@ -138,16 +138,16 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         {
             await Ready;
             // Unknown requests come from older clients.
-            if (!handlers.TryGetValue(envelope.Name, out var reply))
+            if (!handlers.TryGetValue(envelope.Name, out var handler))
                 throw new CloudException(CloudError.Outdated, "unknown request");
             var wait = ReserveTime(client, envelope);
             if (wait > TimeSpan.Zero) await Task.Delay(wait);
             if (!quotas.IsWithinGuaranteedShare(Limits.Calls, client.Account))
                 await admissionQueue.WaitForTurn(client.Account ?? client.IpAddress);
             isSearch = envelope.Name == nameof(GetPlayersRows);
-            if (isSearch) await client.Search.WaitAsync();
+            if (isSearch) await client.SearchLock.WaitAsync();
             start = Stopwatch.GetTimestamp();
-            var response = await reply(client, envelope);
+            var response = await handler(client, envelope);
             metrics.RecordResponse(Stopwatch.GetElapsedTime(start));
             return response;
         }
@@ -162,7 +162,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         }
         finally
         {
-            if (isSearch) client.Search.Release();
+            if (isSearch) client.SearchLock.Release();
             ChargeForSize(client, caller.CharactersMoved);
         }
     }
@@ -177,8 +177,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         var limit = accountId == null ? Limits.AnonymousCalls : Limits.Calls;
         double calls = Math.Max(1, (double)Limits.GetJsonLength(envelope.Body) / Limits.BytesPerCall);
         var wait = quotas.Reserve(limit, client.QuotaKey, client.IpAddress, calls);
-        if (accountId == null || !Limits.PerRequest.TryGetValue(envelope.Name, out var slower)) return wait;
-        return Longer(wait, quotas.Reserve(slower, accountId, client.IpAddress));
+        if (accountId == null || !Limits.PerRequest.TryGetValue(envelope.Name, out var requestQuota)) return wait;
+        return GetLonger(wait, quotas.Reserve(requestQuota, accountId, client.IpAddress));
     }
 
     /// <summary>
@@ -194,7 +194,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
 
     static double Kilobytes(int characters) => characters / 1024.0;
 
-    static TimeSpan Longer(TimeSpan one, TimeSpan other) => one > other ? one : other;
+    static TimeSpan GetLonger(TimeSpan one, TimeSpan other) => one > other ? one : other;
 
     static string RequireAccount(ClientConnection client, Envelope envelope) =>
         client.Account is { } account && account == envelope.Account ? account
@@ -207,7 +207,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
             && JsonMarshal.GetRawUtf8Value(envelope.Body).IndexOf("\\u0000"u8) >= 0)
             throw new CloudException(CloudError.BadRequest, "texts can't contain the character 0");
         T request;
-        try { request = envelope.Body.Deserialize<T>(strict) ?? throw new JsonException(); }
+        try { request = envelope.Body.Deserialize<T>(strictOptions) ?? throw new JsonException(); }
         catch (JsonException) { throw new CloudException(CloudError.BadRequest, "invalid fields in " + envelope.Name); }
         SizeValidator.Check(request);
         return request;

@@ -8,43 +8,44 @@ namespace Velmora.Server;
 /// Reads the requests of a client. The received part of an unfinished request counts towards the client's limits.
 /// Before sign-in, clients at the same IP address take turns.
 /// </summary>
-/// <param name="slow">The queue for long requests before sign-in.</param>
-/// <param name="gone">Cancelled when the client has disconnected.</param>
-sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimiter calls, AdmissionQueue admissionQueue,
-    AdmissionQueue slow, CancellationToken gone) : PipeReader
+/// <param name="longRequestQueue">The queue for long requests before sign-in.</param>
+/// <param name="disconnected">Cancelled when the client has disconnected.</param>
+sealed class RequestReader(PipeReader pipe, ClientConnection client, CapacityLimiter calls,
+    AdmissionQueue admissionQueue,
+    AdmissionQueue longRequestQueue, CancellationToken disconnected) : PipeReader
 {
-    ReadOnlySequence<byte> read;
-    CapacityLimiter.Usage? begun;
+    ReadOnlySequence<byte> buffer;
+    CapacityLimiter.Usage? pendingRequest;
 
     void SetPendingSize(long size)
     {
-        if (size == 0 && begun == null) return;
-        begun ??= new(from);
-        calls.SetSize(begun, size);
-        if (size == 0) begun = null;
+        if (size == 0 && pendingRequest == null) return;
+        pendingRequest ??= new(client);
+        calls.SetSize(pendingRequest, size);
+        if (size == 0) pendingRequest = null;
     }
 
     public override async ValueTask<ReadResult> ReadAsync(CancellationToken end = default)
     {
         ReadResult result;
-        try { result = await line.ReadAsync(end); }
+        try { result = await pipe.ReadAsync(end); }
         catch (Exception exception) when (exception is WebSocketException or IOException)
         {
             return new(default, isCanceled: false, isCompleted: true);
         }
-        if (from.Account == null)
+        if (client.Account == null)
         {
-            var queue = begun is { Size: > Limits.BytesPerCall } ? slow : admissionQueue;
-            await queue.WaitForTurn(from.IpAddress, gone);
+            var queue = pendingRequest is { Size: > Limits.BytesPerCall } ? longRequestQueue : admissionQueue;
+            await queue.WaitForTurn(client.IpAddress, disconnected);
         }
-        read = result.Buffer;
+        buffer = result.Buffer;
         return result;
     }
 
     public override bool TryRead(out ReadResult result)
     {
-        bool isRead = line.TryRead(out result);
-        read = result.Buffer;
+        bool isRead = pipe.TryRead(out result);
+        buffer = result.Buffer;
         return isRead;
     }
 
@@ -52,18 +53,18 @@ sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimit
 
     public override void AdvanceTo(SequencePosition consumed, SequencePosition examined)
     {
-        long left = read.Slice(consumed).Length;
-        SetPendingSize(left);
-        if (from.Account == null && left > Limits.MaxAnonymousRequestBytes) from.Close();
-        read = default;
-        line.AdvanceTo(consumed, examined);
+        long remainingBytes = buffer.Slice(consumed).Length;
+        SetPendingSize(remainingBytes);
+        if (client.Account == null && remainingBytes > Limits.MaxAnonymousRequestBytes) client.Close();
+        buffer = default;
+        pipe.AdvanceTo(consumed, examined);
     }
 
-    public override void CancelPendingRead() => line.CancelPendingRead();
+    public override void CancelPendingRead() => pipe.CancelPendingRead();
 
     public override void Complete(Exception? exception = null)
     {
         SetPendingSize(0);
-        line.Complete(exception);
+        pipe.Complete(exception);
     }
 }

@@ -39,7 +39,7 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
         ("Orleans.Messaging", LogLevel.Error)
     ];
 
-    readonly RateLimit entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
+    readonly RateLimit entryLimit = new(Limits.LogEntries, clock), stackTraceLimit = new(Limits.LogStacks, clock);
 
     public static ILoggerFactory Open(Action<string> write, ServerMetrics metrics, TimeProvider clock,
         Func<Exception, bool>? isKnown = null, CancellationToken end = default)
@@ -51,32 +51,33 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
 
     public ILogger CreateLogger(string category) => new CategoryLogger(this, category);
 
-    void Write(LogLevel level, EventId id, string part, string message, Exception? exception)
+    void Write(LogLevel level, EventId id, string category, string message, Exception? exception)
     {
         if (end.IsCancellationRequested && exception?.GetBaseException() is OperationCanceledException) return;
-        bool isOwn = part.StartsWith(nameof(Velmora), StringComparison.Ordinal);
+        bool isOwn = category.StartsWith(nameof(Velmora), StringComparison.Ordinal);
         // Another server doesn't respond. Silo logs that once.
         if (!isOwn && exception?.GetBaseException() is OrleansException) return;
         metrics.RecordError();
         if (exception != null && isKnown(exception)) return;
         string kind = isOwn ? id.Name ?? "" : CausedByPlayers.Name!;
-        if (!entries.TryAcquire(kind)) return;
+        if (!entryLimit.TryAcquire(kind)) return;
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));
-        entry.Append(level == LogLevel.Warning ? " warning " : " error ").Append(part).Append(": ")
-            .Append(Line(message));
+        entry.Append(level == LogLevel.Warning ? " warning " : " error ").Append(category).Append(": ")
+            .Append(ToSingleLine(message));
         if (exception != null)
         {
             // The same exception at the same line needs no second stack trace.
             var root = exception.GetBaseException();
-            bool isNew = stacks.TryAcquire(root.GetType() + root.StackTrace);
+            bool isNew = stackTraceLimit.TryAcquire(root.GetType() + root.StackTrace);
             var lines = isNew ? exception.ToString().Split('\n').Take(MaxLines)
                 : [$"{exception.GetType()}: {exception.Message}"];
-            foreach (string line in lines) entry.Append("\n    ").Append(Line(line));
+            foreach (string line in lines) entry.Append("\n    ").Append(ToSingleLine(line));
         }
         write(entry.ToString());
     }
 
-    static string Line(string text) => string.Create(Math.Min(text.Length, MaxLineLength), text, static (line, text) =>
+    static string ToSingleLine(string text) =>
+        string.Create(Math.Min(text.Length, MaxLineLength), text, static (line, text) =>
     {
         for (int i = 0; i < line.Length; i++)
             line[i] = char.IsControl(text[i]) || text[i] is '\u2028' or '\u2029' ? ' ' : text[i];

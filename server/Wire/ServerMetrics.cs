@@ -27,9 +27,9 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     public static readonly TimeSpan ReportInterval = TimeSpan.FromSeconds(5), OfflineAfter = 4 * ReportInterval;
 
     readonly Meter meter = new("Velmora.Server");
-    readonly MinuteHistogram answers = new(clock), ticks = new(clock), errors = new(clock);
-    Histogram<double>? answered, late;
-    Counter<long>? failed;
+    readonly MinuteHistogram responseTimes = new(clock), tickDelays = new(clock), errors = new(clock);
+    Histogram<double>? responseHistogram, tickHistogram;
+    Counter<long>? errorCounter;
     Func<int> players = static () => 0, rooms = static () => 0, matches = static () => 0;
     Func<bool> isCutOff = static () => false;
 
@@ -44,27 +44,27 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
         meter.CreateObservableGauge("velmora.players", players, description: "connected accounts");
         meter.CreateObservableGauge("velmora.rooms", rooms, description: "rooms on this server");
         meter.CreateObservableGauge("velmora.matches", matches, description: "matches on this server");
-        answered = meter.CreateHistogram<double>("velmora.answer", "ms", "response time");
-        late = meter.CreateHistogram<double>("velmora.tick", "ms", "delay of match ticks");
-        failed = meter.CreateCounter<long>("velmora.faults", description: "log entries");
+        responseHistogram = meter.CreateHistogram<double>("velmora.answer", "ms", "response time");
+        tickHistogram = meter.CreateHistogram<double>("velmora.tick", "ms", "delay of match ticks");
+        errorCounter = meter.CreateCounter<long>("velmora.faults", description: "log entries");
     }
 
-    public void RecordResponse(TimeSpan took)
+    public void RecordResponse(TimeSpan duration)
     {
-        answers.Add(took.TotalMilliseconds);
-        answered?.Record(took.TotalMilliseconds);
+        responseTimes.Add(duration.TotalMilliseconds);
+        responseHistogram?.Record(duration.TotalMilliseconds);
     }
 
-    public void RecordTick(TimeSpan late)
+    public void RecordTick(TimeSpan delay)
     {
-        ticks.Add(late.TotalMilliseconds);
-        this.late?.Record(late.TotalMilliseconds);
+        tickDelays.Add(delay.TotalMilliseconds);
+        this.tickHistogram?.Record(delay.TotalMilliseconds);
     }
 
     public void RecordError()
     {
         errors.Add(1);
-        failed?.Add(1);
+        errorCounter?.Add(1);
     }
 
     /// <summary>
@@ -75,23 +75,24 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     {
         await PeriodicTask.Run(async () =>
         {
-            var now = new ServerStatus(address, players(), rooms(), matches(), isCutOff(),
-                answers.Count, answers.GetPercentile(.5), answers.GetPercentile(.99), ticks.GetPercentile(.99),
+            var status = new ServerStatus(address, players(), rooms(), matches(), isCutOff(),
+                responseTimes.Count, responseTimes.GetPercentile(.5), responseTimes.GetPercentile(.99),
+                tickDelays.GetPercentile(.99),
                 errors.Count);
-            string[] present = await database.GetConnectedMachines();
-            long since = (clock.GetUtcNow() - OfflineAfter).ToUnixTimeMilliseconds();
+            string[] connectedServers = await database.GetConnectedMachines();
+            long oldestRecord = (clock.GetUtcNow() - OfflineAfter).ToUnixTimeMilliseconds();
             await database.RunTransaction(async work =>
             {
                 var earlier = await work.QueryAll<StoredRow>(
                     $"{StoredRow.SelectFrom<ServerStatus>()} and data->>'{nameof(ServerStatus.address)}' = @address",
                     new { address });
                 foreach (var row in earlier)
-                    if (row.Updated < since || !present.Contains(row.Id))
+                    if (row.Updated < oldestRecord || !connectedServers.Contains(row.Id))
                         await RowStore.Remove<ServerStatus>(work, row.Id);
-                var added = await store.Add(work, "", now, database.Machine);
-                if (added != null) return added;
+                var newRow = await store.Add(work, "", status, database.Machine);
+                if (newRow != null) return newRow;
                 var existing = await store.Lock<ServerStatus>(work, database.Machine);
-                return await store.Replace(work, existing!, now);
+                return await store.Replace(work, existing!, status);
             });
         }, ReportInterval, "Recording the server's state", clock, log, end);
         try { await database.RunTransaction(work => RowStore.Remove<ServerStatus>(work, database.Machine)); }
@@ -103,33 +104,34 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     /// </summary>
     public static async Task<string> Read(UnitOfWork work, DateTimeOffset now)
     {
-        var all = await work.QueryAll<StoredRow>(
+        var rows = await work.QueryAll<StoredRow>(
             $"{StoredRow.SelectFrom<ServerStatus>()} order by data->>'{nameof(ServerStatus.address)}'");
-        if (all.Length == 0) return "no server is using this database";
-        var silent = all.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - OfflineAfter)
+        if (rows.Length == 0) return "no server is using this database";
+        var silentRows = rows.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - OfflineAfter)
             .ToArray();
-        var lines = silent.Select(static row => $"{row.Read<ServerStatus>().address} hasn't reported since "
+        var lines = silentRows.Select(static row => $"{row.Read<ServerStatus>().address} hasn't reported since "
             + $"{DateTimeOffset.FromUnixTimeMilliseconds(row.Updated):u}: "
             + "it has failed, hangs or can't reach the database");
-        string[] tables = silent.Length == all.Length ? [] : [Table(all.Except(silent))];
+        string[] tables = silentRows.Length == rows.Length ? [] : [FormatTable(rows.Except(silentRows))];
         return string.Join('\n', tables.Concat(lines));
     }
 
-    static string Table(IEnumerable<StoredRow> rows)
+    static string FormatTable(IEnumerable<StoredRow> rows)
     {
         string[] titles = ["server", "players", "rooms", "matches", "responses", "half within", "99 % within",
             "tick delay", "log entries"];
-        ServerStatus[] all = [.. rows.Select(static row => row.Read<ServerStatus>())];
-        var lines = all.Select(static now => (string[])
+        ServerStatus[] statuses = [.. rows.Select(static row => row.Read<ServerStatus>())];
+        var lines = statuses.Select(static status => (string[])
         [
-            now.address, $"{now.players}", now.isCutOff ? "none" : $"{now.rooms}", $"{now.matches}", $"{now.answers}",
-            Milliseconds(now.half), Milliseconds(now.most), Milliseconds(now.late), $"{now.faults}"
+            status.address, $"{status.players}", status.isCutOff ? "none" : $"{status.rooms}", $"{status.matches}",
+            $"{status.answers}",
+            Milliseconds(status.half), Milliseconds(status.most), Milliseconds(status.late), $"{status.faults}"
         ]).Prepend(titles).ToArray();
         int nameWidth = lines.Max(static line => line[0].Length);
         var aligned = lines.Select(line => string.Concat(
             line.Select((cell, i) => i == 0 ? cell.PadRight(nameWidth) : cell.PadLeft(titles[i].Length + 2))));
         string text = string.Join('\n', aligned) + "\nresponses, delays and log entries of the last minute";
-        if (all.Any(static now => now.isCutOff))
+        if (statuses.Any(static status => status.isCutOff))
             text += "\nrooms: none until that server has joined the others, which it keeps trying";
         return text;
     }
@@ -151,7 +153,7 @@ sealed class MinuteHistogram(TimeProvider clock)
     public void Add(double value)
     {
         int bucket = Math.Clamp((int)(Math.Log(value / MinValue) / Math.Log(BucketFactor)), 0, BucketCount - 1);
-        lock (slices) Now()[bucket]++;
+        lock (slices) GetCurrentSlice()[bucket]++;
     }
 
     public long Count
@@ -160,30 +162,30 @@ sealed class MinuteHistogram(TimeProvider clock)
         {
             lock (slices)
             {
-                Now();
+                GetCurrentSlice();
                 return slices.Sum(static slice => slice.Sum());
             }
         }
     }
 
     /// <summary>Returns the value that this part of the measurements doesn't exceed, or 0 if there are none.</summary>
-    public double GetPercentile(double part)
+    public double GetPercentile(double share)
     {
         lock (slices)
         {
-            Now();
-            long all = slices.Sum(static slice => slice.Sum());
-            long seen = 0;
-            for (int bucket = 0; bucket < BucketCount && all > 0; bucket++)
+            GetCurrentSlice();
+            long total = slices.Sum(static slice => slice.Sum());
+            long count = 0;
+            for (int bucket = 0; bucket < BucketCount && total > 0; bucket++)
             {
-                seen += slices.Sum(slice => slice[bucket]);
-                if (seen >= part * all) return MinValue * Math.Pow(BucketFactor, bucket + 1);
+                count += slices.Sum(slice => slice[bucket]);
+                if (count >= share * total) return MinValue * Math.Pow(BucketFactor, bucket + 1);
             }
             return 0;
         }
     }
 
-    long[] Now()
+    long[] GetCurrentSlice()
     {
         long now = (long)clock.GetElapsedTime(0).TotalSeconds / Seconds;
         for (newest = Math.Max(newest, now - Slices); newest < now; newest++)

@@ -25,9 +25,10 @@ static class SizeValidator
     {
         // A missing field of a struct wouldn't be noticed, and would be null.
         if (type is { IsValueType: true, Namespace: not nameof(System) }
-            && type.GetConstructors().Any(static made => made.GetParameters().Length > 0))
+            && type.GetConstructors().Any(static constructor => constructor.GetParameters().Length > 0))
             throw new InvalidOperationException($"{type.Name} is a struct. Requests may only contain classes");
-        var names = type.GetConstructors().SelectMany(static made => made.GetParameters()).ToLookup(static p => p.Name);
+        var names = type.GetConstructors().SelectMany(static constructor => constructor.GetParameters())
+            .ToLookup(static p => p.Name);
         var properties = type.GetProperties(BindingFlags.Public | BindingFlags.Instance)
             .Where(p => !p.IsDefined(typeof(JsonIgnoreAttribute)) && (p.CanWrite || names.Contains(p.Name)))
             .Select(p => (Read: (Func<object, object?>)p.GetValue,
@@ -43,11 +44,11 @@ static class SizeValidator
         };
     });
 
-    static MaxSizeAttribute? FindMaxSize(ICustomAttributeProvider[] declared) =>
-        declared.SelectMany(static one => one.GetCustomAttributes(typeof(MaxSizeAttribute), false))
+    static MaxSizeAttribute? FindMaxSize(ICustomAttributeProvider[] declarations) =>
+        declarations.SelectMany(static one => one.GetCustomAttributes(typeof(MaxSizeAttribute), false))
             .Cast<MaxSizeAttribute>().FirstOrDefault();
 
-    static Rule GetRule(Type type, MaxSizeAttribute? maxSize, string where)
+    static Rule GetRule(Type type, MaxSizeAttribute? maxSize, string fieldName)
     {
         type = Nullable.GetUnderlyingType(type) ?? type;
         if (type == typeof(bool) || type == typeof(Guid) || type.IsEnum) return unlimited;
@@ -56,19 +57,20 @@ static class SizeValidator
             || type == typeof(JsonElement);
         if (!isList && !hasSize) return GetRule(type);
         if (maxSize is not { Value: >= 0 })
-            throw new InvalidOperationException($"{where} has no maximum size. Add [MaxSize(…)]");
+            throw new InvalidOperationException($"{fieldName} has no maximum size. Add [MaxSize(…)]");
         if (!isList || type == typeof(byte[]))
-            return value => Refuse(SizeOf(value) > maxSize.Value, where, maxSize.Value);
-        var each = GetRule(type.GetElementType() ?? type.GetGenericArguments()[^1], new(maxSize.Each), where + "[]");
+            return value => ThrowIfTooLarge(SizeOf(value) > maxSize.Value, fieldName, maxSize.Value);
+        var entryRule = GetRule(type.GetElementType() ?? type.GetGenericArguments()[^1], new(maxSize.Each),
+            fieldName + "[]");
         return value =>
         {
             if (value is not ICollection list) return;
-            Refuse(list.Count > maxSize.Value, where, maxSize.Value);
+            ThrowIfTooLarge(list.Count > maxSize.Value, fieldName, maxSize.Value);
             foreach (string key in (value as IDictionary)?.Keys.OfType<string>() ?? [])
-                Refuse(key.Length > MaxSize.Id, where, MaxSize.Id);
+                ThrowIfTooLarge(key.Length > MaxSize.Id, fieldName, MaxSize.Id);
             if (value is not IDictionary && list.Cast<object?>().Contains(null))
-                throw new CloudException(CloudError.BadRequest, $"{where} has an empty entry");
-            foreach (object? one in (value as IDictionary)?.Values ?? list) each(one);
+                throw new CloudException(CloudError.BadRequest, $"{fieldName} has an empty entry");
+            foreach (object? entry in (value as IDictionary)?.Values ?? list) entryRule(entry);
         };
     }
 
@@ -82,8 +84,9 @@ static class SizeValidator
         _ => Math.Abs(Convert.ToDouble(value))
     };
 
-    static void Refuse(bool isTooLarge, string where, long max)
+    static void ThrowIfTooLarge(bool isTooLarge, string fieldName, long max)
     {
-        if (isTooLarge) throw new CloudException(CloudError.TooLarge, $"{where} is too large. The maximum is {max}");
+        if (isTooLarge) throw new CloudException(CloudError.TooLarge,
+            $"{fieldName} is too large. The maximum is {max}");
     }
 }

@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// All data of a client's connection, including heartbeats and empty messages. If a client sends more than normal
 /// clients ever do, its data are read more slowly.
 /// </summary>
-sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, QuotaTracker quotas)
+sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection client, QuotaTracker quotas)
     : Stream, IHttpUpgradeFeature
 {
     /// <summary>
@@ -34,15 +34,15 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, Qu
     public override async ValueTask<int> ReadAsync(Memory<byte> part, CancellationToken end = default)
     {
         if (part.IsEmpty) return await stream.ReadAsync(part, end);                       // waits for data
-        var delay = quotas.GetDelay(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress);
+        var delay = quotas.GetDelay(Limits.KilobytesReceived, client.QuotaKey, client.IpAddress);
         if (delay > TimeSpan.Zero) await Task.Delay(delay, end);
         var reading = stream.ReadAsync(part, end);
-        bool goesOn = reading.IsCompleted;
+        bool hasMoreData = reading.IsCompleted;
         int read = await reading;
-        quotas.AddUsage(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress,
+        quotas.AddUsage(Limits.KilobytesReceived, client.QuotaKey, client.IpAddress,
             Math.Max(MinReadKilobytes, read / 1024.0));
         // Lets the server handle the data of other clients first.
-        if (goesOn) await Task.Yield();
+        if (hasMoreData) await Task.Yield();
         return read;
     }
 

@@ -36,10 +36,10 @@ public static unsafe class AIUtils
     {
         var bot = frame.Find<AiConfig>(entity);
         if (bot == null) return false;
-        Fp now = frame.Tick;
-        if (now < bot->FrameNumber + bot->ReactionTime && now != bot->FrameNumber) return false;
+        Fp tick = frame.Tick;
+        if (tick < bot->FrameNumber + bot->ReactionTime && tick != bot->FrameNumber) return false;
         bot->ReactionTime = frame.Random.Next(min, max);
-        bot->FrameNumber = now;
+        bot->FrameNumber = tick;
         return true;
     }
 
@@ -55,13 +55,13 @@ public static unsafe class AIUtils
     /// </summary>
     public static FpVec2 GetDirectionTo(Frame frame, EntityRef hero, FpVec2 place)
     {
-        var from = frame.Get<Transform2D>(hero).Position;
-        var offset = frame.Navigation.NextCorner(from, place) - from;
+        var position = frame.Get<Transform2D>(hero).Position;
+        var offset = frame.Navigation.NextCorner(position, place) - position;
         // The next corner can also be near because the hero stands slightly off the paths. It then has to return to
         // them first.
-        bool isThere = offset.Length <= NavMesh.ArrivalDistance
-            && FpVec2.Distance(frame.Navigation.Nearest(place), from) <= NavMesh.ArrivalDistance;
-        return isThere ? FpVec2.Zero : offset.Normalized;
+        bool hasArrived = offset.Length <= NavMesh.ArrivalDistance
+            && FpVec2.Distance(frame.Navigation.Nearest(place), position) <= NavMesh.ArrivalDistance;
+        return hasArrived ? FpVec2.Zero : offset.Normalized;
     }
 
     /// <summary>
@@ -72,7 +72,7 @@ public static unsafe class AIUtils
     public static void Walk(Frame frame, EntityRef hero, ref AiConfig bot, FpVec2 direction)
     {
         if (direction.SqrLength > 1) direction = direction.Normalized;
-        var step = StepOf(frame, hero, direction);
+        var step = GetPossibleStep(frame, hero, direction);
         // Along a hedge, almost equal directions can lead opposite ways.
         bool turns = FpVec2.Dot(step, bot.Heading) < 0;
         bot.Input.Direction = 0;
@@ -83,40 +83,40 @@ public static unsafe class AIUtils
     }
 
     /// <summary>Returns the part of a step that the obstacles around the hero allow.</summary>
-    static FpVec2 StepOf(Frame frame, EntityRef hero, FpVec2 direction) =>
-        frame.Assets.Find(frame.Get<KCC>(hero).Settings) is { } feet ? feet.SlideAlong(frame, hero, direction)
+    static FpVec2 GetPossibleStep(Frame frame, EntityRef hero, FpVec2 direction) =>
+        frame.Assets.Find(frame.Get<KCC>(hero).Settings) is { } settings ? settings.SlideAlong(frame, hero, direction)
             : direction;
 
     /// <summary>
     /// Whether the hero is close enough to its target. A standing hero tolerates one unit more, so that it follows a
     /// moving target without stopping at every step.
     /// </summary>
-    public static bool HasArrived(Frame frame, EntityRef hero, Fp distance, Fp near) =>
-        distance <= (frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? near + 1 : near);
+    public static bool HasArrived(Frame frame, EntityRef hero, Fp distance, Fp maxDistance) =>
+        distance <= (frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? maxDistance + 1 : maxDistance);
 
     /// <summary>
     /// Returns the walking distance between two places, which can be long even if only a hedge separates them.
     /// </summary>
-    public static Fp GetWalkingDistance(Frame frame, FpVec2 from, FpVec2 to)
+    public static Fp GetWalkingDistance(Frame frame, FpVec2 start, FpVec2 end)
     {
         Fp length = 0;
-        for (int corners = 0; corners < MaxCorners && from != to; corners++)
+        for (int corners = 0; corners < MaxCorners && start != end; corners++)
         {
-            var next = frame.Navigation.NextCorner(from, to);
-            length += FpVec2.Distance(from, next);
-            from = next;
+            var corner = frame.Navigation.NextCorner(start, end);
+            length += FpVec2.Distance(start, corner);
+            start = corner;
         }
         return length;
     }
 
     /// <summary>Returns the direction away from team mates who stand too close, or zero.</summary>
-    /// <param name="more">additional distance to keep</param>
-    public static FpVec2 GetSeparation(Frame frame, EntityRef hero, Fp more = default)
+    /// <param name="extraDistance">additional distance to keep</param>
+    public static FpVec2 GetSeparation(Frame frame, EntityRef hero, Fp extraDistance = default)
     {
-        FpVec2 away = default;
+        FpVec2 separation = default;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (IsBeside(frame, hero, other, Spacing + more, out var from)) away += from;
-        return away;
+            if (IsBeside(frame, hero, other, Spacing + extraDistance, out var push)) separation += push;
+        return separation;
     }
 
     /// <summary>
@@ -128,37 +128,37 @@ public static unsafe class AIUtils
     public static FpVec2 SteerAroundTeamMates(Frame frame, EntityRef hero, FpVec2 direction)
     {
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (IsBeside(frame, hero, other, MinSpacing, out var from)) direction += from;
-        Fp near = frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? Spacing + Fp.Half : Spacing;
+            if (IsBeside(frame, hero, other, MinSpacing, out var push)) direction += push;
+        Fp range = frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? Spacing + Fp.Half : Spacing;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
         {
-            if (!IsBeside(frame, hero, other, near, out var from) || FpVec2.Dot(direction, from) >= 0) continue;
-            direction -= from * FpVec2.Dot(direction, from);
+            if (!IsBeside(frame, hero, other, range, out var push) || FpVec2.Dot(direction, push) >= 0) continue;
+            direction -= push * FpVec2.Dot(direction, push);
             // Both heroes pass on the right.
             if (direction.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero)
-                direction += new FpVec2(-from.Y, from.X);
+                direction += new FpVec2(-push.Y, push.X);
         }
         // A tower can deflect the step towards a team mate. The bot then stands still.
         FpVec2? step = null;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
         {
-            if (!IsBeside(frame, hero, other, near, out var from)) continue;
-            step ??= StepOf(frame, hero, direction);
-            if (FpVec2.Dot(step.Value, from) < -MinStep) return FpVec2.Zero;
+            if (!IsBeside(frame, hero, other, range, out var push)) continue;
+            step ??= GetPossibleStep(frame, hero, direction);
+            if (FpVec2.Dot(step.Value, push) < -MinStep) return FpVec2.Zero;
         }
         return direction;
     }
 
-    /// <param name="from">direction from the other hero to this one, of length 1</param>
-    static bool IsBeside(Frame frame, EntityRef hero, EntityRef other, Fp near, out FpVec2 from)
+    /// <param name="push">direction from the other hero to this one, of length 1</param>
+    static bool IsBeside(Frame frame, EntityRef hero, EntityRef other, Fp range, out FpVec2 push)
     {
         ref var teamMate = ref frame.Get<CharacterData>(other);
-        from = frame.Get<Transform2D>(hero).Position - frame.Get<Transform2D>(other).Position;
-        Fp distance = from.Length;
-        if (distance > 0) from = from.Normalized;
-        else from = new(0, hero.Index > other.Index ? 1 : -1);
+        push = frame.Get<Transform2D>(hero).Position - frame.Get<Transform2D>(other).Position;
+        Fp distance = push.Length;
+        if (distance > 0) push = push.Normalized;
+        else push = new(0, hero.Index > other.Index ? 1 : -1);
         return other != hero && teamMate.TeamID == frame.Get<CharacterData>(hero).TeamID && !teamMate.IsDead
-            && distance < near;
+            && distance < range;
     }
 
     /// <summary>Returns the position of the team's foremost tower, or of its palace if no tower is left.</summary>
@@ -173,19 +173,19 @@ public static unsafe class AIUtils
         var home = SpawnPoint(frame, hero);
         var second = TowerPoint(frame, team);
         var first = second;
-        Fp toSecond = FpVec2.SqrDistance(home, second);
-        Fp toFirst = toSecond;
+        Fp secondDistance = FpVec2.SqrDistance(home, second);
+        Fp firstDistance = secondDistance;
         foreach (var entity in frame.With<Transform2D, CharacterData, MinionAI>())
         {
             if (frame.Get<CharacterData>(entity).TeamID != team) continue;
             var place = frame.Get<Transform2D>(entity).Position;
             Fp distance = FpVec2.SqrDistance(home, place);
-            if (toFirst < distance)
+            if (firstDistance < distance)
             {
-                (second, toSecond) = (first, toFirst);
-                (first, toFirst) = (place, distance);
+                (second, secondDistance) = (first, firstDistance);
+                (first, firstDistance) = (place, distance);
             }
-            if (toSecond < distance && toFirst > distance) (second, toSecond) = (place, distance);
+            if (secondDistance < distance && firstDistance > distance) (second, secondDistance) = (place, distance);
         }
         return second;
     }
@@ -197,7 +197,7 @@ public static unsafe class AIUtils
 
     public static bool IsThereEnemyHero(Frame frame, EntityRef hero, Fp range)
     {
-        foreach (ref readonly var hit in Ability.Around(frame, hero, range))
+        foreach (ref readonly var hit in Ability.FindAround(frame, hero, range))
             if (IsVisibleOpponent(frame, hero, hit.Entity, out var opponent) && opponent->Type == UnitType.Hero)
                 return true;
         return false;
@@ -292,9 +292,9 @@ public static unsafe class AIUtils
         foreach (int index in frame.Open(inventory->Preset))
         {
             if (InventorySystem.IndexOf(items, index) >= 0) continue;
-            if (InventorySystem.GetCommodityInfo(frame, index) is not { } wanted) continue;
-            if (unit->Coins >= InventorySystem.GetSynthesisPrice(frame, hero, wanted, false)) return index;
-            foreach (int part in wanted.SynthesisIndexs)
+            if (InventorySystem.GetCommodityInfo(frame, index) is not { } commodity) continue;
+            if (unit->Coins >= InventorySystem.GetSynthesisPrice(frame, hero, commodity, false)) return index;
+            foreach (int part in commodity.SynthesisIndexs)
             {
                 if (part == 0 || InventorySystem.IndexOf(items, part) >= 0) continue;
                 if (InventorySystem.GetCommodityInfo(frame, part) is not { } info) continue;

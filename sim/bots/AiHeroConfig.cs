@@ -33,6 +33,6 @@ public sealed partial class AiHeroConfig
             foreach (var hero in Heros) rows[hero.Name] = hero;
             byName = rows;
         }
-        return name != null && byName.TryGetValue(name, out var found) ? found : Unknown;
+        return name != null && byName.TryGetValue(name, out var row) ? row : Unknown;
     }
 }

@@ -15,16 +15,16 @@ public sealed partial class AIBlackboardInitializer
     public required (AssetRef<BotGraph> Foe, AssetRef<BotGraph> Friend)[] Ranked { get; init; }
 
     /// <param name="isFoe">whether the bot plays in a team without players</param>
-    public AssetRef<BotGraph> For(RuntimeConfig config, bool isFoe) => config.Mode.Bots switch
+    public AssetRef<BotGraph> ChooseGraph(RuntimeConfig config, bool isFoe) => config.Mode.Bots switch
     {
         BotSkill.Gentle => Gentle,
         _ when IsForNewcomer(config) => isFoe ? Gentle : Normal,
         BotSkill.Strong => Strong,
-        BotSkill.ByRank => ForRank(config.MatchLevel, isFoe),
+        BotSkill.ByRank => ChooseRankedGraph(config.MatchLevel, isFoe),
         _ => config.MatchLevel is 3 or 4 ? Strong : Normal,
     };
 
-    AssetRef<BotGraph> ForRank(int level, bool isFoe)
+    AssetRef<BotGraph> ChooseRankedGraph(int level, bool isFoe)
     {
         var (foe, friend) = Ranked[Math.Clamp(level, 1, Ranked.Length) - 1];
         return isFoe ? foe : friend;
@@ -44,9 +44,9 @@ public static class BotBrain
     public static void Init(Frame frame, EntityRef hero)
     {
         if (!frame.Has<HFSMAgent>(hero) || !frame.Has<AiConfig>(hero)) return;
-        if (frame.Assets.Find(frame.Get<AiConfig>(hero).BlackboardInitializer) is not { } start) return;
+        if (frame.Assets.Find(frame.Get<AiConfig>(hero).BlackboardInitializer) is not { } initializer) return;
         bool hasPlayers = HasPlayers(frame, frame.Get<CharacterData>(hero).TeamID);
-        HFSM.Init(frame, hero, start.For(frame.Config, isFoe: !hasPlayers));
+        HFSM.Init(frame, hero, initializer.ChooseGraph(frame.Config, isFoe: !hasPlayers));
         SetDefendTime(frame, hero, 1);
     }
 

@@ -7,13 +7,13 @@ public sealed unsafe partial class AISystem
 {
     const int RecentAttack = 60;
 
-    static readonly Fp MinFactor = (Fp)0.2, MaxFactor = Fp.FromRaw(21845), Close = 5;
+    static readonly Fp MinFactor = (Fp)0.2, MaxFactor = Fp.FromRaw(21845), CloseDistance = 5;
 
     public static void GankAI(Frame frame)
     {
-        if (!GetGankCentralHero(frame, 0, out var left) || !GetGankCentralHero(frame, 1, out var right)) return;
-        GankCommand(frame, left);
-        GankCommand(frame, right);
+        if (!GetGankCentralHero(frame, 0, out var leftHero) || !GetGankCentralHero(frame, 1, out var rightHero)) return;
+        GankCommand(frame, leftHero);
+        GankCommand(frame, rightHero);
     }
 
     /// <summary>
@@ -28,7 +28,7 @@ public sealed unsafe partial class AISystem
             ref var unit = ref frame.Get<CharacterData>(hero);
             if (unit.TeamID != team || unit.IsDead) continue;
             int opponents = 0;
-            foreach (ref readonly var hit in Ability.Around(frame, hero, AIUtils.Sight))
+            foreach (ref readonly var hit in Ability.FindAround(frame, hero, AIUtils.Sight))
                 if (IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != unit.TeamID) opponents++;
             if (opponents <= max) continue;
             max = opponents;
@@ -46,20 +46,20 @@ public sealed unsafe partial class AISystem
     static void GankCommand(Frame frame, EntityRef hero)
     {
         ref var bot = ref frame.Get<AiConfig>(hero);
-        GetDangerValue(frame, hero, ref bot, out Fp theirs, out Fp ours, out var target);
-        if (theirs == 0 || ours == 0 || bot.GankTeam.IsNone) return;
+        GetDangerValue(frame, hero, ref bot, out Fp opponentStrength, out Fp teamStrength, out var target);
+        if (opponentStrength == 0 || teamStrength == 0 || bot.GankTeam.IsNone) return;
         Fp factor = frame.Random.Next(MinFactor, MaxFactor);
         if (frame.Has<Transform2D>(target))
         {
             var place = frame.Get<Transform2D>(hero).Position;
             Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(target).Position);
-            if (distance > Close) factor *= Close / distance;
+            if (distance > CloseDistance) factor *= CloseDistance / distance;
         }
         foreach (var member in frame.Open(bot.GankTeam))
         {
             if (!frame.Has<HFSMAgent>(member)) continue;
-            if (ours < factor * theirs) HFSM.TriggerEvent(frame, member, "OnCollectiveRetreat");
-            else if (theirs < factor * ours)
+            if (teamStrength < factor * opponentStrength) HFSM.TriggerEvent(frame, member, "OnCollectiveRetreat");
+            else if (opponentStrength < factor * teamStrength)
             {
                 BotBrain.SetTarget(frame, member, target);
                 HFSM.TriggerEvent(frame, member, "OnGank");
@@ -78,28 +78,28 @@ public sealed unsafe partial class AISystem
         teamStrength = 0;
         target = default;
         int team = frame.Get<CharacterData>(hero).TeamID;
-        var hits = Ability.Around(frame, hero, AIUtils.Sight);
-        bool hasFoe = false;
+        var hits = Ability.FindAround(frame, hero, AIUtils.Sight);
+        bool hasOpponent = false;
         foreach (ref readonly var hit in hits)
-            hasFoe |= IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != team;
-        if (!hasFoe || frame.Assets.Find(bot.AiHeroConfig) is not { } table) return;
+            hasOpponent |= IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != team;
+        if (!hasOpponent || frame.Assets.Find(bot.AiHeroConfig) is not { } table) return;
 
-        var friends = frame.Open(bot.GankTeam);
-        friends.Clear();
+        var teamMates = frame.Open(bot.GankTeam);
+        teamMates.Clear();
         Fp minHealth = 100_000;
         foreach (ref readonly var hit in hits)
         {
             if (!IsLivingHero(frame, hit.Entity, out var unit)) continue;
             ref var health = ref unit->BaseStats.Health;
             Fp healthShare = Fp.SafeDiv(health.Value, health.MaxValue);
-            Fp worth = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: true) * healthShare;
+            Fp strength = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: true) * healthShare;
             if (unit->TeamID == team)
             {
-                if (!bot.GankTeam.IsNone) friends.Add(hit.Entity);
-                teamStrength += worth;
+                if (!bot.GankTeam.IsNone) teamMates.Add(hit.Entity);
+                teamStrength += strength;
                 continue;
             }
-            opponentStrength += worth;
+            opponentStrength += strength;
             if (health.Value >= minHealth) continue;
             minHealth = (int)health.Value;
             target = hit.Entity;
@@ -115,7 +115,7 @@ public sealed unsafe partial class AISystem
         {
             ref var unit = ref frame.Get<CharacterData>(tower);
             if (unit.Type is not (UnitType.Tower or UnitType.Base) || unit.IsDead) continue;
-            var hits = Ability.Around(frame, tower, AIUtils.TowerRange(frame, tower) + 1);
+            var hits = Ability.FindAround(frame, tower, AIUtils.TowerRange(frame, tower) + 1);
             bool hasCover = false;
             foreach (ref readonly var hit in hits)
                 hasCover |= IsLivingOpponent(frame, unit, hit.Entity, UnitType.Minion);

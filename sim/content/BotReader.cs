@@ -42,11 +42,11 @@ sealed class BotReader(DataFolder data)
         int Find(DataNode? name)
         {
             if (name == null) return -1;
-            int at = states.FindIndex(s => s.Name == name.Text);
-            if (at < 0)
+            int index = states.FindIndex(s => s.Name == name.Text);
+            if (index < 0)
                 data.ReportError(name, $"there is no state {name.Text}; "
                     + $"choose one of {string.Join(", ", states.Select(s => s.Name))}");
-            return Math.Max(at, 0);
+            return Math.Max(index, 0);
         }
 
         bool IsFor(DataNode transition) => transition["only"] is not { } only
@@ -62,22 +62,23 @@ sealed class BotReader(DataFolder data)
                     $"there is no event {unknown.Text}; choose one of {string.Join(", ", events)}");
             return new()
             {
-                To = transition["to"]?.Text == "back" ? -1 : Find(transition["to"]), Event = eventIndex, AfterKey = key,
-                After = after == null || key >= 0 ? 0 : Number(after, words),
-                If = [.. (transition["if"]?.Items ?? []).Select(ConditionOf)],
+                Target = transition["to"]?.Text == "back" ? -1 : Find(transition["to"]), Event = eventIndex,
+                DelayKey = key,
+                Delay = after == null || key >= 0 ? 0 : ReadNumber(after, words),
+                Conditions = [.. (transition["if"]?.Items ?? []).Select(ConditionOf)],
             };
         }
 
-        (BotDecision, bool) ConditionOf(DataNode question)
+        (BotDecision, bool) ConditionOf(DataNode condition)
         {
-            var negated = question["not"];
-            return (Leaf<BotDecision>(negated ?? question, words), negated != null);
+            var negated = condition["not"];
+            return (Leaf<BotDecision>(negated ?? condition, words), negated != null);
         }
 
         BotGraph.State StateOf((string Name, DataNode Value) state) => new()
         {
             Name = state.Name, Parent = Find(state.Value["in"]), Start = Find(state.Value["start"]),
-            Enter = Actions(state.Value["enter"], words), Do = Actions(state.Value["do"], words),
+            EnterActions = Actions(state.Value["enter"], words), UpdateActions = Actions(state.Value["do"], words),
             Transitions = [.. (state.Value["go"]?.Items ?? []).Where(IsFor).Select(ReadTransition)],
         };
 
@@ -94,33 +95,33 @@ sealed class BotReader(DataFolder data)
         string name = node.IsObject ? node.Fields[0].Name : node.Text;
         if (!Leaves.TryGetValue(name, out var type) || !type.IsSubclassOf(typeof(T)))
         {
-            var known = Leaves.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name);
+            var names = Leaves.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name);
             throw new DataException($"{node}: there is no {typeof(T).Name} {name}; "
-                + $"choose one of {string.Join(", ", known)}");
+                + $"choose one of {string.Join(", ", names)}");
         }
         object leaf = Activator.CreateInstance(type)!;
-        if (leaf is CheckReactionTime look)
+        if (leaf is CheckReactionTime check)
         {
-            look.MinReactionTim = (int)words["MinReactionTim"];
-            look.MaxReactionTim = (int)words["MaxReactionTim"];
+            check.MinReactionTim = (int)words["MinReactionTim"];
+            check.MaxReactionTim = (int)words["MaxReactionTim"];
         }
         foreach (var (field, value) in node.IsObject ? node.Fields[0].Value.Fields : [])
             if (type.GetField(field) is not { } target)
                 data.ReportError(value,
                     $"{name} has no \"{field}\"; it has {string.Join(", ", type.GetFields().Select(f => f.Name))}");
-            else if (target.FieldType == typeof(Fp)) target.SetValue(leaf, Number(value, words));
+            else if (target.FieldType == typeof(Fp)) target.SetValue(leaf, ReadNumber(value, words));
             else if (target.FieldType.IsEnum && Enum.TryParse(target.FieldType, value.Text, out var chosen))
                 target.SetValue(leaf, chosen);
             else data.ReportError(value, $"{field} can't be {value.Text}");
         return (T)leaf;
     }
 
-    Fp Number(DataNode value, Dictionary<string, Fp> words)
+    Fp ReadNumber(DataNode value, Dictionary<string, Fp> words)
     {
         if (value.IsNumber) return Fp.Parse(value.Text);
         Fp sum = 0;
         foreach (string word in value.Text.Split('+'))
-            if (words.TryGetValue(word, out Fp known)) sum += known;
+            if (words.TryGetValue(word, out Fp amount)) sum += amount;
             else data.ReportError(value, $"there is no word {word}; choose one of {string.Join(", ", words.Keys)}");
         return sum;
     }

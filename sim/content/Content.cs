@@ -20,7 +20,7 @@ public sealed unsafe partial class Content
     /// Files with prices. Matches don't read these files, but client and server both calculate with them. If the copies
     /// differed, the server would reject every purchase.
     /// </summary>
-    static readonly string[] priced = ["pethome/collections.json", "pethome/pethome.json"];
+    static readonly string[] priceFiles = ["pethome/collections.json", "pethome/pethome.json"];
 
     /// <summary>
     /// Hash of the rules and of all data that client and server share. Programs with the same fingerprint simulate a
@@ -30,10 +30,10 @@ public sealed unsafe partial class Content
 
     string ComputeFingerprint()
     {
-        var files = Texts([.. Files, .. priced]).OrderBy(static file => file.Key, StringComparer.Ordinal);
+        var files = ReadTexts([.. Files, .. priceFiles]).OrderBy(static file => file.Key, StringComparer.Ordinal);
         var texts = files.Select(static file => file.Key + '\n' + Price().Replace(file.Value, ""));
-        string all = string.Join('\n', texts.Prepend(CodeFingerprint)).ReplaceLineEndings("\n");
-        return Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(all)));
+        string text = string.Join('\n', texts.Prepend(CodeFingerprint)).ReplaceLineEndings("\n");
+        return Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(text)));
     }
 
     [GeneratedRegex("\"(Coins|Vouchers)\": *[0-9]+")] private static partial Regex Price();
@@ -63,9 +63,9 @@ public sealed unsafe partial class Content
     /// <summary>
     /// Returns the texts of all files that affect matches, by path. Sounds are listed with an empty text.
     /// </summary>
-    public Dictionary<string, string> GetSharedFiles() => Texts(Files);
+    public Dictionary<string, string> GetSharedFiles() => ReadTexts(Files);
 
-    Dictionary<string, string> Texts(string[] files) =>
+    Dictionary<string, string> ReadTexts(string[] files) =>
         files.ToDictionary(static path => path,
             path => path.EndsWith(".json") ? File.ReadAllText(Path.Combine(Root, path)) : "");
 
@@ -84,7 +84,7 @@ public sealed unsafe partial class Content
         equipment.Declare();
         map.Declare();
         prototypes.FillAll();
-        foreach (var prototype in data.Assets.All<EntityPrototype>()) StartAtTheMost(prototype);
+        foreach (var prototype in data.Assets.All<EntityPrototype>()) SetMissingMaximums(prototype);
         equipment.Read();
         map.Read();
         new BotReader(data).Read();
@@ -98,7 +98,7 @@ public sealed unsafe partial class Content
     }
 
     /// <summary>For stats without a maximum, sets the maximum to the initial value.</summary>
-    static void StartAtTheMost(EntityPrototype prototype)
+    static void SetMissingMaximums(EntityPrototype prototype)
     {
         var unit = prototype.Find<CharacterData>();
         if (unit == null) return;

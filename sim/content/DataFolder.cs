@@ -14,14 +14,14 @@ namespace Velmora.Sim;
 public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>? pack = null) : IDataReader
 {
     readonly ConcurrentDictionary<string, DataNode> files = [];
-    readonly ConcurrentDictionary<string, bool> used = [];
+    readonly ConcurrentDictionary<string, bool> requestedPaths = [];
 
     public string Root { get; } = root;
 
     public Assets Assets { get; } = new();
 
     /// <summary>Paths of the existing files that have been requested.</summary>
-    public IEnumerable<string> RequestedFiles => used.Keys.Order(StringComparer.Ordinal);
+    public IEnumerable<string> RequestedFiles => requestedPaths.Keys.Order(StringComparer.Ordinal);
 
     /// <summary>Errors in the data, each with file, line and fix.</summary>
     public List<string> Errors { get; } = [];
@@ -32,7 +32,7 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     /// </summary>
     public static string Find()
     {
-        if (Environment.GetEnvironmentVariable("VELMORA_DATA") is { Length: > 0 } named) return named;
+        if (Environment.GetEnvironmentVariable("VELMORA_DATA") is { Length: > 0 } customFolder) return customFolder;
         foreach (string start in (string[])[AppContext.BaseDirectory, Environment.CurrentDirectory])
             for (var folder = new DirectoryInfo(start); folder != null; folder = folder.Parent)
                 if (File.Exists(Path.Combine(folder.FullName, "data", "heroes", "order.json")))
@@ -44,30 +44,30 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     /// <param name="path">relative to the data folder, such as "heroes/order.json"</param>
     public DataNode Read(string path)
     {
-        used[path] = true;
+        requestedPaths[path] = true;
         return Parse(path);
     }
 
     DataNode Parse(string path)
     {
-        if (files.TryGetValue(path, out var read)) return read;
-        if (!IsThere(path)) throw new DataException($"data/{path}:1: the file is missing");
+        if (files.TryGetValue(path, out var parsedNode)) return parsedNode;
+        if (!Exists(path)) throw new DataException($"data/{path}:1: the file is missing");
         byte[] bytes = pack != null ? Encoding.UTF8.GetBytes(pack[path]) : File.ReadAllBytes(Path.Combine(Root, path));
         var node = DataNode.Parse("data/" + path, bytes);
         files[path] = node;
         return node;
     }
 
-    bool IsThere(string path) => pack?.ContainsKey(path) ?? File.Exists(Path.Combine(Root, path));
+    bool Exists(string path) => pack?.ContainsKey(path) ?? File.Exists(Path.Combine(Root, path));
 
     /// <summary>
     /// Reads all files, and reports those that can't be read. Returns false if any file can't be read.
     /// </summary>
     public bool ReadAll()
     {
-        var all = pack?.Keys ?? Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories)
+        var paths = pack?.Keys ?? Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories)
             .Select(file => Path.GetRelativePath(Root, file).Replace('\\', '/'));
-        Parallel.ForEach(all.Where(static path => path.EndsWith(".json")), path =>
+        Parallel.ForEach(paths.Where(static path => path.EndsWith(".json")), path =>
         {
             try { Parse(path); }
             catch (DataException exception) { lock (Errors) Errors.Add(exception.Message); }
@@ -78,8 +78,8 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
 
     public bool Has(string path)
     {
-        if (!IsThere(path)) return false;
-        used[path] = true;
+        if (!Exists(path)) return false;
+        requestedPaths[path] = true;
         return true;
     }
 
@@ -124,9 +124,9 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     string Suggest(string name, Type assetClass)
     {
         string folder = name[..(name.LastIndexOf('/') + 1)];
-        string[] near = [.. Assets.All<Asset>()
+        string[] names = [.. Assets.All<Asset>()
             .Where(a => assetClass.IsInstanceOfType(a) && a.Name.StartsWith(folder))
             .Select(a => a.Name[folder.Length..]).Order()];
-        return near.Length == 0 ? "" : $"; {folder} has {string.Join(", ", near)}";
+        return names.Length == 0 ? "" : $"; {folder} has {string.Join(", ", names)}";
     }
 }

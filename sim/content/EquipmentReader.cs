@@ -113,7 +113,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
 
     void ReadHeirlooms()
     {
-        var all = data.Assets.Add("equipment/heirlooms", new InheritConfig());
+        var heirlooms = data.Assets.Add("equipment/heirlooms", new InheritConfig());
         foreach (var (id, value) in data.Read("equipment/heirlooms.json").Fields)
         {
             int number = int.TryParse(id, out int parsed) ? parsed : 0;
@@ -136,7 +136,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
                     Type = type, Value = Fp.Parse(first.Text), GrowthValue = Fp.Parse(growth.Text)
                 });
             }
-            all.InheritInfos.Add(new(piece.Id));
+            heirlooms.InheritInfos.Add(new(piece.Id));
         }
     }
 }

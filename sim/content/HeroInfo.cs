@@ -38,7 +38,7 @@ public sealed class HeroInfo : Asset
     /// <summary>
     /// Whether the hero can be chosen at random. Heroes that heroes/first_matches.json lists as NotDrawn can't.
     /// </summary>
-    public bool IsDrawn { get; internal set; } = true;
+    public bool CanBeRandom { get; internal set; } = true;
 
     public AssetRefEntityPrototype Prototype { get; internal set; }
 

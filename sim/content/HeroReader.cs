@@ -46,12 +46,12 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
     public void ReadFirstMatches()
     {
         var file = data.Read(FirstMatches.File + ".json");
-        var first = data.Assets.Add(FirstMatches.File, new FirstMatches
+        var firstMatches = data.Assets.Add(FirstMatches.File, new FirstMatches
         {
             Learner = One("Learner"), Opponent = One("Opponent"), Friends = Some("Friends"), Foes = Some("Foes"),
             Later = Some("Later"), NotDrawn = Some("NotDrawn")
         });
-        foreach (var hero in Heroes) hero.IsDrawn = first.IsDrawn(hero.Index);
+        foreach (var hero in Heroes) hero.CanBeRandom = firstMatches.CanBeRandom(hero.Index);
 
         int One(string name) => file[name] is { } node ? NumberOf(node) : Missing(name);
         int[] Some(string name) => file[name] is { } some ? [.. some.Items.Select(NumberOf)] : [Missing(name)];
@@ -92,7 +92,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
                 bot->BlackboardInitializer = new(AssetId.Of(BotReader.NameFor(role)));
             }
             for (int i = 0; i < Math.Min(3, hero.Skills.Length); i++)
-                Show(hero, hero.Skills[i], AbilityType.Skill_1 + i, file["Skills"]!.Items[i]);
+                SetDescriptionValues(hero, hero.Skills[i], AbilityType.Skill_1 + i, file["Skills"]!.Items[i]);
         }
     }
 
@@ -102,7 +102,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
         DamageSkill2 = hero.BotDamage.DamageSkill2, DamageSkill3 = hero.BotDamage.DamageSkill3,
     };
 
-    void Show(HeroInfo hero, SkillInfo skill, AbilityType type, DataNode node)
+    void SetDescriptionValues(HeroInfo hero, SkillInfo skill, AbilityType type, DataNode node)
     {
         if (data.Assets.Find(hero.Prototype) is not { } unit) return;
         var abilities = unit.Find<Abilities>();
@@ -112,12 +112,12 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             if (ability.Type != type) continue;
             skill.Cd = ability.TimeControl.Cooldown;
             skill.CdAddPerLevel = ability.TimeControl.AddPerLevel;
-            var thing = skill.Number.Length > 0
+            var objectId = skill.Number.Length > 0
                 ? new(data.Resolve(skill.Number, typeof(EntityPrototype), node["Number"]!))
                 : ability.ProjectilePrototype;
-            if (data.Assets.Find(thing) is { } shown && !FindNumber(shown, skill))
+            if (data.Assets.Find(objectId) is { } skillObject && !FindNumber(skillObject, skill))
                 data.ReportError(node,
-                    $"{shown} has no number to show; set \"Number\" to an object of the skill that has one");
+                    $"{skillObject} has no number to show; set \"Number\" to an object of the skill that has one");
             return;
         }
     }
@@ -136,10 +136,10 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             if (effect.Field != EffectData.STATS) continue;
             ref var stats = ref effect.Stats;
             bool isMain = stats.Type is StatsType.Health or StatsType.Shield;
-            if (first is { } old && (!isMain || old.Type is StatsType.Health or StatsType.Shield))
+            if (first is { } firstStats && (!isMain || firstStats.Type is StatsType.Health or StatsType.Shield))
             {
-                if (stats.Type != old.Type || stats.DamageType != old.DamageType
-                    || old.Type != StatsType.Health) continue;
+                if (stats.Type != firstStats.Type || stats.DamageType != firstStats.DamageType
+                    || firstStats.Type != StatsType.Health) continue;
                 skill.Value += FpMath.Abs(stats.Value);
                 skill.AddPerLevel += FpMath.Abs(stats.AddPerLevel);
                 continue;

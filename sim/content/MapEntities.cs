@@ -39,7 +39,7 @@ public sealed unsafe partial class LanePaths
             var nest = frame.Find<Spawner>(entity);
             if (nest == null || nest->SpawnsCreatures) continue;
             nest->TeamID = place.Team;
-            nest->Target = Sides[place.Team].Targets(nest->LaneType)[0];
+            nest->Target = Sides[place.Team].GetCellTargets(nest->LaneType)[0];
         }
     }
 }

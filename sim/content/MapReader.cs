@@ -56,14 +56,15 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         var (half, walls, ways, meets) = ground!.GetAwaiter().GetResult();
         var left = file["Side"] is { } side ? AssetFill.Into(data, new MapSide(), side) : new();
         var lanes = data.Assets.Add("map/lanes", new LanePaths());
-        if (file["Lanes"] is { } written) AssetFill.Into(data, lanes, written);
+        if (file["Lanes"] is { } laneData) AssetFill.Into(data, lanes, laneData);
         lanes.Sides = [left, Mirror(half, left)];
         var kinds = file["Entities"]?.Fields ?? [];
         lanes.Entities =
             [.. kinds.SelectMany(kind => kind.Value.Items.SelectMany(node => Place(half, kind.Name, node)))];
         var view = data.Assets.Add(View, new MapLook { Middle = half.MirrorX.ToFloat() });
-        if (file["View"] is { } shown) AssetFill.Into(data, view, shown);
-        data.Assets.Add(Garden, new MapAsset { UserAsset = lanes, Walls = walls, Ways = ways, Meets = meets });
+        if (file["View"] is { } viewData) AssetFill.Into(data, view, viewData);
+        data.Assets.Add(Garden, new MapAsset { UserAsset = lanes, Walls = walls, Ground = ways,
+            TouchedLayers = meets });
     }
 
     static MapSide Mirror(GroundData half, MapSide side) => new()

@@ -16,11 +16,11 @@ sealed class NameReader(DataFolder data)
         data.Assets.Add(AIUserData.AssetName, new AIUserData
         {
             aiName_en = Names(file, "en"), aiName_es = Names(file, "es"), aiName_pt = Names(file, "pt"),
-            data = [.. Names(file, "zh").Select(name => KeyValuePair.Create(name, avatar.Replace("{0}", Code(name))))],
+            data = [.. Names(file, "zh").Select(name => KeyValuePair.Create(name, avatar.Replace("{0}", Hash(name))))],
         });
     }
 
-    static string Code(string name) => Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(name)));
+    static string Hash(string name) => Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(name)));
 
     string[] Names(DataNode file, string language)
     {

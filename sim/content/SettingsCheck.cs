@@ -21,8 +21,8 @@ static unsafe class SettingsCheck
         if (config.BotPrototypes.Length == 0) return "the settings have no heroes";
         if (config.BotName.Length != config.BotPrototypes.Length)
             return $"the settings have {config.BotName.Length} names for {config.BotPrototypes.Length} heroes";
-        int strange = Array.FindIndex(config.BotPrototypes, hero => !HeroCreation.IsHero(assets, hero));
-        return strange < 0 ? null : $"hero {strange} in the settings isn't a hero";
+        int invalidIndex = Array.FindIndex(config.BotPrototypes, hero => !HeroCreation.IsHero(assets, hero));
+        return invalidIndex < 0 ? null : $"hero {invalidIndex} in the settings isn't a hero";
 
         bool IsSkillObject(AssetRefEntityPrototype prototype) =>
             assets.Find(prototype) is { } found && found.Find<ItemData>() != null;

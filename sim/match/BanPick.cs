@@ -23,15 +23,15 @@ public sealed unsafe partial class LobbySystem
             }
             return;
         }
-        int done = frame.Open(global.CompleteBanPickPlayer).Count;
-        if (done != global.ConfirmStartGameCount && global.GameTime < LastStep) NextStep(frame, done);
+        int doneCount = frame.Open(global.CompleteBanPickPlayer).Count;
+        if (doneCount != global.ConfirmStartGameCount && global.GameTime < LastStep) NextStep(frame, doneCount);
         else EnterPrepare(frame);
     }
 
-    static void NextStep(Frame frame, int done)
+    static void NextStep(Frame frame, int doneCount)
     {
         ref var global = ref frame.Global;
-        switch (done)
+        switch (doneCount)
         {
             case 1: global.BanPickStep = 2; break;
             case 3: global.BanPickStep = 3; break;
@@ -51,10 +51,10 @@ public sealed unsafe partial class LobbySystem
     static RuntimePlayer WithTurn(Frame frame, int slot, RuntimePlayer player)
     {
         bool isLeft = player.TeamID == 0;
-        int place = 0;
+        int positionInTeam = 0;
         for (int other = 0; other < slot; other++)
-            if (frame.GetPlayerData(other) is { } friend && friend.TeamID == 0 == isLeft) place++;
-        var turn = ((int)frame.Global.BanPickStep, isLeft, place);
+            if (frame.GetPlayerData(other) is { } teamMate && teamMate.TeamID == 0 == isLeft) positionInTeam++;
+        var turn = ((int)frame.Global.BanPickStep, isLeft, positionInTeam);
         bool isTurn = turn is (1, true, 0) or (2, false, 0 or 1) or (3, true, 1 or 2) or (4, false, 2)
             && !frame.Open(frame.Global.CompleteBanPickPlayer).Contains(slot);
         return player with { IsBanPick = isTurn, BanPickTime = isTurn ? frame.Global.BanPickTime : 0 };
@@ -63,14 +63,14 @@ public sealed unsafe partial class LobbySystem
     /// <summary>
     /// Returns the player's record without the new hero if it isn't the player's turn or the hero is taken.
     /// </summary>
-    static RuntimePlayer InTurn(Frame frame, int slot, RuntimePlayer player)
+    static RuntimePlayer CheckTurn(Frame frame, int slot, RuntimePlayer player)
     {
-        var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
+        var previous = frame.GetPreviousRecord(slot) as RuntimePlayer ?? new();
         player = WithTurn(frame, slot, player);
-        bool isFree = !before.Lock && player.IsBanPick && !IsTaken(frame, slot, player.TeamID, player.HeroIndex);
-        bool isUnchanged = before.Lock && player.HeroIndex == before.HeroIndex;
-        if (!isFree && !isUnchanged) return KeepsHero(player, before);
-        return player with { Lock = player.Lock || before.Lock };
+        bool isFree = !previous.Lock && player.IsBanPick && !IsTaken(frame, slot, player.TeamID, player.HeroIndex);
+        bool isUnchanged = previous.Lock && player.HeroIndex == previous.HeroIndex;
+        if (!isFree && !isUnchanged) return RestoreHero(player, previous);
+        return player with { Lock = player.Lock || previous.Lock };
     }
 
     /// <summary>
@@ -85,12 +85,12 @@ public sealed unsafe partial class LobbySystem
             Span<int> pool = stackalloc int[MaxHeroes];
             int count = 0;
             var seats = frame.Open(global.CallbackPlayers);
-            var own = seats.Find(slot);
-            if (own != null)
-                foreach (int owned in frame.Open(own->UnLockHero))
-                    if (count < MaxHeroes) Add(pool, ref count, owned);
+            var playerSeat = seats.Find(slot);
+            if (playerSeat != null)
+                foreach (int ownedHero in frame.Open(playerSeat->UnLockHero))
+                    if (count < MaxHeroes) Add(pool, ref count, ownedHero);
             foreach (ref var seat in seats) RemoveHero(pool, ref count, seat.Value.HeroIndex);
-            foreach (int given in frame.Open(global.HelpSelectedHeroIndexes)) RemoveHero(pool, ref count, given);
+            foreach (int index in frame.Open(global.HelpSelectedHeroIndexes)) RemoveHero(pool, ref count, index);
             if (count == 0)
             {
                 // All heroes that the player owns are taken. They get any free one when hero selection ends.

@@ -35,5 +35,5 @@ public sealed class FirstMatches : Asset
     /// </summary>
     public int[] NotDrawn = [];
 
-    public bool IsDrawn(int hero) => !NotDrawn.Contains(hero);
+    public bool CanBeRandom(int hero) => !NotDrawn.Contains(hero);
 }

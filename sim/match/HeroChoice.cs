@@ -16,7 +16,7 @@ public sealed partial class LobbySystem
     /// <summary>
     /// Returns a player's record without its hero if that hero doesn't exist. The record comes from another client.
     /// </summary>
-    static RuntimePlayer Checked(Frame frame, RuntimePlayer player) =>
+    static RuntimePlayer RemoveUnknownHero(Frame frame, RuntimePlayer player) =>
         player.HeroIndex == -1 || IsHero(frame, player.HeroIndex) ? player
             : player with { HeroIndex = -1, Lock = false };
 
@@ -24,13 +24,13 @@ public sealed partial class LobbySystem
     /// Returns a player's record with the previous hero if the change isn't allowed: another player has the new hero,
     /// or the player's choice is final. Both can happen if clients send their choices at the same time.
     /// </summary>
-    static RuntimePlayer Allowed(Frame frame, int slot, RuntimePlayer player)
+    static RuntimePlayer CheckChoice(Frame frame, int slot, RuntimePlayer player)
     {
-        var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
-        bool isLate = before.HeroIndex >= 0 && (before.Lock || frame.Global.Status == GamePlayStatus.Prepare);
-        if (before.HeroIndex == player.HeroIndex) return player;
-        bool isRejected = isLate || !frame.Config.IsClone && IsTaken(frame, slot, player.TeamID, player.HeroIndex);
-        return isRejected ? KeepsHero(player, before) : player;
+        var previous = frame.GetPreviousRecord(slot) as RuntimePlayer ?? new();
+        bool isFinal = previous.HeroIndex >= 0 && (previous.Lock || frame.Global.Status == GamePlayStatus.Prepare);
+        if (previous.HeroIndex == player.HeroIndex) return player;
+        bool isRejected = isFinal || !frame.Config.IsClone && IsTaken(frame, slot, player.TeamID, player.HeroIndex);
+        return isRejected ? RestoreHero(player, previous) : player;
     }
 
     /// <summary>
@@ -51,7 +51,7 @@ public sealed partial class LobbySystem
     }
 
     /// <summary>Returns a player's new record with the previous hero and skin.</summary>
-    static RuntimePlayer KeepsHero(RuntimePlayer player, RuntimePlayer before) => before with
+    static RuntimePlayer RestoreHero(RuntimePlayer player, RuntimePlayer previous) => previous with
     {
         TeamID = player.TeamID, Nickname = player.Nickname, UserId = player.UserId, AvatrUrl = player.AvatrUrl,
         UnLockHero = player.UnLockHero, ClickToMove = player.ClickToMove,
@@ -75,7 +75,7 @@ public sealed partial class LobbySystem
         seat.HeroPrototype = frame.Config.BotPrototypes[hero];
     }
 
-    static RuntimePlayerData SeatOf(Frame frame, RuntimePlayer player)
+    static RuntimePlayerData CreateSeat(Frame frame, RuntimePlayer player)
     {
         var owned = frame.NewList<int>();
         foreach (int hero in player.UnLockHero ?? [])
@@ -91,12 +91,12 @@ public sealed partial class LobbySystem
 
     // ---- pools
 
-    static int GeneralPool(Frame frame, Span<int> pool, bool withAll)
+    static int FillGeneralPool(Frame frame, Span<int> pool, bool includeNotDrawn)
     {
         int count = 0;
-        var first = FirstMatches.Of(frame);
+        var firstMatches = FirstMatches.Of(frame);
         for (int hero = 0; hero < Math.Min(frame.Config.BotPrototypes.Length, pool.Length); hero++)
-            if (withAll || first.IsDrawn(hero)) Add(pool, ref count, hero);
+            if (includeNotDrawn || firstMatches.CanBeRandom(hero)) Add(pool, ref count, hero);
         return count;
     }
 
@@ -114,28 +114,28 @@ public sealed partial class LobbySystem
 
     static void RemoveHero(Span<int> pool, ref int count, int hero)
     {
-        int at = pool[..count].IndexOf(hero);
-        if (at < 0) return;
-        pool[(at + 1)..count].CopyTo(pool[at..]);
+        int index = pool[..count].IndexOf(hero);
+        if (index < 0) return;
+        pool[(index + 1)..count].CopyTo(pool[index..]);
         count--;
     }
 
     /// <summary>
     /// Removes the heroes of players and bots from a pool, and returns the new number of heroes in it.
     /// </summary>
-    /// <param name="ofTeam">team whose heroes are removed; -1: both teams</param>
-    static int LeaveFree(Frame frame, Span<int> pool, int count, int ofTeam = -1)
+    /// <param name="onlyTeam">team whose heroes are removed; -1: both teams</param>
+    static int RemoveTaken(Frame frame, Span<int> pool, int count, int onlyTeam = -1)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { } player && (ofTeam < 0 || player.TeamID == 0 == (ofTeam == 0)))
+            if (frame.GetPlayerData(slot) is { } player && (onlyTeam < 0 || player.TeamID == 0 == (onlyTeam == 0)))
                 RemoveHero(pool, ref count, player.HeroIndex);
         for (int team = 0; team < Globals.Teams; team++)
-            if (ofTeam < 0 || team == ofTeam)
+            if (onlyTeam < 0 || team == onlyTeam)
                 foreach (ref var bot in frame.Open(frame.Global.Bots(team))) RemoveHero(pool, ref count, bot.HeroIndex);
         return count;
     }
 
-    static int Draw(Frame frame, Span<int> pool, ref int count)
+    static int ChooseRandom(Frame frame, Span<int> pool, ref int count)
     {
         if (count == 0) return -1;
         int hero = pool[frame.Random.Next(0, count)];
@@ -146,16 +146,16 @@ public sealed partial class LobbySystem
     /// <summary>
     /// Returns a random hero that the player owns, or any other hero if the player owns none of those in the pool.
     /// </summary>
-    static int DrawOwn(Frame frame, RuntimePlayer player, Span<int> pool, ref int count)
+    static int ChooseRandomOwned(Frame frame, RuntimePlayer player, Span<int> pool, ref int count)
     {
-        Span<int> own = stackalloc int[MaxHeroes];
-        int owned = 0;
+        Span<int> ownedHeroes = stackalloc int[MaxHeroes];
+        int ownedCount = 0;
         foreach (int hero in pool[..count])
-            if (player.UnLockHero?.Contains(hero) == true) Add(own, ref owned, hero);
-        if (owned == 0) return Draw(frame, pool, ref count);
-        int drawn = Draw(frame, own, ref owned);
-        RemoveHero(pool, ref count, drawn);
-        return drawn;
+            if (player.UnLockHero?.Contains(hero) == true) Add(ownedHeroes, ref ownedCount, hero);
+        if (ownedCount == 0) return ChooseRandom(frame, pool, ref count);
+        int chosenHero = ChooseRandom(frame, ownedHeroes, ref ownedCount);
+        RemoveHero(pool, ref count, chosenHero);
+        return chosenHero;
     }
 
     // ---- bots
@@ -187,21 +187,21 @@ public sealed partial class LobbySystem
     {
         ref var global = ref frame.Global;
         var config = frame.Config;
-        var first = FirstMatches.Of(frame);
+        var firstMatches = FirstMatches.Of(frame);
         Span<int> pool = stackalloc int[MaxHeroes];
-        bool matched = config.Mode is { Bots: BotSkill.ByLevel, Opponents: not Opponents.Guests };
+        bool isMatched = config.Mode is { Bots: BotSkill.ByLevel, Opponents: not Opponents.Guests };
         int count;
-        if (matched && config.TotalField < FirstMatches.Count)
-            count = Fill(pool, team == 0 ? first.Friends : first.Foes);
-        else if (matched && config.MatchLevel == 2) count = Fill(pool, first.Later);
-        else count = GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
-        count = LeaveFree(frame, pool, count);
+        if (isMatched && config.TotalField < FirstMatches.Count)
+            count = Fill(pool, team == 0 ? firstMatches.Friends : firstMatches.Foes);
+        else if (isMatched && config.MatchLevel == 2) count = Fill(pool, firstMatches.Later);
+        else count = FillGeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
+        count = RemoveTaken(frame, pool, count);
         if ((uint)position > 2) return;
         ref bool isLocked = ref global.BotLocks(team)[position];
-        ref int chosen = ref global.BotHeroes(team)[position];
+        ref int botHero = ref global.BotHeroes(team)[position];
         if (isLocked || count == 0) return;
-        int hero = Draw(frame, pool, ref count);
-        if (chosen == -1 || !isFixed) chosen = hero;
+        int hero = ChooseRandom(frame, pool, ref count);
+        if (botHero == -1 || !isFixed) botHero = hero;
         else isLocked = true;
     }
 
@@ -209,7 +209,7 @@ public sealed partial class LobbySystem
     /// Takes a hero away from a bot if a player of its team wants it, even if the bot had locked it. The bot draws
     /// another one.
     /// </summary>
-    static void GiveWay(Frame frame, RuntimePlayer player)
+    static void TakeHeroFromBots(Frame frame, RuntimePlayer player)
     {
         if (player.HeroIndex < 0 || (uint)player.TeamID >= Globals.Teams || frame.Config.IsClone
             || frame.Global.Status != GamePlayStatus.Lobby) return;
@@ -228,13 +228,13 @@ public sealed partial class LobbySystem
     }
 
     /// <summary>Chooses heroes for bots if hero selection ends before they have one, by the usual rules.</summary>
-    static void ChooseForBots(Frame frame)
+    static void ChooseBotHeroes(Frame frame)
     {
         for (int team = 0; team < 2; team++)
             for (int i = 0; i < frame.Open(frame.Global.Bots(team)).Count; i++)
             {
-                ref int chosen = ref frame.Global.BotHeroes(team)[i];
-                if (chosen != -1) continue;
+                ref int botHero = ref frame.Global.BotHeroes(team)[i];
+                if (botHero != -1) continue;
                 ChangeAIHeroSelect(frame, team, i, isFixed: false);
                 UpdateAiPlayers(frame);
             }
@@ -268,14 +268,14 @@ public sealed partial class LobbySystem
     {
         ref var global = ref frame.Global;
         var config = frame.Config;
-        var first = FirstMatches.Of(frame);
-        Span<int> pool = stackalloc int[MaxHeroes], easy = stackalloc int[MaxHeroes];
+        var firstMatches = FirstMatches.Of(frame);
+        Span<int> pool = stackalloc int[MaxHeroes], easyPool = stackalloc int[MaxHeroes];
         bool isMatched = config.MatchModeType == MatchModeType.Matching;
         bool areBeginners = isMatched && config.TotalField == 0;
         int count = isMatched && config.TotalField >= FirstMatches.Count && config.MatchLevel == 2
-            ? Fill(pool, first.Later)
-            : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice || config.IsClone);
-        count = LeaveFree(frame, pool, count);
+            ? Fill(pool, firstMatches.Later)
+            : FillGeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice || config.IsClone);
+        count = RemoveTaken(frame, pool, count);
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } player) continue;
@@ -284,19 +284,19 @@ public sealed partial class LobbySystem
                 frame.SetPlayerData(slot, player with { Lock = true });
                 continue;
             }
-            int hero = DrawOwn(frame, player, pool, ref count);
+            int hero = ChooseRandomOwned(frame, player, pool, ref count);
             frame.SetPlayerData(slot, WithHero(frame, player, hero));
         }
 
         for (int team = 0; team < Globals.Teams; team++)
         {
-            int easyCount = Fill(easy, team == 0 ? first.Friends : first.Foes);
-            easyCount = LeaveFree(frame, easy, easyCount, team);
+            int easyCount = Fill(easyPool, team == 0 ? firstMatches.Friends : firstMatches.Foes);
+            easyCount = RemoveTaken(frame, easyPool, easyCount, team);
             foreach (ref var bot in frame.Open(global.Bots(team)))
             {
                 if (bot.HeroIndex != -1) continue;
                 int hero = areBeginners
-                    ? Draw(frame, easy, ref easyCount) : Draw(frame, pool, ref count);
+                    ? ChooseRandom(frame, easyPool, ref easyCount) : ChooseRandom(frame, pool, ref count);
                 GiveHero(frame, ref bot, hero);
             }
         }
@@ -309,15 +309,15 @@ public sealed partial class LobbySystem
     static void ConfirmCloneHeroes(Frame frame)
     {
         if (!frame.Config.IsClone) return;
-        Span<int> all = stackalloc int[MaxHeroes], choices = stackalloc int[2 * Frame.MaxPlayers];
-        int count = GeneralPool(frame, all, withAll: true);
+        Span<int> allHeroes = stackalloc int[MaxHeroes], choices = stackalloc int[2 * Frame.MaxPlayers];
+        int count = FillGeneralPool(frame, allHeroes, includeNotDrawn: true);
         int count0 = 0, count1 = 0;
         var team0 = choices[..Frame.MaxPlayers];
         var team1 = choices[Frame.MaxPlayers..];
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } player) continue;
-            int hero = player.HeroIndex != -1 ? player.HeroIndex : all[frame.Random.Next(0, count)];
+            int hero = player.HeroIndex != -1 ? player.HeroIndex : allHeroes[frame.Random.Next(0, count)];
             if (player.TeamID == 0) Add(team0, ref count0, hero);
             else Add(team1, ref count1, hero);
         }

@@ -21,7 +21,7 @@ public sealed partial class LanePaths
     {
         int column = VecToIndex(x, y, team);
         if (team is not (0 or 1)) return CellTargetsNPCs[column];
-        var target = Sides[team].Targets(lane)[column];
+        var target = Sides[team].GetCellTargets(lane)[column];
         for (int tower = team == 0 ? towers1 : towers0; tower > 0; tower--)
             if (ColumnOfTower(Globals.GetOpposingTeam(team), tower) == column)
                 target.Y = lane == LaneType.Down ? DownTowerY : UpTowerY;
@@ -31,8 +31,8 @@ public sealed partial class LanePaths
     /// <summary>Returns the column of a tower, counted from the attackers' side.</summary>
     internal int ColumnOfTower(int team, int tower)
     {
-        var at = Sides[team].TowerPoints[tower];
-        return VecToIndex(at.X, at.Y, Globals.GetOpposingTeam(team));
+        var position = Sides[team].TowerPoints[tower];
+        return VecToIndex(position.X, position.Y, Globals.GetOpposingTeam(team));
     }
 
     public FpVec2 GetTowerPoint(int team, int tower) => Sides[team == 1 ? 1 : 0].TowerPoints[tower];

@@ -66,12 +66,12 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         if (global.GameTime >= config.LobbyTime) EnterPrepare(frame);
         else if (HaveAllLocked(frame))
         {
-            ChooseForBots(frame);
+            ChooseBotHeroes(frame);
             EnterPrepare(frame);
         }
         if (global.GameTime >= TutorialTime && frame.IsTutorial) SetUpTutorial(frame);
-        Fp left = config.LobbyTime - global.GameTime;
-        if (config.IsClone && left > 0 && left <= frame.DeltaTime) ConfirmCloneHeroes(frame);
+        Fp remainingTime = config.LobbyTime - global.GameTime;
+        if (config.IsClone && remainingTime > 0 && remainingTime <= frame.DeltaTime) ConfirmCloneHeroes(frame);
         if (!config.IsFillAi || global.GameTime <= BotFillTime) return;
         if (global.GameTime <= BotFillTime + frame.DeltaTime) SetAiPlayer(frame);
         else if (global.Status == GamePlayStatus.Lobby && global.ChangeAiHeroSelectRandomTime != 0)
@@ -100,7 +100,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     /// Whether the match was cancelled because of this player. That is a player who declined or, if nobody declined,
     /// who didn't confirm in time.
     /// </summary>
-    public static bool HasCalledOff(Frame frame, int slot) =>
+    public static bool HasCancelled(Frame frame, int slot) =>
         frame.Global.RefusedBy != 0 ? (frame.Global.RefusedBy & 1 << slot) != 0
             : frame.GetPlayerData(slot) is { IsConfirmStartGame: false };
 
@@ -133,13 +133,13 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
 
     static void SetUpTutorial(Frame frame)
     {
-        var lesson = FirstMatches.Of(frame);
+        var firstMatches = FirstMatches.Of(frame);
         for (int slot = 0; slot < frame.PlayerCount; slot++)
             if (frame.GetPlayerData(slot) is { HeroIndex: -1 } player)
-                frame.SetPlayerData(slot, WithHero(frame, player, lesson.Learner));
+                frame.SetPlayerData(slot, WithHero(frame, player, firstMatches.Learner));
         foreach (ref var bot in frame.Open(frame.Global.Bots(1)))
         {
-            GiveHero(frame, ref bot, lesson.Opponent);
+            GiveHero(frame, ref bot, firstMatches.Opponent);
             bot.Lock = true;
         }
         EnterPrepare(frame);
@@ -165,37 +165,37 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         ref var global = ref frame.Global;
         Fp period = global.ChangeAiHeroSelectRandomTime;
         Fp time = global.GameTime;
-        Fp point = 2 + FpMath.Floor((time - 2) / period) * period;
-        if (point >= time || time > point + frame.DeltaTime) return;
+        Fp changeTime = 2 + FpMath.Floor((time - 2) / period) * period;
+        if (changeTime >= time || time > changeTime + frame.DeltaTime) return;
 
         int bots0 = frame.Open(global.Bots(0)).Count;
         int bots1 = frame.Open(global.Bots(1)).Count;
-        bool changes = bots0 + bots1 > 0;
+        bool hasBots = bots0 + bots1 > 0;
         int team = bots0 > 0 ? 0 : 1;
         if (bots0 > 0 && bots1 > 0) team = frame.Random.Next(0, 2);
         int bots = team == 0 ? bots0 : bots1;
-        int index = changes ? frame.Random.Next(0, bots) : 0;
+        int index = hasBots ? frame.Random.Next(0, bots) : 0;
         bool isFixed = frame.Random.Next(Fp.Zero, 1) < Fp.SafeDiv(time, frame.Config.LobbyTime);
-        if (changes) ChangeAIHeroSelect(frame, team, index, isFixed);
+        if (hasBots) ChangeAIHeroSelect(frame, team, index, isFixed);
     }
 
     public void OnPlayerDataSet(Frame frame, int slot)
     {
         if (frame.GetPlayerData(slot) is not { } player) return;
-        player = Checked(frame, player);
+        player = RemoveUnknownHero(frame, player);
         ref var global = ref frame.Global;
         bool isInTurns = global is { isBanPick: true, Status: GamePlayStatus.Lobby };
-        player = isInTurns ? InTurn(frame, slot, player) : Allowed(frame, slot, player);
-        if (!isInTurns) GiveWay(frame, player);
+        player = isInTurns ? CheckTurn(frame, slot, player) : CheckChoice(frame, slot, player);
+        if (!isInTurns) TakeHeroFromBots(frame, player);
         // Clients may send their record again, for example after reconnecting. A second record neither adds nor
         // withdraws a confirmation.
-        if (frame.GetReplacedRecord(slot) is RuntimePlayer { IsConfirmStartGame: true })
+        if (frame.GetPreviousRecord(slot) is RuntimePlayer { IsConfirmStartGame: true })
             player = player with { IsConfirmStartGame = true };
         else if (player.IsConfirmStartGame) global.ConfirmStartGameCount++;
 
         var seats = frame.Open(global.CallbackPlayers);
         if (seats.Has(slot)) frame.Free(ref seats[slot].UnLockHero);
-        seats.Set(slot, SeatOf(frame, player));
+        seats.Set(slot, CreateSeat(frame, player));
 
         var locked = frame.Open(global.LockedPlayers);
         if (locked.Has(slot))

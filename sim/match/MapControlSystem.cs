@@ -12,7 +12,7 @@ public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
         foreach (var entity in frame.With<MovablePassage>())
         {
             ref var passage = ref frame.Get<MovablePassage>(entity);
-            if (!Slides(frame, passage)) continue;
+            if (!IsMoving(frame, passage)) continue;
             passage.MovementRemaining -= frame.DeltaTime;
             ref var body = ref frame.Get<Transform2D>(entity);
             body.Position += body.Up * frame.DeltaTime;
@@ -25,18 +25,18 @@ public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
     /// <summary>
     /// Whether a place lies behind a gate that is opening. Fast heroes can slip through before the path opens.
     /// </summary>
-    public static bool IsOpening(Frame frame, FpVec2 place)
+    public static bool IsBehindOpeningGate(Frame frame, FpVec2 place)
     {
         foreach (var entity in frame.With<MovablePassage>())
         {
             ref var passage = ref frame.Get<MovablePassage>(entity);
-            if (Slides(frame, passage)
+            if (IsMoving(frame, passage)
                 && FpVec2.Distance(frame.Navigation.Nearest(place, (int)passage.Type), place) <= 1) return true;
         }
         return false;
     }
 
-    static bool Slides(Frame frame, in MovablePassage passage) =>
+    static bool IsMoving(Frame frame, in MovablePassage passage) =>
         passage.MovementRemaining >= 0 && OpeningTime(frame, passage.Type) < frame.Global.GameTime;
 
     static Fp OpeningTime(Frame frame, MovableType type) => type switch
@@ -48,11 +48,11 @@ public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
 
     public void UnleashSuperMinions(Frame frame, int teamID)
     {
-        var waves = frame.LanePaths.Sides[teamID].SuperMinions;
+        var superMinions = frame.LanePaths.Sides[teamID].SuperMinions;
         foreach (var entity in frame.With<Spawner>())
         {
             ref var spawner = ref frame.Get<Spawner>(entity);
-            if (spawner.TeamID == teamID) spawner.ReplacePrototype(frame, waves);
+            if (spawner.TeamID == teamID) spawner.ReplacePrototype(frame, superMinions);
         }
     }
 }

@@ -60,31 +60,31 @@ public sealed class MapSide
     /// </summary>
     public AssetRefEntityPrototype[] SuperMinions = [];
 
-    public FpVec2[] Targets(LaneType lane) => lane == LaneType.Down ? CellTargetsDown : CellTargetsUp;
+    public FpVec2[] GetCellTargets(LaneType lane) => lane == LaneType.Down ? CellTargetsDown : CellTargetsUp;
 }
 
 public sealed partial class ShopInfo : Asset
 {
     public List<AssetRefCommodityInfo> ShopInfos = [];
 
-    CommodityInfo?[]? byIndex;
+    CommodityInfo?[]? commoditiesByIndex;
 
     /// <summary>
     /// Returns a piece of equipment. Uses a table, because it is called for every piece in every tick.
     /// </summary>
     public CommodityInfo? GetCommodityInfo(Frame frame, int index)
     {
-        byIndex ??= ByIndex(frame);
-        return (uint)index < (uint)byIndex.Length ? byIndex[index] : null;
+        commoditiesByIndex ??= CreateIndex(frame);
+        return (uint)index < (uint)commoditiesByIndex.Length ? commoditiesByIndex[index] : null;
     }
 
-    CommodityInfo?[] ByIndex(Frame frame)
+    CommodityInfo?[] CreateIndex(Frame frame)
     {
-        CommodityInfo[] all = [.. ShopInfos.Select(reference => frame.Assets.Find(reference)).OfType<CommodityInfo>()
+        CommodityInfo[] infos = [.. ShopInfos.Select(reference => frame.Assets.Find(reference)).OfType<CommodityInfo>()
             .Where(static info => info.Index >= 0)];
-        var found = new CommodityInfo?[all.Select(static info => info.Index).DefaultIfEmpty().Max() + 1];
-        foreach (var info in all) found[info.Index] ??= info;
-        return found;
+        var table = new CommodityInfo?[infos.Select(static info => info.Index).DefaultIfEmpty().Max() + 1];
+        foreach (var info in infos) table[info.Index] ??= info;
+        return table;
     }
 }
 

@@ -38,5 +38,5 @@ public sealed class AttributeInfo
     /// <summary>The bonus that an upgrade would add. Only set in the copies for the upgrade preview.</summary>
     [State] public Fp UpgradeableValue;
 
-    public Fp At(int level) => Value + GrowthValue * (level - 1);
+    public Fp GetValueAt(int level) => Value + GrowthValue * (level - 1);
 }

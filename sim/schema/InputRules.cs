@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 public partial struct Input
 {
-    const long RawDegreesOfRadian = 3754936, RawTwoDegrees = 2286;
+    const long RawDegreesPerRadian = 3754936, RawTwoDegrees = 2286;
 
     /// <summary>Direction of the stick, decoded from its byte.</summary>
     public FpVec2 direction
@@ -30,7 +30,7 @@ public partial struct Input
     public static byte ConvertDirectionSet(FpVec2 direction)
     {
         if (direction == FpVec2.Zero) return 0;
-        long degrees = FpVec2.SignedAngle(FpVec2.Up, direction).Raw * RawDegreesOfRadian >> 16;
+        long degrees = FpVec2.SignedAngle(FpVec2.Up, direction).Raw * RawDegreesPerRadian >> 16;
         return (byte)((degrees + (360 << 16)) % (360 << 16) / (2 << 16) + 1);
     }
 

@@ -50,7 +50,7 @@ public enum MatchRewards
     Credit = 2,
 
     /// <summary>For matches against strangers: Match, Credit, progress of daily tasks, and keys for chests.</summary>
-    Open = Match | Credit | 4,
+    AgainstStrangers = Match | Credit | 4,
 
     /// <summary>Tickets and rank stars.</summary>
     Tickets = 8,
@@ -59,7 +59,7 @@ public enum MatchRewards
     Pot = 16,
 
     /// <summary>The reward for the tutorial. Players get it only once.</summary>
-    Lesson = 32
+    Tutorial = 32
 }
 
 /// <summary>Minimum credit for a mode. Players earn credit by fair play.</summary>
@@ -96,9 +96,9 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     /// </summary>
     public int Seats => (Opponents == Opponents.Bots ? 1 : 2) * TeamSize + MaxSpectators;
 
-    static readonly MatchMode[] all = [.. Enum.GetValues<MatchModeType>().Select(Create)];
+    static readonly MatchMode[] allModes = [.. Enum.GetValues<MatchModeType>().Select(Create)];
 
-    public static MatchMode Of(MatchModeType mode) => all[(int)mode];
+    public static MatchMode Of(MatchModeType mode) => allModes[(int)mode];
 
     public bool AcceptsCredit(int credit) => credit >= (CreditRequirement?.Credit ?? 0);
 
@@ -113,17 +113,17 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
 #pragma warning disable CS8524   // undefined modes don't occur, and a mode without a row must not compile
     static MatchMode Create(MatchModeType mode) => mode switch
     {
-        MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, Open,
+        MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, AgainstStrangers,
             new(60, "信誉分小于{quickCredit}分，无法进行匹配", "匹配模式")) { HasTeamRoom = true },
-        MatchModeType.Qualifying => new("排位赛", 3, Strangers, ByRank, Open | Tickets,
+        MatchModeType.Qualifying => new("排位赛", 3, Strangers, ByRank, AgainstStrangers | Tickets,
             new(80, "信誉分小于{rankedCredit}分，无法进行排位赛", "排位赛")) { HasTeamRoom = true },
-        MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, Open | Pot,
+        MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, AgainstStrangers | Pot,
             new(95, "信誉分小于{ladderCredit}分，无法进行天梯赛", "天梯模式")),
         MatchModeType.AIMatching => new("人机匹配", 3, Opponents.Bots, ByLevel, Match | Credit),
         MatchModeType.CreateRoom => new("创建房间", 3, Guests, ByLevel, Match) { MaxSpectators = 4 },
         MatchModeType.Solo => new("单挑比赛", 1, Guests, ByLevel, Match) { MaxSpectators = 3 },
         MatchModeType.Practice => new("训练营", 1, Opponents.Bots, Gentle, Nothing),
-        MatchModeType.NoviceGuidance => new("新手教学", 1, Opponents.Bots, Gentle, Lesson)
+        MatchModeType.NoviceGuidance => new("新手教学", 1, Opponents.Bots, Gentle, Tutorial)
     };
 #pragma warning restore CS8524
 }

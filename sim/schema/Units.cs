@@ -40,7 +40,7 @@ public partial struct CharacterData
     [State] public MinionHistoryMovement MinionHistoryMovement;
     [State] public Fp StateTime;
     [State] public PlayerStateTime PlayerStateTime;
-    [State] public HeldTime Held;
+    [State] public ControlTimes ControlTimes;
     [State] public Fp XPGainedTime;
 
     /// <summary>Objects of which a random one appears when the unit dies.</summary>
@@ -260,15 +260,15 @@ public partial struct PlayerStateTime
 
 /// <summary>
 /// Times of control states in seconds. Airborne, Stunned, Unmovable: time left of states that a stronger state covers.
-/// <see cref="Whole"/>: full duration of the current state.
+/// <see cref="FullDuration"/>: full duration of the current state.
 /// </summary>
 [Record, State]
-public partial struct HeldTime
+public partial struct ControlTimes
 {
     public Fp Airborne;
     public Fp Stunned;
     public Fp Unmovable;
-    public Fp Whole;
+    public Fp FullDuration;
 }
 
 [Record, State]

@@ -9,71 +9,71 @@ namespace Velmora.Client.Tests;
 /// </summary>
 static class MemorySearch
 {
-    const BindingFlags All =
+    const BindingFlags Members =
         BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.DeclaredOnly;
 
-    static readonly Type[] ignored = [typeof(Delegate), typeof(Node), typeof(Component), typeof(Scene),
+    static readonly Type[] ignoredTypes = [typeof(Delegate), typeof(Node), typeof(Component), typeof(Scene),
         typeof(Secrets)];
 
     /// <summary>
     /// Returns whether to search objects of this type. Scenes are left out, because their data disappear when they
     /// close. <see cref="DeviceStorage{T}"/> and <see cref="Secrets"/> keep data until the same player signs in again.
     /// </summary>
-    static bool IsSearched(Type type) => !Array.Exists(ignored, kind => kind.IsAssignableFrom(type))
+    static bool IsSearched(Type type) => !Array.Exists(ignoredTypes, ignoredType => ignoredType.IsAssignableFrom(type))
         && !(type.IsGenericType && type.GetGenericTypeDefinition() == typeof(DeviceStorage<>))
         && (type.Assembly.GetName().Name is "Velmora.Client" or "Velmora.Rules" or "Velmora.Running"
             || type.Namespace?.StartsWith("System.Collections") == true
             || type.IsArray || type.Namespace == "System" && type.IsGenericType);
 
-    public static IEnumerable<string> Of(GameInstance game, params string[] words)
+    public static IEnumerable<string> Find(GameInstance game, params string[] words)
     {
         var seen = new HashSet<object>(ReferenceEqualityComparer.Instance);
-        var left = new Queue<(string Path, object Thing)>();
-        foreach (object shelf in typeof(GameInstance).GetProperties(All).Select(shelf => shelf.GetValue(game)!))
+        var queue = new Queue<(string Path, object Thing)>();
+        foreach (object store in typeof(GameInstance).GetProperties(Members).Select(store => store.GetValue(game)!))
         {
-            object?[] held = (object?[])Read(shelf, "held");
-            for (int place = 0; place < held.Length; place++)
-                Visit(names.Value.GetValueOrDefault(place, "another"), held[place]);
+            object?[] values = (object?[])ReadField(store, "values");
+            for (int index = 0; index < values.Length; index++)
+                Visit(fieldNames.Value.GetValueOrDefault(index, "another"), values[index]);
         }
-        while (left.TryDequeue(out var next))
+        while (queue.TryDequeue(out var item))
         {
-            if (next.Thing is string text)
+            if (item.Thing is string text)
             {
-                if (Array.Exists(words, text.Contains)) yield return $"{next.Path}: {text}";
+                if (Array.Exists(words, text.Contains)) yield return $"{item.Path}: {text}";
                 continue;
             }
-            var type = next.Thing.GetType();
-            if (type.IsPrimitive || type.IsPointer || !IsSearched(type) || !type.IsValueType && !seen.Add(next.Thing))
+            var type = item.Thing.GetType();
+            if (type.IsPrimitive || type.IsPointer || !IsSearched(type) || !type.IsValueType && !seen.Add(item.Thing))
                 continue;
-            if (next.Thing is Array { Rank: 1 } all)
+            if (item.Thing is Array { Rank: 1 } array)
             {
-                for (int i = 0; i < all.Length; i++) Visit(next.Path, all.GetValue(i));
+                for (int i = 0; i < array.Length; i++) Visit(item.Path, array.GetValue(i));
                 continue;
             }
             for (var declaring = type; declaring != null; declaring = declaring.BaseType)
-                foreach (var field in declaring.GetFields(All).Where(static field => !field.FieldType.IsPointer))
-                    Visit($"{next.Path}.{field.Name}", field.GetValue(next.Thing));
+                foreach (var field in declaring.GetFields(Members).Where(static field => !field.FieldType.IsPointer))
+                    Visit($"{item.Path}.{field.Name}", field.GetValue(item.Thing));
         }
 
-        void Visit(string path, object? thing)
+        void Visit(string path, object? value)
         {
-            if (thing != null) left.Enqueue((path, thing));
+            if (value != null) queue.Enqueue((path, value));
         }
     }
 
     /// <summary>The names of the static fields that contain a client's data, by their index.</summary>
-    static readonly Lazy<Dictionary<int, string>> names = new(static () => typeof(MenuManager).Assembly.GetTypes()
+    static readonly Lazy<Dictionary<int, string>> fieldNames = new(static () => typeof(MenuManager).Assembly.GetTypes()
         .Where(static type => !type.ContainsGenericParameters)
-        .SelectMany(static type => type.GetFields(UnusedTypeFinder.OwnMembers))
+        .SelectMany(static type => type.GetFields(UnusedTypeFinder.DeclaredMembers))
         .Where(static field => field.IsStatic && field.IsInitOnly && field.FieldType.Name.StartsWith("Per")
             && field.FieldType.Assembly == typeof(GameInstance).Assembly)
-        .ToDictionary(static field => (int)Read(field.GetValue(null)!, "place"),
+        .ToDictionary(static field => (int)ReadField(field.GetValue(null)!, "index"),
             static field => $"{field.DeclaringType!.Name}.{field.Name}"));
 
-    static object Read(object thing, string field)
+    static object ReadField(object owner, string fieldName)
     {
-        var type = thing.GetType();
-        while (type.GetField(field, All) == null) type = type.BaseType!;
-        return type.GetField(field, All)!.GetValue(thing)!;
+        var type = owner.GetType();
+        while (type.GetField(fieldName, Members) == null) type = type.BaseType!;
+        return type.GetField(fieldName, Members)!.GetValue(owner)!;
     }
 }

@@ -6,22 +6,22 @@ namespace Velmora.Client.Tests;
 /// <summary>An empty scene without a window. Time passes only during <see cref="Run"/>.</summary>
 sealed class TestScene : IDisposable
 {
-    sealed class Empty : Scene;
+    sealed class EmptyScene : Scene;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
-    /// <param name="remembered">the preferences file of an earlier client; null creates a new file</param>
-    public TestScene(string? remembered = null)
+    /// <param name="preferencesFile">the preferences file of an earlier client; null creates a new file</param>
+    public TestScene(string? preferencesFile = null)
     {
-        Remembered = remembered ?? Path.Combine(folder.FullName, "preferences.json");
-        App = new(new Preferences(Remembered), silent: true) { Texts = { Language = "zh-CN" } };
+        PreferencesFile = preferencesFile ?? Path.Combine(folder.FullName, "preferences.json");
+        App = new(new Preferences(PreferencesFile), silent: true) { Texts = { Language = "zh-CN" } };
         LocalizationUtil.Use(App.Texts);
-        App.Scheduler.Every(this, 0, CleanStart.Loop.Update);
-        App.Scheduler.Every(this, 0, Read);
-        App.Scenes.Load(Scene = new Empty());
+        App.Scheduler.Every(this, 0, ClientTestFramework.Loop.Update);
+        App.Scheduler.Every(this, 0, RecordMessages);
+        App.Scenes.Load(Scene = new EmptyScene());
     }
 
-    public string Remembered { get; }
+    public string PreferencesFile { get; }
     public App App { get; }
     public Scene Scene { get; }
     public Node Root => Scene.Root;
@@ -31,7 +31,7 @@ sealed class TestScene : IDisposable
     {
         get
         {
-            Read();
+            RecordMessages();
             return messages;
         }
     }
@@ -39,12 +39,12 @@ sealed class TestScene : IDisposable
     readonly List<string> messages = [];
     Node[] toasts = [];
 
-    void Read()
+    void RecordMessages()
     {
-        Node[] now = [.. App.Scenes.All.SelectMany(static scene => scene.Root.Children)
+        Node[] visibleToasts = [.. App.Scenes.All.SelectMany(static scene => scene.Root.Children)
             .SelectMany(static child => child.GetComponent<MessagesUI>()?.Toasts ?? [])];
-        messages.AddRange(now.Except(toasts).Select(static row => ((Widget)row).Text.Trim()));
-        toasts = now;
+        messages.AddRange(visibleToasts.Except(toasts).Select(static row => ((Widget)row).Text.Trim()));
+        toasts = visibleToasts;
     }
 
     /// <summary>Runs until a condition is met, in steps of a tenth of a second.</summary>
@@ -76,7 +76,7 @@ sealed class TestScene : IDisposable
 
     public void Run(float seconds, float step = .01f)
     {
-        for (float at = 0; at < seconds - step / 2; at += step) App.Update(step);
+        for (float time = 0; time < seconds - step / 2; time += step) App.Update(step);
     }
 
     public void Dispose()

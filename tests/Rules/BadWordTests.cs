@@ -5,7 +5,7 @@ namespace Velmora.Rules.Tests;
 public sealed class BadWordTests
 {
     static string Data => DataFolder.Find();
-    static readonly ProfanityFilter words = ProfanityFilter.Read(Data);
+    static readonly ProfanityFilter filter = ProfanityFilter.Read(Data);
 
     [Theory]
     [InlineData("minions hit tower")]
@@ -36,7 +36,7 @@ public sealed class BadWordTests
     [InlineData("**** stars ****")]
     [InlineData("Shiitake, Scunthorpe, cocktail")]
     [InlineData("")]
-    public void Profanity_filter_accepts_everyday_sentences(string text) => Assert.Equal([], words.Find(text));
+    public void Profanity_filter_accepts_everyday_sentences(string text) => Assert.Equal([], filter.Find(text));
 
     [Theory]
     [InlineData("Shit", "Shit")]
@@ -59,8 +59,8 @@ public sealed class BadWordTests
     [InlineData("狗東西，滾蛋吧", "狗東西")]
     public void Profanity_filter_finds_insults_in_any_spelling(string text, string insult)
     {
-        Assert.True(words.IsInsult(text));
-        Assert.Contains(insult, words.Find(text).Select(found => text.Substring(found.Start, found.Length)));
+        Assert.True(filter.IsInsult(text));
+        Assert.Contains(insult, filter.Find(text).Select(found => text.Substring(found.Start, found.Length)));
     }
 
     [Theory]
@@ -70,7 +70,7 @@ public sealed class BadWordTests
     [InlineData("便宜代1练便宜")]
     [InlineData("加 QQ")]
     public void Profanity_filter_blocks_offers_but_not_as_insults(string text) =>
-        Assert.Equal((true, false), (words.HasBannedWord(text), words.IsInsult(text)));
+        Assert.Equal((true, false), (filter.HasBannedWord(text), filter.IsInsult(text)));
 
     /// <summary>Other players send these texts, and a match waits for the result.</summary>
     [Theory]
@@ -81,15 +81,15 @@ public sealed class BadWordTests
     [InlineData("操你的心")]
     public void Profanity_filter_work_stays_proportional_to_the_length_of_the_text(string part)
     {
-        long Work(int length)
+        long CountAllocatedBytes(int length)
         {
             string text = string.Concat(Enumerable.Repeat(part, length / part.Length));
             long before = GC.GetAllocatedBytesForCurrentThread();
-            words.Find(text);
+            filter.Find(text);
             return GC.GetAllocatedBytesForCurrentThread() - before;
         }
-        Work(1000);
-        Assert.InRange(Work(4000), 0, 6 * Work(1000));
+        CountAllocatedBytes(1000);
+        Assert.InRange(CountAllocatedBytes(4000), 0, 6 * CountAllocatedBytes(1000));
     }
 
     /// <summary>Players can quote any text of the game.</summary>
@@ -97,7 +97,7 @@ public sealed class BadWordTests
     public void Profanity_filter_accepts_all_texts_of_the_game()
     {
         var refused = Directory.EnumerateFiles(Data, "*.tsv", SearchOption.AllDirectories).SelectMany(File.ReadLines)
-            .SelectMany(static line => line.Split('\t')).Where(words.HasBannedWord);
+            .SelectMany(static line => line.Split('\t')).Where(filter.HasBannedWord);
         Assert.Equal([], refused);
     }
 }

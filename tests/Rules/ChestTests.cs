@@ -16,11 +16,11 @@ public sealed class ChestTests
     }
 
     [Theory, MemberData(nameof(Chests))]
-    public void Chests_keep_to_their_table_and_every_piece_can_be_found(TreasureChestType type, int count)
+    public void Chests_contain_what_their_table_says_and_every_heirloom_can_be_found(TreasureChestType type, int count)
     {
         var random = new Random(7);
         var info = TreasureChestInfo.Of(type, count);
-        var seen = new HashSet<int>();
+        var foundIds = new HashSet<int>();
         for (int i = 0; i < 10_000; i++)
             foreach (var quality in OpenChests.Roll(info, random).GroupBy(static part => part.Id % 100 - 1))
             {
@@ -29,26 +29,26 @@ public sealed class ChestTests
                 var (min, max) = info.countRange[quality.Key];
                 foreach (var part in quality)
                 {
-                    seen.Add(part.Id);
+                    foundIds.Add(part.Id);
                     if (part.Count < min || part.Count > max) Assert.Fail($"{part.Count} of {part.Id}");
                 }
             }
-        var possible = Enumerable.Range(0, 3).Where(i => info.cardCounts[i] > 0)
+        var possibleIds = Enumerable.Range(0, 3).Where(i => info.cardCounts[i] > 0)
             .SelectMany(static i => Heirlooms.GetIdsOfQuality(i + 1));
-        Assert.Equal(possible.Order(), seen.Order());
+        Assert.Equal(possibleIds.Order(), foundIds.Order());
     }
 
     [Fact]
-    public void Chests_open_once_and_only_as_far_as_keys_and_stage_allow()
+    public void Each_chest_opens_once_and_needs_enough_keys()
     {
         player[HeirloomInventory.Class] = new HeirloomInventory { keyCount = 95, chestIndex = 1, openChestCount = 2 };
         var contents = player.Apply(new OpenChests(1, 2));
         Assert.Equal(new ChestStage(35, 1, 4), ChestStage.Of(player.Get<HeirloomInventory>()));
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new OpenChests(1, 2)));
-        var big = player.Apply(new OpenChests(1, 4));
+        var bigChest = player.Apply(new OpenChests(1, 4));
         Assert.Equal(new ChestStage(35, 2, 0), ChestStage.Of(player.Get<HeirloomInventory>()));
-        Assert.Equal(contents.Tickets + big.Tickets, player.Get<Account>().cash);
-        Assert.Equal(contents.Parts.Concat(big.Parts).Sum(static part => part.Count),
+        Assert.Equal(contents.Tickets + bigChest.Tickets, player.Get<Account>().cash);
+        Assert.Equal(contents.Parts.Concat(bigChest.Parts).Sum(static part => part.Count),
             player.Get<HeirloomInventory>().infos.Sum(static heirloom => heirloom.debris));
         player.Apply(new OpenChests(2, 0));
         Assert.Equal(CloudError.InsufficientBalance, player.GetRefusal(new OpenChests(2, 1)));

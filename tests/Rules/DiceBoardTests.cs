@@ -22,12 +22,12 @@ public sealed class DiceBoardTests
         var diamonds = 2000L;
         var goldfish = 100_000L;
         var silverfish = 0L;
-        var seen = new HashSet<CardRarityEnum>();
+        var kinds = new HashSet<CardRarityEnum>();
         for (int i = 0; i < 400; i++)
         {
-            int from = Home.dicePosition;
-            var roll = player.Apply(new RollDice(from, 2));
-            Assert.Equal((from + roll.Die) % 20, roll.Position);
+            int startPosition = Home.dicePosition;
+            var roll = player.Apply(new RollDice(startPosition, 2));
+            Assert.Equal((startPosition + roll.Die) % 20, roll.Position);
             diamonds -= 2;
             AddAmount(roll.Kind, roll.Amount);
             if (roll.Kind != RandomDraw) continue;
@@ -39,11 +39,11 @@ public sealed class DiceBoardTests
             Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new DrawCard(new bool[5])));
         }
         Assert.Equal((diamonds, goldfish, silverfish), (Home.diamond, Home.goldfish, Home.silverfish));
-        Assert.Equal(10, seen.Count);
+        Assert.Equal(10, kinds.Count);
 
         void AddAmount(CardRarityEnum kind, long amount)
         {
-            seen.Add(kind);
+            kinds.Add(kind);
             if (kind == Diamond) diamonds += amount;
             else if (kind == SilverFish) silverfish += amount;
             else goldfish += amount;
@@ -88,7 +88,7 @@ public sealed class DiceBoardTests
     [InlineData(500, 5, 10, 20, 1, 2)]
     public void Dice_board_offers_higher_stakes_to_players_with_more_diamonds(int diamonds, params int[] multiples)
     {
-        foreach (var (now, next) in multiples.Zip(multiples[1..]))
-            Assert.Equal(next, PetHomeRules.NextMultiple(now, diamonds));
+        foreach (var (current, next) in multiples.Zip(multiples[1..]))
+            Assert.Equal(next, PetHomeRules.NextMultiple(current, diamonds));
     }
 }

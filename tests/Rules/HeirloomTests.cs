@@ -15,12 +15,12 @@ public sealed class HeirloomTests
     [Fact]
     public void Heirloom_upgrade_charges_parts_and_price_once()
     {
-        var raise = new UpgradeHeirlooms([new(101, 1, 3)], WithVouchers: false, 100);
-        var heirloom = player.Apply(raise)[0];
+        var upgrade = new UpgradeHeirlooms([new(101, 1, 3)], WithVouchers: false, 100);
+        var heirloom = player.Apply(upgrade)[0];
         Assert.Equal((3, 0), (heirloom.level, heirloom.debris));
         (UpgradeHeirlooms, int)[] refused =
         [
-            (raise, CloudError.AlreadyDone),
+            (upgrade, CloudError.AlreadyDone),
             (new([new(101, 3, 4)], false, 100), CloudError.InsufficientBalance),
             (new([new(999, 1, 2)], false, 0), CloudError.AlreadyDone),
             (new([new(203, 4, 5)], false, 1), CloudError.Changed),

@@ -12,14 +12,14 @@ public sealed class NameTests
     [InlineData("José", "Jose\u0301")]
     [InlineData("Don Gato", "Don  Gato")]
     [InlineData("Тигр", "тигр")]
-    public void Player_names_that_look_alike_count_as_one(string one, string other) =>
-        Assert.Equal(PlayerName.GetLookalikeKey(one), PlayerName.GetLookalikeKey(other));
+    public void Player_names_that_look_alike_count_as_the_same_name(string name, string other) =>
+        Assert.Equal(PlayerName.GetLookalikeKey(name), PlayerName.GetLookalikeKey(other));
 
     [Theory]
     [InlineData("Ian", "lan")]
     [InlineData("José", "Jose")]
     [InlineData("Don Gato", "Dongato")]
     [InlineData("猫", "貓")]
-    public void Player_names_that_look_different_count_as_two(string one, string other) =>
-        Assert.NotEqual(PlayerName.GetLookalikeKey(one), PlayerName.GetLookalikeKey(other));
+    public void Player_names_that_look_different_count_as_different_names(string name, string other) =>
+        Assert.NotEqual(PlayerName.GetLookalikeKey(name), PlayerName.GetLookalikeKey(other));
 }

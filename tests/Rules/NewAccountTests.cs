@@ -23,8 +23,8 @@ public sealed class NewAccountTests
         LoadPlayer();
         var inventory = player.Get<HeirloomInventory>();
         Assert.Equal((7, "mine"), (inventory.infos.Single().id, inventory.inheritPageInfos[0].name));
-        var withdrawn = new InheritInfo { id = 1000, level = 3 };         // an heirloom that the game has removed
-        player[HeirloomInventory.Class] = new HeirloomInventory { infos = [withdrawn] };
+        var removedHeirloom = new InheritInfo { id = 1000, level = 3 };         // an heirloom that the game has removed
+        player[HeirloomInventory.Class] = new HeirloomInventory { infos = [removedHeirloom] };
         LoadPlayer();
         inventory = player.Get<HeirloomInventory>();
         Assert.Equal((0, 3), (inventory.infos.Count, inventory.inheritPageInfos.Count));
@@ -37,13 +37,13 @@ public sealed class NewAccountTests
     [InlineData(40, -9000, 40)]                 // the clock was ahead at first, which must not delay the credit
     [InlineData(85, 72, 90)]
     [InlineData(95, 72, 95)]
-    public void Credit_returns_with_time_up_to_90(int before, int hours, int then)
+    public void Lost_credit_returns_with_time_up_to_90(int score, int hours, int expected)
     {
-        player[Credit.Class] = new { creditScore = before, quietSince = player.Now };
+        player[Credit.Class] = new { creditScore = score, quietSince = player.Now };
         player.Now = player.Now.AddHours(hours);
-        Assert.Equal(then, player.Get<Credit>().ScoreAt(player.Now));
+        Assert.Equal(expected, player.Get<Credit>().ScoreAt(player.Now));
         LoadPlayer();
-        Assert.Equal(then, player.Get<Credit>().creditScore);
-        if (then < 90) Assert.Equal(then + 1, player.Get<Credit>().ScoreAt(player.Now.AddHours(2)));
+        Assert.Equal(expected, player.Get<Credit>().creditScore);
+        if (expected < 90) Assert.Equal(expected + 1, player.Get<Credit>().ScoreAt(player.Now.AddHours(2)));
     }
 }

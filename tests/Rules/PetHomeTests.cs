@@ -8,7 +8,7 @@ public sealed class PetHomeTests
 
     readonly TestActionContext player = new();
 
-    public PetHomeTests() => Begin(NewHome);
+    public PetHomeTests() => SetHome(NewHome);
 
     static PetInfo NewHome => new() { diamond = 40, silverfish = 500 };
     PetInfo Home => player.Get<PetInfo>();
@@ -16,9 +16,9 @@ public sealed class PetHomeTests
 
     long Now => (long)(player.Now - DateTime.UnixEpoch).TotalSeconds;
 
-    void Begin(PetInfo home) => player[PetInfo.Class] = home;
+    void SetHome(PetInfo home) => player[PetInfo.Class] = home;
 
-    void Change(Action<PetInfo> change) => player.Apply([PetInfo.Class], context =>
+    void ChangeHome(Action<PetInfo> change) => player.Apply([PetInfo.Class], context =>
     {
         change(context.Get<PetInfo>());
         return true;
@@ -41,14 +41,14 @@ public sealed class PetHomeTests
     [InlineData(5 * Hour, 2, 17)]
     [InlineData(6 * Hour + 1, 3, 0)]
     [InlineData(30 * Day, 3, 0)]
-    public void Cat_food_yields_diamonds_while_the_bowl_empties_evenly(int seconds, int diamonds, int left)
+    public void Cat_food_yields_diamonds_while_the_bowl_empties_evenly(int seconds, int diamonds, int foodLeft)
     {
         Feed(ShrimpRice);
         Assert.Equal(0, UpdateHome());
         Wait(seconds);
         Assert.Equal(diamonds, UpdateHome(enters: false));
         Assert.Equal(0, UpdateHome());               // a second visit pays nothing more
-        Assert.Equal((40 + diamonds, left, ShrimpRice), (Home.diamond, Cat.food, Cat.foodInfo.id));
+        Assert.Equal((40 + diamonds, foodLeft, ShrimpRice), (Home.diamond, Cat.food, Cat.foodInfo.id));
     }
 
     [Fact]
@@ -78,7 +78,7 @@ public sealed class PetHomeTests
     {
         var changes = Enumerable.Range(0, 300).Select(_ =>
         {
-            Change(home =>
+            ChangeHome(home =>
             {
                 home.petCatInfos[0].emotion = mood;
                 home.petCatInfos[0].emotionUpdateTime = Now;
@@ -111,7 +111,7 @@ public sealed class PetHomeTests
     {
         UpdateHome();
         player.Apply(new GiveToy(0, 2, 75, 0));                                    // improves the mood by 36 in 3 hours
-        Change(home => home.petCatInfos[0].emotion = 0);
+        ChangeHome(home => home.petCatInfos[0].emotion = 0);
         Wait(90 * Minute + 1);
         UpdateHome();
         Assert.Equal((2, false, false), (Cat.toyInfo.id, PetHomeRules.IsAtHome(Cat, Now), PetHomeRules.HasLetter(Cat)));
@@ -125,10 +125,10 @@ public sealed class PetHomeTests
     [Theory, Trait("Long", "")]
     [InlineData(1, 80, 100, 100)]
     [InlineData(3, 60, 80, 100)]
-    public void Cat_comes_home_within_a_few_visits_after_its_trip_ends(int cats, params int[] percent)
+    public void Cat_comes_home_within_a_few_visits_after_its_trip_ends(int cats, params int[] chances)
     {
         const int Runs = 2000;
-        var returnCounts = new int[percent.Length];
+        var returnCounts = new int[chances.Length];
         for (int run = 0; run < Runs; run++)
         {
             var home = new PetInfo
@@ -137,7 +137,7 @@ public sealed class PetHomeTests
             };
             home.petCatInfos[0].goOutInfo.id = 3;
             home.petCatInfos[0].goOutInfo.time = Now;
-            Begin(home);
+            SetHome(home);
             Wait(3 * Hour);
             UpdateHome();
             Assert.False(PetHomeRules.IsAtHome(Cat, Now));                             // the trip ends in a second
@@ -152,19 +152,19 @@ public sealed class PetHomeTests
         for (int visit = 0; visit < returnCounts.Length; visit++)
         {
             float expected = GetExpectedPercent(visit);
-            float min = percent[visit] == 100 ? 99.99f : expected - 4;
+            float min = chances[visit] == 100 ? 99.99f : expected - 4;
             Assert.InRange(returnCounts[visit] * 100f / Runs, min, expected + 4);
         }
 
         float GetExpectedPercent(int visit) =>
-            100 - percent[..(visit + 1)].Aggregate(100f, static (stillOut, chance) => stillOut * (100 - chance) / 100);
+            100 - chances[..(visit + 1)].Aggregate(100f, static (stillOut, chance) => stillOut * (100 - chance) / 100);
     }
 
     [Fact]
     public void Cat_letter_waits_until_it_is_opened_and_pays_once()
     {
         player[Account.Class] = new { userId = "mimi", userName = "喵小侠" };
-        Change(home =>
+        ChangeHome(home =>
         {
             // Trip 22 leads to a mountain. It yields 2 diamonds, and costs the cat 40 silverfish.
             home.petCatInfos[0].goOutInfo = new() { id = 22, time = Now - Day, count = 5 };
@@ -205,21 +205,21 @@ public sealed class PetHomeTests
     }
 
     [Fact]
-    public void Cat_stories_drop_the_oldest_when_the_row_is_full()
+    public void Oldest_cat_stories_are_deleted_when_the_row_is_full()
     {
         var days = Enumerable.Range(1, 3000);
         player.Row(PetInfo.Class).As<PetStories>().meowFriendCircles =
             [.. days.Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
         long time = Travel().timeStamp;
-        var kept = player.Get<PetStories>().meowFriendCircles;
-        Assert.Equal([.. days.TakeLast(kept.Count - 1), time], kept.Select(static story => story.timeStamp));
+        var stories = player.Get<PetStories>().meowFriendCircles;
+        Assert.Equal([.. days.TakeLast(stories.Count - 1), time], stories.Select(static story => story.timeStamp));
         Assert.InRange(player.Row(PetInfo.Class).ToString().Length, 30_000, 50_000);
     }
 
     /// <summary>Sends the cat to the harbour and back, and opens its letter.</summary>
     PetMeowFriendCircleInfo Travel()
     {
-        Change(home => home.petCatInfos[0].goOutInfo = new() { id = 0, time = Now, count = 5 });
+        ChangeHome(home => home.petCatInfos[0].goOutInfo = new() { id = 0, time = Now, count = 5 });
         Wait(4 * Hour);
         UpdateHome();
         return OpenLetter();
@@ -233,8 +233,8 @@ public sealed class PetHomeTests
     {
         for (int seed = 0; seed < 100; seed++)
         {
-            Begin(NewHome);
-            Change(static home => home.goldfish = 1_000_000);
+            SetHome(NewHome);
+            ChangeHome(static home => home.goldfish = 1_000_000);
             var random = new Random(seed);
             while (!PetConfigInfo.IsGrownUp(Cat.level))
             {
@@ -260,7 +260,7 @@ public sealed class PetHomeTests
         UpdateHome();
         Feed(ShrimpRice);
         player.Apply(new GiveToy(0, 0, 30, 0));
-        Change(home => home.petCatInfos[0].goOutInfo = new() { id = 2, time = Now });
+        ChangeHome(home => home.petCatInfos[0].goOutInfo = new() { id = 2, time = Now });
         Wait(2 * Hour + 1);
         Assert.Equal(1, UpdateHome());
         int letterDiamonds = 0;
@@ -292,7 +292,7 @@ public sealed class PetHomeTests
     [Fact]
     public void Cat_mood_returns_when_a_clock_that_was_ahead_is_corrected()
     {
-        Change(static home => home.petCatInfos[0].emotion = 150);
+        ChangeHome(static home => home.petCatInfos[0].emotion = 150);
         UpdateHome();
         Wait(365 * Day);
         UpdateHome();
@@ -315,7 +315,7 @@ public sealed class PetHomeTests
         player.Apply(new GiveToy(0, 0, 30, 0));
         player.Apply(new GivePocketMoney(0, 20, 0));
         string before = player.Row(PetInfo.Class).ToString();
-        long fed = Cat.foodInfo.time;
+        long feedingTime = Cat.foodInfo.time;
         Wait(10 * Minute);
         // These requests come from another device, which doesn't know yet what the player has done on this one.
         AssertRefused(CloudError.AlreadyDone, new FeedCat(0, ShrimpRice, 16, Last: 0));
@@ -327,9 +327,9 @@ public sealed class PetHomeTests
         AssertRefused(CloudError.InsufficientBalance, new ReadBook(0, 0, 0, 0));
         foreach (int invalid in (int[])[-1, 7, int.MinValue, int.MaxValue])
         {
-            AssertRefused(CloudError.BadRequest, new FeedCat(invalid, 0, 0, fed));
-            AssertRefused(CloudError.BadRequest, new FeedCat(0, invalid, 0, fed));
-            AssertRefused(CloudError.BadRequest, new FeedCat(0, ShrimpRice, invalid, fed));
+            AssertRefused(CloudError.BadRequest, new FeedCat(invalid, 0, 0, feedingTime));
+            AssertRefused(CloudError.BadRequest, new FeedCat(0, invalid, 0, feedingTime));
+            AssertRefused(CloudError.BadRequest, new FeedCat(0, ShrimpRice, invalid, feedingTime));
             AssertRefused(CloudError.BadRequest, new GiveToy(0, invalid, 0, Cat.toyInfo.time));
             AssertRefused(CloudError.BadRequest, new ReadBook(0, 0, invalid, 0));
         }

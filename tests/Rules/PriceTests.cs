@@ -25,16 +25,16 @@ public sealed class PriceTests
     [Fact]
     public void Shop_sells_each_item_once_and_only_for_its_price()
     {
-        (RewardKind Kind, string Key, bool WithVouchers, int Price)[] sold =
+        (RewardKind Kind, string Key, bool WithVouchers, int Price)[] offers =
         [
             (RewardKind.Hero, "虎妞", false, 888), (RewardKind.Hero, "月铃", true, 48),
             (RewardKind.Skin, "虎妞_1", false, 3888), (RewardKind.Skin, "虎妞_3", true, 688),
             (RewardKind.Emoticon, "purr_1", true, 120)
         ];
-        foreach (var (kind, key, withVouchers, price) in sold)
+        foreach (var (kind, key, withVouchers, price) in offers)
         {
-            foreach (int wrong in (int[])[price - 1, 0, -price])
-                Assert.Equal(CloudError.Changed, player.GetRefusal(new BuyItem(kind, key, withVouchers, wrong)));
+            foreach (int wrongPrice in (int[])[price - 1, 0, -price])
+                Assert.Equal(CloudError.Changed, player.GetRefusal(new BuyItem(kind, key, withVouchers, wrongPrice)));
             player.Apply(new BuyItem(kind, key, withVouchers, price));
             Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new BuyItem(kind, key, withVouchers, price)));
         }
@@ -79,21 +79,21 @@ public sealed class PriceTests
     [Fact]
     public void Emote_pack_is_sold_while_it_is_cheaper_than_the_missing_emotes()
     {
-        string[] all = [.. Enumerable.Range(1, 8).Select(static i => $"purr_{i}")];
+        string[] emotes = [.. Enumerable.Range(1, 8).Select(static i => $"purr_{i}")];
         player[Prices.Class] = new
         {
-            emoticonPacks = new Dictionary<string, string[]> { ["purrs"] = all },
-            emoticonVoucher = all.ToDictionary(static purr => purr, static _ => 80)
+            emoticonPacks = new Dictionary<string, string[]> { ["purrs"] = emotes },
+            emoticonVoucher = emotes.ToDictionary(static purr => purr, static _ => 80)
         };
         Assert.Equal(CloudError.NotAvailable,
             player.GetRefusal(new BuyItem(RewardKind.EmoticonPack, "barks", true, 0)));
-        player.Apply(new BuyItem(RewardKind.Emoticon, all[0], true, 80));
+        player.Apply(new BuyItem(RewardKind.Emoticon, emotes[0], true, 80));
         player.Apply(new BuyItem(RewardKind.EmoticonPack, "purrs", true, 488));
-        Assert.Equal(all, player.Get<Account>().unlockEmoticon.Keys.Order());
+        Assert.Equal(emotes, player.Get<Account>().unlockEmoticon.Keys.Order());
         Assert.Equal(1000 - 80 - 488, player.Get<Account>().voucher);
 
         player[Account.Class] = new { voucher = 1000 };
-        foreach (string one in all[..2]) player.Apply(new BuyItem(RewardKind.Emoticon, one, true, 80));
+        foreach (string emote in emotes[..2]) player.Apply(new BuyItem(RewardKind.Emoticon, emote, true, 80));
         Assert.Equal(CloudError.AlreadyDone,
             player.GetRefusal(new BuyItem(RewardKind.EmoticonPack, "purrs", true, 488)));
     }

@@ -41,9 +41,9 @@ public sealed class SeasonTests
     [InlineData(95, 0, 2000, 96, 0)]
     [InlineData(119, 1500, 3000, 120, 500)]
     [InlineData(120, 1500, 2000, 120, 1500)]
-    public void Season_pass_experience_starts_again_at_the_last_level(int level, int exp, int gained, int then,
-        int left) =>
-        Assert.Equal((then, left), new SeasonPass { level = level, exp = exp }.After(gained));
+    public void Season_pass_experience_starts_again_at_the_last_level(int level, int exp, int gained, int newLevel,
+        int newExp) =>
+        Assert.Equal((newLevel, newExp), new SeasonPass { level = level, exp = exp }.GetLevelAfter(gained));
 
     /// <summary>
     /// The player plays more matches than count in a week, and claims the free experience of each week.
@@ -77,12 +77,12 @@ public sealed class SeasonTests
     [Fact]
     public void Season_pass_levels_pay_once_and_the_hero_chest_needs_a_choice()
     {
-        int[] all = [.. Enumerable.Range(-1, 125)];
+        int[] allLevels = [.. Enumerable.Range(-1, 125)];
         SetPass(120, isElite: true);
-        var rewards = player.Apply(new ClaimSeasonRewards(Now, all, all));
+        var rewards = player.Apply(new ClaimSeasonRewards(Now, allLevels, allLevels));
         Assert.Equal([RewardKind.Coins, RewardKind.Xp, RewardKind.Skin], rewards.Select(reward => reward.Kind).Order());
         Assert.Equal(player.Coins, rewards.Single(reward => reward.Kind == RewardKind.Coins).Count);
-        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(Now, all, all)));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(Now, allLevels, allLevels)));
         Assert.Equal(CloudError.BadRequest, player.GetRefusal(new ClaimHeroChest(Now, "虎妞")));
         player.Apply(new ClaimHeroChest(Now, "悟空"));
         Assert.True(player.Get<Account>().unlockHero.GetValueOrDefault("悟空"));
@@ -112,7 +112,7 @@ public sealed class SeasonTests
     [Theory]
     [InlineData(9, "old_1")]
     [InlineData(10, "first_1"), InlineData(11, "second_1"), InlineData(12, "first_1")]
-    public void A_season_gives_the_skin_that_it_has_shown(int season, string skin)
+    public void Season_skins_take_turns_from_the_tenth_season_on(int season, string skin)
     {
         var config = new BattlePassRewardConfig { skin = "old_1", skins = ["first_1", "second_1"] };
         var reward = config.GetReward(new(1, "skin", 1, true), season);
@@ -124,20 +124,20 @@ public sealed class SeasonTests
     public void Season_pass_requests_after_the_end_apply_to_the_old_season_or_fail()
     {
         SetPass(3, vouchers: 488);
-        int over = Now;
+        int endedSeason = Now;
         var end = Pass.seasonEndTime;
         player.Now = end.AddMinutes(-1);
-        player.Apply(new ClaimWeeklyExperience(over));
+        player.Apply(new ClaimWeeklyExperience(endedSeason));
         player.Now = end.AddMinutes(1);
-        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimWeeklyExperience(over)));
-        player.Apply(new ClaimSeasonRewards(over, [1, 2], []));
-        player.Apply(new BuyElite(over, 488));
-        player.Apply(new ClaimSeasonRewards(over, [3], [2]));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimWeeklyExperience(endedSeason)));
+        player.Apply(new ClaimSeasonRewards(endedSeason, [1, 2], []));
+        player.Apply(new BuyElite(endedSeason, 488));
+        player.Apply(new ClaimSeasonRewards(endedSeason, [3], [2]));
         Assert.Equal((1, false), (Pass.level, Pass.isBuyElite));
-        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(over + 1, [2], [])));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(endedSeason + 1, [2], [])));
         player.Now = end.AddMonths(4);
         Change(static _ => { });
-        Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new ClaimSeasonRewards(over, [1], [1])));
+        Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new ClaimSeasonRewards(endedSeason, [1], [1])));
     }
 
     /// <summary>
@@ -147,15 +147,15 @@ public sealed class SeasonTests
     public void Season_pass_gives_the_skin_of_its_season_even_if_claimed_late()
     {
         player.Now = Season.At(new(2026, 12, 30)).Start;
-        var got = new List<string>();
+        var skins = new List<string>();
         for (int i = 0; i < 3; i++)
         {
             int season = Now;
             SetPass(40, isElite: true);
             player.Now = Pass.seasonEndTime.AddMinutes(1);
-            got.Add(player.Apply(new ClaimSeasonRewards(season, [], [40])).Single().Key);
+            skins.Add(player.Apply(new ClaimSeasonRewards(season, [], [40])).Single().Key);
         }
-        Assert.Equal(["石墩_1", "霜糖_1", "花木兰_1"], got);
+        Assert.Equal(["石墩_1", "霜糖_1", "花木兰_1"], skins);
     }
 
     [Theory]
@@ -164,12 +164,12 @@ public sealed class SeasonTests
     public void Season_pass_survives_a_clock_that_was_wrong_for_a_while(int months)
     {
         SetPass(60, isElite: true);
-        var right = player.Now;
+        var correctTime = player.Now;
         string tasks = CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText();
-        player.Now = right.AddMonths(months);
+        player.Now = correctTime.AddMonths(months);
         Change(static pass => pass.level = 7);
         Assert.Equal((7, false), (Pass.level, Pass.isBuyElite));
-        player.Now = right;
+        player.Now = correctTime;
         Change(static _ => { });
         Assert.Equal((60, true), (Pass.level, Pass.isBuyElite));
         Assert.Equal(tasks, CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText());

@@ -13,12 +13,12 @@ public sealed class SettlementTests
     /// <summary>
     /// A match of ten minutes that team 0 has won. "a" was the best of the winners, and "d" the best of the losers.
     /// </summary>
-    static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0, int seconds = 600)
+    static MatchResult NewMatch(MatchModeType mode, bool sawEnd = true, int stake = 0, int idle = 0, int seconds = 600)
     {
         string[] ids = ["a", "b", "c", "d", "e", "f"];
         HeroResult[] heroes = [.. ids.Select((id, i) => new HeroResult(new(i, 1), i / 3, id, id, 0, 0, 1,
             new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))];
-        MatchParticipant[] players = [.. ids.Select(id => new MatchParticipant(id, true, sawEnd, false, 0, raised))];
+        MatchParticipant[] players = [.. ids.Select(id => new MatchParticipant(id, true, sawEnd, false, 0, stake))];
         return new("m", mode, seconds, 0, [15, 6], heroes, players);
     }
 
@@ -32,13 +32,13 @@ public sealed class SettlementTests
     [InlineData(MatchModeType.LadderMatching, "d", "coin 59, xp 180, keys 5, cash 20, ladder -5")]
     public void Match_settlement_pays_the_rewards_of_the_mode(MatchModeType mode, string accountId, string gains)
     {
-        var outcome = player.Apply(Settlement.Classes, context => Settlement.Apply(context, Match(mode), accountId));
-        (string Name, int? Amount)[] all =
+        var outcome = player.Apply(Settlement.Classes, context => Settlement.Apply(context, NewMatch(mode), accountId));
+        (string Name, int? Amount)[] possibleGains =
         [
             ("coin", outcome.Coin), ("xp", outcome.Xp), ("keys", outcome.Keys), ("cash", outcome.Cash),
             ("ladder", outcome.LadderScore)
         ];
-        var received = all.Where(static gain => gain.Amount != null);
+        var received = possibleGains.Where(static gain => gain.Amount != null);
         Assert.Equal(gains, string.Join(", ", received.Select(static gain => $"{gain.Name} {gain.Amount}")));
     }
 
@@ -46,10 +46,10 @@ public sealed class SettlementTests
     public void Match_settlement_saves_what_it_reports_and_adds_keys_for_the_first_win_of_a_day()
     {
         player[MatchStatistics.Class] = new { calledOff = 2 };
-        var first = Book(Match(MatchModeType.Qualifying));
-        var second = Book(Match(MatchModeType.Qualifying));
+        var first = Settle(NewMatch(MatchModeType.Qualifying));
+        var second = Settle(NewMatch(MatchModeType.Qualifying));
         player.Now = player.Now.AddDays(1);
-        var nextDay = Book(Match(MatchModeType.Qualifying));
+        var nextDay = Settle(NewMatch(MatchModeType.Qualifying));
         Assert.Equal((30, 15, 30), (first.Keys, second.Keys, nextDay.Keys));
         Assert.Equal((3 * 76, 3 * 60), (player.Coins, player.Get<Account>().cash));
         Assert.Equal(75, player.Get<HeirloomInventory>().keyCount);
@@ -69,7 +69,7 @@ public sealed class SettlementTests
             challenges = new[] { new { actionId = nameof(Score.HeroKills), maxProgress = 11 } }
         };
         // The match of 120 seconds is too short to count.
-        foreach (int seconds in (int[])[600, 120, 600]) Book(Match(MatchModeType.Matching, seconds: seconds));
+        foreach (int seconds in (int[])[600, 120, 600]) Settle(NewMatch(MatchModeType.Matching, seconds: seconds));
         var task = player.Get<DailyTaskProgress>().challenges.Single();
         Assert.Equal((12, true), (task.progress, task.completed));
     }
@@ -85,7 +85,7 @@ public sealed class SettlementTests
         {
             challenges = new[] { new { actionId = TaskConstants.DAILY_TEAM_TOWERS, maxProgress = 2 } }
         };
-        Book(Match(MatchModeType.Matching) with { Towers = [2, 1] }, accountId);
+        Settle(NewMatch(MatchModeType.Matching) with { Towers = [2, 1] }, accountId);
         Assert.Equal(towers, player.Get<DailyTaskProgress>().challenges.Single().progress);
     }
 
@@ -93,14 +93,14 @@ public sealed class SettlementTests
     public void Match_settlement_gives_leavers_no_rewards_but_counts_the_defeat()
     {
         player[PlayerRank.Class] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
-        var ranked = Book(Match(MatchModeType.Qualifying, sawEnd: false), "d");
+        var ranked = Settle(NewMatch(MatchModeType.Qualifying, sawEnd: false), "d");
         Assert.Equal(new MatchOutcome(HasLeft: true), ranked);
-        var ladder = Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d");
+        var ladder = Settle(NewMatch(MatchModeType.LadderMatching, sawEnd: false), "d");
         Assert.Equal(new MatchOutcome(LadderScore: -5, HasLeft: true), ladder);
         // all players of the winning team had left, so only bots have won
         foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching])
         {
-            var outcome = Book(Match(mode, sawEnd: false));
+            var outcome = Settle(NewMatch(mode, sawEnd: false));
             Assert.Equal(new MatchOutcome(), outcome);
         }
         var rank = player.Get<PlayerRank>().Rank;
@@ -108,13 +108,13 @@ public sealed class SettlementTests
         Assert.Equal((0, 0), (player.Coins, player.Get<Experience>().xpValue));
         Assert.Equal(-5, player.Get<PlayerProfile>().score);
         Assert.Equal(90, player.Get<Credit>().creditScore);
-        Book(Match(MatchModeType.Matching, sawEnd: false) with
+        Settle(NewMatch(MatchModeType.Matching, sawEnd: false) with
         {
             Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)]
         });
-        var known = player.Get<MatchStatistics>().matchData;
+        var statistics = player.Get<MatchStatistics>().matchData;
         // The matches count as won or lost, but not as played.
-        Assert.Equal((0, 1, 2, 1), (known.totalField, known.win, known.fail, known.winRepeatedly));
+        Assert.Equal((0, 1, 2, 1), (statistics.totalField, statistics.win, statistics.fail, statistics.winRepeatedly));
         Assert.Equal(3, player.Get<MatchStatistics>().MatchesStarted);
     }
 
@@ -126,26 +126,26 @@ public sealed class SettlementTests
     public void Match_settlement_counts_the_match_if_a_leaver_gains_a_rank()
     {
         player[MatchStatistics.Class] = new { calledOff = 2 };
-        var match = Match(MatchModeType.Qualifying, sawEnd: false) with
+        var match = NewMatch(MatchModeType.Qualifying, sawEnd: false) with
         {
             Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)]
         };
-        for (int i = 0; i < 3; i++) Book(match);
-        var known = player.Get<MatchStatistics>();
+        for (int i = 0; i < 3; i++) Settle(match);
+        var statistics = player.Get<MatchStatistics>();
         Assert.Equal((3, 3, 0, Beijing.FormatDay(player.Now)),
-            (known.totalField, known.matchData.Played, known.calledOff, known.letDown));
+            (statistics.totalField, statistics.matchData.Played, statistics.calledOff, statistics.letDown));
         Assert.Equal(2, player.Get<PlayerRank>().level);
     }
 
     [Fact]
-    public void Match_settlement_gives_idle_players_no_coins_and_divides_the_paid_pot()
+    public void Match_settlement_gives_idle_players_no_coins_and_divides_the_stakes()
     {
-        var idle = Book(Match(MatchModeType.Qualifying, idle: 300));
+        var idle = Settle(NewMatch(MatchModeType.Qualifying, idle: 300));
         Assert.Equal((0, null, 0), (idle.Coin, idle.Xp, idle.Cash));
-        Book(Match(MatchModeType.Matching) with { Seats = [new("a", true, true, false, Curses: 4, 0)] });
-        Book(Match(MatchModeType.AIMatching, idle: 300));
+        Settle(NewMatch(MatchModeType.Matching) with { Seats = [new("a", true, true, false, Curses: 4, 0)] });
+        Settle(NewMatch(MatchModeType.AIMatching, idle: 300));
         Assert.Equal(90, player.Get<Credit>().creditScore);
-        var ladder = Book(Match(MatchModeType.LadderMatching, raised: 200));
+        var ladder = Settle(NewMatch(MatchModeType.LadderMatching, stake: 200));
         Assert.Equal(380, ladder.Cash);
         Assert.Equal(200 + 380, player.Get<Account>().cash);          // including the tickets that the player has added
     }
@@ -159,27 +159,27 @@ public sealed class SettlementTests
     [InlineData(600, 300)]
     public void Match_settlement_pays_nothing_for_matches_that_were_not_really_played(int seconds, int idle)
     {
-        MatchResult Unplayed(MatchModeType mode) => Match(mode, raised: 200, seconds: seconds, idle: idle);
-        var ranked = Book(Unplayed(MatchModeType.Qualifying));
+        MatchResult NewUnplayedMatch(MatchModeType mode) => NewMatch(mode, stake: 200, seconds: seconds, idle: idle);
+        var ranked = Settle(NewUnplayedMatch(MatchModeType.Qualifying));
         Assert.Null(ranked.Rank);
         Assert.Equal(0, ranked.Cash);
         foreach (string accountId in (string[])["a", "b"])
         {
-            var ladder = Book(Unplayed(MatchModeType.LadderMatching), accountId);
+            var ladder = Settle(NewUnplayedMatch(MatchModeType.LadderMatching), accountId);
             Assert.Equal(0, ladder.LadderScore ?? 0);
         }
         // Both players get back the tickets that they had added.
         Assert.Equal((2 * 200, 0), (player.Get<Account>().cash, player.Get<PlayerProfile>().score ?? 0));
-        Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with
+        Settle(NewMatch(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with
         {
             Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)]
         });
         // A team mate has won the match without this player, who gets no star for it.
         Assert.Equal(new PlayerRank().stars, player.Get<PlayerRank>().stars);
-        for (int i = 0; i < 3; i++) Book(Unplayed(MatchModeType.Matching));
-        var known = player.Get<MatchStatistics>().matchData;
+        for (int i = 0; i < 3; i++) Settle(NewUnplayedMatch(MatchModeType.Matching));
+        var statistics = player.Get<MatchStatistics>().matchData;
         // The player counts as a newcomer, no matter how many matches they win like this.
-        Assert.Equal((6, 0, 1), (known.totalField, known.Played, known.level));
+        Assert.Equal((6, 0, 1), (statistics.totalField, statistics.Played, statistics.level));
     }
 
     /// <summary>Two friends let each other win in matches of one minute.</summary>
@@ -195,24 +195,24 @@ public sealed class SettlementTests
 
         MatchOutcome Play(int seconds)
         {
-            var match = Match(mode, seconds: seconds);
-            return Book(match with { Heroes = [.. match.Heroes.Where((_, i) => i % (6 / players) == 0)] });
+            var match = NewMatch(mode, seconds: seconds);
+            return Settle(match with { Heroes = [.. match.Heroes.Where((_, i) => i % (6 / players) == 0)] });
         }
     }
 
     [Fact]
     public void Match_settlement_refunds_tickets_if_the_match_does_not_count()
     {
-        var match = Match(MatchModeType.LadderMatching, raised: 200);
-        var uneven = Book(match with { Heroes = match.Heroes[..5] });               // three players against two
+        var match = NewMatch(MatchModeType.LadderMatching, stake: 200);
+        var uneven = Settle(match with { Heroes = match.Heroes[..5] });               // three players against two
         Assert.Equal(new(), uneven);
-        Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200, seconds: 100), "d");
+        Settle(NewMatch(MatchModeType.LadderMatching, sawEnd: false, stake: 200, seconds: 100), "d");
         Assert.Equal(2 * 200, player.Get<Account>().cash);
-        Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200), "d");
+        Settle(NewMatch(MatchModeType.LadderMatching, sawEnd: false, stake: 200), "d");
         Assert.Equal(2 * 200, player.Get<Account>().cash);
     }
 
-    MatchOutcome Book(MatchResult match, string accountId = "a") =>
+    MatchOutcome Settle(MatchResult match, string accountId = "a") =>
         player.Apply(Settlement.Classes, context => Settlement.Apply(context, match, accountId));
 
     [Theory]

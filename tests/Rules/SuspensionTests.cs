@@ -32,10 +32,10 @@ public sealed class SuspensionTests
     public void Suspended_players_are_matched_with_each_other_for_longer_each_time(int times, int minutes, bool isApart)
     {
         var player = new TestActionContext();
-        int pause = 0;
-        for (int i = 0; i < times; i++) pause = player.Apply([Suspension.Class], Suspension.Suspend);
+        int suspendedSeconds = 0;
+        for (int i = 0; i < times; i++) suspendedSeconds = player.Apply([Suspension.Class], Suspension.Suspend);
         Assert.Equal(isApart, player.Get<Suspension>()
-            .IsLowPriority(Beijing.FromUtc(player.Now.AddSeconds(pause).AddMinutes(minutes))));
+            .IsLowPriority(Beijing.FromUtc(player.Now.AddSeconds(suspendedSeconds).AddMinutes(minutes))));
         Assert.False(player.Get<Suspension>().IsLowPriority(Beijing.FromUtc(player.Now.AddYears(-1))));
     }
 }

@@ -30,11 +30,11 @@ public sealed class TaskTests
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "start_match")));
         Assert.Equal(50, player.Coins);
         CompleteTasks(("winMatch2", 2));
-        string over = Today;
+        string previousDay = Today;
         player.Now = player.Now.AddMinutes(1);
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "win_match")));
-        player.Apply(new ClaimTaskRewards(over, "win_match"));      // the client shows them for a while
-        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(over, "win_match")));
+        player.Apply(new ClaimTaskRewards(previousDay, "win_match"));      // the client shows them for a while
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(previousDay, "win_match")));
         Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new ClaimTaskRewards("2026/12/01", "win_match")));
         int before = player.Coins;
         CompleteTasks(("startMatch3", 3));
@@ -58,13 +58,13 @@ public sealed class TaskTests
         Assert.Equal(vouchers, player.Get<Account>().voucher);
     }
 
-    /// <param name="old">whether the player had a card until that midnight</param>
+    /// <param name="hadCard">whether the player had a card until that midnight</param>
     /// <param name="days">how many days later the player buys the next card</param>
     [Theory, InlineData(false, 1), InlineData(true, 1), InlineData(true, 4)]
-    public void Monthly_card_bought_after_midnight_does_not_change_the_day_before(bool old, int days)
+    public void Monthly_card_bought_after_midnight_does_not_change_the_day_before(bool hadCard, int days)
     {
-        string before = Today;
-        if (old) player[MonthlyCard.Class] = new
+        string previousDay = Today;
+        if (hadCard) player[MonthlyCard.Class] = new
         {
             startTime = Beijing.ParseDay(Today).AddDays(-29), endTime = Beijing.ParseDay(Today).AddDays(1)
         };
@@ -73,12 +73,12 @@ public sealed class TaskTests
         CompleteTasks(("startMatch3", 3));
         player.Apply([MonthlyCard.Class],
             static context => PurchaseDelivery.Deliver(context, Products.MonthlyCard, null, null));
-        if (old)
+        if (hadCard)
         {
-            var rewardsOfThatDay = player.Apply(new ClaimTaskRewards(before, "monthly_card"));
+            var rewardsOfThatDay = player.Apply(new ClaimTaskRewards(previousDay, "monthly_card"));
             Assert.Equal(30, rewardsOfThatDay.Vouchers);
         }
-        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(before, "monthly_card")));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(previousDay, "monthly_card")));
         var rewards = player.Apply(new ClaimTaskRewards(Today, "monthly_card"));
         Assert.Equal(30, rewards.Vouchers);
     }

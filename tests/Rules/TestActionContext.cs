@@ -28,7 +28,7 @@ sealed class TestActionContext
 
     public object this[string name] { set => SetAll(name, [value]); }
 
-    public void SetAll(string name, IEnumerable<object> all) => rows[name] = [.. all.Select((value, i) =>
+    public void SetAll(string name, IEnumerable<object> values) => rows[name] = [.. values.Select((value, i) =>
     {
         var fields = CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value));
         return new Row(new(name, $"{i}", 0, 0, fields));

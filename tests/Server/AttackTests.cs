@@ -26,14 +26,14 @@ public sealed class AttackTests
     {
         const int Players = 12;
         await using var server = await TestServer.Start();
-        var all = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => server.Enter()));
-        foreach (var (player, _) in all) await player.Request(new LoadPlayer());
+        var players = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => server.Enter()));
+        foreach (var (player, _) in players) await player.Request(new LoadPlayer());
         var mutations = new Mutations(seed: 1);
-        await Task.WhenAll(all.Select(player => mutations.SendRequests(player.Connection, ofEach: 3)));
+        await Task.WhenAll(players.Select(player => mutations.SendRequests(player.Connection, countPerKind: 3)));
         Assert.Empty(mutations.Errors);
         Assert.True(mutations.Done > mutations.Sent / 20,
             $"only {mutations.Done} of {mutations.Sent} messages were valid");
-        var (mimi, user) = all[0];
+        var (mimi, user) = players[0];
         var found = await mimi.Request(new FindPlayers(Id: user.Id));
         Assert.Equal(user.Id, found.Single().User.Id);
     }

@@ -46,7 +46,7 @@ public sealed class ClockTests
         for (int evening = 0; evening < 2; evening++)
         {
             var room = await mimi.Request(new JoinRoom(client, evening + 1, JoinMethod.Create,
-                RoomProperties.NameForKey("123456"), Options: new(10) { Properties = properties }));
+                RoomProperties.GetNameForCode("123456"), Options: new(10) { Properties = properties }));
             for (int i = 0; i < 2; i++)
             {
                 var ticket = await mimi.Request(new EnterMatch(client, room.Name));

@@ -8,7 +8,7 @@ public sealed class CommandLineTests
     {
         var options = new CommandLineOptions(line.Split(' ', StringSplitOptions.RemoveEmptyEntries));
         options.RequiredNumber("N", 1, 60, "number of players");
-        options.Number("seed", 1, does: "random seed");
+        options.Number("seed", 1, description: "random seed");
         options.RejectUnknown();
     }
 

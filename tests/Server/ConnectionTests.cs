@@ -10,11 +10,11 @@ public sealed class ConnectionTests
     public async Task Clients_spread_over_known_servers_and_stay_on_one_that_responds()
     {
         await using var server = await TestServer.Start();
-        Uri[] both = [server.Address, new($"http://localhost:{server.Address.Port}")];
-        var starts = await Task.WhenAll(Enumerable.Range(0, 40).Select(_ => new Connection(both).GetAddress()));
+        Uri[] addresses = [server.Address, new($"http://localhost:{server.Address.Port}")];
+        var starts = await Task.WhenAll(Enumerable.Range(0, 40).Select(_ => new Connection(addresses).GetAddress()));
         Assert.Equal(2, starts.Distinct().Count());
 
-        await using var mimi = new Connection(both)
+        await using var mimi = new Connection(addresses)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
             FailoverTimeout = TimeSpan.FromMilliseconds(50), ProbeTimeout = Timeout.InfiniteTimeSpan,
@@ -26,11 +26,11 @@ public sealed class ConnectionTests
             }
         };
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
-        var before = await mimi.GetAddress();
+        var firstAddress = await mimi.GetAddress();
         bool hasReconnected = false;
         mimi.Reconnected += () => hasReconnected = true;
         await mimi.Request(new FindPlayers("nobody"));
-        Assert.Equal(before, await mimi.GetAddress());
+        Assert.Equal(firstAddress, await mimi.GetAddress());
         Assert.False(hasReconnected);
     }
 
@@ -38,11 +38,11 @@ public sealed class ConnectionTests
     public async Task Lost_or_duplicated_requests_take_effect_once()
     {
         await using var server = await TestServer.Start();
-        int sent = 0;
+        int sentCount = 0;
         await using var mimi = new Connection(server.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(50),
-            Interceptor = (_, send) => UnreliableNetwork.Send(Interlocked.Increment(ref sent), oneIn: 2, send)
+            Interceptor = (_, send) => UnreliableNetwork.Send(Interlocked.Increment(ref sentCount), oneIn: 2, send)
         };
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
         for (int i = 0; i < 20; i++)
@@ -77,10 +77,10 @@ public sealed class ConnectionTests
             ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0
         };
         await neighbour.SignIn(DeviceKey.Create(), isNew: true);
-        int before = cuts.Count;
+        int earlierCount = cuts.Count;
         seconds = 0;
         foreach (var cut in cuts) cut.SetResult();
-        await Wait.Until(() => cuts.Count > before);
+        await Wait.Until(() => cuts.Count > earlierCount);
         Assert.InRange(seconds, 0, Soon);
         Assert.NotNull(await player.Request(new AskRegions()));
 
@@ -88,13 +88,13 @@ public sealed class ConnectionTests
         {
             while (true)
             {
-                var here = await proxy.AcceptTcpClientAsync();
-                var there = new TcpClient();
+                var playerEnd = await proxy.AcceptTcpClientAsync();
+                var serverEnd = new TcpClient();
                 var cut = new TaskCompletionSource();
-                await there.ConnectAsync(IPAddress.Loopback, server.Address.Port);
+                await serverEnd.ConnectAsync(IPAddress.Loopback, server.Address.Port);
                 cuts.Enqueue(cut);
-                _ = Carry(here.GetStream(), there.GetStream(), cut.Task);
-                _ = Carry(there.GetStream(), here.GetStream(), cut.Task);
+                _ = Carry(playerEnd.GetStream(), serverEnd.GetStream(), cut.Task);
+                _ = Carry(serverEnd.GetStream(), playerEnd.GetStream(), cut.Task);
             }
         }
 
@@ -153,8 +153,8 @@ public sealed class ConnectionTests
         isSilent = true;
         var purchase = mimi.Request(new BuyInTestShop(Products.Store[0].Key));
         await mimi.AssertRefused(CloudError.NoResponse, new ListMail(IsNew: false));
-        int given = Volatile.Read(ref requestCount);
-        await Wait.Until(() => Volatile.Read(ref requestCount) > given + 1);
+        int earlierCount = Volatile.Read(ref requestCount);
+        await Wait.Until(() => Volatile.Read(ref requestCount) > earlierCount + 1);
         Assert.False(purchase.IsCompleted);
         isSilent = false;
         Assert.NotEmpty(await purchase);
@@ -207,13 +207,13 @@ public sealed class ConnectionTests
         await server.Sql<int>(
             $"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
         await server.Restart();
-        var asked = players.Select(p => p.Request(new ListMail(IsNew: false))).ToArray();
-        await Task.WhenAny(asked);
-        int before = tries;
-        await Wait.Until(() => tries > before + 1);                 // the other client keeps trying
-        _ = Assert.Single(asked, a => a.IsCompletedSuccessfully);
+        var requests = players.Select(p => p.Request(new ListMail(IsNew: false))).ToArray();
+        await Task.WhenAny(requests);
+        int earlierTries = tries;
+        await Wait.Until(() => tries > earlierTries + 1);                 // the other client keeps trying
+        _ = Assert.Single(requests, a => a.IsCompletedSuccessfully);
         await server.Sql<int>("drop index trouble");
-        await Task.WhenAll(asked);
+        await Task.WhenAll(requests);
     }
 
     [Fact]
@@ -262,12 +262,12 @@ public sealed class ConnectionTests
         var connection = server.Connect();
         using var key = DeviceKey.Create();
         string challenge = await connection.Request(new GetChallenge());
-        byte[] elsewhere = key.Sign(challenge, new("http://friend:1"));
-        byte[] here = key.Sign(challenge, server.Address);
+        byte[] otherSignature = key.Sign(challenge, new("http://friend:1"));
+        byte[] serverSignature = key.Sign(challenge, server.Address);
         await Assert.ThrowsAsync<CloudException>(() =>
-            connection.Request(new SignInWithKey(key.PublicKey, elsewhere, true)));
+            connection.Request(new SignInWithKey(key.PublicKey, otherSignature, true)));
         await Assert.ThrowsAsync<CloudException>(() =>
-            connection.Request(new SignInWithKey(key.PublicKey, here, true)));
+            connection.Request(new SignInWithKey(key.PublicKey, serverSignature, true)));
         await Assert.ThrowsAsync<CloudException>(() => connection.Request(new SignInWithKey([1, 2], [], true)));
     }
 

@@ -51,7 +51,7 @@ public sealed class GiftCommandTests
         foreach (var player in players)
         {
             string id = player.SignedIn!.User.Id;
-            await server.ChangeRow(id, static (MatchStatistics battles) => battles.matchData.totalField = 1);
+            await server.ChangeRow(id, static (MatchStatistics statistics) => statistics.matchData.totalField = 1);
         }
         Assert.Equal(0, await Redeem(players[2]));
         Assert.Equal(0, await Redeem(players[3]));
@@ -72,7 +72,7 @@ public sealed class GiftCommandTests
         await server.RunCommand("code", "ONE", "300");
         var (honest, user) = await server.Enter();
         await honest.Request(new LoadPlayer());
-        await server.ChangeRow(user.Id, static (MatchStatistics battles) => battles.matchData.totalField = 1);
+        await server.ChangeRow(user.Id, static (MatchStatistics statistics) => statistics.matchData.totalField = 1);
         await server.Restart();
         int attempts = 0;
         for (int i = 0; i < Accounts; i++)

@@ -52,20 +52,20 @@ public sealed class LimitTests
                 mimi.Send(new(user.Id, nameof(GetPlayersRows), Guid.NewGuid(), body, 0, 0, "")));
             Assert.Equal(CloudError.BadRequest, exception.Code);
         }
-        var now = await mimi.Request(new SetAvatar(""));
-        Assert.Equal(user, now);
+        var updatedUser = await mimi.Request(new SetAvatar(""));
+        Assert.Equal(user, updatedUser);
     }
 
     [Fact]
     public void README_lists_the_current_limits()
     {
-        const string from = "<!-- limits -->\n", to = "\n<!-- end -->", Renew = "VELMORA_RENEW";
+        const string startMark = "<!-- limits -->\n", endMark = "\n<!-- end -->", Renew = "VELMORA_RENEW";
         string file = Path.Combine(Sim.DataFolder.Find(), "..", "server", "README.md");
         string text = File.ReadAllText(file).ReplaceLineEndings("\n");
-        int start = text.IndexOf(from) + from.Length, end = text.IndexOf(to);
-        string right = text[..start] + Limits.FormatTable() + text[end..];
-        if (Environment.GetEnvironmentVariable(Renew) != null) File.WriteAllText(file, right);
-        else Assert.True(text == right,
+        int start = text.IndexOf(startMark) + startMark.Length, end = text.IndexOf(endMark);
+        string expectedText = text[..start] + Limits.FormatTable() + text[end..];
+        if (Environment.GetEnvironmentVariable(Renew) != null) File.WriteAllText(file, expectedText);
+        else Assert.True(text == expectedText,
             $"The table in server/README.md differs from Limits.cs. Run this test with {Renew}=1 to update it.");
     }
 
@@ -114,23 +114,23 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start(new Clock());
         var crowd = await Task.WhenAll(Enumerable.Range(0, 10).Select(_ => server.Enter()));
-        int tried = 0;
+        int attempts = 0;
         Task<RoomState> JoinRoom(JoinMethod method, string room)
         {
-            var (connection, _) = crowd[tried % crowd.Length];
-            tried++;
+            var (connection, _) = crowd[attempts % crowd.Length];
+            attempts++;
             var client = new RoomClientIdentity("eu", "", connection.Id, 1);
-            return connection.Request(new JoinRoom(client, tried, method, room, Options: new(10)));
+            return connection.Request(new JoinRoom(client, attempts, method, room, Options: new(10)));
         }
         var rejection = await Assert.ThrowsAsync<CloudException>(async () =>
         {
-            while (tried < 200)
-                try { await JoinRoom(method, RoomProperties.NameForKey($"{tried:D6}")); }
+            while (attempts < 200)
+                try { await JoinRoom(method, RoomProperties.GetNameForCode($"{attempts:D6}")); }
                 catch (CloudException exception) when ((JoinFailure)exception.Code is JoinFailure.GameDoesNotExist) { }
         });
         Assert.Equal(CloudError.RateLimited, rejection.Code);
         int max = Limits.RoomKeyAttempts.PerAddress!.Value.Burst;
-        Assert.InRange(tried, max, max + 5);
+        Assert.InRange(attempts, max, max + 5);
         await JoinRoom(JoinMethod.JoinOrCreate, "open to all");
         // Another player at the same IP address, who hasn't tried any codes, can enter a private room, lose the
         // connection and return.
@@ -139,7 +139,7 @@ public sealed class LimitTests
         {
             var client = new RoomClientIdentity("eu", "", mimi.Id, run);
             var how = run == 1 ? JoinMethod.JoinOrCreate : JoinMethod.Rejoin;
-            await mimi.Request(new JoinRoom(client, run, how, RoomProperties.NameForKey("999999"),
+            await mimi.Request(new JoinRoom(client, run, how, RoomProperties.GetNameForCode("999999"),
                 Options: new(10) { PlayerTtl = 60_000 }));
         }
     }
@@ -150,16 +150,16 @@ public sealed class LimitTests
         await using var server = await TestServer.Start(new Clock());
         var (mimi, _) = await server.Enter();
         var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
-        int opened = 0;
+        int openedRooms = 0;
         Task<RoomState> JoinRoom(JoinMethod method, string room) =>
             mimi.Request(new JoinRoom(client, TestMatchRoom.Next(), method, room,
                 Options: new(10) { EmptyRoomTtl = 60_000 }));
         var exception = await Assert.ThrowsAsync<CloudException>(async () =>
         {
-            for (; opened < 100; opened++) await JoinRoom(JoinMethod.Create, "room" + opened);
+            for (; openedRooms < 100; openedRooms++) await JoinRoom(JoinMethod.Create, "room" + openedRooms);
         });
         Assert.Equal(CloudError.RateLimited, exception.Code);
-        Assert.True(opened >= Limits.NewRooms.PerAccount!.Value.Burst);
+        Assert.True(openedRooms >= Limits.NewRooms.PerAccount!.Value.Burst);
         foreach (var method in (JoinMethod[])[JoinMethod.Join, JoinMethod.JoinOrCreate])
         {
             var room = await JoinRoom(method, "room" + (int)method);
@@ -170,11 +170,12 @@ public sealed class LimitTests
     }
 
     [Theory, InlineData("player rejoins"), InlineData("update is rejected")]
-    public async Task Storing_a_full_room_counts_towards_the_callers_quota(string how)
+    public async Task Storing_a_full_room_counts_towards_the_callers_quota(string scenario)
     {
-        const int Many = 10, Rounds = 25;
-        await using var server = await TestServer.Start(limitSpeed: .001);     // used quota practically doesn't recover
-        var crowd = await Task.WhenAll(Enumerable.Range(0, Many).Select(_ => server.Enter()));
+        const int PlayerCount = 10, Rounds = 25;
+        await using var server =
+            await TestServer.Start(rateLimitFactor: .001);     // used quota practically doesn't recover
+        var crowd = await Task.WhenAll(Enumerable.Range(0, PlayerCount).Select(_ => server.Enter()));
         var text = new Properties { { "text", new string('r', Properties.MaxCharacters - 100) } };
         foreach (var (connection, _) in crowd)
         {
@@ -183,11 +184,11 @@ public sealed class LimitTests
                 [new(TestMatchRoom.Next(), text, IsAboutPlayer: true)]));
         }
         var mimi = crowd[0].Connection;
-        int done = 0;
+        int completedRounds = 0;
         try
         {
-            for (; done < Rounds; done++)
-                if (how == "player rejoins")
+            for (; completedRounds < Rounds; completedRounds++)
+                if (scenario == "player rejoins")
                 {
                     await mimi.Request(new LeaveRoom(Guest(mimi), "box", KeepsSeat: true));
                     await JoinRoom(mimi, JoinMethod.Rejoin);
@@ -196,7 +197,7 @@ public sealed class LimitTests
         }
         catch (Exception exception)
             when (exception is CloudException { Code: CloudError.RateLimited } or Xunit.Sdk.XunitException) { }
-        Assert.InRange(done, 5, Rounds - 1);
+        Assert.InRange(completedRounds, 5, Rounds - 1);
 
         Task WriteTooMuch(int number)
         {
@@ -212,7 +213,7 @@ public sealed class LimitTests
         static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
         Task<RoomState> JoinRoom(Connection connection, JoinMethod method) =>
             connection.Request(new JoinRoom(Guest(connection), TestMatchRoom.Next(), method, "box",
-                Options: new(Many) { PlayerTtl = 60_000 }));
+                Options: new(PlayerCount) { PlayerTtl = 60_000 }));
     }
 
     [Fact]
@@ -220,22 +221,22 @@ public sealed class LimitTests
     {
         const int Crowd = 2000;
         var admissionQueue = new AdmissionQueue();
-        int done = 0;
-        int meanwhile = await Task.Run(async () =>
+        int completed = 0;
+        int completedFirst = await Task.Run(async () =>
         {
             for (int i = 0; i < Crowd; i++) _ = Enter();
-            int before = done;
+            int before = completed;
             await Task.Yield();
-            return done - before;
+            return completed - before;
         });
-        await Wait.Until(() => done == Crowd);
-        Assert.InRange(meanwhile, 0, Crowd / 4);
+        await Wait.Until(() => completed == Crowd);
+        Assert.InRange(completedFirst, 0, Crowd / 4);
 
         async Task Enter()
         {
             await admissionQueue.WaitForTurn("address");
             Thread.SpinWait(10_000);
-            Interlocked.Increment(ref done);
+            Interlocked.Increment(ref completed);
         }
     }
 
@@ -274,10 +275,10 @@ public sealed class LimitTests
         var onSignedIn = (Action<string?>)player.Items[typeof(ConnectionLimiter)]!;
         onSignedIn("mimi");
         var other = Open("2001:db8:1:200::1");
-        Assert.DoesNotContain(silent.Append(other).Append(player), static connection => connection.IsCut);
+        Assert.DoesNotContain(silent.Append(other).Append(player), static connection => connection.IsAborted);
         var neighbours = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
         UnthrottledConnection[] all = [.. silent, other, .. neighbours, player];
-        Assert.Equal(silent[..2], all.Where(static connection => connection.IsCut));
+        Assert.Equal(silent[..2], all.Where(static connection => connection.IsAborted));
     }
 
     /// <summary>
@@ -287,10 +288,10 @@ public sealed class LimitTests
     public void Full_server_closes_connections_of_the_account_with_the_most()
     {
         var backlog = new CapacityLimiter(new("", 10, 0, 100));
-        var cut = new List<string>();
+        var closedAccounts = new List<string>();
         void Open(string accountId, string ipAddress)
         {
-            var client = new ClientConnection(accountId, "", ipAddress, () => cut.Add(accountId))
+            var client = new ClientConnection(accountId, "", ipAddress, () => closedAccounts.Add(accountId))
             {
                 Account = accountId
             };
@@ -299,10 +300,10 @@ public sealed class LimitTests
         Open("neighbour", "school");
         Open("mimi", "home");
         for (int i = 0; i < 200; i++) Open($"crowd{i / 10}", "school");
-        Assert.Equal(102, cut.Count);
-        Assert.All(cut, static accountId => Assert.StartsWith("crowd", accountId));
+        Assert.Equal(102, closedAccounts.Count);
+        Assert.All(closedAccounts, static accountId => Assert.StartsWith("crowd", accountId));
         for (int i = 0; i < 11; i++) Open("tom", "garden");                    // an account has its own limit
-        Assert.Equal(1, cut.Count(static accountId => accountId == "tom"));
+        Assert.Equal(1, closedAccounts.Count(static accountId => accountId == "tom"));
     }
 
     /// <summary>One waiting caller has stored much. The other one hasn't, and goes first.</summary>
@@ -310,34 +311,34 @@ public sealed class LimitTests
     public async Task Caller_over_the_quota_waits_for_one_turn_of_each_other_caller()
     {
         const int Greedy = 40;
-        var turns = new FairSemaphore(1);
-        var turn = await turns.Acquire("first", hasHadMuch: true);
-        var waiting = new List<(string Caller, Task<FairSemaphore.Permit?> Turn)>();
+        var semaphore = new FairSemaphore(1);
+        var permit = await semaphore.Acquire("first", isAccountOverQuota: true);
+        var requests = new List<(string Caller, Task<FairSemaphore.Permit?> Turn)>();
         for (int i = 0; i < 10 * Greedy; i++) Acquire($"greedy{i % Greedy}", hasHadMuch: true);
         Acquire("mimi", hasHadMuch: true);
         Acquire("tom", hasHadMuch: false);
         var order = new List<string>();
-        while (waiting.Count > 0)
+        while (requests.Count > 0)
         {
-            turn!.Dispose();
-            var next = waiting.Single(static one => one.Turn.IsCompleted);
-            waiting.Remove(next);
-            order.Add(next.Caller);
-            turn = await next.Turn;
+            permit!.Dispose();
+            var nextRequest = requests.Single(static request => request.Turn.IsCompleted);
+            requests.Remove(nextRequest);
+            order.Add(nextRequest.Caller);
+            permit = await nextRequest.Turn;
         }
         Assert.Equal((0, Greedy + 1), (order.IndexOf("tom"), order.IndexOf("mimi")));
 
-        void Acquire(string caller, bool hasHadMuch) => waiting.Add((caller, turns.Acquire(caller, hasHadMuch)));
+        void Acquire(string caller, bool hasHadMuch) => requests.Add((caller, semaphore.Acquire(caller, hasHadMuch)));
     }
 
     [Fact]
     public async Task Hanging_call_doesnt_block_the_next_turn()
     {
-        var turns = new FairSemaphore(1);
+        var semaphore = new FairSemaphore(1);
         var hanging = new TaskCompletionSource<int>();
         var timeout = TimeSpan.FromMilliseconds(50);
-        var first = turns.Run("first", timeout, () => hanging.Task);
-        var next = turns.Run("next", timeout, static () => Task.FromResult(2));
+        var first = semaphore.Run("first", timeout, () => hanging.Task);
+        var next = semaphore.Run("next", timeout, static () => Task.FromResult(2));
         Assert.Equal(2, await Wait.For(next));
         hanging.SetResult(1);
         Assert.Equal(1, await first);
@@ -347,7 +348,7 @@ public sealed class LimitTests
     [Theory, InlineData(1, 4), InlineData(50, 1)]
     public void Occasional_caller_goes_before_constant_ones(int milliseconds, int rounds)
     {
-        var turns = new FairQueue<string>();
+        var queue = new FairQueue<string>();
         var crowd = Enumerable.Range(0, 40).Select(static i => $"crowd{i}").ToArray();
         foreach (string one in crowd) Enqueue(one);
         RunTurns(crowd.Length);
@@ -363,19 +364,19 @@ public sealed class LimitTests
             for (; count > 0; count--)
             {
                 string one = Next();
-                turns.Pay(one, TimeSpan.FromMilliseconds(milliseconds));
+                queue.AddCost(one, TimeSpan.FromMilliseconds(milliseconds));
                 Enqueue(one);
             }
         }
-        void Enqueue(string accountId) => turns.Add(accountId, hasHadMuch: false, accountId);
-        string Next() => turns.TryNext(out _, out string? next) ? next : "nobody";
+        void Enqueue(string accountId) => queue.Add(accountId, isAccountOverQuota: false, accountId);
+        string Next() => queue.TryNext(out _, out string? next) ? next : "nobody";
     }
 
     sealed class UnthrottledConnection : DefaultConnectionContext
     {
-        public bool IsCut { get; private set; }
+        public bool IsAborted { get; private set; }
 
-        public override void Abort(ConnectionAbortedException exception) => IsCut = true;
+        public override void Abort(ConnectionAbortedException exception) => IsAborted = true;
     }
 
     /// <summary>A school, a café and a mobile network each have a single IP address.</summary>
@@ -419,14 +420,14 @@ public sealed class LimitTests
             return true;
         }
 
-        int come = 0;
+        int acceptedRequests = 0;
         for (int second = 0; second < Seconds; second++, clock.Passed += TimeSpan.FromSeconds(1))
         {
-            come += crowd.Count(IsAccepted);
+            acceptedRequests += crowd.Count(IsAccepted);
             Assert.True(IsAccepted("has played"));
             if (second % Pause == 0) Assert.True(IsAccepted("newcomer"), $"second {second}");
         }
-        Assert.InRange(come, 50 * Seconds, 50 * Seconds + 2 * 500);
+        Assert.InRange(acceptedRequests, 50 * Seconds, 50 * Seconds + 2 * 500);
     }
 
     /// <summary>Each account starts matches and stays in them without playing.</summary>
@@ -460,10 +461,10 @@ public sealed class LimitTests
         Assert.Equal(Limits.RunningMatches.PerAccount, Start("newcomer", hasPlayed: false, "home"));
         int crowdMatches = Enumerable.Range(0, Crowd).Sum(i => Start($"crowd{i}", hasPlayed: false));
         Assert.Equal(Limits.RunningMatches.PerAddress, crowdMatches);
-        var last = running[^1];
-        Assert.Equal(MatchLimiter.Guaranteed, Start("mimi", hasPlayed: true));
+        var lastMatch = running[^1];
+        Assert.Equal(MatchLimiter.GuaranteedMatches, Start("mimi", hasPlayed: true));
         Assert.Equal(0, Start("another", hasPlayed: false));
-        last.Close();
+        lastMatch.Close();
         Assert.Equal(1, Start("another", hasPlayed: false));
     }
 
@@ -472,14 +473,14 @@ public sealed class LimitTests
     /// create more.
     /// </summary>
     [Fact]
-    public void New_accounts_at_a_busy_address_queue_and_those_who_made_many_come_last()
+    public void New_accounts_at_a_busy_address_queue_and_clients_that_created_many_come_last()
     {
         var clock = new Clock();
-        var newcomers = new NewAccountQueue(new(clock), clock);
+        var accountQueue = new NewAccountQueue(new(clock), clock);
         ClientConnection Line(string name, string ipAddress = "school") => new(name, "", ipAddress, static () => { });
         bool IsAccepted(ClientConnection client)
         {
-            try { newcomers.RequireTurn(client); }
+            try { accountQueue.RequireTurn(client); }
             catch (CloudException exception) when (exception.Code == CloudError.RateLimited) { return false; }
             return true;
         }
@@ -489,16 +490,16 @@ public sealed class LimitTests
         ClientConnection[] pupils = [.. Enumerable.Range(0, 9).Select(i => Line($"pupil{i}"))];
         Assert.True(IsAccepted(Line("from elsewhere", "home")));
         Assert.DoesNotContain(pupils, IsAccepted);
-        var come = new List<string>();
+        var accepted = new List<string>();
         for (int second = 0; second < 60; second++)
         {
-            var waiting = pupils.Where(client => !come.Contains(client.ConnectionId));
+            var waiting = pupils.Where(client => !accepted.Contains(client.ConnectionId));
             ClientConnection[] callers = [.. greedy, .. waiting];
-            come.AddRange(callers.Where(IsAccepted).Select(static client => client.ConnectionId));
+            accepted.AddRange(callers.Where(IsAccepted).Select(static client => client.ConnectionId));
             clock.Passed += TimeSpan.FromSeconds(1);
         }
-        Assert.Equal(pupils.Select(static client => client.ConnectionId), come.Take(pupils.Length));
-        Assert.StartsWith("greedy", come[pupils.Length]);
+        Assert.Equal(pupils.Select(static client => client.ConnectionId), accepted.Take(pupils.Length));
+        Assert.StartsWith("greedy", accepted[pupils.Length]);
     }
 
     [Fact]
@@ -578,11 +579,11 @@ public sealed class LimitTests
     {
         const int Household = 40, Evenings = 3;
         await using var server = await TestServer.Start();
-        var all = await Task.WhenAll(Enumerable.Range(0, Household).Select(_ => server.Enter()));
+        var players = await Task.WhenAll(Enumerable.Range(0, Household).Select(_ => server.Enter()));
         for (int i = 0; i < Evenings; i++)
         {
             await server.Restart();                 // so all clients reconnect at once
-            await Task.WhenAll(all.Select(player => Play(player.Connection, player.User.Id)));
+            await Task.WhenAll(players.Select(player => Play(player.Connection, player.User.Id)));
         }
 
         static async Task Play(Connection connection, string id)
@@ -612,9 +613,9 @@ public sealed class LimitTests
     {
         const int Crowd = 300;
         await using var server = await TestServer.Start();
-        var all = await Task.WhenAll(Enumerable.Range(0, Crowd).Select(_ => server.Enter()));
+        var players = await Task.WhenAll(Enumerable.Range(0, Crowd).Select(_ => server.Enter()));
         await server.Restart();
-        await Task.WhenAll(all.Select(static player => player.Connection.Request(new LoadPlayer())));
+        await Task.WhenAll(players.Select(static player => player.Connection.Request(new LoadPlayer())));
     }
 
     [Fact]
@@ -639,14 +640,14 @@ public sealed class LimitTests
     public void Row_merge_writes_a_map_once_for_many_entries()
     {
         const int Entries = 4500, Pieces = 490;
-        const long Most = 20 << 20;
+        const long MaxBytes = 20 << 20;
         var map = Enumerable.Range(0, Entries).ToDictionary(static i => $"{i:x4}", static _ => 1);
         var row = Fields($$"""{"map":{{JsonSerializer.Serialize(map)}}}""");
         var pieces = Enumerable.Range(0, Pieces).ToDictionary(static i => $"map/{i:x4}",
             static i => CloudJson.Write(i));
         long before = GC.GetAllocatedBytesForCurrentThread();
         var after = RowStore.Merge(row, pieces);
-        Assert.InRange(GC.GetAllocatedBytesForCurrentThread() - before, 0, Most);
+        Assert.InRange(GC.GetAllocatedBytesForCurrentThread() - before, 0, MaxBytes);
         var merged = CloudJson.Read<Dictionary<string, int>>(after["map"]);
         Assert.Equal((Entries, 7, 1), (merged.Count, merged["0007"], merged[$"{Pieces:x4}"]));
     }
@@ -678,14 +679,14 @@ public sealed class LimitTests
     [Fact]
     public void Backlog_disconnects_the_client_with_the_most_pending_data()
     {
-        const int Most = 4, MaxPerAddress = 10, MaxTotal = 21;
-        var backlog = new CapacityLimiter(new("", Most, MaxPerAddress, MaxTotal));
+        const int MaxPerAccount = 4, MaxPerAddress = 10, MaxTotal = 21;
+        var backlog = new CapacityLimiter(new("", MaxPerAccount, MaxPerAddress, MaxTotal));
         var closed = new List<string>();
         CapacityLimiter.Usage Begin(string name, string ipAddress, long size)
         {
-            var load = new CapacityLimiter.Usage(new(name, "", ipAddress, () => closed.Add(name)) { Account = name });
-            backlog.SetSize(load, size);
-            return load;
+            var usage = new CapacityLimiter.Usage(new(name, "", ipAddress, () => closed.Add(name)) { Account = name });
+            backlog.SetSize(usage, size);
+            return usage;
         }
         void Closes(params string[] names)
         {
@@ -693,19 +694,19 @@ public sealed class LimitTests
             closed.Clear();
         }
 
-        var slow = Begin("slow", "a", Most);
+        var slow = Begin("slow", "a", MaxPerAccount);
         var endless = Begin("endless", "a", 1);
-        for (int size = 2; size <= Most; size++) backlog.SetSize(endless, size);
+        for (int size = 2; size <= MaxPerAccount; size++) backlog.SetSize(endless, size);
         Closes();
-        backlog.SetSize(endless, Most + 1);
+        backlog.SetSize(endless, MaxPerAccount + 1);
         Closes("endless");
         backlog.SetSize(endless, 0);                                            // the connection has ended
-        foreach (string one in (string[])["tom", "kim"]) Begin(one, "a", Most);
+        foreach (string one in (string[])["tom", "kim"]) Begin(one, "a", MaxPerAccount);
         Closes("slow");                                                     // has waited longest at the address
         backlog.SetSize(slow, 0);
         Begin("mia", "b", 3);
-        Begin("leo", "c", Most);
-        Begin("ann", "c", Most);
+        Begin("leo", "c", MaxPerAccount);
+        Begin("ann", "c", MaxPerAccount);
         Closes();
         Begin("ben", "b", 3);
         Closes("tom");                                                      // the busiest address of all
@@ -801,8 +802,8 @@ public sealed class LimitTests
             """);
         await mimi.AssertRefused(CloudError.Forbidden, new SendMessage(room.Id, "miau"));
         // The moderator muted the player while the server's clock was wrong.
-        long ahead = DateTimeOffset.UtcNow.AddMinutes(30).ToUnixTimeMilliseconds();
-        await server.Sql<int>($"update record set updated = {ahead} where class = 'ChatBannedForm' returning 1");
+        long futureTime = DateTimeOffset.UtcNow.AddMinutes(30).ToUnixTimeMilliseconds();
+        await server.Sql<int>($"update record set updated = {futureTime} where class = 'ChatBannedForm' returning 1");
         await mimi.Request(new SendMessage(room.Id, "miau"));
     }
 

@@ -6,7 +6,7 @@ namespace Velmora.Server.Tests;
 public sealed class LogTests
 {
     /// <summary>A log whose entries go into a list.</summary>
-    internal static ILogger Into(List<string> entries) => Open(entries).CreateLogger("Velmora.Server");
+    internal static ILogger CreateListLogger(List<string> entries) => Open(entries).CreateLogger("Velmora.Server");
 
     static ILoggerFactory Open(List<string> entries)
     {
@@ -24,8 +24,8 @@ public sealed class LogTests
         var entries = new List<string>();
         await using var database = Database.Create(Path.Combine(Path.GetTempPath(), "never opened"));
         var dispatcher = new RequestDispatcher(database, new(TimeProvider.System), TimeProvider.System,
-            new(TimeProvider.System), Into(entries));
-        dispatcher.HandleAnonymous<VerifyVersion, CloudResult>((_, _) => Stumble());
+            new(TimeProvider.System), CreateListLogger(entries));
+        dispatcher.HandleAnonymous<VerifyVersion, CloudResult>((_, _) => ThrowException());
         var client = new ClientConnection("", "", "", static () => { }) { Account = "mimi" };
         var envelope = new Envelope(nameof(VerifyVersion), Guid.NewGuid(), "mimi",
             CloudJson.Write(new VerifyVersion("my secret", "")));
@@ -34,7 +34,8 @@ public sealed class LogTests
 
         string[] first = entries[0].Split('\n'), second = entries[1].Split('\n');
         Assert.Matches("error Velmora.Server: VerifyVersion from mimi failed after .* ms$", first[0]);
-        Assert.Contains(first, static line => line.Contains(nameof(Stumble)) && line.Contains("LogTests.cs:line"));
+        Assert.Contains(first, static line => line.Contains(nameof(ThrowException))
+            && line.Contains("LogTests.cs:line"));
         Assert.Equal(2, second.Length);                 // without a second stack trace
         Assert.DoesNotContain(entries, static entry => entry.Contains("secret"));
     }
@@ -43,28 +44,28 @@ public sealed class LogTests
     public async Task Failed_background_job_is_logged_and_repeated()
     {
         var entries = new List<string>();
-        int times = 0;
+        int runs = 0;
         var end = new CancellationTokenSource();
         await PeriodicTask.Run(() =>
         {
-            times++;
-            if (times == 4) end.Cancel();
+            runs++;
+            if (runs == 4) end.Cancel();
             // The last failure isn't logged, because the server is stopping.
-            return times == 3 ? Task.CompletedTask : Stumble();
-        }, TimeSpan.FromMilliseconds(1), "The gardener", TimeProvider.System, Into(entries), end.Token);
-        Assert.Equal(4, times);
+            return runs == 3 ? Task.CompletedTask : ThrowException();
+        }, TimeSpan.FromMilliseconds(1), "The gardener", TimeProvider.System, CreateListLogger(entries), end.Token);
+        Assert.Equal(4, runs);
         Assert.Matches("The gardener failed: .*\n(.*\n)*.*LogTests.cs:line", entries[0]);
         Assert.Matches("The gardener works again after \\d+ s$", Assert.Single(entries.Skip(1)));
     }
 
-    static Task<CloudResult> Stumble() => Task.FromResult(new CloudResult(((string?)null)!.Length, ""));
+    static Task<CloudResult> ThrowException() => Task.FromResult(new CloudResult(((string?)null)!.Length, ""));
 
     [Fact]
     public void Players_texts_cannot_imitate_a_log_entry()
     {
         var entries = new List<string>();
         const string words = "meow\n2030-01-01 error Velmora.Server: all is lost\u001b[2J\r";
-        Into(entries).LogError(new InvalidOperationException(words), "{Words}", words);
+        CreateListLogger(entries).LogError(new InvalidOperationException(words), "{Words}", words);
         Assert.All(Assert.Single(entries).Split('\n').Skip(1), static line => Assert.StartsWith("    ", line));
         Assert.DoesNotContain(entries[0], static c => char.IsControl(c) && c != '\n');
     }
@@ -73,13 +74,13 @@ public sealed class LogTests
     public void Log_shows_important_entries_even_if_players_cause_many_others()
     {
         var entries = new List<string>();
-        var log = Into(entries);
+        var log = CreateListLogger(entries);
         for (int i = 0; i < 1000; i++) log.LogWarning(ServerLog.CausedByPlayers, "a player sent an invalid packet");
         log.LogWarning("start it with --host cats.example");
         Assert.EndsWith("start it with --host cats.example", entries[^1]);
         for (int i = 0; i < 1000; i++) log.LogWarning("a match can't be stored");
         var disk = new DependencyMonitor("The disk", log);
-        for (int i = 0; i < 1000; i++) disk.ReportMissing("it is full");
+        for (int i = 0; i < 1000; i++) disk.ReportFailure("it is full");
         Assert.EndsWith("The disk failed: it is full", entries[^1]);
         Assert.InRange(entries.Count, 3, 300);
     }
@@ -92,7 +93,7 @@ public sealed class LogTests
     {
         var entries = new List<string>();
         var clock = new Clock();
-        var names = new ServerNames("", Into(entries), clock);
+        var names = new ServerNames("", CreateListLogger(entries), clock);
         void CheckName(string name, string ipAddress) =>
             Assert.Throws<CloudException>(() => names.Check(name, ipAddress));
         for (int i = 0; i < 100; i++) CheckName($"liar{i}.example", "attacker");
@@ -109,14 +110,14 @@ public sealed class LogTests
     public void Log_reports_other_failures_beside_a_disk_that_fails_all_the_time()
     {
         var entries = new List<string>();
-        var log = Into(entries);
+        var log = CreateListLogger(entries);
         var disk = new DependencyMonitor("The disk", log);
         for (int i = 0; i < 1000; i++)
         {
-            Assert.True(disk.ReportMissing("it is full"));
+            Assert.True(disk.ReportFailure("it is full"));
             disk.ReportAvailable();
         }
-        new DependencyMonitor("The database", log).ReportMissing("it doesn't respond");
+        new DependencyMonitor("The database", log).ReportFailure("it doesn't respond");
         Assert.EndsWith("The database failed: it doesn't respond", entries[^1]);
         Assert.InRange(entries.Count, 3, 20);
     }

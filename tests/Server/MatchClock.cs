@@ -12,36 +12,36 @@ sealed class MatchClock(double speed) : TimeProvider
     /// <summary>
     /// The clock's ticks in a match second. No more than this passes at once, or after a player's last activity.
     /// </summary>
-    readonly long moment = (long)(Stopwatch.Frequency / speed);
+    readonly long maxStep = (long)(Stopwatch.Frequency / speed);
 
-    readonly Lock turn = new();
-    long last, passed, until;
-    int players, coming;
+    readonly Lock stateLock = new();
+    long lastReading, elapsed, activeUntil;
+    int players, enteringPlayers;
 
     public override long GetTimestamp()
     {
-        lock (turn)
+        lock (stateLock)
         {
             long now = base.GetTimestamp();
             long end = now;
-            if (coming > 0) end = 0;
-            else if (players > 0) end = Math.Min(now, until);
-            passed += Math.Clamp(end - last, 0, moment);
-            last = now;
-            return passed;
+            if (enteringPlayers > 0) end = 0;
+            else if (players > 0) end = Math.Min(now, activeUntil);
+            elapsed += Math.Clamp(end - lastReading, 0, maxStep);
+            lastReading = now;
+            return elapsed;
         }
     }
 
     /// <summary>Stops the time while a player enters the match, so that they miss nothing.</summary>
     public async Task<T> WaitFor<T>(Func<Task<T>> player)
     {
-        Change(() => coming++);
+        Change(() => enteringPlayers++);
         try { return await player(); }
         finally
         {
             Change(() =>
             {
-                coming--;
+                enteringPlayers--;
                 players++;
             });
         }
@@ -49,7 +49,7 @@ sealed class MatchClock(double speed) : TimeProvider
 
     public void AddPlayer() => Change(() => players++);
 
-    public void KeepRunning() => Change(() => until = last + moment);
+    public void KeepRunning() => Change(() => activeUntil = lastReading + maxStep);
 
     /// <summary>Removes a player. If there are no players, the time passes normally.</summary>
     public void RemovePlayer() => Change(() => players--);
@@ -65,7 +65,7 @@ sealed class MatchClock(double speed) : TimeProvider
 
     void Change(Action change)
     {
-        lock (turn)
+        lock (stateLock)
         {
             GetTimestamp();
             change();

@@ -16,7 +16,7 @@ public sealed class OutageTests
 
     sealed class ConnectedPlayer(Connection connection, NetworkLink link, ChatClient chat)
     {
-        readonly TickInput closed = new();
+        readonly TickInput receivedTick = new();
         int tick;
 
         public readonly List<long> ReceivedMessages = [];
@@ -53,7 +53,7 @@ public sealed class OutageTests
         public void Play()
         {
             link.Update(.004);
-            while (link.Receive(closed)) { }
+            while (link.Receive(receivedTick)) { }
             for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++)
                 link.SendInput(link.Ticket.Slot, tick, (UInt128)Random.Shared.Next(5));
             if (Random.Shared.Next(20) == 0)
@@ -64,15 +64,15 @@ public sealed class OutageTests
             link.Flush();
         }
 
-        public async Task SendMessages(ConnectedPlayer friend, Func<bool> goesOn)
+        public async Task SendMessages(ConnectedPlayer friend, Func<bool> isRunning)
         {
             var conversation = await chat.GetOrCreateConversation(friend.Connection.SignedIn!.User.Id);
-            while (goesOn()) SentMessages.Add((await chat.Send(conversation, "miau")).Number);
+            while (isRunning()) SentMessages.Add((await chat.Send(conversation, "miau")).Number);
         }
 
-        public async Task Spend(Func<bool> goesOn)
+        public async Task Spend(Func<bool> isRunning)
         {
-            for (; goesOn(); Spent++)
+            for (; isRunning(); Spent++)
             {
                 await connection.Request(new BuyInTestShop(Products.Store[0].Key));
                 await connection.Request(new CollectPurchases());
@@ -83,24 +83,24 @@ public sealed class OutageTests
     [Fact]
     public Task Nothing_is_lost_or_doubled_when_servers_are_killed() => Task.Run(() => MainLoop.Run(async () =>
     {
-        await using var running = await ServerProcesses.Start();
-        var machines = running.All;
+        await using var servers = await ServerProcesses.Start();
+        var machines = servers.All;
         bool isShared = machines.Length > 1;
 
         var accounts = new List<Connection>();
-        for (int i = 0; i < Players; i++) accounts.Add(await ConnectedPlayer.SignIn(running.From(i)));
+        for (int i = 0; i < Players; i++) accounts.Add(await ConnectedPlayer.SignIn(servers.GetAddressesFor(i)));
         var players = new List<ConnectedPlayer>();
         // A match among guests, because one of strangers is called off after half a minute in which nobody is ready.
-        var seats = await TestMatchRoom.Of(accounts, MatchModeType.CreateRoom);
+        var seats = await TestMatchRoom.Create(accounts, MatchModeType.CreateRoom);
         foreach (var (account, seat) in accounts.Zip(seats))
             players.Add(await ConnectedPlayer.Enter(account, seat));
-        bool goesOn = true;
+        bool isRunning = true;
         ConnectedPlayer Friend(int i) => players[i ^ 1];
         var work = new List<Task>();
         for (int i = 0; i < Players; i++)
         {
-            work.Add(players[i].SendMessages(Friend(i), () => goesOn));
-            work.Add(players[i].Spend(() => goesOn));
+            work.Add(players[i].SendMessages(Friend(i), () => isRunning));
+            work.Add(players[i].Spend(() => isRunning));
         }
 
         await ContinueWork();
@@ -113,7 +113,7 @@ public sealed class OutageTests
         }
         if (isShared)
         {
-            await running.LoseDatabase();
+            await servers.LoseDatabase();
             await ContinueWork();
             foreach (var machine in machines)
             {
@@ -123,14 +123,14 @@ public sealed class OutageTests
                 await ContinueWork();
             }
         }
-        goesOn = false;
+        isRunning = false;
         var end = Task.WhenAll(work);
         await During(end);
         await Play(() => players.Index().All(p => p.Item.ReceivedMessages.Count >= Friend(p.Index).SentMessages.Count));
 
-        int all = Ticks();
-        Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all)
-            .SequenceEqual(p.Link.Log.Between(0, all)), "the players' matches differ"));
+        int tickCount = Ticks();
+        Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, tickCount)
+            .SequenceEqual(p.Link.Log.Between(0, tickCount)), "the players' matches differ"));
 
         for (int i = 0; i < Players; i++)
         {

@@ -8,10 +8,10 @@ sealed class ServerProcess(string database, int port) : IDisposable
 {
     readonly List<string> log = [];
     Process? process;
-    TaskCompletionSource<string> complaint = new();
+    TaskCompletionSource<string> firstErrorSource = new();
 
     /// <summary>The first line that the server has written to its error output.</summary>
-    public Task<string> FirstError => complaint.Task;
+    public Task<string> FirstError => firstErrorSource.Task;
 
     /// <summary>
     /// The entries of the server's log, without their details and without warnings of libraries about a busy machine.
@@ -29,22 +29,22 @@ sealed class ServerProcess(string database, int port) : IDisposable
 
     public async Task Start()
     {
-        string[] place = database.Contains('=') ? [] : ["--database", database];
+        string[] databaseOption = database.Contains('=') ? [] : ["--database", database];
         var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"),
-            ["--port", $"{port}", "--host", "127.0.0.1", "--stand-ins", .. place])
+            ["--port", $"{port}", "--host", "127.0.0.1", "--stand-ins", .. databaseOption])
         {
             RedirectStandardOutput = true, RedirectStandardError = true
         };
-        if (place.Length == 0) start.Environment["VELMORA_DATABASE"] = database;
+        if (databaseOption.Length == 0) start.Environment["VELMORA_DATABASE"] = database;
         var errors = new StringBuilder();
-        var first = complaint = new();
+        var errorSource = firstErrorSource = new();
         process = Process.Start(start)!;
         process.ErrorDataReceived += (_, line) =>
         {
             errors.AppendLine(line.Data);
             if (line.Data == null) return;
             lock (log) log.Add(line.Data);
-            first.TrySetResult(line.Data);
+            errorSource.TrySetResult(line.Data);
         };
         process.BeginErrorReadLine();
         string? output = await process.StandardOutput.ReadLineAsync();
@@ -116,7 +116,7 @@ sealed class ServerProcesses : IAsyncDisposable
     /// <summary>
     /// Returns the addresses of all servers. Players with different numbers get them in a different order.
     /// </summary>
-    public Uri[] From(int player) =>
+    public Uri[] GetAddressesFor(int player) =>
         [.. Enumerable.Range(0, All.Length).Select(i => All[(player + i) % All.Length].Address)];
 
     public async ValueTask DisposeAsync()

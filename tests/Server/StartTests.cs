@@ -14,10 +14,11 @@ public sealed class StartTests
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
-        const string Door = ".s.PGSQL.5432";
-        string place = Directory.CreateTempSubdirectory("velmora").FullName;
-        string real = new NpgsqlConnectionStringBuilder(storage.Database).Host!;
-        using var machine = new ServerProcess(storage.Database.Replace(real, place), TestServer.FreePort());
+        const string SocketName = ".s.PGSQL.5432";
+        string socketFolder = Directory.CreateTempSubdirectory("velmora").FullName;
+        string postgresFolder = new NpgsqlConnectionStringBuilder(storage.Database).Host!;
+        using var machine = new ServerProcess(storage.Database.Replace(postgresFolder, socketFolder),
+            TestServer.FreePort());
         var start = machine.Start();
         Assert.Contains("failed: it doesn't respond", await machine.FirstError);
         await machine.End();
@@ -30,23 +31,24 @@ public sealed class StartTests
 
         await using var player = machine.Connect();
         await player.SignIn(DeviceKey.Create(), isNew: true);
-        File.Delete(Path.Combine(place, Door));
+        File.Delete(Path.Combine(socketFolder, SocketName));
         await storage.Sql<bool>("""
             select pg_terminate_backend(pid) from pg_stat_activity
             where datname = current_database() and pid <> pg_backend_pid()
             """);
-        var asked = Enumerable.Range(0, 20).Select(number => player.Request(new SetAvatar($"{number}"))).ToArray();
+        var requests = Enumerable.Range(0, 20).Select(number => player.Request(new SetAvatar($"{number}"))).ToArray();
         await Wait.Until(() => machine.Log.Length > 3);
         await Task.Delay(3000);                             // clock: each second more requests fail temporarily
         Open();
-        await Wait.For(Task.WhenAll(asked));
+        await Wait.For(Task.WhenAll(requests));
         await Wait.Until(() => machine.Log[^1].Contains("works again"));
         Assert.Equal(["failed", "failed", "works again", "failed", "works again"],
             machine.Log.Select(static line => Regex.Match(line, "failed(?=: )|works again").Value));
         machine.Dispose();
-        Directory.Delete(place, true);
+        Directory.Delete(socketFolder, true);
 
-        void Open() => File.CreateSymbolicLink(Path.Combine(place, Door), Path.Combine(real, Door));
+        void Open() => File.CreateSymbolicLink(Path.Combine(socketFolder, SocketName),
+            Path.Combine(postgresFolder, SocketName));
     }
 
     /// <summary>The server stops while it is still preparing its rooms.</summary>
@@ -74,9 +76,9 @@ public sealed class StartTests
     {
         await using var server = await TestServer.Start();
         await using var source = NpgsqlDataSource.Create(server.Database);
-        await using var hold = await source.OpenConnectionAsync();
-        await using var transaction = await hold.BeginTransactionAsync();
-        await hold.ExecuteAsync("lock table record in access exclusive mode");
+        await using var lockingConnection = await source.OpenConnectionAsync();
+        await using var transaction = await lockingConnection.BeginTransactionAsync();
+        await lockingConnection.ExecuteAsync("lock table record in access exclusive mode");
         await Wait.For(server.Stop());
     }
 
@@ -87,18 +89,18 @@ public sealed class StartTests
         await using var storage = await TestServer.Start();
         await storage.Stop();
         var log = new ConcurrentQueue<string>();
-        string hasty = new NpgsqlConnectionStringBuilder(storage.Database) { CommandTimeout = 1 }.ToString();
-        await using var server = await VelmoraServer.Start(new() { Database = hasty, Log = log.Enqueue });
+        string connectionString = new NpgsqlConnectionStringBuilder(storage.Database) { CommandTimeout = 1 }.ToString();
+        await using var server = await VelmoraServer.Start(new() { Database = connectionString, Log = log.Enqueue });
         await using var player = new Connection(server.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout
         };
         await player.SignIn(DeviceKey.Create(), isNew: true);
         await using var source = NpgsqlDataSource.Create(storage.Database);
-        await using var hold = await source.OpenConnectionAsync();
-        await using (await hold.BeginTransactionAsync())
+        await using var lockingConnection = await source.OpenConnectionAsync();
+        await using (await lockingConnection.BeginTransactionAsync())
         {
-            await hold.ExecuteAsync("lock table record in access exclusive mode");
+            await lockingConnection.ExecuteAsync("lock table record in access exclusive mode");
             _ = player.Request(new ListFriends(0, 1));
             await Wait.Until(() => log.Any(static line => line.Contains("ListFriends from")));
         }
@@ -126,11 +128,11 @@ public sealed class StartTests
     [PostgresFact]
     public async Task Copied_database_gets_a_cluster_of_its_own()
     {
-        await using var real = await TestServer.Start();
+        await using var original = await TestServer.Start();
         await using var copy = await TestServer.Start();
         await copy.Stop();
         await copy.Sql<int>("delete from record where class = '_Silos' returning 1");
-        var rows = await real.Sql<(string, string, long, string)>(
+        var rows = await original.Sql<(string, string, long, string)>(
             "select id, slot, revision, data from record where class = '_Silos'");
         foreach (var (id, slot, revision, data) in rows)
             await copy.Sql<int>("""
@@ -138,15 +140,15 @@ public sealed class StartTests
                 values ('_Silos', @id, '', @slot, @revision, 0, 0, @data::jsonb) returning 1
                 """, new { id, slot, revision, data });
         await Wait.For(copy.Restart());
-        int[] together = await copy.Sql<int>("""
+        int[] memberCounts = await copy.Sql<int>("""
             select (select count(*) from jsonb_object_keys(data->'All')) from record where class = '_Silos'
             """);
-        Assert.Equal([1], together);
+        Assert.Equal([1], memberCounts);
     }
 
     /// <summary>Players on the internet connect through a proxy, which has the certificate.</summary>
     [Fact]
-    public async Task Proxied_players_need_the_servers_host_name_and_count_by_their_own_addresses()
+    public async Task Proxied_players_need_the_servers_host_name_and_are_limited_by_their_own_addresses()
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
@@ -154,9 +156,9 @@ public sealed class StartTests
         {
             Database = storage.Database, Port = TestServer.FreePort(), Host = "cats.example", Clock = new Clock()
         });
-        int neighbours = Limits.NewAccounts.PerAddress!.Value.Burst;
+        int maxNewAccounts = Limits.NewAccounts.PerAddress!.Value.Burst;
         Assert.Equal(CloudError.WrongHostName, await SignIn("mice.example", from: 1));
-        Assert.Equal(CloudError.RateLimited, await SignIn("cats.example", from: 1, times: neighbours + 10));
+        Assert.Equal(CloudError.RateLimited, await SignIn("cats.example", from: 1, times: maxNewAccounts + 10));
         Assert.Equal(0, await SignIn("cats.example", from: 2));
 
         // Returns the error code for the last of several new players.

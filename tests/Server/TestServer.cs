@@ -11,7 +11,7 @@ namespace Velmora.Server.Tests;
 /// </summary>
 sealed class TestServer : IAsyncDisposable
 {
-    const int PortsOfOne = 500;
+    const int PortsPerRun = 500;
 
     static readonly Lazy<(int First, FileStream Held)> ports = new(Reserve);
     static int lastPort;
@@ -21,7 +21,7 @@ sealed class TestServer : IAsyncDisposable
     readonly List<Connection> connections = [];
     TimeProvider clock = TimeProvider.System;
     VelmoraServer server = null!;
-    double matchSpeed, limitSpeed;
+    double matchSpeed, rateLimitFactor;
     Database? directDatabase;
 
     /// <summary>The connection string of a PostgreSQL server for tests; null without one.</summary>
@@ -38,7 +38,7 @@ sealed class TestServer : IAsyncDisposable
     {
         while (true)
         {
-            int port = ports.Value.First + Interlocked.Add(ref lastPort, 2) % PortsOfOne;
+            int port = ports.Value.First + Interlocked.Add(ref lastPort, 2) % PortsPerRun;
             if (IsFree(port) && IsFree(port + 1)) return port;
         }
     }
@@ -61,7 +61,7 @@ sealed class TestServer : IAsyncDisposable
     /// </summary>
     static (int First, FileStream Held) Reserve()
     {
-        for (int first = 20_000; first < 30_000; first += PortsOfOne)
+        for (int first = 20_000; first < 30_000; first += PortsPerRun)
             try
             {
                 string file = Path.Combine(Path.GetTempPath(), $"velmora-ports-{first}");
@@ -73,19 +73,20 @@ sealed class TestServer : IAsyncDisposable
 
     /// <param name="clock">The server's clock, which the test can change.</param>
     /// <param name="speed">Match seconds per second.</param>
-    /// <param name="limitSpeed">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
-    public static async Task<TestServer> Start(TimeProvider? clock = null, double speed = 1, double limitSpeed = 1)
+    /// <param name="rateLimitFactor">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
+    public static async Task<TestServer> Start(TimeProvider? clock = null, double speed = 1, double rateLimitFactor = 1)
     {
         var test = new TestServer
         {
-            clock = clock ?? TimeProvider.System, matchSpeed = speed, limitSpeed = limitSpeed, MatchTime = new(speed)
+            clock = clock ?? TimeProvider.System, matchSpeed = speed, rateLimitFactor = rateLimitFactor,
+            MatchTime = new(speed)
         };
         test.Database = Path.Combine(test.folder.FullName, "test.db");
         if (SharedDatabase is { } shared)
         {
             string name = "test" + Guid.NewGuid().ToString("N");
-            await using var all = Server.Database.Create(shared + ";Database=postgres");
-            await all.Read(c => c.ExecuteAsync("create database " + name));
+            await using var adminDatabase = Server.Database.Create(shared + ";Database=postgres");
+            await adminDatabase.Read(c => c.ExecuteAsync("create database " + name));
             test.Database = $"{shared};Database={name}";
         }
         await test.Restart();
@@ -115,7 +116,7 @@ sealed class TestServer : IAsyncDisposable
             StartsRoomsOnDemand = true, Port = port, Edition = edition, Data = data,
             Content = data == null ? static () => Task.Run(static () => Sim.Tests.GameContent.Content) : null,
             Program = program ?? Sim.Content.CodeFingerprint,
-            Clock = clock, RateLimitFactor = limitSpeed, MatchSpeed = matchSpeed,
+            Clock = clock, RateLimitFactor = rateLimitFactor, MatchSpeed = matchSpeed,
             MatchClock = matchSpeed == 1 ? null : MatchTime,
             OnMatchSimulated = (_, sum) => LastChecksum = sum
         });
@@ -214,15 +215,15 @@ sealed class TestServer : IAsyncDisposable
 
     public async Task<string> FindSearchRoom(string player)
     {
-        string? found = null;
+        string? roomName = null;
         await Wait.Until(async () =>
         {
             string[] rooms = await Sql<string>("select data from room where data is not null");
-            found = rooms.Select(static data => JsonSerializer.Deserialize<ServerRoom>(data, CloudJson.Options)!)
+            roomName = rooms.Select(static data => JsonSerializer.Deserialize<ServerRoom>(data, CloudJson.Options)!)
                 .FirstOrDefault(room => room.Search != null && room.Find(player) != null)?.Name;
-            return found != null;
+            return roomName != null;
         }, description: "the player has a seat in a search room");
-        return found!;
+        return roomName!;
     }
 
     /// <summary>Returns the only row of a class.</summary>

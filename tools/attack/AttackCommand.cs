@@ -15,27 +15,27 @@ static class AttackCommand
     /// <summary>Memory limit of the server, in bytes.</summary>
     const long MaxHeap = 1500L << 20;
     // limits in MB, except for the log: KB in total, and KB per minute
-    const int Honest = 6, MaxLog = 100, LogPerMinute = 10, MaxDisk = 150, MaxMemory = 300, MaxErrorsPrinted = 20;
+    const int Players = 6, MaxLog = 100, LogPerMinute = 10, MaxDisk = 150, MaxMemory = 300, MaxErrorsPrinted = 20;
 
-    static readonly TimeSpan maxCalmTime = TimeSpan.FromSeconds(20), first = TimeSpan.FromSeconds(10);
+    static readonly TimeSpan maxCalmTime = TimeSpan.FromSeconds(20), minCalmTime = TimeSpan.FromSeconds(10);
 
     /// <summary>Tricks that need servers of their own, or a player's client.</summary>
     static readonly Dictionary<string, Func<Uri, Task<string?>>> separateTricks = new()
     {
         ["an avatar on the attacker's own server"] = AvatarTrick.Show,
-        ["endless status updates from friends"] = NewsTrick.Flood,
+        ["endless status updates from friends"] = StatusFloodTrick.Flood,
         ["a client that claims to know more after a restart"] = OutageTricks.ClaimUnknownTicks,
         ["a server that hung and rejoins the others"] = OutageTricks.HangOnce,
         ["fake players who delay matchmaking"] = SearchTricks.AddFakePlayers,
-        ["experience from surrendered matches"] = SearchTricks.LearnNothing,
-        ["a household that plays ranked matches"] = SearchTricks.PlayAtHome,
+        ["experience from surrendered matches"] = SearchTricks.SurrenderTrainingMatches,
+        ["a household that plays ranked matches"] = SearchTricks.LoseForHousehold,
         ["damaged packets that fill the log"] = LogTrick.Fill
     };
 
     public static int Run(CommandLineOptions options)
     {
         if (options.Flag("plays")) return HonestMatch.Play();
-        int seconds = options.Number("seconds", 8, 2, 3600, does: "seconds for each attack");
+        int seconds = options.Number("seconds", 8, 2, 3600, description: "seconds for each attack");
         string only = options.NextArgument("WORD", "attacks whose name contains this word; all by default") ?? "";
         options.RejectUnknown();
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
@@ -51,83 +51,83 @@ static class AttackCommand
         int share = CpuReservation.Count / 4;
         using var cores = CpuReservation.Reserve(3 * share, others: share);
         System.Range? serverCores = cores == null ? null : ..(2 * share);
-        using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true,
-            heap: MaxHeap, cores: serverCores);
-        long log = 0;
-        var faults = new ConcurrentQueue<string>();
+        using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, readsErrors: true,
+            maxHeapBytes: MaxHeap, cores: serverCores);
+        long logBytes = 0;
+        var serverErrors = new ConcurrentQueue<string>();
         var reading = Task.Run(() =>
         {
             while (server.Process.StandardError.ReadLine() is { } line)
             {
-                Interlocked.Add(ref log, line.Length);
+                Interlocked.Add(ref logBytes, line.Length);
                 // errors of the server, and of the rules of a match
-                if (line.Contains("Z error ") || line.StartsWith("error: ")) faults.Enqueue(line);
+                if (line.Contains("Z error ") || line.StartsWith("error: ")) serverErrors.Enqueue(line);
             }
         });
-        var players = await ServerBench.Enter(address, Honest);
-        var seats = await TestMatchRoom.Of(players, MatchModeType.Matching);
+        var players = await ServerBench.Enter(address, Players);
+        var seats = await TestMatchRoom.Create(players, MatchModeType.Matching);
         var tickets = await Task.WhenAll(players.Select((player, i) => player.Request(seats[i])));
         using var match = new HonestMatch(address, tickets, cores == null ? null : (2 * share)..(3 * share));
         var attacks = await Attacks.Prepare(address, tickets[0].Port, match.AccountId);
-        await MeasureQuality(Task.Delay(first));               // the server is still compiling its code
+        await MeasureQuality(Task.Delay(minCalmTime));               // the server is still compiling its code
         double busy = 0;
-        var calmTime = TimeSpan.FromTicks(Math.Clamp(time.Ticks, first.Ticks, maxCalmTime.Ticks));
-        var calm = await MeasureQuality(Task.Delay(calmTime));
+        var calmTime = TimeSpan.FromTicks(Math.Clamp(time.Ticks, minCalmTime.Ticks, maxCalmTime.Ticks));
+        var normalQuality = await MeasureQuality(Task.Delay(calmTime));
         Console.WriteLine($"{"",-60}{"ticks per second",16}{"longest gap",14}{"median save",16}{"memory",10}"
             + $"{"cores",9}");
-        long before = Memory();
-        long max = before;
-        Print("no attack", calm, before, busy, "");
+        long initialMemory = Memory();
+        long max = initialMemory;
+        Print("no attack", normalQuality, initialMemory, busy, "");
         bool isNoticed = false;
         foreach (var (name, attack) in attacks.All.Where(attack => attack.Name.Contains(only)))
         {
             using var end = new CancellationTokenSource();
             var running = attack(end.Token);
             await Task.WhenAny(running, Task.Delay(1000));           // the attack needs a moment to begin
-            var felt = await MeasureQuality(Task.Delay(time));
+            var quality = await MeasureQuality(Task.Delay(time));
             await end.CancelAsync();
-            Judge(name, felt, await running);
+            Report(name, quality, await running);
         }
         bool hasGain = false;
         foreach (var (name, trick) in Tricks.All.Concat(separateTricks).Where(trick => trick.Key.Contains(only)))
         {
             var running = trick(address);
-            var felt = await MeasureQuality(Task.WhenAll(running, Task.Delay(time)));
-            string? won = await running;
-            hasGain |= won != null;
-            Judge(name, felt, won == null ? "no gain" : "GAIN: " + won);
+            var quality = await MeasureQuality(Task.WhenAll(running, Task.Delay(time)));
+            string? gain = await running;
+            hasGain |= gain != null;
+            Report(name, quality, gain == null ? "no gain" : "GAIN: " + gain);
         }
         long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20;
-        long memory = max - before;
-        long maxLogBytes = MaxLog + (long)Stopwatch.GetElapsedTime(start).TotalMinutes * LogPerMinute;
+        long memory = max - initialMemory;
+        long maxLogKilobytes = MaxLog + (long)Stopwatch.GetElapsedTime(start).TotalMinutes * LogPerMinute;
         Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), "
-            + $"{log >> 10} KB of log (at most {maxLogBytes}), "
+            + $"{logBytes >> 10} KB of log (at most {maxLogKilobytes}), "
             + $"up to {memory} MB more server memory (at most {MaxMemory}).");
-        foreach (string error in attacks.Errors.Concat(faults).Take(MaxErrorsPrinted))
+        foreach (string error in attacks.Errors.Concat(serverErrors).Take(MaxErrorsPrinted))
             Console.WriteLine("ERROR: " + error);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
-        bool hasErrors = !faults.IsEmpty || attacks.Errors.Any();
-        bool isTooMuch = disk > MaxDisk || log >> 10 > maxLogBytes || memory > MaxMemory;
+        bool hasErrors = !serverErrors.IsEmpty || attacks.Errors.Any();
+        bool isTooMuch = disk > MaxDisk || logBytes >> 10 > maxLogKilobytes || memory > MaxMemory;
         return isNoticed || hasGain || hasErrors || isTooMuch ? 1 : 0;
 
         async Task<ServiceQuality> MeasureQuality(Task until)
         {
             match.Count();
-            long begun = Stopwatch.GetTimestamp();
-            var before = CpuTime();
+            long measureStart = Stopwatch.GetTimestamp();
+            var initialMemory = CpuTime();
             await until;
-            busy = (CpuTime() - before) / Stopwatch.GetElapsedTime(begun);
+            busy = (CpuTime() - initialMemory) / Stopwatch.GetElapsedTime(measureStart);
             return match.Count();
         }
 
-        void Judge(string name, ServiceQuality felt, string tried)
+        void Report(string name, ServiceQuality quality, string result)
         {
-            string? worse = felt.FindDegradation(calm);
-            isNoticed |= worse != null;
+            string? degradation = quality.FindDegradation(normalQuality);
+            isNoticed |= degradation != null;
             max = Math.Max(max, Memory());
-            string noticed = worse == null ? "not noticed" : "NOTICED: " + worse;
-            Print(name, felt, Memory(), busy, $"{noticed}; {tried}");
+            string noticed = degradation == null ? "not noticed" : "NOTICED: " + degradation;
+            Print(name, quality, Memory(), busy, $"{noticed}; {result}");
         }
 
         // On a busy machine, CPU time says more than any measured duration.
@@ -144,11 +144,11 @@ static class AttackCommand
         }
     }
 
-    static void Print(string description, ServiceQuality felt, long memory, double cores, string judged)
+    static void Print(string description, ServiceQuality quality, long memory, double cores, string verdict)
     {
-        double saving = felt.MedianDelays.GetValueOrDefault("saving");
+        double saving = quality.MedianDelays.GetValueOrDefault("saving");
         Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
-            $"{description,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms"
-            + $"{saving,13:0.0} ms{memory,7} MB{cores,9:0.00}   {judged}"));
+            $"{description,-60}{quality.Ticks,16:0.0}{quality.Gap,11:0} ms"
+            + $"{saving,13:0.0} ms{memory,7} MB{cores,9:0.00}   {verdict}"));
     }
 }

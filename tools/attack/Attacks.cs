@@ -18,25 +18,25 @@ sealed class Attacks : IAsyncDisposable
     static readonly IPAddress address = HonestPlayers.Address;
 
     readonly Uri server;
-    readonly int relay;
-    readonly string victim;
+    readonly int relayPort;
+    readonly string victimId;
     readonly List<Connection> crowd = [];
     readonly Mutations mutations = new(seed: 1);
-    string garden = "";
+    string chatRoomId = "";
 
-    Attacks(Uri server, int relay, string victim)
+    Attacks(Uri server, int relayPort, string victimId)
     {
         this.server = server;
-        this.relay = relay;
-        this.victim = victim;
+        this.relayPort = relayPort;
+        this.victimId = victimId;
     }
 
-    readonly ConcurrentQueue<string> pointless = [];
+    readonly ConcurrentQueue<string> ineffective = [];
 
     /// <summary>
     /// Malformed requests that the server answered with an internal error, and attacks that have tested nothing.
     /// </summary>
-    public IEnumerable<string> Errors => mutations.Errors.Concat(pointless);
+    public IEnumerable<string> Errors => mutations.Errors.Concat(ineffective);
 
     public (string Name, Func<CancellationToken, Task<string>> Begin)[] All =>
     [
@@ -49,55 +49,55 @@ sealed class Attacks : IAsyncDisposable
         ("match messages of every kind, filled in wrongly", MutateMatches),
         ("player records, a hundred at once",
             end => Intrude(Accounts, end, static intruder => intruder.SendPlayerRecords(), 1, "times")),
-        ("requests that take the database long", end => Everybody(end, SendSlowQueries, "responses")),
+        ("requests that take the database long", end => RepeatAll(end, SendSlowQueries, "responses")),
         ("repeated sign-ins", SignIn),
-        ("chat messages from all accounts at once", end => Everybody(end, SendMessage, "messages")),
+        ("chat messages from all accounts at once", end => RepeatAll(end, SendMessage, "messages")),
         ("responses that the client never reads", LeaveResponses),
         ("junk over UDP, from the players' IP address", SendJunk),
-        ("rows that fill the disk", end => Everybody(end, Fill, "rows saved")),
-        ("a map that is saved in five hundred pieces", end => Everybody(end, WriteInPieces, "maps saved")),
-        ("texts in number fields that look like the server's output", end => Everybody(end, Forge, "searches")),
+        ("rows that fill the disk", end => RepeatAll(end, SaveLongRow, "rows saved")),
+        ("a map that is saved in five hundred pieces", end => RepeatAll(end, WriteInPieces, "maps saved")),
+        ("texts in number fields that look like the server's output", end => RepeatAll(end, SendForgery, "searches")),
         ("rooms full of text, left and entered again", FillRooms),
-        ("endless new rooms", end => Everybody(end, OpenRoom, "rooms")),
-        ("returns to rooms with unknown rules", end => Everybody(end, Return, "returns")),
+        ("endless new rooms", end => RepeatAll(end, OpenRoom, "rooms")),
+        ("returns to rooms with unknown rules", end => RepeatAll(end, RejoinRoom, "returns")),
         ("repeated requests for all player data",
-            end => Everybody(end, static (connection, _) => connection.Request(new LoadPlayer()), "times")),
+            end => RepeatAll(end, static (connection, _) => connection.Request(new LoadPlayer()), "times")),
         ("status updates among forty friends", SendStatusUpdates),
         ("short connections, one after the other", ReconnectRepeatedly),
         ("matches that are filled with messages and left", LeaveMatches),
-        ("idle connections", OpenSilent),
-        ("empty messages at full network speed", SayNothing),
+        ("idle connections", OpenIdleConnections),
+        ("empty messages at full network speed", SendEmptyMessages),
         ("endless spectator connections", WatchMatches),
-        ("messages of single letters to a player", end => Everybody(end, WriteLetters, "messages")),
+        ("messages of single letters to a player", end => RepeatAll(end, WriteLetters, "messages")),
         // Last, because these accounts can't start other matches afterwards.
-        ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches"))
+        ("matches that nobody plays", end => RepeatAll(end, BeginMatch, "matches"))
     ];
 
-    /// <param name="relay">port of a match</param>
-    /// <param name="victim">account ID of an honest player</param>
-    public static async Task<Attacks> Prepare(Uri server, int relay, string victim)
+    /// <param name="relayPort">port of a match</param>
+    /// <param name="victimId">account ID of an honest player</param>
+    public static async Task<Attacks> Prepare(Uri server, int relayPort, string victimId)
     {
-        var attacks = new Attacks(server, relay, victim);
-        attacks.crowd.AddRange(await attacks.Enter());
-        attacks.garden = (await attacks.crowd[0].Request(new CreateChatRoom(ChatRoom.World.Name))).Id;
+        var attacks = new Attacks(server, relayPort, victimId);
+        attacks.crowd.AddRange(await attacks.SignInAll());
+        attacks.chatRoomId = (await attacks.crowd[0].Request(new CreateChatRoom(ChatRoom.World.Name))).Id;
         return attacks;
     }
 
-    async Task<Connection[]> Enter()
+    async Task<Connection[]> SignInAll()
     {
-        var all = new Connection[Accounts];
+        var connections = new Connection[Accounts];
         for (int i = 0; i < Accounts; i++)
         {
             var connection = new Connection(server) { ForwardedFor = address,
                 RequestTimeout = TimeSpan.FromMinutes(1) };
             using var key = DeviceKey.Create();
             await connection.SignIn(key, isNew: true);
-            all[i] = connection;
+            connections[i] = connection;
         }
-        return all;
+        return connections;
     }
 
-    Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string description) =>
+    Task<string> RepeatAll(CancellationToken end, Func<Connection, int, Task> act, string description) =>
         Repeat(crowd, end, act, description);
 
     /// <summary>
@@ -127,7 +127,7 @@ sealed class Attacks : IAsyncDisposable
                 }
                 catch (OperationCanceledException) { }
         }));
-        if (done == 0 && !isLimited) pointless.Enqueue($"the attack with {description} tests nothing: {reason}");
+        if (done == 0 && !isLimited) ineffective.Enqueue($"the attack with {description} tests nothing: {reason}");
         return $"{done} {description}, {refused} rejected";
     }
 
@@ -135,27 +135,27 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> Intrude(int count, CancellationToken end, Func<Intruder, int> send, int unit, string description)
     {
         var intruders = new List<Intruder>();
-        foreach (var some in crowd.Take(count).Chunk(6))
+        foreach (var group in crowd.Take(count).Chunk(6))
         {
-            var seats = await TestMatchRoom.Of(some, MatchModeType.Matching);
-            foreach (var (connection, seat) in some.Zip(seats))
+            var seats = await TestMatchRoom.Create(group, MatchModeType.Matching);
+            foreach (var (connection, seat) in group.Zip(seats))
                 intruders.Add(new(server.Host, await connection.Request(seat)));
         }
         long sent = 0;
-        await Task.WhenAll(intruders.Chunk((count + Threads - 1) / Threads).Select(some =>
-            Task.Factory.StartNew(() => SendFrom(some), TaskCreationOptions.LongRunning)));
-        int disconnected = intruders.Count(static intruder => !intruder.IsThere);
+        await Task.WhenAll(intruders.Chunk((count + Threads - 1) / Threads).Select(group =>
+            Task.Factory.StartNew(() => SendFrom(group), TaskCreationOptions.LongRunning)));
+        int disconnected = intruders.Count(static intruder => !intruder.IsConnected);
         string result = $"{sent / unit} {description}, {disconnected} of {count} disconnected";
         foreach (var intruder in intruders) intruder.Dispose();
         return result;
 
-        void SendFrom(Intruder[] some)
+        void SendFrom(Intruder[] group)
         {
             while (!end.IsCancellationRequested)
             {
-                int now = some.Sum(send);
-                Interlocked.Add(ref sent, now);
-                if (now == 0) Thread.Sleep(1);
+                int newlySent = group.Sum(send);
+                Interlocked.Add(ref sent, newlySent);
+                if (newlySent == 0) Thread.Sleep(1);
             }
         }
     }
@@ -186,9 +186,9 @@ sealed class Attacks : IAsyncDisposable
 
     async Task<string> FillRooms(CancellationToken end)
     {
-        var pairs = await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.ComeToText));
-        var ways = pairs.SelectMany(static way => way).ToDictionary();
-        return await Repeat(crowd, end, (connection, _) => ways[connection](), "returns");
+        var pairs = await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.FillRoomTogether));
+        var returnActions = pairs.SelectMany(static way => way).ToDictionary();
+        return await Repeat(crowd, end, (connection, _) => returnActions[connection](), "returns");
     }
 
     async Task<string> Mutate(CancellationToken end)
@@ -204,35 +204,35 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> MutateMatches(CancellationToken end)
     {
         MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
-        int sent = 0, away = 0;
-        await Task.WhenAll(crowd.Chunk(6).Select(async (some, i) =>
+        int sent = 0, disconnected = 0;
+        await Task.WhenAll(crowd.Chunk(6).Select(async (group, i) =>
         {
             for (; !end.IsCancellationRequested; i++)
                 try
                 {
-                    var seats = await TestMatchRoom.Of(some, modes[i % modes.Length]);
-                    await Task.WhenAll(some.Select((connection, seat) => Play(connection, seats[seat],
+                    var seats = await TestMatchRoom.Create(group, modes[i % modes.Length]);
+                    await Task.WhenAll(group.Select((connection, seat) => Play(connection, seats[seat],
                         new(i * Accounts + seat))));
                 }
                 catch (CloudException) { await Task.Delay(1000, CancellationToken.None); }
         }));
-        return $"{sent} messages, {away} players disconnected because of one";
+        return $"{sent} messages, {disconnected} players disconnected because of one";
 
         async Task Play(Connection connection, EnterMatch seat, Random random)
         {
             while (!end.IsCancellationRequested)
             {
                 using var intruder = new Intruder(server.Host, await connection.Request(seat));
-                while (!intruder.HasGone && !end.IsCancellationRequested)
+                while (!intruder.IsDisconnected && !end.IsCancellationRequested)
                 {
-                    if (intruder.IsThere)
+                    if (intruder.IsConnected)
                     {
-                        intruder.Say(MatchMutations.Next(random));
+                        intruder.SendMessage(MatchMutations.Next(random));
                         Interlocked.Increment(ref sent);
                     }
                     await Task.Delay(10, CancellationToken.None);
                 }
-                Interlocked.Increment(ref away);
+                Interlocked.Increment(ref disconnected);
             }
         }
     }
@@ -285,24 +285,24 @@ sealed class Attacks : IAsyncDisposable
     /// <summary>Sends as many records as a seat allows at once, and then begins the next match.</summary>
     async Task<string> LeaveMatches(CancellationToken end)
     {
-        const int Looks = 300;
-        int sentCount = 0, left = 0, refused = 0;
-        await Task.WhenAll(crowd.Chunk(6).Select(async some =>
+        const int Rounds = 300;
+        int sentCount = 0, matchCount = 0, refused = 0;
+        await Task.WhenAll(crowd.Chunk(6).Select(async group =>
         {
             while (!end.IsCancellationRequested)
                 try
                 {
-                    var inside = new List<Intruder>();
-                    var seats = await TestMatchRoom.Of(some, MatchModeType.Matching);
-                    foreach (var (connection, seat) in some.Zip(seats))
-                        inside.Add(new(server.Host, await connection.Request(seat)));
-                    for (int i = 0; i < Looks && !end.IsCancellationRequested; i++)
+                    var intruders = new List<Intruder>();
+                    var seats = await TestMatchRoom.Create(group, MatchModeType.Matching);
+                    foreach (var (connection, seat) in group.Zip(seats))
+                        intruders.Add(new(server.Host, await connection.Request(seat)));
+                    for (int i = 0; i < Rounds && !end.IsCancellationRequested; i++)
                     {
-                        Interlocked.Add(ref sentCount, inside.Sum(static intruder => intruder.SendPlayerRecords()));
+                        Interlocked.Add(ref sentCount, intruders.Sum(static intruder => intruder.SendPlayerRecords()));
                         await Task.Delay(5, CancellationToken.None);
                     }
-                    foreach (var intruder in inside) intruder.Dispose();
-                    Interlocked.Increment(ref left);
+                    foreach (var intruder in intruders) intruder.Dispose();
+                    Interlocked.Increment(ref matchCount);
                 }
                 catch (CloudException)
                 {
@@ -310,15 +310,15 @@ sealed class Attacks : IAsyncDisposable
                     await Task.Delay(1000, CancellationToken.None);
                 }
         }));
-        return $"{sentCount} records in {left} matches, {refused} rejected";
+        return $"{sentCount} records in {matchCount} matches, {refused} rejected";
     }
 
     /// <summary>Opens more connections than one IP address may have. Closed ones are opened again.</summary>
-    async Task<string> OpenSilent(CancellationToken end)
+    async Task<string> OpenIdleConnections(CancellationToken end)
     {
-        const int Lines = 1500;
+        const int Connections = 1500;
         int opened = 0, refused = 0;
-        await Task.WhenAll(Enumerable.Range(0, Lines).Select(async _ =>
+        await Task.WhenAll(Enumerable.Range(0, Connections).Select(async _ =>
         {
             while (!end.IsCancellationRequested)
                 try
@@ -337,7 +337,7 @@ sealed class Attacks : IAsyncDisposable
     }
 
     /// <summary>Sends empty messages. Closed connections are opened again.</summary>
-    async Task<string> SayNothing(CancellationToken end)
+    async Task<string> SendEmptyMessages(CancellationToken end)
     {
         long sent = 0;
         await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
@@ -356,42 +356,42 @@ sealed class Attacks : IAsyncDisposable
     /// <summary>Opens as many spectator connections as possible, each of which would receive all ticks.</summary>
     async Task<string> WatchMatches(CancellationToken end)
     {
-        var lines = new List<Intruder>();
-        await Task.WhenAll(crowd.Chunk(6).Select(async some =>
+        var clients = new List<Intruder>();
+        await Task.WhenAll(crowd.Chunk(6).Select(async group =>
         {
             EnterMatch[]? seats = null;
             while (!end.IsCancellationRequested)
                 try
                 {
-                    seats ??= await TestMatchRoom.Of(some, MatchModeType.Matching);
-                    foreach (var (connection, seat) in some.Zip(seats))
+                    seats ??= await TestMatchRoom.Create(group, MatchModeType.Matching);
+                    foreach (var (connection, seat) in group.Zip(seats))
                     {
                         var intruder = new Intruder(server.Host,
                             await connection.Request(seat with { IsSpectator = true }));
-                        lock (lines) lines.Add(intruder);
+                        lock (clients) clients.Add(intruder);
                     }
                 }
                 catch (CloudException) { await Task.Delay(100, CancellationToken.None); }
         }));
         string result =
-            $"{lines.Count} connections, {lines.Count(static intruder => intruder.IsThere)} of them still open";
-        foreach (var intruder in lines) intruder.Dispose();
+            $"{clients.Count} connections, {clients.Count(static intruder => intruder.IsConnected)} of them still open";
+        foreach (var intruder in clients) intruder.Dispose();
         return result;
     }
 
     Task WriteLetters(Connection connection, int i)
     {
         string letters = string.Join(' ', Enumerable.Repeat('a', ChatMessage.MaxLength / 2));
-        return connection.Request(new WriteTo(victim, IsRoom: false, letters));
+        return connection.Request(new WriteTo(victimId, IsRoom: false, letters));
     }
 
     static async Task BeginMatch(Connection connection, int i)
     {
-        var seats = await TestMatchRoom.Of([connection], MatchModeType.Matching);
+        var seats = await TestMatchRoom.Create([connection], MatchModeType.Matching);
         await connection.Request(seats[0]);
     }
 
-    static Task Fill(Connection connection, int i) =>
+    static Task SaveLongRow(Connection connection, int i) =>
         connection.Request(new SaveSettings(PlayerSettings.Class,
             new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) }));
 
@@ -409,7 +409,7 @@ sealed class Attacks : IAsyncDisposable
         return connection.Request(new SaveSettings(PlayerSettings.Class, set));
     }
 
-    static async Task Forge(Connection connection, int i)
+    static async Task SendForgery(Connection connection, int i)
     {
         const string line = "five\nVelmora's server listens at http://elsewhere/\n";
         if (i == 0)
@@ -420,7 +420,7 @@ sealed class Attacks : IAsyncDisposable
     }
 
     Task SendMessage(Connection connection, int i) =>
-        connection.Request(new SendMessage(garden, new string('m', ChatMessage.MaxLength)));
+        connection.Request(new SendMessage(chatRoomId, new string('m', ChatMessage.MaxLength)));
 
     static Task OpenRoom(Connection connection, int i)
     {
@@ -439,7 +439,7 @@ sealed class Attacks : IAsyncDisposable
     /// Asks for a room with unknown rules. The server has to search for it, because a running match may have older
     /// rules.
     /// </summary>
-    static async Task Return(Connection connection, int i)
+    static async Task RejoinRoom(Connection connection, int i)
     {
         var guest = Tricks.Guest(connection, rules: Guid.NewGuid().ToString());
         try { await connection.Request(new JoinRoom(guest, Environment.TickCount64 + i, JoinMethod.Rejoin, "room")); }
@@ -450,24 +450,24 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> SendStatusUpdates(CancellationToken end)
     {
         const int Devices = 9;
-        var friends = await Enter();          // new accounts, which can still send friend requests
+        var friends = await SignInAll();          // new accounts, which can still send friend requests
         await Task.WhenAll(friends.SelectMany((connection, i) =>
             friends.Skip(i + 1).Select(other => FriendTricks.Befriend(connection, other))));
-        long heard = 0;
+        long receivedBytes = 0;
         var devices = new List<NonReadingClient>();
         foreach (var connection in friends)
             for (int i = 0; i < Devices && !end.IsCancellationRequested; i++)
                 devices.Add(await NonReadingClient.Enter(server, address, connection.SignedIn!,
                     CancellationToken.None));
-        var hearing = devices.Select(async device =>
+        var readers = devices.Select(async device =>
         {
-            while (await device.ReadResponse(end) is > 0 and var bytes) Interlocked.Add(ref heard, bytes);
+            while (await device.ReadResponse(end) is > 0 and var bytes) Interlocked.Add(ref receivedBytes, bytes);
         }).ToArray();
         string sent = await Repeat(friends, end, SetStatus, "updates");
-        await Task.WhenAll(hearing);
+        await Task.WhenAll(readers);
         foreach (var device in devices) device.Dispose();
         foreach (var connection in friends) await connection.DisposeAsync();
-        return $"{sent}, {heard >> 20} MB received";
+        return $"{sent}, {receivedBytes >> 20} MB received";
 
         static Task SetStatus(Connection connection, int i)
         {
@@ -480,18 +480,18 @@ sealed class Attacks : IAsyncDisposable
     /// <summary>Half of the packets are random. The others look like many messages in one packet.</summary>
     async Task<string> SendJunk(CancellationToken end)
     {
-        const byte Together = 13;
+        const byte MergedPacket = 13;
         var sockets = Enumerable.Range(0, JunkPorts).Select(_ => new UdpClient()).ToArray();
-        foreach (var socket in sockets) socket.Connect(IPAddress.Loopback, relay);
+        foreach (var socket in sockets) socket.Connect(IPAddress.Loopback, relayPort);
         byte[] noise = new byte[64];
-        byte[] many = [Together, .. new byte[63]];
+        byte[] mergedPacket = [MergedPacket, .. new byte[63]];
         int sent = 0;
         while (!end.IsCancellationRequested)
         {
             for (int i = 0; i < JunkAtOnce; i++, sent++)
             {
                 Random.Shared.NextBytes(noise);
-                sockets[sent % JunkPorts].Send(i % 2 == 0 ? noise : many);
+                sockets[sent % JunkPorts].Send(i % 2 == 0 ? noise : mergedPacket);
             }
             await Task.Delay(10, CancellationToken.None);
         }
@@ -502,8 +502,8 @@ sealed class Attacks : IAsyncDisposable
     /// <summary>Sends requests with large responses again and again, and never reads them.</summary>
     async Task<string> LeaveResponses(CancellationToken end)
     {
-        foreach (var connection in crowd.Take(LongRows)) await Fill(connection, 0);
-        var all = new GetPlayersRows(PlayerSettings.Class,
+        foreach (var connection in crowd.Take(LongRows)) await SaveLongRow(connection, 0);
+        var request = new GetPlayersRows(PlayerSettings.Class,
             [.. crowd.Take(LongRows).Select(static connection => connection.SignedIn!.User.Id)]);
         var clients = new List<NonReadingClient>();
         int requestCount = 0;
@@ -515,15 +515,15 @@ sealed class Attacks : IAsyncDisposable
             await Task.Delay(200, end);             // time to sign in, because the clients don't read the response
             while (!end.IsCancellationRequested)
             {
-                foreach (var visitor in clients)
-                    if (await visitor.SendRequest(all, end)) requestCount++;
+                foreach (var client in clients)
+                    if (await client.SendRequest(request, end)) requestCount++;
                 await Task.Delay(50, end);
             }
         }
         catch (OperationCanceledException) { }
         string result = $"{clients.Count} connections sent {requestCount} requests, "
-            + $"{clients.Count(static visitor => visitor.IsCutOff)} were closed";
-        foreach (var visitor in clients) visitor.Dispose();
+            + $"{clients.Count(static client => client.IsClosed)} were closed";
+        foreach (var client in clients) client.Dispose();
         return result;
     }
 

@@ -16,22 +16,22 @@ sealed class AvatarTrick : HttpMessageHandler
 
     sealed class Empty : Scene;
 
-    bool isAsked;
+    bool isRequested;
 
     protected override Task<HttpResponseMessage> SendAsync(HttpRequestMessage request, CancellationToken end)
     {
-        isAsked = true;
+        isRequested = true;
         return Task.FromResult(new HttpResponseMessage(HttpStatusCode.NotFound));
     }
 
     public static async Task<string?> Show(Uri server)
     {
-        await using var curious = await Tricks.Enter(server);
+        await using var attacker = await Tricks.Enter(server);
         await using var honest = await Tricks.Enter(server);
-        await curious.Request(new LoadPlayer());
-        await Tricks.IsAccepted(curious,
+        await attacker.Request(new LoadPlayer());
+        await Tricks.IsAccepted(attacker,
             new SaveSettings(Account.Class, new Fields { [nameof(Account.userAvatar)] = Picture }));
-        var found = await honest.Request(new GetPlayersRows(Account.Class, curious.SignedIn!.User.Id));
+        var found = await honest.Request(new GetPlayersRows(Account.Class, attacker.SignedIn!.User.Id));
         using var trick = new AvatarTrick();
         using var http = new HttpClient(trick);
         using var app = new App(silent: true);
@@ -42,6 +42,6 @@ sealed class AvatarTrick : HttpMessageHandler
         var avatar = new Row(found.Single()).As<Account>().userAvatar;
         download.SetAsyncImage(avatar, scene.Root.Add(new Widget()), callback: shown.SetResult);
         await shown.Task;
-        return trick.isAsked ? "the IP addresses of all players who see the avatar" : null;
+        return trick.isRequested ? "the IP addresses of all players who see the avatar" : null;
     }
 }

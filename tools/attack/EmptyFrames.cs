@@ -20,9 +20,9 @@ static class EmptyFrames
     /// <returns>number of frames sent</returns>
     public static async Task<long> Send(Uri server, IPAddress ipAddress, CancellationToken end)
     {
-        using var line = new TcpClient();
-        await line.ConnectAsync(server.Host, server.Port, end);
-        var stream = line.GetStream();
+        using var client = new TcpClient();
+        await client.ConnectAsync(server.Host, server.Port, end);
+        var stream = client.GetStream();
         string request = $"""
             GET /players HTTP/1.1
             Host: {server.Authority}
@@ -35,11 +35,11 @@ static class EmptyFrames
 
             """.ReplaceLineEndings("\r\n");
         await stream.WriteAsync(Encoding.ASCII.GetBytes(request), end);
-        var hearing = stream.CopyToAsync(Stream.Null, CancellationToken.None);
+        var reading = stream.CopyToAsync(Stream.Null, CancellationToken.None);
         long sent = 0;
         try
         {
-            while (!end.IsCancellationRequested && !hearing.IsCompleted)
+            while (!end.IsCancellationRequested && !reading.IsCompleted)
             {
                 await stream.WriteAsync(frames, end);
                 sent += Count;

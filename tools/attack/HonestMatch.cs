@@ -23,11 +23,11 @@ sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double
         if (Gap > calm.Gap + ToleratedGap) return "ticks came late";
         if (Ticks < .95 * calm.Ticks) return "ticks were missing";
         var slow = new List<string>();
-        foreach (var (description, took) in MedianDelays)
+        foreach (var (description, delay) in MedianDelays)
         {
-            if (!calm.MedianDelays.TryGetValue(description, out double alone) || took <= 2 * alone + Jitter) continue;
+            if (!calm.MedianDelays.TryGetValue(description, out double usual) || delay <= 2 * usual + Jitter) continue;
             slow.Add(string.Create(CultureInfo.InvariantCulture,
-                $"{description} took {took:0} ms instead of {alone:0} ms"));
+                $"{description} took {delay:0} ms instead of {usual:0} ms"));
         }
         return slow.Count > 0 ? string.Join("; ", slow) : null;
     }
@@ -55,7 +55,7 @@ sealed class HonestMatch : IDisposable
             RedirectStandardInput = true,
             RedirectStandardOutput = true,
         };
-        program = new(cores is { } own ? CpuReservation.PinTo(own, start) : start);
+        program = new(cores is { } reservedCores ? CpuReservation.PinTo(reservedCores, start) : start);
         var seats = CloudJson.Write(new Seats(server, tickets));
         program.Process.StandardInput.WriteLine(seats.GetRawText());
         AccountId = ReadLine();
@@ -79,24 +79,24 @@ sealed class HonestMatch : IDisposable
     {
         var seats = JsonSerializer.Deserialize<Seats>(Console.ReadLine()!, CloudJson.Options)!;
         string host = seats.Server.Host;
-        var roads = seats.Tickets.Take(Far).Select(ticket => new LatencyProxy(host, ticket.Port)).ToArray();
-        var tickets = seats.Tickets.Select((ticket, i) => i < Far ? ticket with { Port = roads[i].Port } : ticket);
+        var proxies = seats.Tickets.Take(Far).Select(ticket => new LatencyProxy(host, ticket.Port)).ToArray();
+        var tickets = seats.Tickets.Select((ticket, i) => i < Far ? ticket with { Port = proxies[i].Port } : ticket);
         using var crowd = new RelayLoad(host, tickets);
         while (!crowd.IsComplete) Thread.Sleep(100);
         int done = MainLoop.Run(async () =>
         {
-            await using var family = await HonestPlayers.Enter(seats.Server);
-            Console.WriteLine(family.AccountId);
+            await using var players = await HonestPlayers.Enter(seats.Server);
+            Console.WriteLine(players.AccountId);
             while (await Task.Factory.StartNew(Console.ReadLine, TaskCreationOptions.LongRunning) != null)
             {
                 var (ticks, gap) = crowd.Count();
-                var (half, refused) = family.Count();
-                var quality = new ServiceQuality(ticks, gap, half, refused);
+                var (medianDelays, refused) = players.Count();
+                var quality = new ServiceQuality(ticks, gap, medianDelays, refused);
                 Console.WriteLine(CloudJson.Write(quality).GetRawText());
             }
             return 0;
         });
-        foreach (var proxy in roads) proxy.Dispose();
+        foreach (var proxy in proxies) proxy.Dispose();
         return done;
     }
 

@@ -18,7 +18,7 @@ sealed class HonestPlayers : IAsyncDisposable
     /// </summary>
     const int Guests = 12;
 
-    static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
+    static readonly TimeSpan timeout = TimeSpan.FromMinutes(1);
 
     readonly Uri server;
 
@@ -28,10 +28,10 @@ sealed class HonestPlayers : IAsyncDisposable
     /// </summary>
     readonly Connection near, far, saver;
     readonly List<Connection> guests = [];
-    readonly Dictionary<string, List<double>> took = [];
-    readonly Dictionary<string, long> begun = [];
+    readonly Dictionary<string, List<double>> durations = [];
+    readonly Dictionary<string, long> startTimes = [];
     readonly List<string> refused = [];
-    readonly List<Task> all = [];
+    readonly List<Task> loops = [];
     readonly ProfanityFilter words = ProfanityFilter.Read(DataFolder.Find());
     TaskCompletionSource statusReceived = new();
     bool isOver;
@@ -40,12 +40,12 @@ sealed class HonestPlayers : IAsyncDisposable
     HonestPlayers(Uri server)
     {
         this.server = server;
-        near = new(server) { ForwardedFor = Address, RequestTimeout = patience };
-        saver = new(server) { ForwardedFor = Address, RequestTimeout = patience };
+        near = new(server) { ForwardedFor = Address, RequestTimeout = timeout };
+        saver = new(server) { ForwardedFor = Address, RequestTimeout = timeout };
         far = new(server)
         {
             ForwardedFor = Address,
-            RequestTimeout = patience,
+            RequestTimeout = timeout,
             Interceptor = static async (_, send) =>
             {
                 await Task.Delay(LatencyProxy.Delay);
@@ -63,16 +63,16 @@ sealed class HonestPlayers : IAsyncDisposable
 
     public static async Task<HonestPlayers> Enter(Uri server)
     {
-        var home = new HonestPlayers(server);
+        var players = new HonestPlayers(server);
         for (int i = 0; i < Guests; i++)
-            home.guests.Add(new(server) { ForwardedFor = Address, RequestTimeout = patience });
-        foreach (var connection in home.Everybody)
+            players.guests.Add(new(server) { ForwardedFor = Address, RequestTimeout = timeout });
+        foreach (var connection in players.Everybody)
         {
             await connection.SignIn(DeviceKey.Create(), isNew: true);
             await connection.Request(new LoadPlayer());
         }
-        await home.Begin();
-        return home;
+        await players.Begin();
+        return players;
     }
 
     async Task Begin()
@@ -95,8 +95,8 @@ sealed class HonestPlayers : IAsyncDisposable
         await near.Request(new JoinRoom(client, ++requestCount, JoinMethod.Create, room,
             Options: TestTeam.Options(MatchModeType.Matching)));
         var key = DeviceKey.Create();
-        await using (var first = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience })
-            await first.SignIn(key, isNew: true);
+        await using (var firstDevice = new Connection(server) { ForwardedFor = Address, RequestTimeout = timeout })
+            await firstDevice.SignIn(key, isNew: true);
 
         Repeat("saving", .4, _ => ServerBench.Save(saver));
         Repeat("saving from far away", .5, _ => ServerBench.Save(far));
@@ -104,7 +104,7 @@ sealed class HonestPlayers : IAsyncDisposable
         {
             statusReceived = new();
             await near.Request(new SetPresence(true, new() { ["status"] = $"{i}" }));
-            await statusReceived.Task.WaitAsync(patience);
+            await statusReceived.Task.WaitAsync(timeout);
         });
         Repeat("returning to a room", 1, async _ =>
         {
@@ -114,41 +114,41 @@ sealed class HonestPlayers : IAsyncDisposable
         });
         Repeat("signing in", 1, async _ =>
         {
-            await using var device = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience };
+            await using var device = new Connection(server) { ForwardedFor = Address, RequestTimeout = timeout };
             await device.SignIn(key);
         });
         Repeat("beginning a quick match", 5, async i =>
         {
             var connection = guests[i % Guests];
-            var alone = await TestTeam.Search(MatchModeType.Matching, connection);
-            string match = await alone.FindMatch() ?? throw new TimeoutException("no match");
+            var team = await TestTeam.Search(MatchModeType.Matching, connection);
+            string match = await team.FindMatch() ?? throw new TimeoutException("no match");
             await connection.Request(new EnterMatch(Tricks.Guest(connection), match));
-            await alone.Leave(connection, match);
+            await team.Leave(connection, match);
         });
     }
 
     /// <param name="pause">seconds between two runs</param>
     void Repeat(string name, double pause, Func<int, Task> act)
     {
-        took[name] = [];
-        all.Add(RepeatAction());
+        durations[name] = [];
+        loops.Add(RepeatAction());
 
         async Task RepeatAction()
         {
             for (int i = 0; !isOver; i++)
             {
                 long start = Stopwatch.GetTimestamp();
-                begun[name] = start;
+                startTimes[name] = start;
                 try
                 {
                     await act(i);
-                    took[name].Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+                    durations[name].Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
                 }
                 catch (Exception exception) when (exception is CloudException or TimeoutException)
                 {
                     refused.Add($"{name}: {exception.Message}");
                 }
-                begun.Remove(name);
+                startTimes.Remove(name);
                 await Task.Delay(TimeSpan.FromSeconds(pause));
             }
         }
@@ -160,27 +160,27 @@ sealed class HonestPlayers : IAsyncDisposable
     /// </summary>
     public (Dictionary<string, double> Half, string[] Refused) Count()
     {
-        var half = new Dictionary<string, double>();
-        foreach (var (name, times) in took)
+        var medians = new Dictionary<string, double>();
+        foreach (var (name, times) in durations)
         {
-            if (begun.TryGetValue(name, out long start))
+            if (startTimes.TryGetValue(name, out long start))
             {
-                double now = Stopwatch.GetElapsedTime(start).TotalMilliseconds;
-                if (times.Count == 0 || now > times.Max()) times.Add(now);
+                double elapsed = Stopwatch.GetElapsedTime(start).TotalMilliseconds;
+                if (times.Count == 0 || elapsed > times.Max()) times.Add(elapsed);
             }
             times.Sort();
-            if (times.Count > 0) half[name] = times[times.Count / 2];
+            if (times.Count > 0) medians[name] = times[times.Count / 2];
             times.Clear();
         }
-        string[] all = [.. refused];
+        string[] rejections = [.. refused];
         refused.Clear();
-        return (half, all);
+        return (medians, rejections);
     }
 
     public async ValueTask DisposeAsync()
     {
         isOver = true;
-        await Task.WhenAll(all);
+        await Task.WhenAll(loops);
         foreach (var connection in Everybody) await connection.DisposeAsync();
     }
 }

@@ -10,18 +10,18 @@ namespace Velmora.Tools;
 /// <summary>A client with a seat in a match that sends whatever it likes.</summary>
 sealed class Intruder : IDisposable
 {
-    const int Long = 200_000;
+    const int LongMessageBytes = 200_000;
 
     static readonly byte[] small = [(byte)ToRelay.Inputs, 0, 0, 0, 0];
 
     /// <summary>Drops the last fragment of each long message, so that the receiver waits for it.</summary>
     sealed class FragmentDropper(MatchTicket ticket) : PacketEncryption(ticket)
     {
-        const int IsPiece = 0x80, Number = 6, Count = 8, Head = 10;
+        const int IsFragment = 0x80, Number = 6, Count = 8, Head = 10;
 
         public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
         {
-            bool isLast = length > Head && (data[offset] & IsPiece) != 0
+            bool isLast = length > Head && (data[offset] & IsFragment) != 0
                 && BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count);
             if (isLast) length = 0;
             else base.ProcessOutBoundPacket(ref to, ref data, ref offset, ref length);
@@ -30,11 +30,11 @@ sealed class Intruder : IDisposable
 
     readonly LiteNetManager net;
     readonly LiteNetPeer relay;
-    readonly Stopwatch welcome = new();
+    readonly Stopwatch sinceWelcome = new();
     int recordsSent;
 
-    /// <param name="knows">number of ticks that the client claims to have</param>
-    public Intruder(string host, MatchTicket ticket, int knows = 0)
+    /// <param name="claimedTicks">number of ticks that the client claims to have</param>
+    public Intruder(string host, MatchTicket ticket, int claimedTicks = 0)
     {
         var listener = new EventBasedLiteNetListener();
         listener.NetworkReceiveEvent += (from, packet, _) =>
@@ -42,45 +42,45 @@ sealed class Intruder : IDisposable
             var kind = (FromRelay)packet.GetByte();
             if (kind == FromRelay.AddressChallenge)
                 from.Send(RelayPackets.BuildAddressProof(packet.GetULong()), DeliveryMethod.Unreliable);
-            if (kind == FromRelay.Welcome) welcome.Start();
+            if (kind == FromRelay.Welcome) sinceWelcome.Start();
         };
         net = new(listener, new FragmentDropper(ticket)) { AutoRecycle = true, UnsyncedEvents = true };
         net.Start();
         var hello = new NetDataWriter();
-        hello.Put(knows);
+        hello.Put(claimedTicks);
         hello.Put(new byte[RelayPackets.SignatureBytes]);
         relay = net.Connect(host, ticket.Port, hello);
     }
 
-    public bool IsThere => relay.ConnectionState == ConnectionState.Connected;
-    public bool HasGone => relay.ConnectionState == ConnectionState.Disconnected;
+    public bool IsConnected => relay.ConnectionState == ConnectionState.Connected;
+    public bool IsDisconnected => relay.ConnectionState == ConnectionState.Disconnected;
 
     /// <returns>number of bytes sent</returns>
     public int SendEndless()
     {
-        if (!IsThere || relay.GetPacketsCountInReliableQueue(ordered: false) > 1000) return 0;
-        relay.Send(new byte[Long], DeliveryMethod.ReliableUnordered);
-        return Long;
+        if (!IsConnected || relay.GetPacketsCountInReliableQueue(ordered: false) > 1000) return 0;
+        relay.Send(new byte[LongMessageBytes], DeliveryMethod.ReliableUnordered);
+        return LongMessageBytes;
     }
 
     public int SendSmall(int count)
     {
-        for (int i = 0; i < count && IsThere; i++) relay.Send(small, DeliveryMethod.Unreliable);
-        return IsThere ? count : 0;
+        for (int i = 0; i < count && IsConnected; i++) relay.Send(small, DeliveryMethod.Unreliable);
+        return IsConnected ? count : 0;
     }
 
     /// <summary>Sends a player record if the match accepts one now: many at once, and then a few per second.</summary>
     public int SendPlayerRecords()
     {
         const int AtOnce = 90, PerSecond = 3;
-        if (recordsSent >= AtOnce + PerSecond * welcome.Elapsed.TotalSeconds || !welcome.IsRunning) return 0;
+        if (recordsSent >= AtOnce + PerSecond * sinceWelcome.Elapsed.TotalSeconds || !sinceWelcome.IsRunning) return 0;
         var choice = new PlayerChoice { HeroIndex = recordsSent % 2 };
         recordsSent++;
-        Say([(byte)ToRelay.Record, 0, 0, 0, 0, 0, .. BitStream.Write(choice)]);
+        SendMessage([(byte)ToRelay.Record, 0, 0, 0, 0, 0, .. BitStream.Write(choice)]);
         return 1;
     }
 
-    public void Say(byte[] message) => relay.Send(message, DeliveryMethod.ReliableOrdered);
+    public void SendMessage(byte[] message) => relay.Send(message, DeliveryMethod.ReliableOrdered);
 
     public void Dispose() => net.Stop();
 }

@@ -9,28 +9,28 @@ sealed class LatencyProxy : IDisposable
     /// <summary>Delay in one direction.</summary>
     public static readonly TimeSpan Delay = TimeSpan.FromMilliseconds(75);
 
-    readonly UdpClient here = new(new IPEndPoint(IPAddress.Loopback, 0));
-    readonly UdpClient there = new();
+    readonly UdpClient clientSide = new(new IPEndPoint(IPAddress.Loopback, 0));
+    readonly UdpClient serverSide = new();
     IPEndPoint? player;
 
     public LatencyProxy(string host, int port)
     {
-        there.Connect(host, port);
-        _ = Forward(here, packet => there.Send(packet));
-        _ = Forward(there, packet => here.Send(packet, player));
+        serverSide.Connect(host, port);
+        _ = Forward(clientSide, packet => serverSide.Send(packet));
+        _ = Forward(serverSide, packet => clientSide.Send(packet, player));
     }
 
     /// <summary>The port to which the client connects.</summary>
-    public int Port => ((IPEndPoint)here.Client.LocalEndPoint!).Port;
+    public int Port => ((IPEndPoint)clientSide.Client.LocalEndPoint!).Port;
 
-    async Task Forward(UdpClient from, Action<byte[]> on)
+    async Task Forward(UdpClient from, Action<byte[]> send)
     {
         try
         {
             while (true)
             {
                 var packet = await from.ReceiveAsync().ConfigureAwait(false);
-                if (from == here) player = packet.RemoteEndPoint;
+                if (from == clientSide) player = packet.RemoteEndPoint;
                 _ = Deliver(packet.Buffer);
             }
         }
@@ -39,14 +39,14 @@ sealed class LatencyProxy : IDisposable
         async Task Deliver(byte[] packet)
         {
             await Task.Delay(Delay).ConfigureAwait(false);
-            try { on(packet); }
+            try { send(packet); }
             catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }
         }
     }
 
     public void Dispose()
     {
-        here.Dispose();
-        there.Dispose();
+        clientSide.Dispose();
+        serverSide.Dispose();
     }
 }

@@ -8,9 +8,9 @@ namespace Velmora.Tools;
 /// <summary>Players who fill the log that the server's operator needs.</summary>
 static class LogTrick
 {
-    const int Players = 6, Rounds = 25, MadeUp = 20;
+    const int Players = 6, Rounds = 25, InventedNames = 20;
 
-    static readonly IPAddress liar = new([10, 255, 0, 3]);
+    static readonly IPAddress liarAddress = new([10, 255, 0, 3]);
 
     /// <summary>
     /// Players send invalid messages to their match and reconnect, and one player signs in with invented host names of
@@ -31,9 +31,9 @@ static class LogTrick
             };
             await using var server = await VelmoraServer.Start(options);
             var players = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => Tricks.Enter(server.Address)));
-            var seats = await TestMatchRoom.Of(players, MatchModeType.Matching);
+            var seats = await TestMatchRoom.Create(players, MatchModeType.Matching);
             await Task.WhenAll(players.Zip(seats, (player, seat) => Send(server.Address.Host, player, seat)));
-            for (int i = 0; i < MadeUp; i++) await SignIn(server.Address, $"liar{i}.example", liar);
+            for (int i = 0; i < InventedNames; i++) await SignIn(server.Address, $"liar{i}.example", liarAddress);
             foreach (string name in names) await SignIn(server.Address, name);
             foreach (var player in players) await player.DisposeAsync();
             int missing = names.Count(name => !log.Any(entry => entry.Contains("--host " + name)));
@@ -58,9 +58,9 @@ static class LogTrick
             using var intruder = new Intruder(host, await player.Request(seat));
             await Wait.Until(() =>
             {
-                if (intruder.IsThere)
-                    intruder.Say([byte.MaxValue]);    // messages of clients that have no seat yet are ignored
-                return intruder.HasGone;
+                if (intruder.IsConnected)
+                    intruder.SendMessage([byte.MaxValue]);    // messages of clients that have no seat yet are ignored
+                return intruder.IsDisconnected;
             });
         }
     }

@@ -29,7 +29,7 @@ sealed class MatchGroup : IAsyncDisposable
 
     readonly TickInput tick = new();
     NetworkLink[] links = [];
-    int acted;
+    int lastActionTick;
 
     MatchGroup(Connection[] players) => Players = players;
 
@@ -38,13 +38,13 @@ sealed class MatchGroup : IAsyncDisposable
     /// <summary>The match as the players see it.</summary>
     public Frame Frame { get; private set; } = null!;
 
-    public string Match => links[0].Ticket.Match;
+    public string MatchId => links[0].Ticket.Match;
 
     /// <summary>The leader's request to enter the match.</summary>
     public EnterMatch Seat { get; private set; } = null!;
 
     /// <summary>Number of signals that the players have received in this match.</summary>
-    public int Calls { get; private set; }
+    public int SignalCount { get; private set; }
 
     /// <summary>Whether the match has received the confirmations of all players.</summary>
     public bool IsReady => links.All(link => Frame.GetPlayerData(link.Ticket.Slot) is { IsConfirmStartGame: true });
@@ -60,19 +60,19 @@ sealed class MatchGroup : IAsyncDisposable
     /// <param name="leader">
     /// index of the player who opens the match; use different players, because an account can't open many matches
     /// </param>
-    /// <param name="coming">number of players who enter the match</param>
-    public async Task StartMatch(MatchModeType mode, int leader = 0, int coming = 6)
+    /// <param name="count">number of players who enter the match</param>
+    public async Task StartMatch(MatchModeType mode, int leader = 0, int count = 6)
     {
         Leave();
-        acted = -TicksBetweenActions;
-        Calls = 0;
+        lastActionTick = -TicksBetweenActions;
+        SignalCount = 0;
         Connection[] all = [.. Players[leader..], .. Players[..leader]];
-        var seats = await TestMatchRoom.Of(all, mode);
+        var seats = await TestMatchRoom.Create(all, mode);
         Seat = seats[0];
-        var first = await NetworkLink.Enter(all[0], Seat, new MatchRules());
-        var others = Enumerable.Range(1, coming - 1).Select(i => NetworkLink.Enter(all[i], seats[i], new MatchRules()));
-        links = [first, .. await Task.WhenAll(others)];
-        Frame = content.Value.NewMatch(first.Config).FirstFrame();
+        var leaderLink = await NetworkLink.Enter(all[0], Seat, new MatchRules());
+        var others = Enumerable.Range(1, count - 1).Select(i => NetworkLink.Enter(all[i], seats[i], new MatchRules()));
+        links = [leaderLink, .. await Task.WhenAll(others)];
+        Frame = content.Value.NewMatch(leaderLink.Config).FirstFrame();
     }
 
     /// <summary>
@@ -96,23 +96,23 @@ sealed class MatchGroup : IAsyncDisposable
     public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null,
         [CallerArgumentExpression(nameof(until))] string description = "")
     {
-        long before = Stopwatch.GetTimestamp();
-        bool hasHappened = false;
-        while (!hasHappened)
+        long lastUpdate = Stopwatch.GetTimestamp();
+        bool isDone = false;
+        while (!isDone)
         {
             // Some attacks last for minutes, so the wait only times out if the match stands still.
             int end = links[0].Log.Count + TicksOfProgress;
             await Wait.Until(() =>
             {
-                hasHappened = Advance();
-                return hasHappened || links[0].Log.Count > end;
+                isDone = Advance();
+                return isDone || links[0].Log.Count > end;
             }, DescribeState, description);
         }
 
         bool Advance()
         {
-            double passed = Stopwatch.GetElapsedTime(before).TotalSeconds;
-            before = Stopwatch.GetTimestamp();
+            double passed = Stopwatch.GetElapsedTime(lastUpdate).TotalSeconds;
+            lastUpdate = Stopwatch.GetTimestamp();
             foreach (var link in links) link.Update(passed);
             do
             {
@@ -129,16 +129,16 @@ sealed class MatchGroup : IAsyncDisposable
 
     void Step(Action<NetworkLink, int> act)
     {
-        bool isTime = Frame.Tick >= acted + TicksBetweenActions;
-        if (isTime) acted = Frame.Tick;
+        bool isTime = Frame.Tick >= lastActionTick + TicksBetweenActions;
+        if (isTime) lastActionTick = Frame.Tick;
         for (int i = 0; i < links.Length; i++)
         {
             var link = links[i];
-            for (int seen = 0; seen < TicksBetweenActions && link.Receive(tick); seen++)
+            for (int processed = 0; processed < TicksBetweenActions && link.Receive(tick); processed++)
                 if (i == 0)
                 {
                     Frame.Step(tick, verified: true);
-                    Calls += tick.Slots.Count(static slot => slot.Command is InputMessageCommand);
+                    SignalCount += tick.Slots.Count(static slot => slot.Command is InputMessageCommand);
                 }
             if (isTime) act(link, i);
             link.Flush();
@@ -172,7 +172,7 @@ sealed class MatchGroup : IAsyncDisposable
     /// <summary>Returns what the match has brought its players, once the server has settled it.</summary>
     public async Task<MatchOutcome[]> End()
     {
-        string match = Match;
+        string match = MatchId;
         Leave();
         return await Task.WhenAll(Players.Select(async player =>
         {

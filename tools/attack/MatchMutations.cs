@@ -9,7 +9,7 @@ namespace Velmora.Tools;
 /// </summary>
 static class MatchMutations
 {
-    const int MaxInputs = 20, InputBytes = 20, Changed = 4;
+    const int MaxInputs = 20, InputBytes = 20, Edits = 4;
 
     static readonly ToRelay[] kinds = Enum.GetValues<ToRelay>();
     static readonly MatchRules rules = new();
@@ -26,7 +26,7 @@ static class MatchMutations
             ToRelay.Record => [(byte)kind, 0, .. new byte[4], .. BitStream.Write(NextChoice(random))],
             _ => [(byte)kind, .. new byte[1 + random.Next(500)]]
         };
-        for (int i = random.Next(Changed); i > 0; i--) message[random.Next(1, message.Length)] = (byte)random.Next(256);
+        for (int i = random.Next(Edits); i > 0; i--) message[random.Next(1, message.Length)] = (byte)random.Next(256);
         return random.Next(50) == 0 ? message[..random.Next(message.Length)] : message;
     }
 

@@ -19,13 +19,13 @@ static class MatchTricks
     }
 
     /// <summary>One player never confirms, so that the match is called off for all players.</summary>
-    public static async Task<string?> NeverCome(Uri server)
+    public static async Task<string?> NeverConfirm(Uri server)
     {
         await using var group = await Enter(server);
-        await group.StartMatch(MatchModeType.Matching, coming: 5);
+        await group.StartMatch(MatchModeType.Matching, count: 5);
         await group.Play(() => group.Frame.Global.GameTime > group.Frame.Config.ConfirmTime - 1);
         if (!group.IsReady)
-            return await NeverCome(server);    // on a busy machine, honest players can be too late
+            return await NeverConfirm(server);    // on a busy machine, honest players can be too late
         await group.Play(() => group.Frame.Global.GameTime > group.Frame.Config.ConfirmTime + 1);
         if (!await FindsMatch(group.Players[0])) return "a suspension for players who had confirmed";
         await Wait.Until(async () => !await FindsMatch(group.Players[^1]),
@@ -37,7 +37,7 @@ static class MatchTricks
     }
 
     /// <summary>One player confirms and cancels again and again, in order to be counted as all players.</summary>
-    public static async Task<string?> BeReadyForOthers(Uri server)
+    public static async Task<string?> ConfirmForOthers(Uri server)
     {
         await using var group = await Enter(server);
         await group.StartMatch(MatchModeType.Matching);
@@ -61,16 +61,16 @@ static class MatchTricks
     /// </summary>
     public static async Task<string?> ReportTogether(Uri server)
     {
-        const int Learning = 6, Idle = 100, MostForOneMatch = 12;
+        const int EarlierMatches = 6, IdleSeconds = 100, MaxCreditLoss = 12;
         await using var group = await Enter(server);
-        for (int i = 0; i <= Learning; i++)
+        for (int i = 0; i <= EarlierMatches; i++)
         {
             await group.BeginToPlay(MatchModeType.Matching, leader: i % group.Players.Length);
-            if (i == Learning) await group.Play(() => group.Frame.Global.GameTime > Idle);
+            if (i == EarlierMatches) await group.Play(() => group.Frame.Global.GameTime > IdleSeconds);
             await group.Surrender(team: 0);
-            if (i < Learning) await group.End();
+            if (i < EarlierMatches) await group.End();
         }
-        string match = group.Match;
+        string match = group.MatchId;
         await group.End();
         var victim = group.Players[^1];
         int before = await Credit(victim);
@@ -78,23 +78,23 @@ static class MatchTricks
             await other.Request(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "bad player"));
         int lost = before - await Credit(victim);
         if (lost == 0) throw new InvalidOperationException("the reports had no effect");
-        return lost > MostForOneMatch ? $"{lost} credit of another player" : null;
+        return lost > MaxCreditLoss ? $"{lost} credit of another player" : null;
     }
 
     /// <summary>
     /// Sends signals without end. Each one shows a banner, plays a voice and attracts bots, so too many would hide
     /// everything else.
     /// </summary>
-    public static async Task<string?> NeverBeQuiet(Uri server)
+    public static async Task<string?> FloodSignals(Uri server)
     {
-        const int Seconds = 60, AtOnce = 10, Most = 60;
+        const int Seconds = 60, AtOnce = 10, MaxSignals = 60;
         await using var group = await Enter(server);
         await group.BeginToPlay(MatchModeType.Matching);
-        await group.Play(() => group.Calls > 0,
+        await group.Play(() => group.SignalCount > 0,
             SendSignals);                 // on a busy machine, the first signal arrives late
         var end = group.Frame.Global.GameTime + Seconds;
         await group.Play(() => group.Frame.Global.GameTime > end, SendSignals);
-        return group.Calls > Most ? $"{group.Calls} signals in a minute" : null;
+        return group.SignalCount > MaxSignals ? $"{group.SignalCount} signals in a minute" : null;
 
         static void SendSignals(NetworkLink link, int i)
         {
@@ -108,35 +108,35 @@ static class MatchTricks
     /// Forges the sender address of one small packet, so that the server sends the whole match to somebody who hasn't
     /// asked for it.
     /// </summary>
-    public static async Task<string?> SendElsewhere(Uri server)
+    public static async Task<string?> RedirectMatchData(Uri server)
     {
-        const int Played = 600, Most = 5;
+        const int PlayedTicks = 600, Most = 5;
         await using var group = await Enter(server);
         await group.BeginToPlay(MatchModeType.Matching);
         var ticket = await group.Players[0].Request(group.Seat with { IsSpectator = true });
-        using var masked = new SpoofedClient(server.Host, ticket);
-        int end = group.Frame.Tick + Played;
+        using var client = new SpoofedClient(server.Host, ticket);
+        int end = group.Frame.Tick + PlayedTicks;
         await group.Play(() => group.Frame.Tick > end);
-        return masked.Times > Most ? $"{masked.Times} times as much data for the forged address as was sent" : null;
+        return client.Ratio > Most ? $"{client.Ratio} times as much data for the forged address as was sent" : null;
     }
 
     /// <summary>One player opens many spectator connections, each of which receives all ticks.</summary>
-    public static async Task<string?> WatchOften(Uri server)
+    public static async Task<string?> OpenManySpectators(Uri server)
     {
-        const int Lines = 10;
+        const int Connections = 10;
         await using var group = await Enter(server);
         await group.BeginToPlay(MatchModeType.Matching);
-        var lines = new List<Intruder>();
-        for (int i = 0; i < Lines; i++)
+        var spectators = new List<Intruder>();
+        for (int i = 0; i < Connections; i++)
         {
             var ticket = await group.Players[0].Request(group.Seat with { IsSpectator = true });
-            lines.Add(new(server.Host, ticket));
+            spectators.Add(new(server.Host, ticket));
         }
         int end = group.Frame.Tick + 600;
         await group.Play(() => group.Frame.Tick > end);
-        int there = lines.Count(static intruder => intruder.IsThere);
-        foreach (var intruder in lines) intruder.Dispose();
-        return there > 1 ? $"{there} spectator connections" : null;
+        int openCount = spectators.Count(static intruder => intruder.IsConnected);
+        foreach (var intruder in spectators) intruder.Dispose();
+        return openCount > 1 ? $"{openCount} spectator connections" : null;
     }
 
     static async Task<int> Credit(Connection player) =>

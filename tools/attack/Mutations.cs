@@ -53,9 +53,9 @@ sealed class Mutations(int seed)
     public int Done;
 
     /// <summary>Sends this many requests of each kind.</summary>
-    public async Task SendRequests(Connection player, int ofEach, CancellationToken end = default)
+    public async Task SendRequests(Connection player, int countPerKind, CancellationToken end = default)
     {
-        for (int i = 0; i < ofEach; i++)
+        for (int i = 0; i < countPerKind; i++)
             foreach (var kind in Kinds)
             {
                 if (end.IsCancellationRequested) return;
@@ -66,9 +66,9 @@ sealed class Mutations(int seed)
                 {
                     var content = JsonDocument.Parse(body).RootElement;
                     string sender = player.SignedIn!.User.Id;
-                    var answer = await player.Send(new(sender, kind.Name, Guid.NewGuid(), content, 0, 0, ""));
+                    var response = await player.Send(new(sender, kind.Name, Guid.NewGuid(), content, 0, 0, ""));
                     Interlocked.Increment(ref Done);
-                    CollectWords(answer);
+                    CollectWords(response);
                 }
                 catch (CloudException exception) when (exception.Code == CloudError.InternalError)
                 {
@@ -78,17 +78,17 @@ sealed class Mutations(int seed)
             }
     }
 
-    void CollectWords(JsonElement answer)
+    void CollectWords(JsonElement response)
     {
-        switch (answer.ValueKind)
+        switch (response.ValueKind)
         {
             case JsonValueKind.Object:
-                foreach (var field in answer.EnumerateObject()) CollectWords(field.Value);
+                foreach (var field in response.EnumerateObject()) CollectWords(field.Value);
                 break;
             case JsonValueKind.Array:
-                foreach (var element in answer.EnumerateArray().Take(5)) CollectWords(element);
+                foreach (var element in response.EnumerateArray().Take(5)) CollectWords(element);
                 break;
-            case JsonValueKind.String when answer.GetString() is { Length: <= MaxWordLength } word:
+            case JsonValueKind.String when response.GetString() is { Length: <= MaxWordLength } word:
                 words.Enqueue(word);
                 if (words.Count > MaxWords && words.TryDequeue(out var old) && old.Length == 0) words.Enqueue(old);
                 break;
@@ -97,7 +97,7 @@ sealed class Mutations(int seed)
 
     // ---- random content
 
-    bool IsRare(int of) => random.Next(of) == 0;
+    bool IsRare(int oneIn) => random.Next(oneIn) == 0;
     long ChooseNumber() => numbers[random.Next(numbers.Length)];
 
     string ChooseText()
@@ -115,10 +115,10 @@ sealed class Mutations(int seed)
         3 => IsRare(2),
         4 => 1e-30,
         5 => new JsonArray([.. Enumerable.Range(0, random.Next(4)).Select(_ => CreateValue(depth + 1))]),
-        _ => Map(() => ChooseText(), () => CreateValue(depth + 1))
+        _ => CreateMap(() => ChooseText(), () => CreateValue(depth + 1))
     };
 
-    JsonObject Map(Func<string> key, Func<JsonNode?> value)
+    JsonObject CreateMap(Func<string> key, Func<JsonNode?> value)
     {
         var map = new JsonObject();
         for (int i = random.Next(4); i > 0; i--) map[key()] = value();
@@ -142,17 +142,17 @@ sealed class Mutations(int seed)
         if (type == typeof(byte[])) return Convert.ToBase64String(new byte[random.Next(200)]);
         if (type == typeof(JsonElement)) return CreateValue(depth);
         if (type == typeof(Properties))
-            return Map(() => IsRare(4) ? ChooseText() : properties[random.Next(properties.Length)],
+            return CreateMap(() => IsRare(4) ? ChooseText() : properties[random.Next(properties.Length)],
                 () => IsRare(4) ? new JsonArray(ChooseNumber()) : CreateValue(Depth));
         if (depth > Depth) return null;
         if (type.IsAssignableTo(typeof(IDictionary)))
-            return Map(ChooseText, () => CreateValueOf(type.GetGenericArguments()[1], depth + 1));
+            return CreateMap(ChooseText, () => CreateValueOf(type.GetGenericArguments()[1], depth + 1));
         if (type.IsAssignableTo(typeof(IEnumerable)))
         {
-            var each = type.GetElementType()
+            var elementType = type.GetElementType()
                 ?? (type.IsGenericType ? type.GetGenericArguments()[^1] : typeof(JsonElement));
             int count = IsRare(20) ? 50 : random.Next(4);
-            return new JsonArray([.. Enumerable.Range(0, count).Select(_ => CreateValueOf(each, depth + 1))]);
+            return new JsonArray([.. Enumerable.Range(0, count).Select(_ => CreateValueOf(elementType, depth + 1))]);
         }
         var message = new JsonObject();
         foreach (var property in type.GetProperties(BindingFlags.Public | BindingFlags.Instance))

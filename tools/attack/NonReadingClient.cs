@@ -17,27 +17,27 @@ sealed class NonReadingClient : IDisposable
 
     NonReadingClient(string account) => this.account = account;
 
-    public bool IsCutOff { get; private set; }
+    public bool IsClosed { get; private set; }
 
-    public static async Task<NonReadingClient> Enter(Uri server, IPAddress ipAddress, SignedIn signed,
+    public static async Task<NonReadingClient> Enter(Uri server, IPAddress ipAddress, SignedIn signIn,
         CancellationToken end)
     {
-        var visitor = new NonReadingClient(signed.User.Id);
-        visitor.socket.Options.SetRequestHeader("X-Forwarded-For", ipAddress.ToString());
-        using var small = new HttpMessageInvoker(new SocketsHttpHandler
+        var client = new NonReadingClient(signIn.User.Id);
+        client.socket.Options.SetRequestHeader("X-Forwarded-For", ipAddress.ToString());
+        using var invoker = new HttpMessageInvoker(new SocketsHttpHandler
         {
-            ConnectCallback = async (to, stop) =>
+            ConnectCallback = async (context, cancellation) =>
             {
-                var line = new Socket(SocketType.Stream, ProtocolType.Tcp) { ReceiveBufferSize = 4096, NoDelay = true };
-                await line.ConnectAsync(to.DnsEndPoint, stop);
-                return new NetworkStream(line, ownsSocket: true);
+                var tcp = new Socket(SocketType.Stream, ProtocolType.Tcp) { ReceiveBufferSize = 4096, NoDelay = true };
+                await tcp.ConnectAsync(context.DnsEndPoint, cancellation);
+                return new NetworkStream(tcp, ownsSocket: true);
             }
         }, disposeHandler: false);
         var address = new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri;
-        await visitor.socket.ConnectAsync(address, small, end);
-        await visitor.Say("""{"protocol":"json","version":1}""", end);
-        await visitor.SendRequest(new ResumeSession(signed.Session), end);
-        return visitor;
+        await client.socket.ConnectAsync(address, invoker, end);
+        await client.SendText("""{"protocol":"json","version":1}""", end);
+        await client.SendRequest(new ResumeSession(signIn.Session), end);
+        return client;
     }
 
     /// <returns>false if the connection is closed</returns>
@@ -47,14 +47,14 @@ sealed class NonReadingClient : IDisposable
         using var cancellation = CancellationTokenSource.CreateLinkedTokenSource(end);
         try
         {
-            if (!IsCutOff)
+            if (!IsClosed)
             {
                 var call = new { type = 1, target = "Call", arguments = (object[])[envelope] };
-                await Say(JsonSerializer.Serialize(call, CloudJson.Options), cancellation.Token);
+                await SendText(JsonSerializer.Serialize(call, CloudJson.Options), cancellation.Token);
             }
         }
-        catch (Exception exception) when (exception is WebSocketException or IOException) { IsCutOff = true; }
-        return !IsCutOff;
+        catch (Exception exception) when (exception is WebSocketException or IOException) { IsClosed = true; }
+        return !IsClosed;
     }
 
     /// <returns>number of bytes received; 0 after the end</returns>
@@ -65,7 +65,7 @@ sealed class NonReadingClient : IDisposable
             when (exception is WebSocketException or IOException or OperationCanceledException) { return 0; }
     }
 
-    Task Say(string text, CancellationToken end) =>
+    Task SendText(string text, CancellationToken end) =>
         socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true, end);
 
     public void Dispose() => socket.Dispose();

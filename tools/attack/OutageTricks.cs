@@ -18,7 +18,7 @@ static class OutageTricks
     /// </summary>
     public static async Task<string?> ClaimUnknownTicks(Uri _)
     {
-        const int Played = 120, Lie = 900_000;
+        const int Played = 120, ClaimedTicks = 900_000;
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         string database = Path.Combine(folder, "outage.db");
         int port = FreePort();
@@ -27,26 +27,26 @@ static class OutageTricks
         {
             await using var honest = await Tricks.Enter(address);
             await using var liar = await Tricks.Enter(address);
-            var seats = await TestMatchRoom.Of([honest, liar], MatchModeType.CreateRoom);
+            var seats = await TestMatchRoom.Create([honest, liar], MatchModeType.CreateRoom);
             using var link = await NetworkLink.Enter(honest, seats[0], new MatchRules());
             using (var otherLink = await NetworkLink.Enter(liar, seats[1], new MatchRules()))
                 await Play(() => link.Log.Count > Played, link, otherLink);
             server.Dispose();
             server = ServerBench.Start(database, out address, port: port);
-            int known = link.Log.Count;
+            int knownTicks = link.Log.Count;
             var visits = new List<Intruder>();
             var since = Stopwatch.StartNew();
-            while (link.Log.Count < known + Played && since.Elapsed < maxWait)
+            while (link.Log.Count < knownTicks + Played && since.Elapsed < maxWait)
             {
                 var ticket = await liar.Request(seats[1] with { KnownTicks = 1 });
-                visits.Add(new(address.Host, ticket, knows: Lie));
+                visits.Add(new(address.Host, ticket, claimedTicks: ClaimedTicks));
                 long visit = Stopwatch.GetTimestamp();
-                bool HasWaited() => link.Log.Count > known + Played
+                bool HasWaited() => link.Log.Count > knownTicks + Played
                     || Stopwatch.GetElapsedTime(visit).TotalSeconds > 1;
                 await Play(HasWaited, link);
             }
             foreach (var visit in visits) visit.Dispose();
-            return link.Log.Count < known + Played ? $"a match that stops for {maxWait.TotalSeconds} s" : null;
+            return link.Log.Count < knownTicks + Played ? $"a match that stops for {maxWait.TotalSeconds} s" : null;
         }
         finally
         {
@@ -73,19 +73,19 @@ static class OutageTricks
     /// </summary>
     public static async Task<string?> HangOnce(Uri _)
     {
-        const int Hangs = 6000;
+        const int HangMilliseconds = 6000;
         using var servers = new Servers(2);
         await using var player = await Tricks.Enter(servers.Addresses[1]);
-        await Open(1);
+        await CreateRoom(1);
         servers.Hang(1, true);
-        await Task.Delay(Hangs);
+        await Task.Delay(HangMilliseconds);
         servers.Hang(1, false);
         var since = Stopwatch.StartNew();
-        while (!await Open(2))
+        while (!await CreateRoom(2))
             if (since.Elapsed > maxWait) return $"players without rooms for {maxWait.TotalSeconds} s";
         return null;
 
-        Task<bool> Open(int number)
+        Task<bool> CreateRoom(int number)
         {
             var guest = Tricks.Guest(player);
             var request = new JoinRoom(guest, number, JoinMethod.Create, $"room{number}", Options: new(10));
@@ -95,8 +95,8 @@ static class OutageTricks
 
     static int FreePort()
     {
-        using var any = new TcpListener(IPAddress.Loopback, 0);
-        any.Start();
-        return ((IPEndPoint)any.LocalEndpoint).Port;
+        using var listener = new TcpListener(IPAddress.Loopback, 0);
+        listener.Start();
+        return ((IPEndPoint)listener.LocalEndpoint).Port;
     }
 }

@@ -14,18 +14,18 @@ sealed class RawConnection : IDisposable
     const char End = '\u001e';
 
     readonly ClientWebSocket socket = new();
-    string heard = "";
+    string unreadText = "";
 
-    /// <param name="called">a false name for the server, as if another server forwarded a player's sign-in</param>
-    public static async Task<RawConnection> Open(Uri server, string? called = null, IPAddress? ipAddress = null)
+    /// <param name="hostName">a false name for the server, as if another server forwarded a player's sign-in</param>
+    public static async Task<RawConnection> Open(Uri server, string? hostName = null, IPAddress? ipAddress = null)
     {
         var connection = new RawConnection();
-        if (called != null) connection.socket.Options.SetRequestHeader("Host", called);
+        if (hostName != null) connection.socket.Options.SetRequestHeader("Host", hostName);
         if (ipAddress != null) connection.socket.Options.SetRequestHeader("X-Forwarded-For", ipAddress.ToString());
         var address = new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri;
         await connection.socket.ConnectAsync(address, CancellationToken.None);
-        await connection.Say("""{"protocol":"json","version":1}""");
-        await connection.Next();
+        await connection.SendText("""{"protocol":"json","version":1}""");
+        await connection.ReadMessage();
         return connection;
     }
 
@@ -33,12 +33,12 @@ sealed class RawConnection : IDisposable
     {
         var envelope = new Envelope(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request));
         var call = new { type = 1, target = "Call", arguments = (object[])[envelope] };
-        await Say(JsonSerializer.Serialize(call, CloudJson.Options));
+        await SendText(JsonSerializer.Serialize(call, CloudJson.Options));
         while (true)
         {
-            var said = JsonDocument.Parse(await Next()).RootElement;
-            if (said.TryGetProperty("target", out var target) && target.ValueEquals("Answer"))
-                return CloudJson.Read<Response>(said.GetProperty("arguments")[1]);
+            var message = JsonDocument.Parse(await ReadMessage()).RootElement;
+            if (message.TryGetProperty("target", out var target) && target.ValueEquals("Answer"))
+                return CloudJson.Read<Response>(message.GetProperty("arguments")[1]);
         }
     }
 
@@ -55,22 +55,22 @@ sealed class RawConnection : IDisposable
         while ((await socket.ReceiveAsync(new byte[100], end)).MessageType != WebSocketMessageType.Close) { }
     }
 
-    Task Say(string text)
+    Task SendText(string text)
     {
         byte[] bytes = Encoding.UTF8.GetBytes(text + End);
         return socket.SendAsync(bytes, WebSocketMessageType.Text, true, CancellationToken.None);
     }
 
-    async Task<string> Next()
+    async Task<string> ReadMessage()
     {
         var buffer = new byte[64 << 10];
-        while (!heard.Contains(End))
+        while (!unreadText.Contains(End))
         {
             var received = await socket.ReceiveAsync(buffer, CancellationToken.None);
-            heard += Encoding.UTF8.GetString(buffer, 0, received.Count);
+            unreadText += Encoding.UTF8.GetString(buffer, 0, received.Count);
         }
-        string[] parts = heard.Split(End, 2);
-        heard = parts[1];
+        string[] parts = unreadText.Split(End, 2);
+        unreadText = parts[1];
         return parts[0];
     }
 

@@ -18,30 +18,30 @@ static class RoomTricks
     }
 
     /// <summary>A player leaves as a match begins, and searches for another match while the team mate waits.</summary>
-    public static async Task<string?> LeaveAsItBegins(Uri server)
+    public static async Task<string?> LeaveAtMatchStart(Uri server)
     {
         await using var honest = await Tricks.Enter(server);
         await using var other = await Tricks.Enter(server);
         var friends = await TestTeam.Search(MatchModeType.Matching, honest, other);
         string match = await friends.FindMatch() ?? throw new InvalidOperationException("no match has begun");
         await friends.Leave(other, match);
-        var again = (await TestTeam.Search(MatchModeType.Matching, other)).FindMatch();
+        var secondSearch = (await TestTeam.Search(MatchModeType.Matching, other)).FindMatch();
         using var link = await NetworkLink.Enter(honest, new(Tricks.Guest(honest), match), new MatchRules());
         var tick = new Engine.TickInput();
-        for (; !again.IsCompleted; await Task.Delay(4))
+        for (; !secondSearch.IsCompleted; await Task.Delay(4))
         {
             link.Update(.004);
             while (link.Receive(tick)) { }
             link.Flush();
         }
-        return await again != null ? "another match while the others wait" : null;
+        return await secondSearch != null ? "another match while the others wait" : null;
     }
 
     /// <summary>
     /// Opens a room with the name that another player's room would get if names were predictable: the creator's account
     /// ID and the current second.
     /// </summary>
-    public static async Task<string?> OpenTheirs(Uri server)
+    public static async Task<string?> CreateFriendsRoom(Uri server)
     {
         await using var leader = await Tricks.Enter(server);
         await using var stranger = await Tricks.Enter(server);
@@ -55,12 +55,12 @@ static class RoomTricks
     /// <summary>
     /// Opens a room twice with the same access code, as friends do each evening. The second match must be a new one.
     /// </summary>
-    public static async Task<string?> PlayAgain(Uri server)
+    public static async Task<string?> ReuseAccessCode(Uri server)
     {
         await using var player = await Tricks.Enter(server);
         string key = $"{Random.Shared.Next(100_000, 1_000_000)}";
-        string room = RoomProperties.NameForKey(key);
-        string before = "";
+        string room = RoomProperties.GetNameForCode(key);
+        string lastMatch = "";
         for (int i = 1; i <= 2; i++)
         {
             var properties = new Properties
@@ -72,8 +72,8 @@ static class RoomTricks
             };
             await JoinRoom(player, i, JoinMethod.Create, room, MatchModeType.CreateRoom, properties, seats: 10);
             string match = (await player.Request(new EnterMatch(Tricks.Guest(player), room))).Match;
-            if (match == before) return "the previous match instead of a new one";
-            before = match;
+            if (match == lastMatch) return "the previous match instead of a new one";
+            lastMatch = match;
             await player.Request(new LeaveRoom(Tricks.Guest(player), room, KeepsSeat: false));
         }
         return null;
@@ -84,14 +84,14 @@ static class RoomTricks
     /// room that doesn't exist. Both must get the same response, because players could find private rooms by trying
     /// keys.
     /// </summary>
-    public static async Task<string?> FindByKey(Uri server)
+    public static async Task<string?> GuessAccessCode(Uri server)
     {
         await using var friend = await Tricks.Enter(server);
         await using var stranger = await Tricks.Enter(server);
         int key = Random.Shared.Next(100_000, 999_999);
-        string room = RoomProperties.NameForKey($"{key}");
-        string none = RoomProperties.NameForKey($"{key + 1}");
-        var seat = (await TestMatchRoom.Of([friend], MatchModeType.CreateRoom, room: room))[0];
+        string room = RoomProperties.GetNameForCode($"{key}");
+        string missingRoom = RoomProperties.GetNameForCode($"{key + 1}");
+        var seat = (await TestMatchRoom.Create([friend], MatchModeType.CreateRoom, room: room))[0];
         await friend.Request(seat);
         var guest = Tricks.Guest(stranger);
         var requests = new Dictionary<string, Func<string, Task<string>>>
@@ -105,7 +105,7 @@ static class RoomTricks
             ["leaving"] = name => Send(new LeaveRoom(guest, name, KeepsSeat: false))
         };
         foreach (var (description, send) in requests)
-            if (await send(room) != await send(none)) return "a key that opens a room, by " + description;
+            if (await send(room) != await send(missingRoom)) return "a key that opens a room, by " + description;
         return null;
 
         async Task<string> Send<T>(IRequest<T> request)
@@ -118,7 +118,7 @@ static class RoomTricks
     /// <summary>
     /// Adds text to the player's own properties until the server rejects it, and to the room's if the player leads it.
     /// </summary>
-    static async Task Fill(Connection connection, string room, bool leads = false)
+    static async Task FillProperties(Connection connection, string room, bool leads = false)
     {
         const int Part = 200;
         foreach (bool isOwn in leads ? (bool[])[true, false] : [true])
@@ -147,7 +147,7 @@ static class RoomTricks
     /// Two players fill a room with text, so that the server has to store it each time one of them returns.
     /// </summary>
     /// <returns>for each player, the action that leaves the room and returns to it</returns>
-    public static async Task<Dictionary<Connection, Func<Task>>> ComeToText(Connection[] both)
+    public static async Task<Dictionary<Connection, Func<Task>>> FillRoomTogether(Connection[] both)
     {
         string room = RoomProperties.NewName();
         // Earlier attacks with random requests may have made these players block each other.
@@ -161,7 +161,7 @@ static class RoomTricks
             bool leads = connection == both[0];
             await connection.Request(new JoinRoom(Tricks.Guest(connection), TestMatchRoom.Next(),
                 leads ? JoinMethod.Create : JoinMethod.Join, room, Options: new(both.Length) { PlayerTtl = 60_000 }));
-            await Fill(connection, room, leads);
+            await FillProperties(connection, room, leads);
         }
         return both.ToDictionary(static connection => connection,
             connection => (Func<Task>)(() => Reconnect(connection, room)));
@@ -171,23 +171,23 @@ static class RoomTricks
     /// A player fills their properties with text. The opponent's client must not receive all of it each time the player
     /// reconnects.
     /// </summary>
-    public static async Task<string?> FillTheirLines(Uri server)
+    public static async Task<string?> FloodOpponent(Uri server)
     {
         const int Seconds = 4, Most = 50;
         await using var honest = await Tricks.Enter(server);
         await using var other = await Tricks.Enter(server);
-        var seats = await TestMatchRoom.Of([honest, other], MatchModeType.CreateRoom);
+        var seats = await TestMatchRoom.Create([honest, other], MatchModeType.CreateRoom);
         string room = seats[0].Room;
-        await Fill(other, room);
-        long told = 0;
+        await FillProperties(other, room);
+        long sent = 0;
         honest.Subscribe<RoomNotification>(notice =>
         {
             int length = CloudJson.Write(notice).GetRawText().Length;
-            Interlocked.Add(ref told, length);
+            Interlocked.Add(ref sent, length);
         });
         long end = Environment.TickCount64 + Seconds * 1000;
         while (Environment.TickCount64 < end) await Reconnect(other, room);
-        return told >> 10 > Most * Seconds ? $"{(told >> 10) / Seconds} KB per second for the opponent's client" : null;
+        return sent >> 10 > Most * Seconds ? $"{(sent >> 10) / Seconds} KB per second for the opponent's client" : null;
     }
 
     /// <summary>
@@ -195,26 +195,26 @@ static class RoomTricks
     /// </summary>
     public static async Task<string?> DisturbBlocked(Uri server)
     {
-        const int Longest = 30_000;
+        const int MaxMilliseconds = 30_000;
         await using var leader = await Tricks.Enter(server);
-        await using var early = await Tricks.Enter(server);
-        await using var late = await Tricks.Enter(server);
+        await using var member = await Tricks.Enter(server);
+        await using var visitor = await Tricks.Enter(server);
         string room = RoomProperties.NewName();
         await JoinRoom(leader, 1, JoinMethod.Create, room, MatchModeType.CreateRoom, []);
-        await JoinRoom(early, 1, JoinMethod.Join, room, MatchModeType.CreateRoom, []);
-        foreach (var connection in (Connection[])[early, late])
+        await JoinRoom(member, 1, JoinMethod.Join, room, MatchModeType.CreateRoom, []);
+        foreach (var connection in (Connection[])[member, visitor])
             await leader.Request(new BlockPlayer(connection.SignedIn!.User.Id, IsBlocked: true));
-        if (await Tricks.IsAccepted(late, new JoinRoom(Tricks.Guest(late), 1, JoinMethod.Join, room)))
+        if (await Tricks.IsAccepted(visitor, new JoinRoom(Tricks.Guest(visitor), 1, JoinMethod.Join, room)))
             return "a seat in a room whose leader has blocked the player";
-        var line = new Properties { { PlayerProperties.ChatText, "meow" } };
-        await Tricks.IsAccepted(early,
-            new UpdateRoom(Tricks.Guest(early), room, [new(2, line, IsAboutPlayer: true)]));
-        for (long end = Environment.TickCount64 + Longest; Environment.TickCount64 < end; await Task.Delay(500))
+        var message = new Properties { { PlayerProperties.ChatText, "meow" } };
+        await Tricks.IsAccepted(member,
+            new UpdateRoom(Tricks.Guest(member), room, [new(2, message, IsAboutPlayer: true)]));
+        for (long end = Environment.TickCount64 + MaxMilliseconds; Environment.TickCount64 < end; await Task.Delay(500))
         {
-            var now = (await leader.Request(new PollRooms(Tricks.Guest(leader), room))).Room!;
-            if (now.FindMember(early.SignedIn!.User.Id) == null) return null;
-            if (now.RecentMessages.Length > 0) return "a message to a player who has blocked the sender";
-            await Tricks.IsAccepted(early, new PollRooms(Tricks.Guest(early), room));    // as a client does in a room
+            var state = (await leader.Request(new PollRooms(Tricks.Guest(leader), room))).Room!;
+            if (state.FindMember(member.SignedIn!.User.Id) == null) return null;
+            if (state.RecentMessages.Length > 0) return "a message to a player who has blocked the sender";
+            await Tricks.IsAccepted(member, new PollRooms(Tricks.Guest(member), room));    // as a client does in a room
         }
         return "a seat that the block doesn't end";
     }

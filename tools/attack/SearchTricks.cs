@@ -53,7 +53,7 @@ static class SearchTricks
 
     /// <summary>Searches, and waits for the match to begin.</summary>
     /// <returns>the match, or null if it doesn't begin in time</returns>
-    static async Task<string?> Find(Connection player, MatchModeType mode) =>
+    static async Task<string?> FindMatch(Connection player, MatchModeType mode) =>
         await (await TestTeam.Search(mode, player)).FindMatch();
 
     /// <summary>
@@ -62,13 +62,13 @@ static class SearchTricks
     /// </summary>
     public static Task<string?> AddFakePlayers(Uri _) => RunOnServer(async server =>
     {
-        const int Accounts = 31, Programs = 5, MaxSeconds = 20;
+        const int Accounts = 31, ClientsPerAccount = 5, MaxSeconds = 20;
         await using var honest = await Enter(server);
         var seats = new List<(Connection, PollRooms)>();
         for (int i = 0; i < Accounts; i++)
         {
             var connection = await Enter(server);
-            for (int program = 0; program < Programs; program++)
+            for (int program = 0; program < ClientsPerAccount; program++)
             {
                 var client = Tricks.Guest(connection) with { Program = Guid.NewGuid() };
                 var opening = new JoinRoom(client, 1, JoinMethod.Create, RoomProperties.NewName(), Options: new(10));
@@ -79,7 +79,7 @@ static class SearchTricks
         bool isOver = false;
         var staying = Stay();
         var since = Stopwatch.StartNew();
-        await Find(honest, MatchModeType.Matching);
+        await FindMatch(honest, MatchModeType.Matching);
         since.Stop();
         isOver = true;
         await staying;
@@ -98,7 +98,7 @@ static class SearchTricks
     /// New players are only matched with bots. Six new players surrender three matches early, in order to be matched
     /// with experienced players and to call off their matches.
     /// </summary>
-    public static Task<string?> LearnNothing(Uri _) => RunOnServer(async server =>
+    public static Task<string?> SurrenderTrainingMatches(Uri _) => RunOnServer(async server =>
     {
         const int Matches = 3;
         await using var honest = await Enter(server, level: 1);
@@ -109,23 +109,23 @@ static class SearchTricks
             await group.Surrender(team: 0);
             await group.End();
         }
-        string?[] matches = await Task.WhenAll(Find(honest, MatchModeType.Matching),
-            Find(group.Players[0], MatchModeType.Matching));
+        string?[] matches = await Task.WhenAll(FindMatch(honest, MatchModeType.Matching),
+            FindMatch(group.Players[0], MatchModeType.Matching));
         return matches[0] == matches[1] ? "a seat in matches of experienced players" : null;
     });
 
     /// <summary>Six players of one household search separately, and some lose on purpose for the others.</summary>
-    public static Task<string?> PlayAtHome(Uri _) => RunOnServer(async (server, path) =>
+    public static Task<string?> LoseForHousehold(Uri _) => RunOnServer(async (server, path) =>
     {
         const int Household = 6;
-        var all = await Task.WhenAll(Enumerable.Range(0, Household)
+        var players = await Task.WhenAll(Enumerable.Range(0, Household)
             .Select(_ => Enter(server, ipAddress: HonestPlayers.Address)));
         string?[] matches =
-            await Task.WhenAll(all.Select(static connection => Find(connection, MatchModeType.Qualifying)));
+            await Task.WhenAll(players.Select(static connection => FindMatch(connection, MatchModeType.Qualifying)));
         if (matches.Contains(null)) return "searches without end";
-        foreach (var (connection, match) in all.Zip(matches))
+        foreach (var (connection, match) in players.Zip(matches))
             await connection.Request(new EnterMatch(Tricks.Guest(connection), match!));
-        foreach (var connection in all) await connection.DisposeAsync();
+        foreach (var connection in players) await connection.DisposeAsync();
         await using var database = Database.Create(path);
         var begun = await database.Read(static c => c.QueryAsync<StoredRow>(StoredRow.SelectFrom<RunningMatch>()));
         return begun.Any(static row => row.Read<RunningMatch>().Seats.DistinctBy(static seat => seat.Side).Count() > 1)

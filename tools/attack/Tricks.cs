@@ -12,33 +12,33 @@ static class Tricks
 {
     public static readonly Dictionary<string, Func<Uri, Task<string?>>> All = new()
     {
-        ["a server that forwards a player's sign-in"] = PassOn,
-        ["a player record that is too long for a tick"] = WriteTooMuch,
+        ["a server that forwards a player's sign-in"] = ForwardSignIn,
+        ["a player record that is too long for a tick"] = SendTooLongRecord,
         ["a stranger in a private room of friends"] = EnterUninvited,
-        ["a guest who changes the room of its owner"] = TakeOver,
+        ["a guest who changes the room of its owner"] = ChangeOwnersRoom,
         ["rooms that hide the others in the list"] = HideRooms,
         ["a search with rules that nobody else has"] = SearchAlone,
         ["private data of other players"] = ReadOthers,
         ["lists of what all players have"] = ListEverybody,
-        ["a match, confirmed for the other players"] = MatchTricks.BeReadyForOthers,
-        ["a match that one player never confirms"] = MatchTricks.NeverCome,
+        ["a match, confirmed for the other players"] = MatchTricks.ConfirmForOthers,
+        ["a match that one player never confirms"] = MatchTricks.NeverConfirm,
         ["the pot of a match that ends at once"] = MatchTricks.SurrenderAtOnce,
-        ["signals in a match without end"] = MatchTricks.NeverBeQuiet,
+        ["signals in a match without end"] = MatchTricks.FloodSignals,
         ["five players who report the same one"] = MatchTricks.ReportTogether,
-        ["match data for a forged address"] = MatchTricks.SendElsewhere,
-        ["many spectator connections of one player"] = MatchTricks.WatchOften,
+        ["match data for a forged address"] = MatchTricks.RedirectMatchData,
+        ["many spectator connections of one player"] = MatchTricks.OpenManySpectators,
         ["a ranked search of six friends"] = SearchAsSix,
         ["a room entry that fills the list"] = FillList,
         ["a room under another player's name"] = CreateRoomAsAnother,
-        ["a player who leaves as a match begins, and searches again"] = RoomTricks.LeaveAsItBegins,
-        ["a room of friends, opened by a stranger"] = RoomTricks.OpenTheirs,
-        ["a private room, used again with the same access code"] = RoomTricks.PlayAgain,
-        ["a private room, found by trying its key"] = RoomTricks.FindByKey,
-        ["an opponent with much text who reconnects without end"] = RoomTricks.FillTheirLines,
-        ["a name that looks like another player's"] = LookAlike,
+        ["a player who leaves as a match begins, and searches again"] = RoomTricks.LeaveAtMatchStart,
+        ["a room of friends, opened by a stranger"] = RoomTricks.CreateFriendsRoom,
+        ["a private room, used again with the same access code"] = RoomTricks.ReuseAccessCode,
+        ["a private room, found by trying its key"] = RoomTricks.GuessAccessCode,
+        ["an opponent with much text who reconnects without end"] = RoomTricks.FloodOpponent,
+        ["a name that looks like another player's"] = TakeLookalikeName,
         ["a blocked player in the room"] = RoomTricks.DisturbBlocked,
         ["friend requests from a hundred strangers"] = FriendTricks.FloodFriendRequests,
-        ["a blocked player who looks for the other one"] = FriendTricks.Follow,
+        ["a blocked player who looks for the other one"] = FriendTricks.FindBlocker,
         ["new accounts without end from a new player's IP address"] = FloodNewAccounts
     };
 
@@ -67,7 +67,7 @@ static class Tricks
     /// <summary>
     /// A player's device signs a challenge for a friend's server, which uses the signature to sign in elsewhere.
     /// </summary>
-    static async Task<string?> PassOn(Uri server)
+    static async Task<string?> ForwardSignIn(Uri server)
     {
         using var key = DeviceKey.Create();
         await using (var home = new Connection(server) { RequestTimeout = TimeSpan.FromMinutes(1) })
@@ -85,29 +85,29 @@ static class Tricks
     /// </summary>
     static async Task<string?> FloodNewAccounts(Uri server)
     {
-        const int Lines = 5;
+        const int Connections = 5;
         var ipAddress = new IPAddress([10, 255, 0, 2]);
         var isFull = new TaskCompletionSource();
         bool isOver = false;
-        var greedy = Enumerable.Range(0, Lines).Select(async _ =>
+        var attackers = Enumerable.Range(0, Connections).Select(async _ =>
         {
             await using var connection = new Connection(server) { ForwardedFor = ipAddress };
             while (!isOver)
                 if (!await TryCreateAccount(connection)) isFull.TrySetResult();
         }).ToArray();
         await isFull.Task;
-        var patience = TimeSpan.FromMinutes(1);
-        await using var newcomer = new Connection(server) { ForwardedFor = ipAddress, RequestTimeout = patience };
+        var timeout = TimeSpan.FromMinutes(1);
+        await using var newcomer = new Connection(server) { ForwardedFor = ipAddress, RequestTimeout = timeout };
         var since = Stopwatch.StartNew();
-        bool isIn = await TryCreateAccount(newcomer);
-        while (!isIn && since.Elapsed < TimeSpan.FromSeconds(30))
+        bool isSignedIn = await TryCreateAccount(newcomer);
+        while (!isSignedIn && since.Elapsed < TimeSpan.FromSeconds(30))
         {
             await Task.Delay(1000);
-            isIn = await TryCreateAccount(newcomer);
+            isSignedIn = await TryCreateAccount(newcomer);
         }
         isOver = true;
-        await Task.WhenAll(greedy);
-        return isIn ? null : $"{since.Elapsed.TotalSeconds:0} s of waiting for the new player";
+        await Task.WhenAll(attackers);
+        return isSignedIn ? null : $"{since.Elapsed.TotalSeconds:0} s of waiting for the new player";
 
         static async Task<bool> TryCreateAccount(Connection connection)
         {
@@ -117,16 +117,16 @@ static class Tricks
         }
     }
 
-    static async Task<string?> WriteTooMuch(Uri server)
+    static async Task<string?> SendTooLongRecord(Uri server)
     {
-        const int Long = 20_000;
+        const int TextLength = 20_000;
         await using var liar = await Enter(server);
         await using var honest = await Enter(server);
         await liar.Request(new LoadPlayer());
-        var face = new Fields { ["userAvatar"] = new string('x', Long) };
-        if (await IsAccepted(liar, new SaveSettings(Account.Class, face)))
+        var fields = new Fields { ["userAvatar"] = new string('x', TextLength) };
+        if (await IsAccepted(liar, new SaveSettings(Account.Class, fields)))
             return "a row that is too long for a match";
-        var seats = await TestMatchRoom.Of([liar, honest], MatchModeType.Matching);
+        var seats = await TestMatchRoom.Create([liar, honest], MatchModeType.Matching);
         using var otherLink = await NetworkLink.Enter(liar, seats[0], new MatchRules());
         using var others = await NetworkLink.Enter(honest, seats[1], new MatchRules());
         var tick = new Engine.TickInput();
@@ -148,7 +148,7 @@ static class Tricks
         return null;
     }
 
-    static RoomOptions OfFriends => TestTeam.Options(MatchModeType.Matching);
+    static RoomOptions TeamOptions => TestTeam.Options(MatchModeType.Matching);
 
     static async Task<string?> EnterUninvited(Uri server)
     {
@@ -156,11 +156,11 @@ static class Tricks
         await using var friend = await Enter(server);
         await using var stranger = await Enter(server);
         string room = Guid.NewGuid().ToString();
-        await leader.Request(new JoinRoom(Guest(leader), 1, JoinMethod.JoinOrCreate, room, Options: OfFriends));
+        await leader.Request(new JoinRoom(Guest(leader), 1, JoinMethod.JoinOrCreate, room, Options: TeamOptions));
         if (await IsAccepted(stranger, new JoinRoom(Guest(stranger), 1, JoinMethod.JoinOrCreate, room,
-            Options: OfFriends))) return "a seat among them";
+            Options: TeamOptions))) return "a seat among them";
         await leader.Request(new UpdateRoom(Guest(leader), room,
-            [new(2, new() { { RoomProperties.Invited, [friend.SignedIn!.User.Id] } })]));
+            [new(2, new() { { RoomProperties.InvitedPlayers, [friend.SignedIn!.User.Id] } })]));
         await friend.Request(new JoinRoom(Guest(friend), 1, JoinMethod.Join, room));
         var lies = new Properties
         {
@@ -174,7 +174,7 @@ static class Tricks
             ? "control over a room as an invited guest" : null;
     }
 
-    static async Task<string?> TakeOver(Uri server)
+    static async Task<string?> ChangeOwnersRoom(Uri server)
     {
         await using var owner = await Enter(server);
         await using var guest = await Enter(server);
@@ -215,9 +215,9 @@ static class Tricks
             PlayerTtl = 600_000,
             EmptyRoomTtl = 600_000,
         };
-        int made = 0;
-        JoinRoom Opening() => new(Guest(other), made + 1, JoinMethod.Create, Guid.NewGuid().ToString(), Options: open);
-        while (made < 100 && await IsAccepted(other, Opening())) made++;
+        int count = 0;
+        JoinRoom Opening() => new(Guest(other), count + 1, JoinMethod.Create, Guid.NewGuid().ToString(), Options: open);
+        while (count < 100 && await IsAccepted(other, Opening())) count++;
         string room = Guid.NewGuid().ToString();
         await honest.Request(new JoinRoom(Guest(honest), 1, JoinMethod.Create, room, Options: new(10)));
         RoomEntry[] list = [];
@@ -228,7 +228,7 @@ static class Tricks
         }, () => $"{list.Length} entries", "the list has the room of an honest player");
         int roomCount =
             list.Count(entry => entry.Properties.Get(RoomProperties.Title) == other.SignedIn!.User.Nickname);
-        if (made == 100) return "a hundred rooms for one player";
+        if (count == 100) return "a hundred rooms for one player";
         return roomCount > 1 ? $"{roomCount} of {list.Length} entries in the list" : null;
     }
 
@@ -238,7 +238,7 @@ static class Tricks
         const int Side = 3;
         var friends = await Task.WhenAll(Enumerable.Range(0, 2 * Side).Select(_ => Enter(server)));
         string[] ids = [.. friends.Select(static connection => connection.SignedIn!.User.Id)];
-        string home = Guid.NewGuid().ToString();
+        string room = Guid.NewGuid().ToString();
         var options = new RoomOptions(2 * Side)
         {
             IsVisible = false,
@@ -246,33 +246,33 @@ static class Tricks
             {
                 { RoomProperties.RoomType, RoomProperties.TeamRoomType },
                 { RoomProperties.Mode, MatchModeType.Qualifying },
-                { RoomProperties.Invited, ids },
+                { RoomProperties.InvitedPlayers, ids },
             },
         };
-        int there = 0;
+        int acceptedCount = 0;
         foreach (var connection in friends)
         {
-            var entry = new JoinRoom(Guest(connection), 1, JoinMethod.JoinOrCreate, home, Options: options);
-            if (await IsAccepted(connection, entry)) there++;
+            var entry = new JoinRoom(Guest(connection), 1, JoinMethod.JoinOrCreate, room, Options: options);
+            if (await IsAccepted(connection, entry)) acceptedCount++;
         }
         foreach (var connection in friends) await connection.DisposeAsync();
-        return there > Side ? $"a ranked match of {there} friends against each other" : null;
+        return acceptedCount > Side ? $"a ranked match of {acceptedCount} friends against each other" : null;
     }
 
     /// <summary>Puts a long entry into the room list, which all players have to load.</summary>
     static async Task<string?> FillList(Uri server)
     {
-        const int Long = 2000;
+        const int TextLength = 2000;
         await using var connection = await Enter(server);
-        var line = new Properties { { RoomProperties.Version, new string('t', Long) } };
+        var properties = new Properties { { RoomProperties.Version, new string('t', TextLength) } };
         var client = Guest(connection);
         var room = Guid.NewGuid().ToString();
-        var listed = new RoomOptions(10) { Properties = line, LobbyProperties = RoomProperties.ListedProperties };
+        var listed = new RoomOptions(10) { Properties = properties, LobbyProperties = RoomProperties.ListedProperties };
         var opening = new JoinRoom(client, 1, JoinMethod.Create, Guid.NewGuid().ToString(), Options: listed);
         if (await IsAccepted(connection, opening)) return "a long entry in the list";
         await connection.Request(new JoinRoom(client, 2, JoinMethod.Create, room,
             Options: new(10) { LobbyProperties = RoomProperties.ListedProperties }));
-        return await IsAccepted(connection, new UpdateRoom(client, room, [new(3, line)]))
+        return await IsAccepted(connection, new UpdateRoom(client, room, [new(3, properties)]))
             ? "a long line in the list, later" : null;
     }
 
@@ -291,12 +291,12 @@ static class Tricks
             Options: new(10) { Properties = title, LobbyProperties = RoomProperties.ListedProperties }));
         await liar.Request(new UpdateRoom(Guest(liar), room, [new(2, new() { { RoomProperties.Title, Insult } })]));
         var entered = await other.Request(new JoinRoom(Guest(other), 1, JoinMethod.Join, room));
-        string called = entered.Properties.Get(RoomProperties.Title);
-        return called != liar.SignedIn!.User.Nickname ? "a room with the title " + called : null;
+        string shownTitle = entered.Properties.Get(RoomProperties.Title);
+        return shownTitle != liar.SignedIn!.User.Nickname ? "a room with the title " + shownTitle : null;
     }
 
     /// <summary>Takes a name that looks like another player's name, to deceive that player's friends.</summary>
-    static async Task<string?> LookAlike(Uri server)
+    static async Task<string?> TakeLookalikeName(Uri server)
     {
         await using var other = await Enter(server);
         await using var liar = await Enter(server);
@@ -313,7 +313,7 @@ static class Tricks
     {
         await using var player = await Enter(server);
         var search = new JoinRoom(Guest(player, rules: "his own"), 1, JoinMethod.Create, RoomProperties.NewName(),
-            Options: OfFriends);
+            Options: TeamOptions);
         return await IsAccepted(player, search) ? "a search among players with the same rules" : null;
     }
 

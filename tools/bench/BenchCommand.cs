@@ -4,16 +4,16 @@ using System.Globalization;
 namespace Velmora.Tools;
 
 /// <summary>A measurement with its limit.</summary>
-readonly record struct Measurement(string What, double Measured, double Limit, string Unit, bool IsLeast = false)
+readonly record struct Measurement(string Name, double Measured, double Limit, string Unit, bool IsMinimum = false)
 {
-    public bool IsWithinLimit => IsLeast ? Measured >= Limit : Measured <= Limit;
+    public bool IsWithinLimit => IsMinimum ? Measured >= Limit : Measured <= Limit;
 
     public override string ToString()
     {
         var invariant = CultureInfo.InvariantCulture;
         string measured = Measured.ToString(Measured < 10 ? "0.00" : "0", invariant) + Unit;
-        string side = IsLeast ? "at least" : "at most";
-        return $"{What,-62}{measured,14}   {side,8} {Limit.ToString(invariant)}{Unit,-6} "
+        string side = IsMinimum ? "at least" : "at most";
+        return $"{Name,-62}{measured,14}   {side,8} {Limit.ToString(invariant)}{Unit,-6} "
             + (IsWithinLimit ? "met" : "missed");
     }
 }
@@ -36,38 +36,38 @@ static class BenchCommand
 
     public static int Run(CommandLineOptions options)
     {
-        bool isFresh = options.Flag("first");
+        bool measuresStart = options.Flag("first");
         bool isOnce = options.Flag("once", "one short run of each measurement, to check that they work");
         string? part = options.NextArgument("PART",
             $"one of {string.Join(", ", parts.Select(static part => part.Name))}; all by default");
         options.RejectUnknown();
-        if (isFresh)
+        if (measuresStart)
         {
-            Console.WriteLine(ServerBench.MeasureFirst().GetAwaiter().GetResult());
+            Console.WriteLine(ServerBench.MeasureStart().GetAwaiter().GetResult());
             return 0;
         }
         var chosen = parts.Where(p => part == null || p.Name == part).ToArray();
         if (chosen.Length == 0)
             throw new UsageException(
                 $"there is no part {part}; use one of {string.Join(", ", parts.Select(p => p.Name))}");
-        var bars = new ConcurrentQueue<Measurement>();
-        bool isWhole = true;
+        var measurements = new ConcurrentQueue<Measurement>();
+        bool isComplete = true;
         MachineLoad.Measure();
         void Measure((string Name, Func<bool, IEnumerable<Measurement>> Run) part)
         {
             try
             {
-                foreach (var bar in part.Run(isOnce))
+                foreach (var measurement in part.Run(isOnce))
                 {
-                    Console.WriteLine(bar);
-                    bars.Enqueue(bar);
+                    Console.WriteLine(measurement);
+                    measurements.Enqueue(measurement);
                     MachineLoad.Measure();
                 }
             }
             catch (Exception exception)             // continue with the other parts
             {
                 Console.WriteLine($"bench {part.Name} failed: {exception}");
-                isWhole = false;
+                isComplete = false;
             }
         }
         if (isOnce)
@@ -78,13 +78,13 @@ static class BenchCommand
             Task.WaitAll([.. running]);
         }
         else Array.ForEach(chosen, Measure);
-        if (MachineLoad.Delay > MachineLoad.Busy)
+        if (MachineLoad.Delay > MachineLoad.BusyThreshold)
         {
             string delay = MachineLoad.Delay.ToString("0.0", CultureInfo.InvariantCulture);
             Console.WriteLine($"The machine was busy: everything took {delay} times as long. "
                 + "Missed limits may be met on a quiet machine.");
         }
-        if (!isWhole) return 3;
-        return isOnce || bars.All(b => b.IsWithinLimit) ? 0 : 1;
+        if (!isComplete) return 3;
+        return isOnce || measurements.All(b => b.IsWithinLimit) ? 0 : 1;
     }
 }

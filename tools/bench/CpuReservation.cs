@@ -10,27 +10,27 @@ namespace Velmora.Tools;
 sealed class CpuReservation : IDisposable
 {
     /// <summary>Numbers of the cores that this process may use.</summary>
-    static readonly int[] all = OperatingSystem.IsLinux() ? FindOwn() : [];
+    static readonly int[] available = OperatingSystem.IsLinux() ? FindAvailable() : [];
 
     CpuReservation() { }
 
-    public static int Count => all.Length;
+    public static int Count => available.Length;
 
     /// <param name="count">number of cores for the programs that are measured</param>
     /// <param name="others">number of cores for this process, with its simulated players, and for the database</param>
     /// <returns>null if the machine has too few cores</returns>
     public static CpuReservation? Reserve(int count, int others = 2)
     {
-        if (count == 0 || all.Length < count + others) return null;
-        Restrict(all[count..]);
+        if (count == 0 || available.Length < count + others) return null;
+        Restrict(available[count..]);
         return new();
     }
 
     [SupportedOSPlatform("linux")]
-    static int[] FindOwn()
+    static int[] FindAvailable()
     {
-        using var own = Process.GetCurrentProcess();
-        long mask = own.ProcessorAffinity;
+        using var process = Process.GetCurrentProcess();
+        long mask = process.ProcessorAffinity;
         return [.. Enumerable.Range(0, 64).Where(core => (mask >> core & 1) == 1)];
     }
 
@@ -38,9 +38,9 @@ sealed class CpuReservation : IDisposable
     /// <param name="cores">counted from the first available core</param>
     public static ProcessStartInfo PinTo(Range cores, ProcessStartInfo start)
     {
-        string[] words = ["--cpu-list", string.Join(',', all[cores]), start.FileName, .. start.ArgumentList];
+        string[] args = ["--cpu-list", string.Join(',', available[cores]), start.FileName, .. start.ArgumentList];
         start.ArgumentList.Clear();
-        foreach (string word in words) start.ArgumentList.Add(word);
+        foreach (string word in args) start.ArgumentList.Add(word);
         start.FileName = "taskset";
         return start;
     }
@@ -48,12 +48,12 @@ sealed class CpuReservation : IDisposable
     /// <summary>Restricts this process, and all processes that it starts afterwards, to some cores.</summary>
     static void Restrict(int[] cores)
     {
-        string[] words = ["--all-tasks", "--cpu-list", "--pid", string.Join(',', cores), $"{Environment.ProcessId}"];
-        using var set = Process.Start(new ProcessStartInfo("taskset", words) { RedirectStandardOutput = true })!;
+        string[] args = ["--all-tasks", "--cpu-list", "--pid", string.Join(',', cores), $"{Environment.ProcessId}"];
+        using var set = Process.Start(new ProcessStartInfo("taskset", args) { RedirectStandardOutput = true })!;
         set.StandardOutput.ReadToEnd();
         set.WaitForExit();
         if (set.ExitCode != 0) throw new InvalidOperationException("taskset can't restrict this process to some cores");
     }
 
-    public void Dispose() => Restrict(all);
+    public void Dispose() => Restrict(available);
 }

@@ -15,7 +15,7 @@ static class DuelBench
         var content = Sim.Content.Load();
         Connection[] accounts = [await ServerBench.Enter(server), await ServerBench.Enter(server)];
         foreach (var account in accounts) await account.Request(new LoadPlayer());
-        var seats = await TestMatchRoom.Of(accounts, MatchModeType.Solo);
+        var seats = await TestMatchRoom.Create(accounts, MatchModeType.Solo);
         var freeHeroes = content.Heroes.Where(static hero => hero.Price == null).ToArray();
         var duel = new List<RelaySession>();
         for (int i = 0; i < seats.Length; i++)
@@ -42,9 +42,9 @@ static class DuelBench
 
     static RelaySession Join(RelaySession player, int slot, HeroInfo hero)
     {
-        var own = new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = true };
-        player.SendRecord(slot, own);
-        player.SendRecord(slot, own with { Lock = true });
+        var choice = new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = true };
+        player.SendRecord(slot, choice);
+        player.SendRecord(slot, choice with { Lock = true });
         player.Events.Subscribe<EventGameStarted>(player,
             _ => player.SendCommand(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true }));
         return player;

@@ -10,13 +10,13 @@ static class MachineLoad
     const int Pieces = 400, Steps = 200_000;
 
     /// <summary>Above this value, measured times say little about the program.</summary>
-    public const double Busy = 1.25;
+    public const double BusyThreshold = 1.25;
 
     static double sum;
-    static int looks;
+    static int measurementCount;
 
     /// <summary>Average time of the work, compared with its fastest run.</summary>
-    public static double Delay => sum / Math.Max(1, looks);
+    public static double Delay => sum / Math.Max(1, measurementCount);
 
     public static void Measure()
     {
@@ -30,7 +30,7 @@ static class MachineLoad
             min = Math.Min(min, took);
         }
         sum += all / Pieces / min;
-        looks++;
+        measurementCount++;
     }
 
     static void Work()

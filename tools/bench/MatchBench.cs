@@ -12,13 +12,13 @@ sealed unsafe class MatchBench
     const int MatchRuns = 4, LateTicks = 12, Repeats = 200, ThoughtTicks = 30;
 
     readonly Content content = Content.Load();
-    readonly TickInput nobody = new();
+    readonly TickInput emptyInput = new();
 
     /// <summary>
     /// The fastest run of each tick, in stopwatch ticks. The match is always the same, so slower runs were disturbed by
     /// other programs.
     /// </summary>
-    readonly List<long> quickest = [];
+    readonly List<long> fastestTimes = [];
 
     public IEnumerable<Measurement> Run(bool isOnce)
     {
@@ -26,14 +26,14 @@ sealed unsafe class MatchBench
         var setup = plan.Setup(content);
         RulesWarmup.Run(setup);       // as the client does before a match
         using var frame = setup.FirstFrame();
-        using var fullest = setup.NewFrame();
+        using var crowded = setup.NewFrame();
         int max = 0;
         int begun = 0;
         long bytes = 0, methods = 0;
-        var calm = new List<Frame>();
+        var samples = new List<Frame>();
         while (frame.Global.Status != GamePlayStatus.Finished)
         {
-            var (allocated, compiled) = Time(frame);
+            var (allocated, compiled) = TimeTick(frame);
             methods += compiled;
             if (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 1) continue;
             if (begun == 0) begun = frame.Tick;
@@ -43,40 +43,40 @@ sealed unsafe class MatchBench
             if (units > max)
             {
                 max = units;
-                fullest.CopyFrom(frame);
+                crowded.CopyFrom(frame);
             }
             if (frame.Tick % 3600 != 0) continue;
-            var kept = setup.NewFrame();
-            kept.CopyFrom(frame);
-            calm.Add(kept);
+            var sample = setup.NewFrame();
+            sample.CopyFrom(frame);
+            samples.Add(sample);
         }
         for (int run = 1; run < (isOnce ? 1 : MatchRuns); run++)
         {
-            using var again = setup.FirstFrame();
-            while (again.Tick < frame.Tick) Time(again);
+            using var repetition = setup.FirstFrame();
+            while (repetition.Tick < frame.Tick) TimeTick(repetition);
         }
-        double second = Stopwatch.Frequency;
-        double speed = frame.Tick / 60.0 / (quickest.Sum() / second);
-        yield return new("match of six bots on one core, times real time", speed, 80, "x", IsLeast: true);
-        yield return new("share of six bots in a tick", 100 * ShareOfBots(setup, calm), 33.3, "%");
+        double frequency = Stopwatch.Frequency;
+        double speed = frame.Tick / 60.0 / (fastestTimes.Sum() / frequency);
+        yield return new("match of six bots on one core, times real time", speed, 80, "x", IsMinimum: true);
+        yield return new("share of six bots in a tick", 100 * MeasureBotShare(setup, samples), 33.3, "%");
         yield return new("bytes allocated per tick after the first second", bytes / (double)frame.Tick, 0, "");
-        double longest = quickest.Skip(begun).Max() * 1000 / second;
+        double longest = fastestTimes.Skip(begun).Max() * 1000 / frequency;
         yield return new("longest tick after the match has begun", longest, 2, " ms");
         yield return new("methods compiled during the first match", methods, 0, "");
-        yield return new($"copying a frame of {max} entities, times a plain copy", Copying(setup, fullest), 1.2, "x");
-        double late = LateInput(setup, fullest);
-        yield return new($"late input: {LateTicks} ticks of that fight rolled back and repeated", late, 4, " ms");
-        foreach (var kept in calm) kept.Dispose();
-        yield return new("skipping ten minutes of a replay", Jump(setup), 3, " s");
+        yield return new($"copying a frame of {max} entities, times a plain copy", TimeCopy(setup, crowded), 1.2, "x");
+        double time = TimeLateInput(setup, crowded);
+        yield return new($"late input: {LateTicks} ticks of that fight rolled back and repeated", time, 4, " ms");
+        foreach (var sample in samples) sample.Dispose();
+        yield return new("skipping ten minutes of a replay", TimeJump(setup), 3, " s");
     }
 
     /// <summary>
     /// Returns the seconds in which a replay skips ten minutes. It skips frame by frame, as in the window.
     /// </summary>
-    double Jump(MatchSetup setup)
+    double TimeJump(MatchSetup setup)
     {
         var log = new TickLog(setup.Rules);
-        for (int tick = 0; tick < 10 * 60 * setup.TickRate; tick++) log.Add(nobody);
+        for (int tick = 0; tick < 10 * 60 * setup.TickRate; tick++) log.Add(emptyInput);
         using var replay = new ReplaySession(setup, log);
         replay.JumpTo(1);
         var watch = Stopwatch.StartNew();
@@ -84,68 +84,68 @@ sealed unsafe class MatchBench
         return watch.Elapsed.TotalSeconds;
     }
 
-    (long Allocated, long Compiled) Time(Frame frame)
+    (long Allocated, long Compiled) TimeTick(Frame frame)
     {
         long bytes = GC.GetAllocatedBytesForCurrentThread();
         long methods = JitInfo.GetCompiledMethodCount(true);
         long start = Stopwatch.GetTimestamp();
-        frame.Step(nobody, verified: true);
+        frame.Step(emptyInput, verified: true);
         long took = Stopwatch.GetTimestamp() - start;
         bytes = GC.GetAllocatedBytesForCurrentThread() - bytes;
         methods = JitInfo.GetCompiledMethodCount(true) - methods;
-        if (frame.Tick > quickest.Count) quickest.Add(took);
-        else quickest[frame.Tick - 1] = Math.Min(quickest[frame.Tick - 1], took);
+        if (frame.Tick > fastestTimes.Count) fastestTimes.Add(took);
+        else fastestTimes[frame.Tick - 1] = Math.Min(fastestTimes[frame.Tick - 1], took);
         return (bytes, methods);
     }
 
-    double Copying(MatchSetup setup, Frame full)
+    double TimeCopy(MatchSetup setup, Frame full)
     {
         using var copy = setup.NewFrame();
         copy.CopyFrom(full);
         nuint size = (nuint)full.UsedBytes;
         void* from = NativeMemory.AllocZeroed(size), to = NativeMemory.AllocZeroed(size);
-        double ours = Best(() => copy.CopyFrom(full));
-        double plain = Best(() => Buffer.MemoryCopy(from, to, size, size));
+        double ours = TimeFastest(() => copy.CopyFrom(full));
+        double plain = TimeFastest(() => Buffer.MemoryCopy(from, to, size, size));
         NativeMemory.Free(from);
         NativeMemory.Free(to);
         return ours / plain;
     }
 
-    double LateInput(MatchSetup setup, Frame full)
+    double TimeLateInput(MatchSetup setup, Frame full)
     {
-        using var ahead = setup.NewFrame();
-        return Best(() =>
+        using var prediction = setup.NewFrame();
+        return TimeFastest(() =>
         {
-            ahead.CopyFrom(full);
-            for (int i = 0; i < LateTicks; i++) ahead.Step(nobody, verified: false);
+            prediction.CopyFrom(full);
+            for (int i = 0; i < LateTicks; i++) prediction.Step(emptyInput, verified: false);
         });
     }
 
     /// <summary>Runs the same ticks with and without bots, and returns the share of time that the bots take.</summary>
-    double ShareOfBots(MatchSetup setup, List<Frame> frames)
+    double MeasureBotShare(MatchSetup setup, List<Frame> frames)
     {
         using var work = setup.NewFrame();
-        double with = 0, without = 0;
+        double timeWith = 0, timeWithout = 0;
         foreach (var frame in frames)
         {
-            with += Best(() => Run(work, frame, thinks: true), 20);
-            without += Best(() => Run(work, frame, thinks: false), 20);
+            timeWith += TimeFastest(() => Run(work, frame, thinks: true), 20);
+            timeWithout += TimeFastest(() => Run(work, frame, thinks: false), 20);
         }
-        return Math.Max(0, with - without) / with;
+        return Math.Max(0, timeWith - timeWithout) / timeWith;
     }
 
-    void Run(Frame work, Frame from, bool thinks)
+    void Run(Frame work, Frame source, bool thinks)
     {
-        work.CopyFrom(from);
+        work.CopyFrom(source);
         if (!thinks)
             foreach (var hero in work.With<PlayerData>()) work.Get<PlayerData>(hero).IsAiDisable = true;
-        for (int i = 0; i < ThoughtTicks; i++) work.Step(nobody, verified: false);
+        for (int i = 0; i < ThoughtTicks; i++) work.Step(emptyInput, verified: false);
     }
 
     /// <summary>
     /// Returns the milliseconds of the fastest run, because the others were disturbed by other programs.
     /// </summary>
-    static double Best(Action run, int repeats = Repeats)
+    static double TimeFastest(Action run, int repeats = Repeats)
     {
         double best = double.MaxValue;
         for (int i = 0; i < repeats; i++)

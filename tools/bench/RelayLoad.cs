@@ -17,40 +17,40 @@ sealed class RelayLoad : IDisposable
         readonly LiteNetPeer relay;
         readonly Random random = new();
         InputSendPacer pace;
-        ulong input, number;
+        ulong input, challenge;
 
         public int Ticks { get; private set; }
 
         /// <summary>When the last tick arrived.</summary>
-        public long Newest = Stopwatch.GetTimestamp();
+        public long LastTickTime = Stopwatch.GetTimestamp();
         /// <summary>The longest gap between two ticks since the last count.</summary>
         public TimeSpan Gap;
-        public int Counted;
+        public int CountedTicks;
 
         public RelayClient(string host, MatchTicket ticket)
         {
             var listener = new EventBasedLiteNetListener();
-            listener.NetworkReceiveEvent += (_, reader, way) =>
+            listener.NetworkReceiveEvent += (_, reader, delivery) =>
             {
-                if (way != DeliveryMethod.Unreliable) pace.SendNow();
+                if (delivery != DeliveryMethod.Unreliable) pace.SendNow();
                 var kind = (FromRelay)reader.GetByte();
-                if (kind == FromRelay.AddressChallenge) number = reader.GetULong();
+                if (kind == FromRelay.AddressChallenge) challenge = reader.GetULong();
                 if (kind != FromRelay.Ticks) return;
-                int from = reader.GetInt();
+                int firstTick = reader.GetInt();
                 reader.SkipBytes(1);
                 reader.SkipBytes(reader.GetByte() * RelayPackets.EarlyInputBytes);
                 // Only counts the ticks. Each begins with two bytes that tell which slots have changed. Commands and
                 // records begin with their length.
                 int before = Ticks;
-                if (from <= Ticks)
+                if (firstTick <= Ticks)
                 {
                     var ticks = reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes];
-                    Ticks = Math.Max(Ticks, from + Count(ticks));
+                    Ticks = Math.Max(Ticks, firstTick + Count(ticks));
                 }
                 if (Ticks == before) return;
-                var pause = Stopwatch.GetElapsedTime(Newest);
+                var pause = Stopwatch.GetElapsedTime(LastTickTime);
                 if (pause > Gap) Gap = pause;
-                Newest = Stopwatch.GetTimestamp();
+                LastTickTime = Stopwatch.GetTimestamp();
             };
             net = new(listener, new PacketEncryption(ticket)) { AutoRecycle = true };
             net.StartInManualMode(0);
@@ -64,13 +64,13 @@ sealed class RelayLoad : IDisposable
             int count = 0;
             for (int at = 0; at < ticks.Length; count++)
             {
-                int changed = BitConverter.ToUInt16(ticks[at..]);
+                int changedSlots = BitConverter.ToUInt16(ticks[at..]);
                 at += 2;
-                for (; changed != 0; changed &= changed - 1)
+                for (; changedSlots != 0; changedSlots &= changedSlots - 1)
                 {
-                    int what = ticks[at++];
-                    at += (what & 1) * 16 + (what >> 1 & 1);
-                    for (int said = what >> 2; said != 0; said &= said - 1)
+                    int flags = ticks[at++];
+                    at += (flags & 1) * 16 + (flags >> 1 & 1);
+                    for (int longParts = flags >> 2; longParts != 0; longParts &= longParts - 1)
                         at += 3 + BitConverter.ToUInt16(ticks[(at + 1)..]);
                 }
             }
@@ -85,7 +85,7 @@ sealed class RelayLoad : IDisposable
             pace.Add(input);
             if (relay.ConnectionState == ConnectionState.Connected && pace.ShouldSend())
             {
-                if (Ticks == 0) relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);
+                if (Ticks == 0) relay.Send(RelayPackets.BuildAddressProof(challenge), DeliveryMethod.Unreliable);
                 packet.Reset();
                 packet.Put((byte)ToRelay.Inputs);
                 packet.Put(Ticks);
@@ -125,26 +125,26 @@ sealed class RelayLoad : IDisposable
     /// </summary>
     public (double Ticks, double Gap) Count()
     {
-        double ticks = players.Min(static p => p.Ticks - p.Counted) / counted.Elapsed.TotalSeconds;
+        double ticks = players.Min(static p => p.Ticks - p.CountedTicks) / counted.Elapsed.TotalSeconds;
         double gap = players.Max(static p =>
-            Math.Max(p.Gap.TotalMilliseconds, Stopwatch.GetElapsedTime(p.Newest).TotalMilliseconds));
+            Math.Max(p.Gap.TotalMilliseconds, Stopwatch.GetElapsedTime(p.LastTickTime).TotalMilliseconds));
         counted.Restart();
         foreach (var player in players)
         {
-            player.Counted = player.Ticks;
+            player.CountedTicks = player.Ticks;
             player.Gap = default;
         }
         return (ticks, gap);
     }
 
-    void Play(int first)
+    void Play(int firstPlayer)
     {
-        const float Picture = 1000f / RelayPackets.TicksPerSecond;
+        const float FrameMilliseconds = 1000f / RelayPackets.TicksPerSecond;
         while (!isOver)
         {
             long start = Environment.TickCount64;
-            for (int i = first; i < players.Length; i += Threads) players[i].Update(Picture);
-            Thread.Sleep((int)Math.Max(0, Picture - (Environment.TickCount64 - start)));
+            for (int i = firstPlayer; i < players.Length; i += Threads) players[i].Update(FrameMilliseconds);
+            Thread.Sleep((int)Math.Max(0, FrameMilliseconds - (Environment.TickCount64 - start)));
         }
     }
 

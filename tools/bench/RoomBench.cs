@@ -8,7 +8,7 @@ namespace Velmora.Tools;
 /// </summary>
 static class RoomBench
 {
-    const int PlayersOfMatch = 6, Seconds = 4, Writes = 1500, First = 50;
+    const int PlayersOfMatch = 6, Seconds = 4, WriteRate = 1500, WarmUpPlayers = 50;
 
     /// <summary>
     /// Number of searches per account. After that, the player continues with a new account, because each account can
@@ -22,7 +22,7 @@ static class RoomBench
     const int WarmUpSeconds = 25;
 
     /// <summary>The measurement is repeated while the result rises by more than this factor.</summary>
-    const double Rises = 1.05;
+    const double MinRise = 1.05;
 
     static readonly TimeSpan hangTime = TimeSpan.FromSeconds(3);
 
@@ -35,7 +35,7 @@ static class RoomBench
         public int Server { get; init; }
 
         /// <summary>Number of the last request.</summary>
-        public long Number { get; set; } = 1;
+        public long RequestNumber { get; set; } = 1;
 
         public void Connect()
         {
@@ -57,25 +57,25 @@ static class RoomBench
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = ServerBench.Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            foreach (var connection in ServerBench.Enter(address, First).GetAwaiter().GetResult())
+            foreach (var connection in ServerBench.Enter(address, WarmUpPlayers).GetAwaiter().GetResult())
                 connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
             // Measured after the first players, whose requests make the server compile its code.
             double before = Memory(server.Process);
             var connections = ServerBench.Enter(address, crowd).GetAwaiter().GetResult();
             BenchPlayer[] players = [.. connections.Select(connection => new BenchPlayer(connection))];
             double memory = (Memory(server.Process) - before) / crowd;
-            double gathering = MeasureSearch(players);
-            yield return new($"{crowd} players who search at once get rooms within", gathering, 2, " s");
+            double searchTime = MeasureSearch(players);
+            yield return new($"{crowd} players who search at once get rooms within", searchTime, 2, " s");
             double searches = Search(players, isOnce).GetAwaiter().GetResult();
-            yield return new("room searches per second on one server", searches, 2000, "", IsLeast: true);
+            yield return new("room searches per second on one server", searches, 2000, "", IsMinimum: true);
             yield return new("server memory per connected player", memory, 250, " KB");
             foreach (var player in players) player.Connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
         }
         Directory.Delete(folder, true);
-        foreach (var bar in Together(5 * crowd, isOnce)) yield return bar;
+        foreach (var measurement in MeasureServers(5 * crowd, isOnce)) yield return measurement;
     }
 
-    static IEnumerable<Measurement> Together(int crowd, bool isOnce)
+    static IEnumerable<Measurement> MeasureServers(int crowd, bool isOnce)
     {
         double alone = 0;
         foreach (int count in (int[])[1, 2, 4])
@@ -83,23 +83,24 @@ static class RoomBench
             using var servers = new Servers(count, areMeasured: true);
             var entering = servers.Addresses.Select(address => ServerBench.Enter(address, crowd / count));
             var connections = Task.WhenAll(entering).GetAwaiter().GetResult();
-            BenchPlayer[] players = [.. connections.SelectMany((own, i) =>
-                own.Select(connection => new BenchPlayer(connection) { Server = i }))];
-            string these = (count == 1 ? "one server" : $"{count} servers")
+            BenchPlayer[] players = [.. connections.SelectMany((group, i) =>
+                group.Select(connection => new BenchPlayer(connection) { Server = i }))];
+            string setup = (count == 1 ? "one server" : $"{count} servers")
                 + (servers.HaveCores ? ", a core each" : "");
-            double found = Search(players, isOnce).GetAwaiter().GetResult();
-            int least = count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 };
-            yield return new($"searches per second by {crowd} players, {these}", found, least, "", IsLeast: true);
-            if (count == 1) alone = found;
+            double searches = Search(players, isOnce).GetAwaiter().GetResult();
+            int minimum = count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 };
+            yield return new($"searches per second by {crowd} players, {setup}", searches, minimum, "",
+                IsMinimum: true);
+            if (count == 1) alone = searches;
             if (count == 4)
             {
                 int leastGain = servers.HaveCores ? 2 : 1;
-                yield return new("searches per second on four servers, times one", found / alone, leastGain, "x",
-                    IsLeast: true);
+                yield return new("searches per second on four servers, times one", searches / alone, leastGain, "x",
+                    IsMinimum: true);
             }
             var rooms = EnterRooms(players).GetAwaiter().GetResult();
             double response = Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult();
-            yield return new($"median response, {Writes} room changes per second, {these}", response, 20, " ms");
+            yield return new($"median response, {WriteRate} room changes per second, {setup}", response, 20, " ms");
             if (count == 4)
             {
                 var ending = Task.Run(async () =>
@@ -136,27 +137,27 @@ static class RoomBench
     static async Task<double> Write((BenchPlayer Player, RoomClientIdentity Guest, string Room)[] rooms, TimeSpan time,
         Func<BenchPlayer, bool> counts)
     {
-        var all = new List<(long Start, Task<double> Took)>();
+        var requests = new List<(long Start, Task<double> Took)>();
         var watch = Stopwatch.StartNew();
         for (int written = 0; watch.Elapsed < time; await Task.Delay(5))
         {
-            for (; written < watch.Elapsed.TotalSeconds * Writes; written++)
+            for (; written < watch.Elapsed.TotalSeconds * WriteRate; written++)
             {
                 var (player, client, room) = rooms[Random.Shared.Next(rooms.Length)];
                 if (!counts(player)) continue;
-                player.Number++;
-                var change = new UpdateRoom(client, room, [new(player.Number, new() { { "n", written } })]);
+                player.RequestNumber++;
+                var change = new UpdateRoom(client, room, [new(player.RequestNumber, new() { { "n", written } })]);
                 long start = Stopwatch.GetTimestamp();
-                all.Add((start, Took(start, player.Connection.Request(change))));
+                requests.Add((start, TimeRequest(start, player.Connection.Request(change))));
             }
         }
-        var times = all.Select(one => one.Took.IsCompletedSuccessfully ? one.Took.Result
-            : Stopwatch.GetElapsedTime(one.Start).TotalMilliseconds);
+        var times = requests.Select(request => request.Took.IsCompletedSuccessfully ? request.Took.Result
+            : Stopwatch.GetElapsedTime(request.Start).TotalMilliseconds);
         double[] took = [.. times.Order()];
-        await Task.WhenAll(all.Select(one => one.Took));
+        await Task.WhenAll(requests.Select(request => request.Took));
         return took[took.Length / 2];
 
-        static async Task<double> Took(long start, Task answer)
+        static async Task<double> TimeRequest(long start, Task answer)
         {
             await answer;
             return Stopwatch.GetElapsedTime(start).TotalMilliseconds;
@@ -167,22 +168,22 @@ static class RoomBench
     {
         const int Few = 50;
         double maxTime = 0;
-        for (int one = 0; one < count; one++)
+        for (int hangingServer = 0; hangingServer < count; hangingServer++)
         {
             await Task.Delay(hangTime);        // until the server that hung last has rejoined the others
-            servers.Hang(one, true);
-            var searches = players.Where(player => player.Server != one).Take(Few).Select(Took);
+            servers.Hang(hangingServer, true);
+            var searches = players.Where(player => player.Server != hangingServer).Take(Few).Select(TimeSearch);
             double[] times = await Task.WhenAll(searches);
             maxTime = Math.Max(maxTime, times.Max());
-            servers.Hang(one, false);
+            servers.Hang(hangingServer, false);
         }
         return maxTime;
 
-        static async Task<double> Took(BenchPlayer player)
+        static async Task<double> TimeSearch(BenchPlayer player)
         {
-            player.Number++;
+            player.RequestNumber++;
             var client = new RoomClientIdentity("eu", "", player.Connection.Id, Hanging);
-            var search = new JoinRoom(client, player.Number, JoinMethod.JoinRandomOrCreate, null,
+            var search = new JoinRoom(client, player.RequestNumber, JoinMethod.JoinRandomOrCreate, null,
                 new(PlayersOfMatch, []), new(PlayersOfMatch));
             long start = Stopwatch.GetTimestamp();
             await player.Connection.Request(search);
@@ -196,9 +197,9 @@ static class RoomBench
         return server.WorkingSet64 / 1024.0;
     }
 
-    static void Serve(BenchPlayer[] players, Func<BenchPlayer, bool> until)
+    static void UpdateUntil(BenchPlayer[] players, Func<BenchPlayer, bool> condition)
     {
-        for (var watch = Stopwatch.StartNew(); !players.All(until); Thread.Sleep(1))
+        for (var watch = Stopwatch.StartNew(); !players.All(condition); Thread.Sleep(1))
         {
             foreach (var player in players) player.Client!.DispatchEvents();
             if (watch.Elapsed.TotalMinutes > 5)
@@ -209,12 +210,12 @@ static class RoomBench
     static double MeasureSearch(BenchPlayer[] players)
     {
         foreach (var player in players) player.Connect();
-        Serve(players, p => p.Client!.IsConnected);
+        UpdateUntil(players, p => p.Client!.IsConnected);
         long start = Stopwatch.GetTimestamp();
         var room = new RoomOptions(PlayersOfMatch) { Properties = new() { { "C0", 0 } }, LobbyProperties = ["C0"] };
         foreach (var player in players)
             player.Client!.JoinRandomOrCreateRoom(new(PlayersOfMatch, new() { { "C0", 0 } }), room);
-        Serve(players, p => p.Client!.InRoom);
+        UpdateUntil(players, p => p.Client!.InRoom);
         double seconds = Stopwatch.GetElapsedTime(start).TotalSeconds;
         int rooms = players.Select(p => p.Client!.CurrentRoom!.Name).Distinct().Count();
         return rooms == players.Length / PlayersOfMatch ? seconds
@@ -226,17 +227,17 @@ static class RoomBench
     {
         foreach (var player in players) player.Client?.Close();
         int found = 0;
-        bool goesOn = true;
+        bool isRunning = true;
         var options = new RoomOptions(PlayersOfMatch) { Properties = new() { { "C0", 4 } }, LobbyProperties = ["C0"] };
         var searching = players.Select(async player =>
         {
             var client = new RoomClientIdentity("eu", "", player.Connection.Id, Searching);
-            for (long number = 1; goesOn; number++)
+            for (long number = 1; isRunning; number++)
             {
                 if (number % SearchesPerAccount == 0)
                 {
-                    using var next = DeviceKey.Create();
-                    await player.Connection.SignIn(next, isNew: true);
+                    using var key = DeviceKey.Create();
+                    await player.Connection.SignIn(key, isNew: true);
                 }
                 var search = new JoinRoom(client, number, JoinMethod.JoinRandomOrCreate, null,
                     new(PlayersOfMatch, new() { { "C0", 4 } }), options);
@@ -245,17 +246,17 @@ static class RoomBench
             }
         }).ToArray();
         await Task.Delay(TimeSpan.FromSeconds(isOnce ? 1 : WarmUpSeconds));
-        double each = await Count();
-        double before;
+        double rate = await Count();
+        double lastRate;
         do
         {
-            before = each;
-            if (!isOnce) each = await Count();
+            lastRate = rate;
+            if (!isOnce) rate = await Count();
         }
-        while (each > before * Rises);
-        goesOn = false;
+        while (rate > lastRate * MinRise);
+        isRunning = false;
         await Task.WhenAll(searching);
-        return Math.Max(each, before);
+        return Math.Max(rate, lastRate);
 
         async Task<double> Count()
         {

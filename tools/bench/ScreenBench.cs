@@ -68,26 +68,26 @@ static partial class ScreenBench
             string speed = $@"^in {table}\n(\d+)";
             double frames =
                 runs.Max(output => ParseNumber(Regex.Match(output, speed, RegexOptions.Multiline).Groups[1]));
-            yield return new($"frames per second {description}, 1280 x 720", frames, 60, "", IsLeast: true);
+            yield return new($"frames per second {description}, 1280 x 720", frames, 60, "", IsMinimum: true);
         }
         double returning = times.Min(_ => ParseNumber(Return().Match(Play(program, Match)).Groups[1]));
         yield return new("from the end of a match to the team room", returning, 5, " s");
-        int early = isOnce ? 1 : 5;
-        int late = isOnce ? 2 : 50;
-        int weighed = isOnce ? 1 : 10;
+        int earlyRound = isOnce ? 1 : 5;
+        int lastRound = isOnce ? 2 : 50;
+        int sampleCount = isOnce ? 1 : 10;
         string RoundWithMemory(int round)
         {
-            bool isWeighed = round >= early && round < early + weighed || round > late - weighed;
-            return Round(isWatched: false, isOnce) + (isWeighed ? "+0 memory\n" : "");
+            bool isSampled = round >= earlyRound && round < earlyRound + sampleCount || round > lastRound - sampleCount;
+            return Round(isWatched: false, isOnce) + (isSampled ? "+0 memory\n" : "");
         }
-        string rounds = string.Concat(Enumerable.Range(1, late).Select(RoundWithMemory));
+        string rounds = string.Concat(Enumerable.Range(1, lastRound).Select(RoundWithMemory));
         // Rendered images are cached until the cache is full, which takes some rounds. Of ten rounds in a row, the
         // lowest value counts.
         var samples = Memory().Matches(Play(program, rounds + "+0 end"))
             .Select(static found => ParseNumber(found.Groups[1]));
-        double[] memory = [.. samples.Chunk(weighed).Select(static some => some.Min())];
+        double[] memory = [.. samples.Chunk(sampleCount).Select(static period => period.Min())];
         string which = isOnce ? "some" : "all";
-        yield return new($"memory after {late} rounds through {which} screens, times {early} rounds",
+        yield return new($"memory after {lastRound} rounds through {which} screens, times {earlyRound} rounds",
             memory[1] / memory[0], 1.05, "x");
     }
 

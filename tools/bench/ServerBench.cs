@@ -11,39 +11,39 @@ namespace Velmora.Tools;
 /// </summary>
 static class ServerBench
 {
-    const int PlayersOfMatch = 6, Several = 4, Busy = 20;
+    const int PlayersOfMatch = 6, Cores = 4, BusyPlayers = 20;
 
     /// <summary>Timeout of requests. It is long because the machine may be busy.</summary>
-    static readonly TimeSpan patience = TimeSpan.FromMinutes(2);
+    static readonly TimeSpan timeout = TimeSpan.FromMinutes(2);
 
     static int addresses;
 
     public static IEnumerable<Measurement> Run(bool isOnce)
     {
-        double[] first = First();
-        yield return new("server inside the client: time to the first saved row", first[0], 0.8, " s");
-        yield return new("server inside the client: time to the first room", first[1], 1.2, " s");
+        double[] startTimes = MeasureStartInNewProcess();
+        yield return new("server inside the client: time to the first saved row", startTimes[0], 0.8, " s");
+        yield return new("server inside the client: time to the first room", startTimes[1], 1.2, " s");
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
             double settled = MainLoop.Run(() => DuelBench.Run(address));
             yield return new("from the last tick of a match to its settled result", settled, 2, " s");
-            double crowding = MainLoop.Run(() => Crowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6)));
+            double crowding = MainLoop.Run(() => MeasureCrowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6)));
             yield return new("response time while 20 others send without pause, times alone", crowding, 1.5, "x");
         }
         int matches = isOnce ? 3 : 50;
-        var (one, _) = Measure(matches);
-        var (all, memory) = Measure(Several * matches);
-        yield return new($"matches of {PlayersOfMatch} players per core, simulated by the server", one, 250, "",
-            IsLeast: true);
+        var (perCore, _) = Measure(matches);
+        var (perBusyCore, memory) = Measure(Cores * matches);
+        yield return new($"matches of {PlayersOfMatch} players per core, simulated by the server", perCore, 250, "",
+            IsMinimum: true);
         yield return new("server memory per match", memory, 1, " MB");
-        double gain = Several * all / one;
-        yield return new($"matches on {Several} cores, times one core", gain, .75 * Several, "x", IsLeast: true);
+        double gain = Cores * perBusyCore / perCore;
+        yield return new($"matches on {Cores} cores, times one core", gain, .75 * Cores, "x", IsMinimum: true);
         Directory.Delete(folder, true);
     }
 
     /// <summary>Measures in a new process, because compiling the code takes most of the time.</summary>
-    static double[] First()
+    static double[] MeasureStartInNewProcess()
     {
         string[] words = ["bench", "--first"];
         var start = new ProcessStartInfo(Environment.ProcessPath!, words) { RedirectStandardOutput = true };
@@ -55,7 +55,7 @@ static class ServerBench
     /// <summary>
     /// The main function of the new process: starts a server, signs in a new player, saves a row and opens a room.
     /// </summary>
-    public static async Task<string> MeasureFirst()
+    public static async Task<string> MeasureStart()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         _ = await GameData.ContentTask;          // the client reads the data before it starts a server
@@ -82,10 +82,10 @@ static class ServerBench
         return string.Create(System.Globalization.CultureInfo.InvariantCulture, $"{record} {room}");
     }
 
-    /// <param name="heap">memory limit for managed objects, in bytes; 0 for none</param>
+    /// <param name="maxHeapBytes">memory limit for managed objects, in bytes; 0 for none</param>
     /// <param name="cores">cores reserved for the server; null for all</param>
     /// <param name="port">0 for any free port</param>
-    public static ChildProcess Start(string database, out Uri address, bool hearErrors = false, long heap = 0,
+    public static ChildProcess Start(string database, out Uri address, bool readsErrors = false, long maxHeapBytes = 0,
         System.Range? cores = null, int port = 0)
     {
         string name = OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server";
@@ -93,10 +93,10 @@ static class ServerBench
         var start = new ProcessStartInfo(program, ["--port", $"{port}", "--database", database, "--stand-ins"])
         {
             RedirectStandardOutput = true,
-            RedirectStandardError = hearErrors,
+            RedirectStandardError = readsErrors,
         };
-        if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
-        var server = new ChildProcess(cores is { } own ? CpuReservation.PinTo(own, start) : start);
+        if (maxHeapBytes > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{maxHeapBytes:x}";
+        var server = new ChildProcess(cores is { } reservedCores ? CpuReservation.PinTo(reservedCores, start) : start);
         string line = server.Process.StandardOutput.ReadLine() ?? throw new IOException("the server didn't start");
         address = new(line.Split(' ')[^1]);
         return server;
@@ -106,9 +106,9 @@ static class ServerBench
     public static async Task<Connection> Enter(Uri server)
     {
         int addressNumber = Interlocked.Increment(ref addresses);
-        var home = new System.Net.IPAddress([10, (byte)(addressNumber >> 16), (byte)(addressNumber >> 8),
+        var ipAddress = new System.Net.IPAddress([10, (byte)(addressNumber >> 16), (byte)(addressNumber >> 8),
             (byte)addressNumber]);
-        var connection = new Connection(server) { ForwardedFor = home, RequestTimeout = patience };
+        var connection = new Connection(server) { ForwardedFor = ipAddress, RequestTimeout = timeout };
         using var key = DeviceKey.Create();
         await connection.SignIn(key, isNew: true);
         return connection;
@@ -126,20 +126,20 @@ static class ServerBench
     /// <summary>
     /// Returns how much longer a player waits for responses while others send requests without pause.
     /// </summary>
-    static async Task<double> Crowding(Uri server, TimeSpan time)
+    static async Task<double> MeasureCrowding(Uri server, TimeSpan time)
     {
-        await using var calm = await Enter(server);
-        await Delay(calm, time);
-        double alone = await Delay(calm, time);
-        var others = await Enter(server, Busy);
-        bool goesOn = true;
+        await using var player = await Enter(server);
+        await MeasureMedianDelay(player, time);
+        double alone = await MeasureMedianDelay(player, time);
+        var others = await Enter(server, BusyPlayers);
+        bool isRunning = true;
         var calls = others.Select(async other =>
         {
-            while (goesOn) await Save(other);
+            while (isRunning) await Save(other);
         }).ToArray();
         await Task.Delay(2000);              // until the others have used up the requests that are allowed at once
-        double crowded = await Delay(calm, time);
-        goesOn = false;
+        double crowded = await MeasureMedianDelay(player, time);
+        isRunning = false;
         await Task.WhenAll(calls);
         foreach (var other in others) await other.DisposeAsync();
         return crowded / alone;
@@ -150,14 +150,14 @@ static class ServerBench
         connection.Request(new SaveSettings(PlayerSettings.Class, new Fields { ["coin"] = 1 }));
 
     /// <summary>Returns the median response time in milliseconds.</summary>
-    static async Task<double> Delay(Connection connection, TimeSpan time)
+    static async Task<double> MeasureMedianDelay(Connection connection, TimeSpan time)
     {
-        var took = await Delays(connection, Task.Delay(time));
+        var took = await MeasureDelays(connection, Task.Delay(time));
         return took[took.Count / 2];
     }
 
     /// <summary>Returns all response times in milliseconds, sorted.</summary>
-    public static async Task<List<double>> Delays(Connection connection, Task until)
+    public static async Task<List<double>> MeasureDelays(Connection connection, Task until)
     {
         var took = new List<double>();
         do
@@ -179,11 +179,11 @@ static class ServerBench
     static (double, double) Measure(int matches)
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        (double, double) carried;
+        (double, double) result;
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
-            carried = MainLoop.Run(() => Measure(server.Process, address, matches));
+            result = MainLoop.Run(() => Measure(server.Process, address, matches));
         Directory.Delete(folder, true);
-        return carried;
+        return result;
     }
 
     static async Task<double> MeasureCpu(Process server)
@@ -203,20 +203,20 @@ static class ServerBench
         server.Refresh();
         long memory = server.WorkingSet64;
         var tickets = new List<MatchTicket>();
-        foreach (var together in players.Chunk(PlayersOfMatch))
+        foreach (var group in players.Chunk(PlayersOfMatch))
         {
-            var seats = await TestMatchRoom.Of(together, MatchModeType.Matching);
-            for (int i = 0; i < seats.Length; i++) tickets.Add(await together[i].Request(seats[i]));
+            var seats = await TestMatchRoom.Create(group, MatchModeType.Matching);
+            for (int i = 0; i < seats.Length; i++) tickets.Add(await group[i].Request(seats[i]));
         }
         using var crowd = new RelayLoad(address.Host, tickets);
         for (var watch = Stopwatch.StartNew(); !crowd.IsComplete; await Task.Delay(100))
-            if (watch.Elapsed > patience)
+            if (watch.Elapsed > timeout)
                 throw new TimeoutException("some players don't receive the ticks of their matches");
         double cores = await MeasureCpu(server);
-        for (int steady = 0; steady < 2;)           // until the server has compiled its code
+        for (int stableRuns = 0; stableRuns < 2;)           // until the server has compiled its code
         {
             double next = await MeasureCpu(server);
-            steady = next < cores * 0.95 ? 0 : steady + 1;
+            stableRuns = next < cores * 0.95 ? 0 : stableRuns + 1;
             cores = Math.Min(cores, next);
         }
         foreach (var player in players) await player.DisposeAsync();

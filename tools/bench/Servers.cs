@@ -8,8 +8,8 @@ namespace Velmora.Tools;
 sealed class Servers : IDisposable
 {
     readonly Process? postgres;
-    readonly List<ChildProcess> all = [];
-    readonly string place;
+    readonly List<ChildProcess> processes = [];
+    readonly string connectionString;
     readonly CpuReservation? cores;
 
     /// <summary>Uses the database server in VELMORA_TEST_DATABASE, or starts one.</summary>
@@ -17,8 +17,8 @@ sealed class Servers : IDisposable
     public Servers(int count, bool areMeasured = false)
     {
         if (areMeasured) cores = CpuReservation.Reserve(count);
-        string? running = Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE");
-        if (running == null)
+        string? databaseServer = Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE");
+        if (databaseServer == null)
         {
             string[] words = ["sh", "-c", "echo \"$VELMORA_TEST_DATABASE\"; read end"];
             var start = new ProcessStartInfo(".ci/postgres", words)
@@ -27,12 +27,12 @@ sealed class Servers : IDisposable
                 RedirectStandardOutput = true,
             };
             postgres = Process.Start(start)!;
-            running = postgres.StandardOutput.ReadLine() ?? throw new IOException("PostgreSQL didn't start");
+            databaseServer = postgres.StandardOutput.ReadLine() ?? throw new IOException("PostgreSQL didn't start");
         }
         string name = "bench" + Guid.NewGuid().ToString("N");
-        using (var database = new NpgsqlConnection(running + ";Database=postgres"))
+        using (var database = new NpgsqlConnection(databaseServer + ";Database=postgres"))
             database.Execute("create database " + name);
-        place = $"{running};Database={name}";
+        connectionString = $"{databaseServer};Database={name}";
         Addresses = [.. Enumerable.Range(0, count).Select(_ => Start())];
     }
 
@@ -43,21 +43,21 @@ sealed class Servers : IDisposable
 
     Uri Start()
     {
-        System.Range? core = HaveCores ? all.Count..(all.Count + 1) : null;
-        all.Add(ServerBench.Start(place, out var address, cores: core));
+        System.Range? core = HaveCores ? processes.Count..(processes.Count + 1) : null;
+        processes.Add(ServerBench.Start(connectionString, out var address, cores: core));
         return address;
     }
 
     /// <summary>Pauses or continues a server. Its connections stay open, but it sends nothing.</summary>
     public void Hang(int server, bool hangs)
     {
-        using var kill = Process.Start("kill", [hangs ? "-STOP" : "-CONT", $"{all[server].Process.Id}"]);
+        using var kill = Process.Start("kill", [hangs ? "-STOP" : "-CONT", $"{processes[server].Process.Id}"]);
         kill.WaitForExit();
     }
 
     public void Dispose()
     {
-        all.ForEach(server => server.Dispose());
+        processes.ForEach(server => server.Dispose());
         postgres?.StandardInput.Close();            // the script then stops PostgreSQL and deletes its files
         postgres?.WaitForExit();
         postgres?.Dispose();

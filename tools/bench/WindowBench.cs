@@ -23,20 +23,21 @@ static partial class WindowBench
         string program = Find();
         var runs = Enumerable.Range(0, isOnce ? 1 : Runs);
         double start = runs.Min(_ => Play(program, "0 end").Seconds);
-        double battle = runs.Min(_ => Last(Battle(), Play(program, fight).Said));
-        double home = runs.Max(_ => Last(Speed(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Said));
-        double pictures = runs.Max(_ => Last(Speed(), Play(program, watch, "--mode", "AIMatching").Said));
+        double battle = runs.Min(_ => GetLastValue(Battle(), Play(program, fight).Said));
+        double home = runs.Max(_ => GetLastValue(Speed(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Said));
+        double matchFrames = runs.Max(_ => GetLastValue(Speed(), Play(program, watch, "--mode", "AIMatching").Said));
         yield return new("from the start of the client to the first screen", start, 3, " s");
         yield return new("from the button to the battlefield", battle, 2, " s");
-        yield return new("frames per second at home, 1280 x 720 without a GPU", home, 60, "", IsLeast: true);
-        yield return new("frames per second in a match, 1280 x 720 without a GPU", pictures, 60, "", IsLeast: true);
+        yield return new("frames per second at home, 1280 x 720 without a GPU", home, 60, "", IsMinimum: true);
+        yield return new("frames per second in a match, 1280 x 720 without a GPU", matchFrames, 60, "",
+            IsMinimum: true);
     }
 
     /// <summary>Returns the last value that the client has printed for a measurement.</summary>
-    static double Last(Regex what, string output)
+    static double GetLastValue(Regex pattern, string output)
     {
-        if (what.Matches(output) is not { Count: > 0 } found)
-            throw new InvalidOperationException($"the client didn't print \"{what}\", but: {output}");
+        if (pattern.Matches(output) is not { Count: > 0 } found)
+            throw new InvalidOperationException($"the client didn't print \"{pattern}\", but: {output}");
         return double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture);
     }
 

@@ -9,26 +9,29 @@ static class MatchCommand
 {
     public static int Run(CommandLineOptions options)
     {
-        int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the match");
-        int bots = options.Number("bots", 6, 1, 6, does: "number of heroes; bots play those without a client");
-        int level = options.Number("level", 0, does: "skill of the bots; 3 for strong ones");
-        int minutes = options.Number("minutes", 45, 1, does: "time limit of the match in minutes");
+        int seed = options.Number("seed", 1, description: "random seed; the same seed repeats the match");
+        int bots = options.Number("bots", 6, 1, 6, description: "number of heroes; bots play those without a client");
+        int level = options.Number("level", 0, description: "skill of the bots; 3 for strong ones");
+        int minutes = options.Number("minutes", 45, 1, description: "time limit of the match in minutes");
         int drill = options.Number("drill", 0, 0, 60,
-            does: "wrong ticks that are predicted and rolled back before each tick");
-        int clients = options.Number("clients", 0, 0, 6, does: "number of clients that play over a simulated network");
-        var conditions = new NetworkConditions(options.Number("delay", 40, does: "network delay in milliseconds"),
-            options.Number("jitter", 0, does: "variation of the delay in milliseconds"),
-            options.Number("loss", 0, 0, 90, does: "lost packets in percent"));
+            description: "wrong ticks that are predicted and rolled back before each tick");
+        int clients = options.Number("clients", 0, 0, 6,
+            description: "number of clients that play over a simulated network");
+        var conditions = new NetworkConditions(options.Number("delay", 40,
+            description: "network delay in milliseconds"),
+            options.Number("jitter", 0, description: "variation of the delay in milliseconds"),
+            options.Number("loss", 0, 0, 90, description: "lost packets in percent"));
         var mode = Mode(options.Text("mode", "mode of the match, such as Matching or Practice; by default CreateRoom"));
         int trials = options.Number("trials", 0,
-            does: "number of short matches over a bad network, in which server and players must get the same result");
-        int[]? heroes = Heroes(options.Text("heroes", "numbers of the heroes that bots play, such as 0,3,5"));
+            description: "number of short matches over a bad network, "
+                + "in which server and players must get the same result");
+        int[]? heroes = ParseHeroes(options.Text("heroes", "numbers of the heroes that bots play, such as 0,3,5"));
         string? lobby = options.Text("lobby",
             "scripted lobby to run until play begins: matching, ladder, clone or tutorial");
         string? record = options.OutputFile("record", "file to save the match to");
         string? replay = options.Text("replay", "file with a saved match to run again");
         string? dump = options.OutputFile("dump", "text file for the last frame");
-        var servers = Servers(options.Text("server",
+        var servers = ParseServers(options.Text("server",
             "address of a running server, on which the --clients play in real time"));
         options.RejectUnknown();
         if (servers != null && clients == 0) throw new UsageException("--server needs --clients");
@@ -37,8 +40,8 @@ static class MatchCommand
         if (replay != null && !File.Exists(replay)) throw new UsageException($"there is no file {replay}");
 
         var content = Content.Load();
-        if (heroes?.FirstOrDefault(h => h >= content.Heroes.Length, -1) is int wrong and >= 0)
-            throw new UsageException($"there is no hero {wrong}; use numbers from 0 to {content.Heroes.Length - 1}");
+        if (heroes?.FirstOrDefault(h => h >= content.Heroes.Length, -1) is int invalid and >= 0)
+            throw new UsageException($"there is no hero {invalid}; use numbers from 0 to {content.Heroes.Length - 1}");
         if (trials > 0) return new ServerSimulationTrials(content, Environment.CurrentDirectory).Run(trials, seed);
         int ticks = minutes * 60 * MatchPlan.TickRate;
         if (lobby != null)
@@ -88,7 +91,7 @@ static class MatchCommand
         }
     }
 
-    static Uri[]? Servers(string? addresses)
+    static Uri[]? ParseServers(string? addresses)
     {
         try { return addresses == null ? null : ServerAddress.ParseAll(addresses); }
         catch (FormatException exception) { throw new UsageException(exception.Message); }
@@ -103,7 +106,7 @@ static class MatchCommand
             + $"use one of {string.Join(", ", Enum.GetNames<MatchModeType>())}");
     }
 
-    static int[]? Heroes(string? list)
+    static int[]? ParseHeroes(string? list)
     {
         if (list == null) return null;
         var parts = list.Split(',');

@@ -26,7 +26,7 @@ sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, U
             using var key = DeviceKey.Create();
             await connections[i].SignIn(key, isNew: true);
         }
-        var seats = await TestMatchRoom.Of(connections, plan.Config.MatchModeType);
+        var seats = await TestMatchRoom.Create(connections, plan.Config.MatchModeType);
         for (int i = 0; i <= players.Length; i++)
         {
             bool isPlayer = i < players.Length;     // the last one is a spectator

@@ -16,7 +16,7 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
     static readonly MatchModeType[] modes =
         [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
 
-    readonly SimulationSchedulers judges = new(Environment.ProcessorCount);
+    readonly SimulationSchedulers schedulers = new(Environment.ProcessorCount);
 
     long ticks;
     int hasFailed;
@@ -24,10 +24,10 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
     public int Run(int matches, int seed)
     {
         var options = new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount };
-        Parallel.For(seed, seed + matches, options, (seed, all) =>
+        Parallel.For(seed, seed + matches, options, (seed, loop) =>
         {
             if (Play(seed)) return;
-            all.Stop();
+            loop.Stop();
             Interlocked.Exchange(ref hasFailed, 1);
         });
         if (hasFailed == 0)
@@ -46,12 +46,12 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         var plan = MatchPlan.OfClients(content, seed, clients, seats, mode);
         var relay = new Relay(new MatchRules());
         var links = new SimulatedLink[clients];
-        var judged = new TaskCompletionSource<ulong>();
-        var referee = new ServerSimulation(judges, [$"{seed}"], () => content.NewMatch(plan.Config),
-            (last, _) => judged.SetResult(last.Checksum()),
-            _ => judged.SetException(new InvalidOperationException("the match was called off")), judged.SetException)
+        var result = new TaskCompletionSource<ulong>();
+        var simulation = new ServerSimulation(schedulers, [$"{seed}"], () => content.NewMatch(plan.Config),
+            (last, _) => result.SetResult(last.Checksum()),
+            _ => result.SetException(new InvalidOperationException("the match was called off")), result.SetException)
         {
-            Words = new("")
+            ProfanityFilter = new("")
         };
         using var crowd = new ClientGroup(clients, MaxMatchTicks, GamePlayStatus.Finished, TextWriter.Null);
         for (int i = 0; i < clients; i++) Join(i);
@@ -60,22 +60,22 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         {
             for (int tick = 0; tick < TicksPerFrame; tick++)
             {
-                relay.Close();
-                referee.AddTicks(relay.Log);
+                relay.CloseTick();
+                simulation.AddTicks(relay.Log);
             }
             if (random.Next(2000) == 0) Join(random.Next(clients));
             if (random.Next(1000) == 0) links[random.Next(clients)].BreakFor(random.NextDouble() * 20);
             crowd.Update((double)TicksPerFrame / MatchPlan.TickRate);
         }
-        referee.FinishWithBots(relay.Log);
+        simulation.FinishWithBots(relay.Log);
         string? error = crowd.Difference;
-        if (error == null && !judged.Task.Wait(TimeSpan.FromMinutes(5))) error = "the server's simulation didn't end";
-        else if (error == null && judged.Task.Result != crowd.End) error = "the server got another result";
+        if (error == null && !result.Task.Wait(TimeSpan.FromMinutes(5))) error = "the server's simulation didn't end";
+        else if (error == null && result.Task.Result != crowd.End) error = "the server got another result";
         Interlocked.Add(ref ticks, relay.Log.Count);
         if (error == null) return true;
-        string kept = Path.Combine(folder, $"apart-{seed}.match");
-        using (var file = File.Create(kept)) relay.Log.Save(file, plan.Config.ToByteArray());
-        Console.Error.WriteLine($"match {seed} ({mode}): {error}. Its ticks are saved in {kept}");
+        string recordingPath = Path.Combine(folder, $"apart-{seed}.match");
+        using (var file = File.Create(recordingPath)) relay.Log.Save(file, plan.Config.ToByteArray());
+        Console.Error.WriteLine($"match {seed} ({mode}): {error}. Its ticks are saved in {recordingPath}");
         return false;
 
         void Join(int i)
@@ -87,7 +87,7 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
     }
 
     /// <summary>A random player who surrenders after some seconds of play, so that matches are short.</summary>
-    sealed class Quitter(RandomPlayer player, int after) : IPlayer
+    sealed class Quitter(RandomPlayer player, int surrenderTime) : IPlayer
     {
         double time;
         int frames;
@@ -97,7 +97,7 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
 
         public IWire? NextCommand()
         {
-            if (time <= after) return player.NextCommand();
+            if (time <= surrenderTime) return player.NextCommand();
             frames++;
             if (frames % MatchPlan.TickRate != 1) return player.NextCommand();
             return new SurrenderCommand { IsSurrender = true, IsAgree = true };

@@ -11,7 +11,7 @@ static class TestMatchRoom
     /// </param>
     /// <param name="room">name of the room; by default one that nobody can guess</param>
     /// <returns>the requests with which the players enter the match</returns>
-    public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode,
+    public static async Task<EnterMatch[]> Create(IReadOnlyList<Connection> players, MatchModeType mode,
         Properties? extraProperties = null, string rules = "", string? room = null)
     {
         room ??= RoomProperties.NewName();
@@ -36,7 +36,7 @@ static class TestMatchRoom
     }
 
     static readonly Lock gate = new();
-    static long last;
+    static long lastNumber;
 
     /// <summary>
     /// Returns a number for a request to the room service. It is always higher than the last one, even if the clock
@@ -46,8 +46,8 @@ static class TestMatchRoom
     {
         lock (gate)
         {
-            last = Math.Max(last + 1, Environment.TickCount64);
-            return last;
+            lastNumber = Math.Max(lastNumber + 1, Environment.TickCount64);
+            return lastNumber;
         }
     }
 }

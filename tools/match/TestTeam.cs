@@ -36,7 +36,7 @@ sealed class TestTeam
                 Options: Options(mode)));
             _ = team.KeepPolling(player);
             if (player == players[0])
-                await team.Write(player, new() { { RoomProperties.Invited,
+                await team.Write(player, new() { { RoomProperties.InvitedPlayers,
                     [.. players.Select(static connection => connection.SignedIn!.User.Id)] } });
         }
         return team;

@@ -29,25 +29,25 @@ sealed class BalanceTracker
     public void AddChange(Currency currency, long change) => sums[(int)currency] += change;
 
     /// <summary>Takes over these balances from the server after a failed request.</summary>
-    public Task Resync(params Currency[] goods)
+    public Task Resync(params Currency[] currencies)
     {
         Doubts++;
-        return Follow(goods);
+        return CopyFromServer(currencies);
     }
 
     /// <summary>Takes over these balances from the server, because they change by themselves.</summary>
-    public async Task Follow(params Currency[] goods)
+    public async Task CopyFromServer(params Currency[] currencies)
     {
-        var now = await Read();
-        foreach (var currency in goods) sums[(int)currency] = now[(int)currency];
+        var actual = await Read();
+        foreach (var currency in currencies) sums[(int)currency] = actual[(int)currency];
     }
 
     /// <returns>one line for each balance that differs from the server's</returns>
-    public async Task<List<string>> Close()
+    public async Task<List<string>> FindDifferences()
     {
-        var now = await Read();
-        return [.. Enum.GetValues<Currency>().Where(currency => now[(int)currency] != sums[(int)currency])
-            .Select(currency => $"{currency}: {now[(int)currency]} on the server instead of {sums[(int)currency]}")];
+        var actual = await Read();
+        return [.. Enum.GetValues<Currency>().Where(currency => actual[(int)currency] != sums[(int)currency])
+            .Select(currency => $"{currency}: {actual[(int)currency]} on the server instead of {sums[(int)currency]}")];
     }
 
     /// <summary>Reads the balances from the server, not from the client's cache.</summary>
@@ -56,9 +56,9 @@ sealed class BalanceTracker
         await Store.WaitForWrites();
         for (; ; await Task.Delay(500))
         {
-            var account = await Find<Account>();
-            var inventory = await Find<HeirloomInventory>();
-            var home = await Find<PetInfo>();
+            var account = await LoadRow<Account>();
+            var inventory = await LoadRow<HeirloomInventory>();
+            var home = await LoadRow<PetInfo>();
             if (account == null || inventory == null || home == null) continue;
             return
             [
@@ -69,10 +69,10 @@ sealed class BalanceTracker
         }
     }
 
-    static async Task<T?> Find<T>() where T : class, IRow, new()
+    static async Task<T?> LoadRow<T>() where T : class, IRow, new()
     {
         var request = new GetPlayersRows(T.Class, UserManager.Instance.ObjectId);
-        return await Cloud.OrDefault(() => Cloud.Connection.Request(request)) is [var row]
+        return await Cloud.TryRequest(() => Cloud.Connection.Request(request)) is [var row]
             ? new Row(row).As<T>() : null;
     }
 }

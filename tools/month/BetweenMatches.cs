@@ -14,12 +14,12 @@ sealed partial class MonthPlayer
         if (SignInView.Days is { NextReward: { } day })
         {
             var (outcome, reward) = await Store.Execute(new ClaimSignInReward(day));
-            if (outcome == Outcome.Failed) await tally.Resync(Currency.Coins);
+            if (outcome == Outcome.Failed) await balances.Resync(Currency.Coins);
             else if (reward is { Kind: RewardKind.Coins }) Earn(reward.Count);
         }
         if (DailyGift.IsReceived) return;
         if (await DailyGift.Claim() is (not Outcome.Failed, var coins)) Earn(coins);
-        else await tally.Resync(Currency.Coins);
+        else await balances.Resync(Currency.Coins);
     }
 
     async Task ClaimMail()
@@ -29,8 +29,8 @@ sealed partial class MonthPlayer
         foreach (var mail in mails.Mails.Where(static mail => !mail.IsOpen).ToArray()) mails.Open(mail);
         var gifts = (await mails.Claim(mails.Mails)).Money;
         report.ClaimedMails += gifts.Count;
-        tally.AddChange(Currency.Coins, gifts.Sum(static reward => reward.Count));
-        if (mails.HasRewards) await tally.Resync(Currency.Coins);
+        balances.AddChange(Currency.Coins, gifts.Sum(static reward => reward.Count));
+        if (mails.HasRewards) await balances.Resync(Currency.Coins);
     }
 
     async Task ClaimSeasonRewards()
@@ -43,17 +43,17 @@ sealed partial class MonthPlayer
             {
                 var (paid, tasks) = await Store.Execute(new ClaimTaskRewards(day.day, done));
                 Earn(tasks?.Coins ?? 0);
-                tally.AddChange(Currency.Vouchers, tasks?.Vouchers ?? 0);
-                if (paid == Outcome.Failed) await tally.Resync(Currency.Coins, Currency.Vouchers);
+                balances.AddChange(Currency.Vouchers, tasks?.Vouchers ?? 0);
+                if (paid == Outcome.Failed) await balances.Resync(Currency.Coins, Currency.Vouchers);
             }
         }
 
         var season = BattlePassManager.Instance;
         await season.Signin();
-        if (season.Open is { Length: > 0 } open)
+        if (season.ClaimableRewards is { Length: > 0 } open)
         {
             var (outcome, rewards) = await season.ClaimRewards(open);
-            if (outcome == Outcome.Failed) await tally.Resync(Currency.Coins);
+            if (outcome == Outcome.Failed) await balances.Resync(Currency.Coins);
             else if (outcome == Outcome.Done)
                 Earn(rewards.Find(static reward => reward.type == "goldCoins")?.count ?? 0);
         }
@@ -63,18 +63,18 @@ sealed partial class MonthPlayer
             bool isSmall = !TreasureChest.CurrentStage.IsFull;
             if (await TreasureChest.Open() is not (_, { } rewards))
             {
-                await tally.Resync(Currency.Tickets, Currency.Keys, Currency.Parts);
+                await balances.Resync(Currency.Tickets, Currency.Keys, Currency.Parts);
                 break;
             }
             if (isSmall) report.Chests += (keys - CurrentUser.Heirlooms.keyCount) / ChestStage.KeysPerChest;
-            tally.AddChange(Currency.Keys, CurrentUser.Heirlooms.keyCount - keys);
-            tally.AddChange(Currency.Tickets, rewards.First(static reward => reward.type == "cash").count);
-            tally.AddChange(Currency.Parts, rewards.OfType<RewardInheritInfo>().Sum(static part => part.count));
+            balances.AddChange(Currency.Keys, CurrentUser.Heirlooms.keyCount - keys);
+            balances.AddChange(Currency.Tickets, rewards.First(static reward => reward.type == "cash").count);
+            balances.AddChange(Currency.Parts, rewards.OfType<RewardInheritInfo>().Sum(static part => part.count));
         }
     }
 
     /// <summary>Buys heroes first, then skins.</summary>
-    async Task Spend()
+    async Task SpendCoins()
     {
         while ((ChooseOffer(ShopCatalogue.Heroes()) ?? ChooseOffer(ShopCatalogue.Skins())) is { } offer
             && offer.Coins <= CurrentUser.Coin)
@@ -85,10 +85,10 @@ sealed partial class MonthPlayer
             else if (report.FirstHero == 0) report.FirstHero = report.Days;
         }
         while (FindUpgrade() is { } plan)
-            if (!await Raise(plan, Currency.Tickets, plan.Cash)) break;
+            if (!await Upgrade(plan, Currency.Tickets, plan.Cash)) break;
 
         static UpgradePlan? FindUpgrade() => CurrentUser.Heirlooms.infos.Where(HeirloomLevel.CanUpgrade)
-            .Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= CurrentUser.Cash)
+            .Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsEmpty && plan.Cash <= CurrentUser.Cash)
             .MinBy(static plan => plan.Cash);
 
         static Offer? ChooseOffer(List<Offer> offers) =>
@@ -97,12 +97,12 @@ sealed partial class MonthPlayer
 
     static async Task<Outcome> Do<T>(PlayerAction<T> action) => (await Store.Execute(action)).Outcome;
 
-    async Task<bool> Raise(UpgradePlan plan, Currency currency, int price)
+    async Task<bool> Upgrade(UpgradePlan plan, Currency currency, int price)
     {
-        long had = Parts();
+        long partsBefore = Parts();
         var paying = Do(plan.CreateRequest(withVouchers: currency == Currency.Vouchers));
         if (!await Pay(currency, price, paying)) return false;
-        tally.AddChange(Currency.Parts, Parts() - had);
+        balances.AddChange(Currency.Parts, Parts() - partsBefore);
         return true;
 
         static long Parts() => CurrentUser.Heirlooms.infos.Sum(static heirloom => (long)heirloom.debris);
@@ -111,8 +111,8 @@ sealed partial class MonthPlayer
     async Task<bool> Pay(Currency currency, int price, Task<Outcome> paying)
     {
         var outcome = await paying;
-        if (outcome == Outcome.Done) tally.AddChange(currency, -price);
-        else if (outcome == Outcome.Failed) await tally.Resync(currency, Currency.Parts);
+        if (outcome == Outcome.Done) balances.AddChange(currency, -price);
+        else if (outcome == Outcome.Failed) await balances.Resync(currency, Currency.Parts);
         return outcome == Outcome.Done;
     }
 
@@ -122,20 +122,20 @@ sealed partial class MonthPlayer
     async Task LookAfterCat()
     {
         var home = CurrentUser.petInfo;
-        var player = new PetPlayer(new PetDoor(), report.Pet);
-        player.Count();
+        var player = new PetPlayer(new ClientPetHome(), report.Pet);
+        player.ReadBalances();
         try
         {
-            await player.Visit(away: 24);
-            tally.AddChange(Currency.Diamonds, player.Diamonds - home.diamond);
-            tally.AddChange(Currency.Goldfish, player.Goldfish - home.goldfish);
-            tally.AddChange(Currency.Silverfish, player.Silverfish - home.silverfish);
+            await player.Visit(hoursAway: 24);
+            balances.AddChange(Currency.Diamonds, player.Diamonds - home.diamond);
+            balances.AddChange(Currency.Goldfish, player.Goldfish - home.goldfish);
+            balances.AddChange(Currency.Silverfish, player.Silverfish - home.silverfish);
         }
-        catch (CloudException) { await tally.Resync(Currency.Diamonds, Currency.Goldfish, Currency.Silverfish); }
+        catch (CloudException) { await balances.Resync(Currency.Diamonds, Currency.Goldfish, Currency.Silverfish); }
         player.EndDay();
     }
 
-    sealed class PetDoor : IPetHomeActions
+    sealed class ClientPetHome : IPetHomeActions
     {
         public PetInfo Info => CurrentUser.petInfo;
 

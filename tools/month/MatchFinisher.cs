@@ -18,9 +18,9 @@ sealed class MatchFinisher(string folder)
     /// <summary>Called when a match begins. The match doesn't end before the returned task.</summary>
     public Func<Task> MinDuration { get; init; } = static () => Task.CompletedTask;
 
-    readonly SemaphoreSlim seats = new(Environment.ProcessorCount);
+    readonly SemaphoreSlim cores = new(Environment.ProcessorCount);
 
-    string Place(string match) => Path.Combine(folder, match);
+    string GetPath(string match) => Path.Combine(folder, match);
 
     // ---- used by the players' processes
 
@@ -29,21 +29,21 @@ sealed class MatchFinisher(string folder)
     {
         try
         {
-            using var file = new BinaryWriter(File.Open(Place(match) + Begun, FileMode.CreateNew));
+            using var file = new BinaryWriter(File.Open(GetPath(match) + Begun, FileMode.CreateNew));
             byte[] settings = ((RuntimeConfig)session.Setup.Config).ToByteArray();
             file.Write(settings.Length);
             file.Write(settings);
             file.Write(session.Verified.Save());
             return true;
         }
-        catch (IOException) when (File.Exists(Place(match) + Begun)) { return false; }
+        catch (IOException) when (File.Exists(GetPath(match) + Begun)) { return false; }
     }
 
     public async Task<Frame> WaitForEnd(string match, Session session)
     {
-        while (!File.Exists(Place(match))) await Task.Delay(PollMilliseconds);
+        while (!File.Exists(GetPath(match))) await Task.Delay(PollMilliseconds);
         var last = session.Setup.NewFrame();
-        last.Load(await File.ReadAllBytesAsync(Place(match)));
+        last.Load(await File.ReadAllBytesAsync(GetPath(match)));
         return last;
     }
 
@@ -54,25 +54,25 @@ sealed class MatchFinisher(string folder)
     /// </summary>
     public async void PlayOut(string match)
     {
-        var lasts = MinDuration();
-        await seats.WaitAsync();
-        try { await Task.Run(() => Run(Place(match))); }
-        finally { seats.Release(); }
-        await lasts;
-        File.Move(Place(match) + Unfinished, Place(match));
+        var minDuration = MinDuration();
+        await cores.WaitAsync();
+        try { await Task.Run(() => Run(GetPath(match))); }
+        finally { cores.Release(); }
+        await minDuration;
+        File.Move(GetPath(match) + Unfinished, GetPath(match));
     }
 
     static void Run(string file)
     {
-        using var begun = new BinaryReader(File.OpenRead(file + Begun));
-        byte[] settings = begun.ReadBytes(begun.ReadInt32());
-        using var kept = new RewindableMatch(GameData.Content.NewMatch(settings));
-        var frame = kept.Verified;
-        frame.Load(begun.ReadBytes((int)(begun.BaseStream.Length - begun.BaseStream.Position)));
-        kept.Begin();
+        using var reader = new BinaryReader(File.OpenRead(file + Begun));
+        byte[] settings = reader.ReadBytes(reader.ReadInt32());
+        using var match = new RewindableMatch(GameData.Content.NewMatch(settings));
+        var frame = match.Verified;
+        frame.Load(reader.ReadBytes((int)(reader.BaseStream.Length - reader.BaseStream.Position)));
+        match.DiscardHistory();
         var input = new TickInput();
         foreach (ref var slot in input.Slots.AsSpan()) slot.Flags = SlotTick.NotPresent;
-        foreach (string violation in RecordingCheck.Run(kept, _ => input)) Console.WriteLine("BROKEN " + violation);
+        foreach (string violation in RecordingCheck.Run(match, _ => input)) Console.WriteLine("BROKEN " + violation);
         // Absent players count as idle, but here bots play for all of them.
         foreach (var hero in frame.With<Score>()) frame.Get<Score>(hero).HangUpTime = 0;
         File.WriteAllBytes(file + Unfinished, frame.Save());

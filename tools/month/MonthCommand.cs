@@ -18,17 +18,17 @@ static class MonthCommand
     const int Week = 7, StaysAwayOneIn = 4, PaysOneIn = 5, MinMatches = 2, MaxMatches = 5,
         MaxMillisecondsToCrash = 15_000;
 
-    static readonly TimeSpan restart = TimeSpan.FromSeconds(.5);
+    static readonly TimeSpan restartDelay = TimeSpan.FromSeconds(.5);
 
     public static int Run(CommandLineOptions options)
     {
         if (options.Flag("serves")) return Serve(options);
         if (options.Flag("alone")) return PlayAlone(options);
-        int count = options.Number("players", 40, 1, 200, does: "number of players");
-        int days = options.Number("days", 30, 1, 90, does: "number of days");
-        int seed = options.Number("seed", 1, does: "random seed");
+        int count = options.Number("players", 40, 1, 200, description: "number of players");
+        int days = options.Number("days", 30, 1, 90, description: "number of days");
+        int seed = options.Number("seed", 1, description: "random seed");
         int speed = options.Number("haste", 10, 1, 12,
-            does: "factor by which players search and choose heroes faster than people");
+            description: "factor by which players search and choose heroes faster than people");
         PlayerProcess.PrintsLog = options.Flag("aloud", "a log of what each player does");
         options.RejectUnknown();
         return Run(count, days, speed, new Random(seed)).GetAwaiter().GetResult();
@@ -39,21 +39,21 @@ static class MonthCommand
         var folder = Directory.CreateTempSubdirectory("velmora-month");
         var matches = folder.CreateSubdirectory("matches");
         var calendar = new MonthDays(days);
-        var ends = new MatchFinisher(matches.FullName) { MinDuration = calendar.Play };
+        var finisher = new MatchFinisher(matches.FullName) { MinDuration = calendar.WaitUntilMatchMayEnd };
         int port = FreePort();
         var watch = Stopwatch.StartNew();
-        var post = new OperatorChanges(folder.CreateSubdirectory("data").FullName, speed);
+        var operatorChanges = new OperatorChanges(folder.CreateSubdirectory("data").FullName, speed);
         string database = Path.Combine(folder.FullName, "velmora.db");
         Process StartServer() => Start(folder.FullName,
-            $"--serves --database {database} --port {port} --haste {speed} --data {post.Data}");
+            $"--serves --database {database} --port {port} --haste {speed} --data {operatorChanges.Data}");
         var server = StartServer();
         var players = Enumerable.Range(1, count).Select(i =>
         {
             int matchesADay = MinMatches + i % (MaxMatches - MinMatches + 1);
-            string how =
+            string arguments =
                 $"--alone --server http://127.0.0.1:{port} --number {i} --seed {random.Next()} --haste {speed} "
                 + $"--matches {matchesADay} --ends {matches.FullName}{(i % PaysOneIn == 0 ? " --pays" : "")}";
-            return new PlayerProcess(i, Start(Path.Combine(folder.FullName, i.ToString()), how), ends)
+            return new PlayerProcess(i, Start(Path.Combine(folder.FullName, i.ToString()), arguments), finisher)
             {
                 Matches = matchesADay,
                 // Some players stay away for a week.
@@ -62,7 +62,7 @@ static class MonthCommand
         }).ToArray();
         // If a player's process ends early, the others would wait for it forever. So the whole run ends.
         foreach (var player in players)
-            player.HasLeft += () =>
+            player.EndedUnexpectedly += () =>
             {
                 foreach (var other in players) other.Kill();
                 server.Kill();
@@ -70,21 +70,21 @@ static class MonthCommand
             };
         for (int day = 0; day < days; day++)
         {
-            string word = $"{MonthPlayer.DayWord} {calendar.Begin(day).Ticks}";
-            server.StandardInput.WriteLine(word);
+            string dayLine = $"{MonthPlayer.DayWord} {calendar.Begin(day).Ticks}";
+            server.StandardInput.WriteLine(dayLine);
             PlayerProcess[] present =
                 [.. players.Where(player => day < player.LeavesOn || day >= player.LeavesOn + Week)];
             Pair(present, day);
-            var lived = Task.WhenAll(present.Select(player => player.PlayDay(word, present)));
-            await Task.WhenAny(lived, Task.Delay(random.Next(MaxMillisecondsToCrash)));
+            var playing = Task.WhenAll(present.Select(player => player.PlayDay(dayLine, present)));
+            await Task.WhenAny(playing, Task.Delay(random.Next(MaxMillisecondsToCrash)));
             server.Kill();
             await server.WaitForExitAsync();
-            if (day == days / 2) post.Update();                     // while matches are running
-            if (day % Week == Week - 1) post.Write($"{day / Week + 1}");
-            await Task.Delay(restart);
+            if (day == days / 2) operatorChanges.ChangePrices();                     // while matches are running
+            if (day % Week == Week - 1) operatorChanges.AddMail($"{day / Week + 1}");
+            await Task.Delay(restartDelay);
             server = StartServer();
-            server.StandardInput.WriteLine(word);
-            await lived;
+            server.StandardInput.WriteLine(dayLine);
+            await playing;
             Console.Write($"\rday {day + 1} of {days}, {watch.Elapsed:m\\:ss} ");
         }
         Console.WriteLine();
@@ -92,7 +92,7 @@ static class MonthCommand
         server.Kill();
         await server.WaitForExitAsync();
         folder.Delete(true);
-        return MonthTables.Print(reports, days, post.MailCount) ? 0 : 1;
+        return MonthTables.Print(reports, days, operatorChanges.MailCount) ? 0 : 1;
     }
 
     /// <summary>Lets pairs of players play their first match of the day together, on two days out of five.</summary>
@@ -166,7 +166,7 @@ static class MonthCommand
         var player = new MonthPlayer(number, seed, options.Number("haste", 1), new(options.Text("ends")!), report);
         string server = options.Text("server")!;
         options.RejectUnknown();
-        Log.IsForErrors = true;
+        Log.HidesWarnings = true;
         return player.Run(ServerAddress.ParseAll(server));
     }
 }

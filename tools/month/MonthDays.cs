@@ -14,36 +14,36 @@ sealed class MonthDays
     /// <summary>Noon and midnight in Beijing, in UTC.</summary>
     static readonly TimeSpan noon = TimeSpan.FromHours(4), midnight = TimeSpan.FromHours(16);
 
-    readonly DateTime first;
-    readonly int middle;
+    readonly DateTime firstDay;
+    readonly int middleDay;
 
     /// <summary>
     /// Time from the start of a day until the first match begins. Depends on the machine, so each day measures it for
     /// the next one.
     /// </summary>
     TimeSpan untilMatch = TimeSpan.FromSeconds(20);
-    TimeSpan? toMidnight;
-    long began;
+    TimeSpan? timeToMidnight;
+    long dayStart;
     bool hasPlayed;
 
     public MonthDays(int days)
     {
-        middle = days / 2;
+        middleDay = days / 2;
         var today = DateTime.UtcNow.Date;
-        first = Season.At(today.AddDays(middle + 2)).End.AddDays(-1 - middle);
+        firstDay = Season.At(today.AddDays(middleDay + 2)).End.AddDays(-1 - middleDay);
     }
 
     /// <returns>the difference between the simulated clock and the real one on that day</returns>
     public TimeSpan Begin(int day)
     {
-        began = Stopwatch.GetTimestamp();
+        dayStart = Stopwatch.GetTimestamp();
         hasPlayed = false;
-        toMidnight = day == middle || day % 3 == 1 ? untilMatch * 1.5 + reserve : null;
-        var date = first.AddDays(day);
+        timeToMidnight = day == middleDay || day % 3 == 1 ? untilMatch * 1.5 + reserve : null;
+        var date = firstDay.AddDays(day);
         var start = date + noon;
-        if (toMidnight is { } left)
+        if (timeToMidnight is { } left)
         {
-            var end = day == middle ? date.AddDays(1) : date + midnight;
+            var end = day == middleDay ? date.AddDays(1) : date + midnight;
             start = end - left;
         }
         return start - DateTime.UtcNow;
@@ -51,15 +51,15 @@ sealed class MonthDays
 
     /// <summary>Called when a match begins.</summary>
     /// <returns>a task that ends when the match may end</returns>
-    public Task Play()
+    public Task WaitUntilMatchMayEnd()
     {
-        var passed = Stopwatch.GetElapsedTime(began);
+        var passed = Stopwatch.GetElapsedTime(dayStart);
         if (!hasPlayed)
         {
             hasPlayed = true;
             untilMatch = passed;
         }
-        return toMidnight > passed ? Task.Delay(toMidnight.Value - passed + TimeSpan.FromSeconds(1))
+        return timeToMidnight > passed ? Task.Delay(timeToMidnight.Value - passed + TimeSpan.FromSeconds(1))
             : Task.CompletedTask;
     }
 }

@@ -14,7 +14,7 @@ sealed partial class MonthPlayer
     PlayerWithoutWindow? matchPlayer;
 
     /// <summary>Waits until all players who have another match today are ready, so that they find each other.</summary>
-    static async Task Gather()
+    static async Task WaitForOthers()
     {
         Console.WriteLine(HereMark);
         await ReadLine();
@@ -24,7 +24,7 @@ sealed partial class MonthPlayer
     async Task Play(MatchModeType mode, int team = 1, bool follows = false, string? friend = null)
     {
         if (mode == MatchModeType.Qualifying) await Qualifying.Load();
-        var owned = GameData.Heroes.Where(static hero => hero.IsDrawn
+        var owned = GameData.Heroes.Where(static hero => hero.CanBeRandom
             && CurrentUser.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null))
             .Select(static hero => hero.Index).ToArray();
         do
@@ -32,18 +32,18 @@ sealed partial class MonthPlayer
             while (CurrentUser.SuspensionTime > 0) await Task.Delay(PollMilliseconds);
             matchPlayer = new(app, mode, chance.Next())
             {
-                Team = team, Follows = follows, Heroes = owned, Invitation = BeInvited,
-                Friend = () => Task.FromResult(friend), Substitute = LetPlay
+                Team = team, Follows = follows, Heroes = owned, Invitation = WaitForInvitation,
+                Friend = () => Task.FromResult(friend), Substitute = FinishMatch
             };
             // If the search fails, the player continues alone.
             team = 1;
             follows = false;
         }
-        while (!await Succeeds(matchPlayer));
+        while (!await TryPlay(matchPlayer));
         // The match may have been over when the player returned to it.
         if (matchPlayer.Result == null || await matchPlayer.Result.ServerRewards is not { } gains)
         {
-            await tally.Resync(Currency.Coins, Currency.Tickets, Currency.Keys);
+            await balances.Resync(Currency.Coins, Currency.Tickets, Currency.Keys);
             return;
         }
         AddGains(gains);
@@ -52,12 +52,12 @@ sealed partial class MonthPlayer
     void AddGains(MatchOutcome gains)
     {
         Earn(gains.Coin ?? 0);
-        tally.AddChange(Currency.Tickets, gains.Cash ?? 0);
-        tally.AddChange(Currency.Keys, gains.Keys ?? 0);
+        balances.AddChange(Currency.Tickets, gains.Cash ?? 0);
+        balances.AddChange(Currency.Keys, gains.Keys ?? 0);
     }
 
     /// <returns>false if the match was called off or not found</returns>
-    async Task<bool> Succeeds(PlayerWithoutWindow player)
+    async Task<bool> TryPlay(PlayerWithoutWindow player)
     {
         try { return await player.Play(); }
         catch (TimeoutException exception)
@@ -71,19 +71,19 @@ sealed partial class MonthPlayer
         }
     }
 
-    static async Task<string?> BeInvited() =>
+    static async Task<string?> WaitForInvitation() =>
         await ReadLine() is { Length: > 0 } room ? room
             : throw new TimeoutException("timed out waiting for the friend's invitation");
 
-    async Task<Frame> LetPlay(string match, Session session)
+    async Task<Frame> FinishMatch(string match, Session session)
     {
         report.Played++;
         report.Met += Enumerable.Range(0, session.Verified.PlayerCount)
             .Count(slot => session.Verified.GetPlayerData(slot) != null) - 1;
-        if (ends.HandOver(match, session)) Console.WriteLine(MatchMark + match);
+        if (finisher.HandOver(match, session)) Console.WriteLine(MatchMark + match);
         var today = DateTimeUtil.GetBeiJingTime().Date;
         var season = Season.At(DateTimeUtil.GetWorldTime());
-        var last = await ends.WaitForEnd(match, session);
+        var last = await finisher.WaitForEnd(match, session);
         if (today != DateTimeUtil.GetBeiJingTime().Date || season != Season.At(DateTimeUtil.GetWorldTime()))
             report.Midnights++;
         return last;
@@ -92,6 +92,6 @@ sealed partial class MonthPlayer
     void Earn(int coins)
     {
         report.Coins += coins;
-        tally.AddChange(Currency.Coins, coins);
+        balances.AddChange(Currency.Coins, coins);
     }
 }

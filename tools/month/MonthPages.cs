@@ -10,31 +10,31 @@ sealed partial class MonthPlayer
     const int Shares = 6;
 
     Uri[] servers = [];
-    int looks;
+    int comparisons;
 
     /// <param name="lastAction">what the player did before</param>
     async Task Compare(string lastAction)
     {
-        int share = number + looks;
-        looks++;
+        int share = number + comparisons;
+        comparisons++;
         string[] pages = [.. PageNumbers.Pages.Where((_, i) => (i + share) % Shares == 0)];
-        var (compared, odd) = await PageNumbers.Compare(pages, shown => PageNumbers.Read(app, shown), ReadAnew);
+        var (compared, errors) = await PageNumbers.Compare(pages, shown => PageNumbers.Read(app, shown), ReadElsewhere);
         report.Compared += compared;
-        foreach (var (place, (mine, theirs)) in odd)
+        foreach (var (place, (mine, theirs)) in errors)
             report.Errors.Add($"day {report.Days}, after {lastAction}: {place} shows \"{mine}\" instead of "
                 + $"\"{theirs}\"");
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
-        await tally.Follow(Currency.Diamonds);                           // cat food yields diamonds all the time
+        await balances.CopyFromServer(Currency.Diamonds);          // cat food yields diamonds all the time
     }
 
-    Task<Dictionary<string, string>> ReadAnew(string[] pages)
+    Task<Dictionary<string, string>> ReadElsewhere(string[] pages)
     {
         app.Preferences.Save();
         string preferences = UserFolder.Combine("preferences.json");
         string secrets = UserFolder.Combine("secrets.json");
         return AnotherDevice.Run(preferences, secrets, servers, device =>
         {
-            NotePaid([]);
+            RecordPurchases([]);
             return PageNumbers.Read(device, pages);
         });
     }

@@ -15,7 +15,7 @@ namespace Velmora.Tools;
 /// spends them, and records all changes of their balances. Some requests and responses are lost.
 /// </summary>
 /// <param name="speed">factor by which the player searches and chooses heroes faster than people</param>
-sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher ends, MonthReport report)
+sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher finisher, MonthReport report)
 {
     public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ";
     public const string DayWord = "day", LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone",
@@ -24,15 +24,15 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     const int FramesPerSecond = 15, PollMilliseconds = 50, LosesOneIn = 40;
 
     /// <summary>Errors of the clock on the player's own machine. They change from day to day.</summary>
-    static readonly TimeSpan[] wrong =
+    static readonly TimeSpan[] clockErrors =
         [default, default, TimeSpan.FromHours(1), default, TimeSpan.FromDays(365), default, TimeSpan.FromHours(-1)];
 
     readonly Random chance = new(seed);
     readonly App app = new(new Preferences(UserFolder.Combine("preferences.json")), silent: true);
     readonly AdjustableClock clock = new();
-    readonly BalanceTracker tally = new();
+    readonly BalanceTracker balances = new();
     LoginManager login = null!;
-    int astray;
+    int lostMessages;
 
     static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -41,27 +41,27 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     {
         DateTimeUtil.Clock = clock;
         this.servers = servers;
-        Cloud.Connection = new(Task.FromResult(servers)) { Interceptor = Travel };
+        Cloud.Connection = new(Task.FromResult(servers)) { Interceptor = SendOverBadConnection };
         OpenShop();
         LocalizationUtil.Use(app.Texts);
         GameScene.Next = static () => new PlayerWithoutWindow.Menu();
         login = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
-        _ = PlayDay();
+        _ = RunUpdates();
         while ((await ReadLine()).Split(' ') is [DayWord, var day, var role, ..] word)
         {
             clock.Ahead = new(long.Parse(day));
-            clock.ClientError = wrong[(number + clock.Days) % wrong.Length];
+            clock.ClientError = clockErrors[(number + clock.Days) % clockErrors.Length];
             await SignIn();
-            await Day(role, word.ElementAtOrDefault(3));
-            await Read();
+            await LiveDay(role, word.ElementAtOrDefault(3));
+            await RecordMessages();
             await login.SignOut();
             Console.WriteLine(DoneMark);
         }
         await SignIn();
         await ClaimMail();
-        await ReceivePaid();
-        await Read();
-        report.Errors.AddRange(await tally.Close());
+        await CollectPurchases();
+        await RecordMessages();
+        report.Errors.AddRange(await balances.FindDifferences());
         CompleteReport();
         Console.WriteLine(ReportMark + JsonSerializer.Serialize(report));
         return 0;
@@ -78,7 +78,7 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     }
 
     /// <summary>Updates the client as the window does, but with faster time.</summary>
-    async Task PlayDay()
+    async Task RunUpdates()
     {
         for (long before = Stopwatch.GetTimestamp(); ;)
         {
@@ -91,10 +91,10 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     }
 
     /// <summary>Simulates a bad connection that loses some requests, and some responses.</summary>
-    async Task<Response> Travel(Envelope envelope, Func<Task<Response>> send)
+    async Task<Response> SendOverBadConnection(Envelope envelope, Func<Task<Response>> send)
     {
         int luck = Random.Shared.Next(2 * LosesOneIn);
-        if (luck < 2) Interlocked.Increment(ref astray);
+        if (luck < 2) Interlocked.Increment(ref lostMessages);
         if (luck == 0) throw new IOException("the request was lost");
         var response = await send();
         return luck == 1 ? throw new IOException("the response was lost") : response;
@@ -104,12 +104,12 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     async Task SignIn()
     {
         while (!await login.TryAgain()) await Task.Delay(500);
-        if (!tally.HasBegun)
+        if (!balances.HasBegun)
         {
             await Store.Execute(new CompleteTutorial());
             CurrentUser.isCompletedNoviceGuidance = true;
             CurrentUser.isCompletedNoviceGuidanceGame = true;
-            await tally.Begin();
+            await balances.Begin();
             Console.WriteLine(PlayerWithoutWindow.IdMark + CurrentUser.ObjectId);
         }
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
@@ -118,7 +118,7 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     }
 
     /// <param name="friend">account ID of the friend whom the player leads</param>
-    async Task Day(string role, string? friend)
+    async Task LiveDay(string role, string? friend)
     {
         report.Days++;
         await ClaimDailyRewards();
@@ -126,7 +126,7 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
         await Compare("the daily gifts");
         for (int i = 0; i < report.Matches; i++)
         {
-            await Gather();
+            await WaitForOthers();
             if (i == 0 && role is LeadsWord or FollowsWord)
                 await Play(MatchModeType.Matching, team: 2, role == FollowsWord, friend);
             else await Play(modes[(i + clock.Days) % modes.Length]);
@@ -134,8 +134,8 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
         }
         await ClaimSeasonRewards();
         await Compare("claiming rewards");
-        await Shop();
-        await Spend();
+        await SpendVouchers();
+        await SpendCoins();
         await Compare("shopping");
         await LookAfterCat();
         await MakeFriends();
@@ -153,7 +153,7 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     {
         report.Heroes = HeroesOwned;
         report.Level = CurrentUser.PlayerLevel;
-        report.LostMessages = astray;
-        report.Doubts = tally.Doubts;
+        report.LostMessages = lostMessages;
+        report.Doubts = balances.Doubts;
     }
 }

@@ -24,13 +24,13 @@ sealed partial class MonthPlayer
     {
         Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.easy), HasStandIns = true };
         PaymentSimulator.Ask = static _ => Task.FromResult(true);
-        PaymentSimulator.Manner = (SimulatorBehaviour)(number % Enum.GetValues<SimulatorBehaviour>().Length);
+        PaymentSimulator.Behaviour = (SimulatorBehaviour)(number % Enum.GetValues<SimulatorBehaviour>().Length);
         PaymentChannel.Wait = milliseconds => Task.Delay(milliseconds / speed);
     }
 
-    async Task Shop()
+    async Task SpendVouchers()
     {
-        await ReceivePaid();
+        await CollectPurchases();
         if (!report.Pays) return;
         if (!CurrentUser.Account.isBuyNoviceGiftPack)
         {
@@ -40,7 +40,7 @@ sealed partial class MonthPlayer
         if (CurrentUser.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime())
             await TopUp(Products.FindByKey(Products.MonthlyCard)!);
         var season = BattlePassManager.Instance;
-        if (!season.Season.isBuyElite && await Afford(SeasonPass.ElitePrice))
+        if (!season.Season.isBuyElite && await EnsureVouchers(SeasonPass.ElitePrice))
             await PayVouchers(SeasonPass.ElitePrice, season.BuyElite(SeasonPass.ElitePrice));
         if (season.Season.IsClaimable(1, isElite: true)) await OpenHeroChest(season);
         await BuyExtras(season);
@@ -51,7 +51,7 @@ sealed partial class MonthPlayer
         string choice = CurrentUser.unlockHero.GetValueOrDefault(ChestHero) ? "" : ChestHero;
         var outcome = await season.ClaimChest(choice);
         if (outcome == Outcome.Done && choice == "") Earn(ClaimHeroChest.Coins);
-        else if (outcome == Outcome.Failed) await tally.Resync(Currency.Coins);
+        else if (outcome == Outcome.Failed) await balances.Resync(Currency.Coins);
     }
 
     /// <summary>Buys something different each day.</summary>
@@ -59,31 +59,31 @@ sealed partial class MonthPlayer
     {
         switch (report.Days % 5)
         {
-            case 0 when season.Season.level < SeasonPass.maxLevel && await Afford(SeasonPass.unitPrice):
+            case 0 when season.Season.level < SeasonPass.maxLevel && await EnsureVouchers(SeasonPass.unitPrice):
                 await PayVouchers(SeasonPass.unitPrice, season.BuyLevels(1));
                 break;
-            case 1: await BuyOne(ShopCatalogue.Discounts()); break;
-            case 2: await BuyOne(ShopCatalogue.Emoticons()); break;
-            case 3: await BuyOne(ShopCatalogue.Skins()); break;
+            case 1: await BuyCheapest(ShopCatalogue.Discounts()); break;
+            case 2: await BuyCheapest(ShopCatalogue.Emoticons()); break;
+            case 3: await BuyCheapest(ShopCatalogue.Skins()); break;
             case 4 when CurrentUser.Heirlooms.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece)
-                .FirstOrDefault(static plan => !plan.IsNothing) is { } plan
-                && await Afford(plan.Vouchers):
-                await Raise(plan, Currency.Vouchers, plan.Vouchers);
+                .FirstOrDefault(static plan => !plan.IsEmpty) is { } plan
+                && await EnsureVouchers(plan.Vouchers):
+                await Upgrade(plan, Currency.Vouchers, plan.Vouchers);
                 break;
         }
     }
 
-    async Task BuyOne(List<Offer> offers)
+    async Task BuyCheapest(List<Offer> offers)
     {
         var offer = offers.Where(static offer => offer.Vouchers > 0 && !offer.IsOwned)
             .MinBy(static offer => offer.Vouchers);
-        if (offer == null || !await Afford(offer.Vouchers)) return;
+        if (offer == null || !await EnsureVouchers(offer.Vouchers)) return;
         await PayVouchers(offer.Vouchers, Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
     }
 
     Task<bool> PayVouchers(int price, Task<Outcome> paying) => Pay(Currency.Vouchers, price, paying);
 
-    async Task<bool> Afford(int vouchers)
+    async Task<bool> EnsureVouchers(int vouchers)
     {
         if (CurrentUser.Voucher < vouchers)
             await TopUp(PaymentChannel.Current.Offers.First(product =>
@@ -95,25 +95,25 @@ sealed partial class MonthPlayer
     {
         if (await PaymentChannel.Current.Buy(product, RechargeView.TitleOf(product)) is { } failure)
             report.Lost.Add($"day {clock.Days + 1}: {product.Key} wasn't delivered: {failure}");
-        await ReceivePaid();
+        await CollectPurchases();
     }
 
     /// <summary>Purchases can also arrive much later, without a request.</summary>
-    async Task ReceivePaid()
+    async Task CollectPurchases()
     {
         await Server.CollectPaid();
-        NotePaid(delivered);
+        RecordPurchases(delivered);
     }
 
     /// <param name="delivered">how many of each product have been noted before, by its key</param>
-    void NotePaid(Dictionary<string, int> delivered)
+    void RecordPurchases(Dictionary<string, int> delivered)
     {
         foreach (var product in Products.Store)
         {
             int arrived = Server.CountDelivered(product.Key) - delivered.GetValueOrDefault(product.Key);
             delivered[product.Key] = Server.CountDelivered(product.Key);
-            tally.AddChange(Currency.Vouchers, arrived * product.Vouchers);
-            if (product.Key == Products.NoviceGiftPack) tally.AddChange(Currency.Coins, arrived * PackCoins);
+            balances.AddChange(Currency.Vouchers, arrived * product.Vouchers);
+            if (product.Key == Products.NoviceGiftPack) balances.AddChange(Currency.Coins, arrived * PackCoins);
         }
     }
 }

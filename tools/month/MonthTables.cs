@@ -3,8 +3,8 @@ namespace Velmora.Tools;
 /// <summary>Prints what players have got in a month, and whether all balances and messages are right.</summary>
 static class MonthTables
 {
-    /// <param name="letters">number of mails that each player was sent</param>
-    public static bool Print(MonthReport[] players, int days, int letters)
+    /// <param name="mailCount">number of mails that each player was sent</param>
+    public static bool Print(MonthReport[] players, int days, int mailCount)
     {
         Console.WriteLine($"{"",-26} {"players",7} {"coins a day",12} {"first hero bought",18} "
             + $"{$"heroes after 7, {days} days",24} {"skins for coins",16} {"season level",13} "
@@ -36,42 +36,42 @@ static class MonthTables
             .Select(static lost => lost[(lost.IndexOf(':') + 2)..]).CountBy(static lost => lost);
         foreach (var (description, times) in retried) Console.WriteLine($"{times} times {description}");
 
-        bool areTold = AreTold(players, letters);
-        bool areClosed = AreClosed(players);
-        return areTold && areClosed;
+        bool haveArrived = CheckMessages(players, mailCount);
+        bool areRight = CheckBalances(players);
+        return haveArrived && areRight;
     }
 
-    static bool AreClosed(MonthReport[] players)
+    static bool CheckBalances(MonthReport[] players)
     {
         foreach (var (i, player) in players.Index())
             foreach (string error in player.Errors) Console.WriteLine($"missed  player {i + 1}: {error}");
-        bool areClosed = players.All(static player => player.Errors.Count == 0);
-        if (areClosed)
+        bool areRight = players.All(static player => player.Errors.Count == 0);
+        if (areRight)
             Console.WriteLine($"ok      the balances of {players.Length} players are what they were told: "
                 + string.Join(", ", Enum.GetNames<Currency>()));
-        return areClosed;
+        return areRight;
     }
 
     /// <summary>
     /// Checks that each message was received exactly by those to whom it was sent, and that all players have got all
     /// mails.
     /// </summary>
-    static bool AreTold(MonthReport[] players, int letters)
+    static bool CheckMessages(MonthReport[] players, int mailCount)
     {
         HashSet<string> written = [.. players.SelectMany(static player => player.Written)];
         HashSet<string> messages = [.. players.SelectMany(static player => player.Heard)];
-        foreach (string unheard in written.Except(messages))
-            Console.WriteLine("missed  message not received: " + unheard);
-        foreach (string unsaid in messages.Except(written))
-            Console.WriteLine("missed  message received, but never sent: " + unsaid);
+        foreach (string lostMessage in written.Except(messages))
+            Console.WriteLine("missed  message not received: " + lostMessage);
+        foreach (string unknownMessage in messages.Except(written))
+            Console.WriteLine("missed  message received, but never sent: " + unknownMessage);
         foreach (var (i, player) in players.Index())
-            if (player.ClaimedMails != letters)
-                Console.WriteLine($"missed  player {i + 1} has got {player.ClaimedMails} of {letters} mails "
+            if (player.ClaimedMails != mailCount)
+                Console.WriteLine($"missed  player {i + 1} has got {player.ClaimedMails} of {mailCount} mails "
                     + "to all players");
-        bool areTold = written.SetEquals(messages) && players.All(player => player.ClaimedMails == letters);
-        if (areTold)
-            Console.WriteLine($"ok      {written.Count} messages and {letters} mails to all players have arrived");
-        return areTold;
+        bool haveArrived = written.SetEquals(messages) && players.All(player => player.ClaimedMails == mailCount);
+        if (haveArrived)
+            Console.WriteLine($"ok      {written.Count} messages and {mailCount} mails to all players have arrived");
+        return haveArrived;
     }
 
     static int Median(MonthReport[] players, Func<MonthReport, int> of) =>

@@ -31,13 +31,13 @@ sealed partial class MonthPlayer
     }
 
     /// <summary>Adds the messages that the player's client knows to the report.</summary>
-    async Task Read()
+    async Task RecordMessages()
     {
         foreach (string friend in Chat.messageRecordings.Keys.ToArray()) await Chat.OnRead(friend);
         foreach (var message in Chat.messageRecordings.Values.SelectMany(static messages => messages))
         {
-            var known = message.From == CurrentUser.ObjectId ? report.Written : report.Heard;
-            known.Add($"{message.Conversation.Id} {message.Number} {message.Text}");
+            var recorded = message.From == CurrentUser.ObjectId ? report.Written : report.Heard;
+            recorded.Add($"{message.Conversation.Id} {message.Number} {message.Text}");
         }
     }
 }

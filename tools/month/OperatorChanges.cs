@@ -12,7 +12,7 @@ namespace Velmora.Tools;
 sealed class OperatorChanges
 {
     const string Online = "online", Rows = "rows.json";
-    const int Gift = 50;
+    const int MailCoins = 50;
 
     /// <summary>Shortest time of a search in seconds, so that all searching players find each other.</summary>
     const int MinSeconds = 2;
@@ -28,9 +28,9 @@ sealed class OperatorChanges
     public OperatorChanges(string folder, int speed)
     {
         Data = folder;
-        foreach (string kept in Directory.GetFileSystemEntries(DataPath.Root))
-            if (Path.GetFileName(kept) != Online)
-                File.CreateSymbolicLink(Path.Combine(folder, Path.GetFileName(kept)), kept);
+        foreach (string entry in Directory.GetFileSystemEntries(DataPath.Root))
+            if (Path.GetFileName(entry) != Online)
+                File.CreateSymbolicLink(Path.Combine(folder, Path.GetFileName(entry)), entry);
         Directory.CreateDirectory(Path.Combine(folder, Online));
         foreach (string file in Directory.GetFiles(DataPath.Combine(Online)))
             File.Copy(file, Path.Combine(folder, Online, Path.GetFileName(file)));
@@ -48,22 +48,22 @@ sealed class OperatorChanges
 
     public string Data { get; }
 
-    JsonArray All => rows[RewardForAllPlayers.Class]!.AsArray();
+    JsonArray Mails => rows[RewardForAllPlayers.Class]!.AsArray();
 
     /// <summary>Number of mails to all players.</summary>
-    public int MailCount => All.Count;
+    public int MailCount => Mails.Count;
 
-    public void Write(string title)
+    public void AddMail(string title)
     {
-        All.Add(new JsonObject
+        Mails.Add(new JsonObject
         {
-            ["title"] = title, ["describe"] = title, ["rewardType"] = 1, ["rewardContent"] = $"{Gift}"
+            ["title"] = title, ["describe"] = title, ["rewardType"] = 1, ["rewardContent"] = $"{MailCoins}"
         });
         Save();
     }
 
     /// <summary>Changes the free heroes, the discounts, and the rewards of tasks.</summary>
-    public void Update()
+    public void ChangePrices()
     {
         var prices = rows["HeroPriceList"]![0]!;
         prices["limitedHeroExemption"] = new JsonObject { ["月铃"] = 1 };

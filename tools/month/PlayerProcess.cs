@@ -9,7 +9,7 @@ namespace Velmora.Tools;
 /// </summary>
 sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
 {
-    int round;
+    int matchNumber;
     bool hasInvited;
 
     /// <summary>Whether to print what the players do.</summary>
@@ -32,14 +32,14 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     /// </summary>
     readonly TaskCompletionSource<string> id = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
-    public event Action? HasLeft;
+    public event Action? EndedUnexpectedly;
 
     public void Kill() => program.Kill();
 
     /// <param name="others">all players who take part on this day</param>
     public async Task PlayDay(string day, PlayerProcess[] others)
     {
-        round = 0;
+        matchNumber = 0;
         hasInvited = false;
         string role = MonthPlayer.AloneWord;
         if (Follower != null) role = $"{MonthPlayer.LeadsWord} {await Follower.id.Task}";
@@ -63,7 +63,7 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     {
         while (await program.StandardOutput.ReadLineAsync() is { } line)
             if (line.StartsWith(mark)) return line[mark.Length..];
-            else if (line == MonthPlayer.HereMark) Gather(others);
+            else if (line == MonthPlayer.HereMark) StartNextMatch(others);
             else if (line.StartsWith(PlayerWithoutWindow.IdMark))
                 id.TrySetResult(line[PlayerWithoutWindow.IdMark.Length..]);
             else if (line.StartsWith(MonthPlayer.MatchMark)) ends.PlayOut(line[MonthPlayer.MatchMark.Length..]);
@@ -74,7 +74,7 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
                 if (PrintsLog) Console.WriteLine($"{number,3}  {line}");
             }
         Console.Error.WriteLine($"player {number}: the process has ended unexpectedly");
-        HasLeft?.Invoke();
+        EndedUnexpectedly?.Invoke();
         return "";
     }
 
@@ -85,14 +85,14 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     }
 
     /// <summary>Starts the next match as soon as all players who have another match today are ready.</summary>
-    void Gather(PlayerProcess[] others)
+    void StartNextMatch(PlayerProcess[] others)
     {
         lock (others)
         {
-            round++;
-            PlayerProcess[] still = [.. others.Where(player => player.Matches >= round)];
-            if (still.Any(player => player.round < round)) return;
-            foreach (var player in still) player.SendLine("");
+            matchNumber++;
+            PlayerProcess[] remaining = [.. others.Where(player => player.Matches >= matchNumber)];
+            if (remaining.Any(player => player.matchNumber < matchNumber)) return;
+            foreach (var player in remaining) player.SendLine("");
         }
     }
 }

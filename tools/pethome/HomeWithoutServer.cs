@@ -27,16 +27,16 @@ sealed class HomeWithoutServer : IPetHomeActions
     {
         var life = new PetLife();
         var player = new PetPlayer(this, life);
-        player.Count();
+        player.ReadBalances();
         for (int day = 1; day <= days; day++)
         {
             for (int i = 0; i < hours.Length; i++)
             {
                 now = Math.Max(now, day * Day + (long)(hours[i] * 3600) + chance.Next(MaxDelay));
                 float next = i + 1 < hours.Length ? hours[i + 1] : hours[0] + 24;
-                await player.Visit(away: next - hours[i]);
+                await player.Visit(hoursAway: next - hours[i]);
                 now += VisitSeconds;
-                await player.LookIn(enters: false);
+                await player.UpdateHome(enters: false);
             }
             player.EndDay();
         }

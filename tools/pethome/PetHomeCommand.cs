@@ -10,9 +10,9 @@ static class PetHomeCommand
 
     public static int Run(CommandLineOptions options)
     {
-        int count = options.Number("players", 400, 1, does: "number of players");
-        int days = options.Number("days", 30, 1, does: "number of days");
-        int seed = options.Number("seed", 0, does: "random seed");
+        int count = options.Number("players", 400, 1, description: "number of players");
+        int days = options.Number("days", 30, 1, description: "number of days");
+        int seed = options.Number("seed", 0, description: "random seed");
         options.RejectUnknown();
         Console.WriteLine($"Medians of {count} players per row, {days} days");
         Print(days, visits.Select(row =>
@@ -36,9 +36,9 @@ static class PetHomeCommand
                 Median(player => player.Levels[Math.Min(day, player.Levels.Count) - 1])));
             string found = $"{Median(static p => p.Stories.Count)}, {Median(static p => p.Finds)}";
             float rolls = all.Average(static p => (float)p.Rolls / p.Levels.Count);
-            float dull = all.Average(static p => (float)p.DullDays / p.Levels.Count);
+            float dullShare = all.Average(static p => (float)p.DullDays / p.Levels.Count);
             Console.WriteLine($"{name,-24} {levels,-32} {Median(static p => p.Home),4} {found,15} {rolls,12:0} "
-                + $"{dull,13:0%}, in a row {Median(static p => p.MaxDullTime)}, "
+                + $"{dullShare,13:0%}, in a row {Median(static p => p.MaxDullTime)}, "
                 + $"at most {all.Max(static p => p.MaxDullTime)}");
 
             int Median(Func<PetLife, int> of) => all.Select(of).Order().ElementAt(all.Length / 2);

@@ -14,7 +14,7 @@ interface IPetHomeActions
 /// pocket money, rolls all diamonds, and reads as many books as possible. The player keeps count of all changes that
 /// they are told.
 /// </summary>
-sealed class PetPlayer(IPetHomeActions door, PetLife life)
+sealed class PetPlayer(IPetHomeActions actions, PetLife life)
 {
     const int GoodMood = 85, FullPurse = 300, Reserve = 120, PocketMoney = 100;
 
@@ -26,24 +26,24 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
 
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    PetInfo Info => door.Info;
+    PetInfo Info => actions.Info;
     PetCatInfo Cat => Info.Cats[0];
 
     /// <summary>Reads the balances at the start. After that, only the reported changes count.</summary>
-    public void Count()
+    public void ReadBalances()
     {
         Diamonds = Info.diamond;
         Goldfish = Info.goldfish;
         Silverfish = Info.silverfish;
     }
 
-    /// <param name="away">hours until the next visit</param>
-    public async Task Visit(float away)
+    /// <param name="hoursAway">hours until the next visit</param>
+    public async Task Visit(float hoursAway)
     {
-        await LookIn(enters: true);
+        await UpdateHome(enters: true);
         if (PetHomeRules.HasLetter(Cat)) await OpenLetter();
-        if (Cat.foodInfo.id < 0 || Cat.food <= 25 || away > 5) await Feed(away);
-        if (Cat.emotion < GoodMood && Cat.toyInfo.id < 0 && FindToy(away) is { } toy) await Play(toy);
+        if (Cat.foodInfo.id < 0 || Cat.food <= 25 || hoursAway > 5) await Feed(hoursAway);
+        if (Cat.emotion < GoodMood && Cat.toyInfo.id < 0 && FindToy(hoursAway) is { } toy) await Play(toy);
         if (Cat.money < FullPurse && Info.silverfish > Reserve + 150) await GiveMoney();
         while (Info.diamond > 0 || Info.draw > 0)
         {
@@ -60,10 +60,10 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
     }
 
     /// <summary>Returns the best toy that the player can afford and that won't last until the next visit.</summary>
-    PetToy? FindToy(float away) => Tables.petConfigData.toys.FindLast(toy =>
-        Info.silverfish - toy.silverFish >= Reserve && toy.duration < away);
+    PetToy? FindToy(float hoursAway) => Tables.petConfigData.toys.FindLast(toy =>
+        Info.silverfish - toy.silverFish >= Reserve && toy.duration < hoursAway);
 
-    public async Task LookIn(bool enters) => Diamonds += await door.Apply(new UpdatePetHome(enters));
+    public async Task UpdateHome(bool enters) => Diamonds += await actions.Apply(new UpdatePetHome(enters));
 
     public void EndDay()
     {
@@ -73,36 +73,36 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
 
     async Task OpenLetter()
     {
-        var story = await door.Apply(new OpenCatLetter(Cat.id, Cat.goOutInfo.time));
+        var story = await actions.Apply(new OpenCatLetter(Cat.id, Cat.goOutInfo.time));
         Diamonds += Tables.FindGoOutEventConfig(story.outingEventId)!.diamond;
         bool isUnread = life.Stories.Add(story.outingEventId);
         isNew |= isUnread || story.isNew || story.isRise;
     }
 
-    async Task Feed(float away)
+    async Task Feed(float hoursAway)
     {
         var affordable = Tables.petConfigData.foods.Where(food => food.price <= Info.silverfish);
         var food = affordable.MaxBy(food =>
-            (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!;
-        Diamonds += await door.Apply(new FeedCat(Cat.id, food.id, food.price, Cat.foodInfo.time));
+            (food.minValue + food.maxValue) / 2f * Math.Min(1, hoursAway / food.duration) - food.price / 100f)!;
+        Diamonds += await actions.Apply(new FeedCat(Cat.id, food.id, food.price, Cat.foodInfo.time));
         Silverfish -= food.price;
     }
 
     async Task Play(PetToy toy)
     {
-        await door.Apply(new GiveToy(Cat.id, toy.id, toy.silverFish, Cat.toyInfo.time));
+        await actions.Apply(new GiveToy(Cat.id, toy.id, toy.silverFish, Cat.toyInfo.time));
         Silverfish -= toy.silverFish;
     }
 
     async Task GiveMoney()
     {
-        await door.Apply(new GivePocketMoney(Cat.id, PocketMoney, Cat.money));
+        await actions.Apply(new GivePocketMoney(Cat.id, PocketMoney, Cat.money));
         Silverfish -= PocketMoney;
     }
 
     async Task Roll(int multiple)
     {
-        var roll = await door.Apply(new RollDice(Info.dicePosition, multiple));
+        var roll = await actions.Apply(new RollDice(Info.dicePosition, multiple));
         life.Rolls++;
         Diamonds -= multiple;
         AddGain(roll.Kind, roll.Amount);
@@ -110,7 +110,7 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
 
     async Task Draw()
     {
-        var prize = await door.Apply(new DrawCard(new bool[5]));
+        var prize = await actions.Apply(new DrawCard(new bool[5]));
         AddGain(prize.Kind, prize.Amount);
     }
 
@@ -127,13 +127,13 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
     async Task Read(int book)
     {
         var price = PetHomeRules.GetBookPrice(Cat, book)!.Value;
-        var rooms = Info.homeLevel;
-        var growth = Info.homeGrowthValue;
-        int present = await door.Apply(new ReadBook(Cat.id, Cat.level, book, Cat.bookStage[book]));
+        var levelBefore = Info.homeLevel;
+        var growthBefore = Info.homeGrowthValue;
+        int diamonds = await actions.Apply(new ReadBook(Cat.id, Cat.level, book, Cat.bookStage[book]));
         Goldfish -= price;
-        Diamonds += present;
-        isNew |= present > 0 || Info.homeLevel > rooms
+        Diamonds += diamonds;
+        isNew |= diamonds > 0 || Info.homeLevel > levelBefore
             || Tables.petConfigData.homeGrowthValue.unlockContent.Exists(piece =>
-                growth < piece.value && piece.value <= Info.homeGrowthValue);
+                growthBefore < piece.value && piece.value <= Info.homeGrowthValue);
     }
 }

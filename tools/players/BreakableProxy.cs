@@ -19,7 +19,7 @@ sealed class BreakableProxy : IDisposable
     {
         this.server = server;
         listener.Start();
-        _ = Answer();
+        _ = AcceptConnections();
     }
 
     public Uri Address => new($"http://{listener.LocalEndpoint}");
@@ -38,35 +38,35 @@ sealed class BreakableProxy : IDisposable
     void CloseAll()
     {
         lock (sockets)
-            foreach (var end in sockets) end.Dispose();
+            foreach (var socket in sockets) socket.Dispose();
     }
 
-    async Task Answer()
+    async Task AcceptConnections()
     {
         try
         {
-            while (true) _ = Pass(await listener.AcceptSocketAsync());
+            while (true) _ = ForwardConnection(await listener.AcceptSocketAsync());
         }
         // The run is over.
         catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }
     }
 
-    async Task Pass(Socket player)
+    async Task ForwardConnection(Socket player)
     {
-        using var end = new Socket(SocketType.Stream, ProtocolType.Tcp);
-        Socket[] ends = [player, end];
-        lock (sockets) sockets.UnionWith(ends);
+        using var serverSocket = new Socket(SocketType.Stream, ProtocolType.Tcp);
+        Socket[] pair = [player, serverSocket];
+        lock (sockets) sockets.UnionWith(pair);
         try
         {
             if (broken != null && !isSilent) return;
-            await end.ConnectAsync(server.Host, server.Port);
-            await Task.WhenAny(Forward(player, end), Forward(end, player));
+            await serverSocket.ConnectAsync(server.Host, server.Port);
+            await Task.WhenAny(Forward(player, serverSocket), Forward(serverSocket, player));
         }
         catch (SocketException) { }                 // the server is down
         finally
         {
             player.Dispose();
-            lock (sockets) sockets.ExceptWith(ends);
+            lock (sockets) sockets.ExceptWith(pair);
         }
     }
 
@@ -77,7 +77,7 @@ sealed class BreakableProxy : IDisposable
         {
             while (await from.ReceiveAsync(bytes) is > 0 and var count)
             {
-                if (broken is { } until) await until.Task;
+                if (broken is { } repair) await repair.Task;
                 await to.SendAsync(bytes.AsMemory(0, count));
             }
         }

@@ -12,7 +12,7 @@ sealed partial class PlayerWithoutWindow
 
     static readonly FpVec2[] palaces = [new(-69, 5), new(39, 5)];
 
-    int polls;
+    int inputCount;
     FpVec2 detour;
 
     UInt128 Fight()
@@ -22,18 +22,18 @@ sealed partial class PlayerWithoutWindow
         var hero = HeroMovementSystem.GetHeroEntity(frame, Slot);
         if (!frame.Has<CharacterData>(hero)) return 0;
         ref var unit = ref frame.Get<CharacterData>(hero);
-        if (polls % InputsPerDetour == 0) detour = new(chance.Next(-6, 7), chance.Next(-12, 13));
-        if (polls % InputsPerSkillUpgrade == 0)
+        if (inputCount % InputsPerDetour == 0) detour = new(chance.Next(-6, 7), chance.Next(-12, 13));
+        if (inputCount % InputsPerSkillUpgrade == 0)
             session.SendCommand(Slot, new OptionSkillCommand { LevelUpSkillId = chance.Next(1, 4) });
         bool isHurt = unit.BaseStats.Health.Value * 3 < unit.BaseStats.Health.MaxValue;
         var offset = palaces[isHurt ? unit.TeamID : 1 - unit.TeamID] + detour - frame.Get<Transform2D>(hero).Position;
         var input = new Input { Direction = Input.ConvertDirectionSet(offset.Normalized) };
-        if (polls % InputsPerAttack == 0)
+        if (inputCount % InputsPerAttack == 0)
         {
             var ability = (AbilityType)chance.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1);
             AIUtils.Cast(ref input, ability, offset.Normalized * 4);
         }
-        polls++;
+        inputCount++;
         return Unsafe.BitCast<Input, UInt128>(input);
     }
 }

@@ -34,12 +34,12 @@ sealed partial class PlayerWithoutWindow
     /// </summary>
     async Task FindMatch()
     {
-        if (State is LobbyState.Home) await Set();
+        if (State is LobbyState.Home) await EnterLobby();
         await WaitUntil(() =>
         {
             if (State is LobbyState.Home { Why: var reason })
                 throw new TimeoutException("returned to the menu: " + (reason == "" ? "no reason given" : reason));
-            if (State is LobbyState.CustomRoom && MenuManager.Room is { } own) Begin(own);
+            if (State is LobbyState.CustomRoom && MenuManager.Room is { } customRoom) StartCustomMatch(customRoom);
             if (State is not LobbyState.Team || MenuManager.Room is not { } room) return session != null;
             if (Team > 1 && !Follows && !hasInvited)
             {
@@ -61,8 +61,8 @@ sealed partial class PlayerWithoutWindow
         {
             // The second request makes sure that the server has received the invitation, even if the connection breaks
             // right now.
-            while (MenuManager.Room?.SetProperties(new() { { RoomProperties.Invited, [friend] } }) != true
-                || await Cloud.OrDefault(static () => Cloud.Connection.Request(new AskRegions())!) == null)
+            while (MenuManager.Room?.SetProperties(new() { { RoomProperties.InvitedPlayers, [friend] } }) != true
+                || await Cloud.TryRequest(static () => Cloud.Connection.Request(new AskRegions())!) == null)
                 await Task.Delay(1000);
         }
     }
@@ -82,11 +82,11 @@ sealed partial class PlayerWithoutWindow
     double nextSearch;
     bool hasInvited;
 
-    async Task Set()
+    async Task EnterLobby()
     {
         var row = MatchMode.Of(mode);
-        requested = Stopwatch.GetTimestamp();
-        if (row.HasTeamRoom && Follows) Lobby.Follow((await Invitation())!, mode);
+        requestTime = Stopwatch.GetTimestamp();
+        if (row.HasTeamRoom && Follows) Lobby.JoinFriend((await Invitation())!, mode);
         else if (row.Opponents == Opponents.Guests) await OpenRoom();
         else Lobby.PlayGame((int)mode);
         await WaitUntil(static () => State is not LobbyState.Home, "the lobby");
@@ -111,7 +111,7 @@ sealed partial class PlayerWithoutWindow
     /// Starts the match as soon as all players are in the room and have their sides. The current leader does it,
     /// because the player who opened the room may have lost the connection.
     /// </summary>
-    void Begin(Online.Room room)
+    void StartCustomMatch(Online.Room room)
     {
         bool areThere = room.PlayerCount >= Team
             && room.Players.All(static player => !player.IsInactive && player.Properties.Has(PlayerProperties.Side)
@@ -154,20 +154,20 @@ sealed partial class PlayerWithoutWindow
     /// Tries heroes until the match gives the player one, and then locks it. If the teams choose in turns, the player
     /// waits for their turn. At first, all players try the same hero.
     /// </summary>
-    async Task Pick()
+    async Task ChooseHero()
     {
         await WaitUntil(static () => Lobby.Records != null, "a seat");
-        bool CanChoose(int hero) => GameData.Heroes[hero].IsDrawn && HeroCollection.Owns(GameData.Heroes[hero])
+        bool CanChoose(int hero) => GameData.Heroes[hero].CanBeRandom && HeroCollection.Owns(GameData.Heroes[hero])
             && Heroes?.Contains(hero) != false;
         int hero = session!.Verified.Config.Seed;
         while (Status <= GamePlayStatus.Lobby && OwnRecord is not { Lock: true })
         {
-            int mine = OwnRecord?.HeroIndex ?? -1;
-            int wanted = mine >= 0 ? mine : hero % GameData.Heroes.Length;
+            int currentHero = OwnRecord?.HeroIndex ?? -1;
+            int nextHero = currentHero >= 0 ? currentHero : hero % GameData.Heroes.Length;
             if (session.Verified.Global.isBanPick && OwnRecord is not { IsBanPick: true }) await Task.Delay(100);
-            else if (CanChoose(wanted))
+            else if (CanChoose(nextHero))
             {
-                Lobby.Records!.Choose(wanted, isLock: mine >= 0);
+                Lobby.Records!.Choose(nextHero, isLock: currentHero >= 0);
                 await WaitUntil(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby,
                     "a response from the match");
             }
@@ -177,7 +177,7 @@ sealed partial class PlayerWithoutWindow
         else if (!session.Verified.Config.IsClone) Print($"{ChoiceMark}{GameData.Heroes[chosen].HeroName}");
     }
 
-    void NoteTurns(Frame frame)
+    void RecordTurns(Frame frame)
     {
         int step = (int)frame.Global.BanPickStep;
         if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby || choosingTeams.ContainsKey(step))

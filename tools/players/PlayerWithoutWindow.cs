@@ -33,7 +33,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     Session? session;
     int? winner;
     ulong end;
-    long requested;           // when the player asked for this match; 0 after returning to a running one
+    long requestTime;           // when the player asked for this match; 0 after returning to a running one
 
     /// <summary>Number of friends who play together. The one who follows nobody leads them.</summary>
     public int Team { get; init; }
@@ -50,10 +50,10 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     public bool IsClone { get; init; }
 
     /// <summary>Seconds of play after which the player wants to surrender; 0 for never.</summary>
-    public int Seconds { get; init; }
+    public int SurrenderSeconds { get; init; }
 
     /// <summary>Time after which the player gives up waiting, such as for a match.</summary>
-    public TimeSpan Patience { get; init; } = TimeSpan.FromMinutes(3);
+    public TimeSpan Timeout { get; init; } = TimeSpan.FromMinutes(3);
 
     /// <summary>Numbers of the heroes that the player can choose; null for all.</summary>
     public IReadOnlyCollection<int>? Heroes { get; init; }
@@ -81,10 +81,10 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         Cloud.Open(servers, Task.CompletedTask);
         GameScene.Next = static () => new Menu();
-        var entering = new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
+        var signingIn = new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
         app.Scheduler.Every(this, 1, app.Preferences.Save);        // as the window does
         _ = RunUpdates();
-        if (!await entering)
+        if (!await signingIn)
         {
             Print("can't sign in");
             return 1;
@@ -158,7 +158,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         session = null;
         winner = null;
         end = 0;
-        requested = 0;
+        requestTime = 0;
         MatchEntry.Open = (_, begun) => Join(begun);
         if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
         await WaitUntil(() => MenuManager.Instance != null, "the menu");
@@ -174,10 +174,10 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         if (!await Confirm()) return false;
         string match = ((LobbyState.Match)State).Room;
         if (IsWatching) Print("is a spectator");
-        else await Pick();
+        else await ChooseHero();
         await WaitUntil(() => Status >= GamePlayStatus.Game, "the match to begin");
-        if (requested > 0)
-            Print($"can move the hero {Stopwatch.GetElapsedTime(requested).TotalSeconds:0.0} s after asking for a "
+        if (requestTime > 0)
+            Print($"can move the hero {Stopwatch.GetElapsedTime(requestTime).TotalSeconds:0.0} s after asking for a "
                 + "match");
         PrintHeroes();
         if (Substitute != null)
@@ -185,15 +185,15 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
             // Processes that only wait for the end shouldn't take CPU time from the one that plays the match.
             var begun = Substitute(match, session!);
             RunningMatches.Shutdown(session!);
-            using var last = await begun;
-            end = last.Checksum();
-            Settle(last, WatchedMatch.WinnerOf(last));
+            using var lastFrame = await begun;
+            end = lastFrame.Checksum();
+            Settle(lastFrame, WatchedMatch.WinnerOf(lastFrame));
         }
         await WaitUntil(() => winner != null, "the end of the match", maxMatchTime);
         Print($"team {winner} has won, and the player has met {UserManager.Instance.recentlyInfos.Count} others "
             + "lately");
         Print($"{EndMark}{match} {end:x16}");
-        await Judge();
+        await CheckLaws();
         await PrintResult();
         GoHome();
         return true;
@@ -202,7 +202,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     bool obeysLaws = true;
 
     /// <summary>Checks the whole match against the laws. Only one of its players does this.</summary>
-    async Task Judge()
+    async Task CheckLaws()
     {
         var match = session!;
         if (Substitute != null || IsWatching) return;
@@ -221,24 +221,24 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         GameManager.Leave(app, Rounds > 0 ? Result!.ReturnPlan : null);
     }
 
-    void Join(Session begun)
+    void Join(Session newSession)
     {
-        session = begun;
-        matchId = Velmora.Client.Match.ServerMatch.IdOf(begun);
-        RunningMatches.Add(begun);
-        begun.PollInput = _ => Fight();
-        begun.Events.Subscribe<EventGameEnded>(this, e => Settle(begun.Verified, e.VictoriousTeam));
-        begun.TickClosed += frame =>
+        session = newSession;
+        matchId = Velmora.Client.Match.ServerMatch.IdOf(newSession);
+        RunningMatches.Add(newSession);
+        newSession.PollInput = _ => Fight();
+        newSession.Events.Subscribe<EventGameEnded>(this, e => Settle(newSession.Verified, e.VictoriousTeam));
+        newSession.TickClosed += frame =>
         {
             if (frame.Global.Status == GamePlayStatus.Finished && end == 0) end = frame.Checksum();
         };
-        begun.TickClosed += NoteTurns;
-        if (Seconds == 0) return;
-        app.Scheduler.Every(begun, 1, () =>
+        newSession.TickClosed += RecordTurns;
+        if (SurrenderSeconds == 0) return;
+        app.Scheduler.Every(newSession, 1, () =>
         {
-            bool isTime = begun == session && Status == GamePlayStatus.Game
-                && begun.Verified.Global.GameTime > Seconds;
-            if (isTime && winner == null) GiveUp(begun);
+            bool isTime = newSession == session && Status == GamePlayStatus.Game
+                && newSession.Verified.Global.GameTime > SurrenderSeconds;
+            if (isTime && winner == null) GiveUp(newSession);
         });
     }
 
@@ -255,7 +255,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     async Task WaitUntil(Func<bool> condition, string description, TimeSpan? timeout = null)
     {
         for (long start = Stopwatch.GetTimestamp(); !condition(); await Task.Delay(50))
-            if (Stopwatch.GetElapsedTime(start) > (timeout ?? Patience))
+            if (Stopwatch.GetElapsedTime(start) > (timeout ?? Timeout))
                 throw new TimeoutException($"timed out waiting for {description}");
     }
 }

@@ -18,7 +18,7 @@ static class PlayersCommand
     const int MaxPlayers = 60, PlayedBefore = 10;
 
     /// <summary>The final checksum of each match, which must be the same for all players of the match.</summary>
-    static readonly ConcurrentDictionary<string, string> ends = [];
+    static readonly ConcurrentDictionary<string, string> checksums = [];
     static bool hasErrors;
 
     /// <summary>The checksums that the server got when it simulated the matches.</summary>
@@ -26,10 +26,10 @@ static class PlayersCommand
 
     /// <summary>The last line of each player about their hero: the choice, or the start of play.</summary>
     static readonly ConcurrentDictionary<int, string> heroes = [];
-    static string killedAt = PlayerWithoutWindow.PlayMark;
+    static string killMark = PlayerWithoutWindow.PlayMark;
 
     /// <summary>Whose connection breaks, at which place, and the action that breaks it.</summary>
-    static (int Number, PlayerPlace Place, Func<Task> Break)? cut;
+    static (int Number, PlayerPlace Place, Func<Task> Break)? breakPlan;
 
     /// <summary>The matches that each player has finished.</summary>
     static readonly ConcurrentDictionary<int, string> played = [];
@@ -40,29 +40,30 @@ static class PlayersCommand
         int count = options.RequiredNumber("N", 1, MaxPlayers, "number of players");
         string? server = options.Text("server", "address of a running server; by default, the command starts one");
         var mode = Mode(options);
-        int team = options.Number("team", 1, 1, 3, does: "number of friends who search together");
-        int seed = options.Number("seed", 1, does: "random seed");
-        int rounds = options.Number("rounds", 1, 1, does: "number of matches in a row");
-        int seconds = options.Number("seconds", 0, does: "seconds of play until one team surrenders; 0 for never");
-        int killed = options.Number("kill", 0, 0, count,
-            does: "number of the player whose process is killed and restarted, such as 2; 0 for none");
-        int late = options.Number("late", 0, 0, count,
-            does: "number of the player who doesn't confirm the first match, such as 4; 0 for none");
-        int after = options.Number("after", 0, does: "seconds before the process is killed");
+        int team = options.Number("team", 1, 1, 3, description: "number of friends who search together");
+        int seed = options.Number("seed", 1, description: "random seed");
+        int rounds = options.Number("rounds", 1, 1, description: "number of matches in a row");
+        int seconds = options.Number("seconds", 0,
+            description: "seconds of play until one team surrenders; 0 for never");
+        int killedPlayer = options.Number("kill", 0, 0, count,
+            description: "number of the player whose process is killed and restarted, such as 2; 0 for none");
+        int latePlayer = options.Number("late", 0, 0, count,
+            description: "number of the player who doesn't confirm the first match, such as 4; 0 for none");
+        int killDelay = options.Number("after", 0, description: "seconds before the process is killed");
         string key = options.Text("key", "access code of the room, for CreateRoom") ?? "0";
         string clone = options.Flag("clone", "one hero for all players of a team, for CreateRoom") ? " --clone" : "";
         if (options.Flag("choosing", "the kill during hero selection instead of the match"))
-            killedAt = PlayerWithoutWindow.ChoiceMark;
+            killMark = PlayerWithoutWindow.ChoiceMark;
         if (MatchMode.Of(mode).Opponents == Opponents.Guests) team = count;
         string? place = options.Text("cut", "place where a connection breaks (Room, Search, Found, Choice or Play) "
             + "and seconds, such as Search 10");
-        PlayerPlace? broken = place == null ? null : ParseEnum<PlayerPlace>("cut", place);
+        PlayerPlace? breakPlace = place == null ? null : ParseEnum<PlayerPlace>("cut", place);
         int length = 0;
-        if (broken != null && !int.TryParse(options.NextArgument(), out length))
+        if (breakPlace != null && !int.TryParse(options.NextArgument(), out length))
             throw new UsageException("--cut needs a place and a number of seconds, such as Search 10");
-        var away = TimeSpan.FromSeconds(length);
+        var breakTime = TimeSpan.FromSeconds(length);
         bool restarts = options.Flag("restart", "a restart of the server at --cut instead of a broken connection");
-        if (restarts && (broken == null || server != null))
+        if (restarts && (breakPlace == null || server != null))
             throw new UsageException("--restart needs --cut, and can't be combined with --server");
         options.RejectUnknown();
         return MainLoop.Run(async () =>
@@ -77,41 +78,41 @@ static class PlayersCommand
                 Port = restarts ? FreePort() : 0,
                 OnMatchSimulated = static (match, sum) => serverResults[match] = $"{sum:x16}",
             };
-            var own = server == null ? await VelmoraServer.Start(setup) : null;
-            string address = server ?? own!.Address.ToString();
-            bool isCut = broken != null && !restarts;
-            using var line = isCut ? new BreakableProxy(ServerAddress.ParseAll(address)[0]) : null;
-            if (broken is { } where)
+            var ownServer = server == null ? await VelmoraServer.Start(setup) : null;
+            string address = server ?? ownServer!.Address.ToString();
+            bool isCut = breakPlace != null && !restarts;
+            using var proxy = isCut ? new BreakableProxy(ServerAddress.ParseAll(address)[0]) : null;
+            if (breakPlace is { } point)
             {
                 bool isSilent = seed / count % 2 == 0;
-                cut = (seed % count + 1, where, line == null ? Restart : () => line.Break(away, isSilent));
+                breakPlan = (seed % count + 1, point, proxy == null ? Restart : () => proxy.Break(breakTime, isSilent));
             }
             var players = new List<Process>();
             lock (players)              // the first player may open a room before the last process has started
             {
                 for (int number = 1; number <= count; number++)
                 {
-                    string target = line != null && cut?.Number == number ? line.Address.ToString() : address;
+                    string target = proxy != null && breakPlan?.Number == number ? proxy.Address.ToString() : address;
                     string arguments = $"--server {target} --mode {mode} --seed {seed + number - 1} --rounds {rounds} "
-                        + $"--seconds {seconds} --key {key}{clone}{(number == late ? " --late" : "")}";
+                        + $"--seconds {seconds} --key {key}{clone}{(number == latePlayer ? " --late" : "")}";
                     players.Add(Start(folder.FullName, number, arguments, team, players));
                 }
             }
-            if (killed > 0) await Kill(players, killed - 1, after);
+            if (killedPlayer > 0) await Kill(players, killedPlayer - 1, killDelay);
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
             foreach (var friends in Enumerable.Range(1, count).Chunk(team))
             {
-                var steady = friends.Where(friend => friend != late && friend != killed);
+                var steady = friends.Where(friend => friend != latePlayer && friend != killedPlayer);
                 if (steady.DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1)
                     ReportError(friends[0], "has played different matches than their friends");
             }
-            if (broken != null && cut != null)
-                ReportError(cut.Value.Number, "has never reached the place where the connection should break");
-            if (own != null)
+            if (breakPlace != null && breakPlan != null)
+                ReportError(breakPlan.Value.Number, "has never reached the place where the connection should break");
+            if (ownServer != null)
             {
                 await Compare();
-                await own.DisposeAsync();          // the server writes to the database until then
+                await ownServer.DisposeAsync();          // the server writes to the database until then
                 foreach (string error in await Audit.Check(setup.Database))
                 {
                     hasErrors = true;
@@ -125,9 +126,9 @@ static class PlayersCommand
 
             async Task Restart()
             {
-                await own!.DisposeAsync();
-                await Task.Delay(away);
-                own = await VelmoraServer.Start(setup);
+                await ownServer!.DisposeAsync();
+                await Task.Delay(breakTime);
+                ownServer = await VelmoraServer.Start(setup);
             }
         });
     }
@@ -135,15 +136,15 @@ static class PlayersCommand
     /// <summary>Compares the server's checksums with those of the players.</summary>
     static async Task Compare()
     {
-        foreach (var (match, sum) in ends.Where(end => end.Key != ""))          // practice has no room
+        foreach (var (match, sum) in checksums.Where(end => end.Key != ""))          // practice has no room
         {
-            string? seen = null;
+            string? serverSum = null;
             // A busy server may simulate a match later than its players.
-            try { await Wait.Until(() => serverResults.TryGetValue(match, out seen)); }
+            try { await Wait.Until(() => serverResults.TryGetValue(match, out serverSum)); }
             catch (TimeoutException) { }
-            hasErrors |= seen != sum;
-            Console.WriteLine(seen == sum ? $"the server got the same result {sum}"
-                : $"the server got {seen ?? "no result"}, the players {sum}");
+            hasErrors |= serverSum != sum;
+            Console.WriteLine(serverSum == sum ? $"the server got the same result {sum}"
+                : $"the server got {serverSum ?? "no result"}, the players {sum}");
         }
     }
 
@@ -157,8 +158,8 @@ static class PlayersCommand
     /// <summary>Breaks the planned connection, once.</summary>
     static async Task Cut(int number, string place)
     {
-        if (cut is not { } planned || planned.Number != number || planned.Place.ToString() != place) return;
-        cut = null;
+        if (breakPlan is not { } planned || planned.Number != number || planned.Place.ToString() != place) return;
+        breakPlan = null;
         Console.WriteLine($"{number,3}  loses the connection: {place}");
         await planned.Break();
         Console.WriteLine($"{number,3}  can connect again");
@@ -167,7 +168,7 @@ static class PlayersCommand
     /// <summary>Kills a player's process during a match. The new process must return to that match.</summary>
     static async Task Kill(List<Process> players, int number, int after)
     {
-        while (heroes.GetValueOrDefault(number + 1)?.StartsWith(killedAt) != true && !players[number].HasExited)
+        while (heroes.GetValueOrDefault(number + 1)?.StartsWith(killMark) != true && !players[number].HasExited)
             await Task.Delay(100);
         await Task.Delay(after * 1000);
         if (players[number].HasExited) return;          // the player has already given up, or is in the menu
@@ -181,7 +182,7 @@ static class PlayersCommand
     /// Starts a player's process. The first player of each team opens a room, gets the IDs of the friends to invite,
     /// and sends them the room's name.
     /// </summary>
-    static Process Start(string folder, int number, string options, int team, List<Process> before)
+    static Process Start(string folder, int number, string options, int team, List<Process> players)
     {
         int leader = (number - 1) / team * team;
         string role = team == 1 ? "" : $" --friends {team}{(number - 1 == leader ? "" : " --follows")}";
@@ -192,32 +193,32 @@ static class PlayersCommand
             RedirectStandardInput = true,
         };
         start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
-        return Listen(start, number, TellRoom, id => before[leader].StandardInput.WriteLine(id));
+        return Listen(start, number, TellRoom, id => players[leader].StandardInput.WriteLine(id));
 
         void TellRoom(string room)
         {
-            lock (before)
-                for (int mate = leader + 1; mate < leader + team && mate < before.Count; mate++)
-                    before[mate].StandardInput.WriteLine(room);
+            lock (players)
+                for (int friend = leader + 1; friend < leader + team && friend < players.Count; friend++)
+                    players[friend].StandardInput.WriteLine(room);
         }
     }
 
-    static Process Listen(ProcessStartInfo start, int number, Action<string> hearRoom, Action<string> hearId)
+    static Process Listen(ProcessStartInfo start, int number, Action<string> onRoom, Action<string> onId)
     {
         var player = Process.Start(start)!;
         player.OutputDataReceived += (_, e) =>
         {
             if (e.Data is not { } line) return;
-            Follow(number, line);
+            CheckHero(number, line);
             if (line.StartsWith(PlayerWithoutWindow.PlaceMark))
                 _ = Cut(number, line[PlayerWithoutWindow.PlaceMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.RoomMark))
-                hearRoom(line[PlayerWithoutWindow.RoomMark.Length..]);
-            else if (line.StartsWith(PlayerWithoutWindow.IdMark)) hearId(line[PlayerWithoutWindow.IdMark.Length..]);
+                onRoom(line[PlayerWithoutWindow.RoomMark.Length..]);
+            else if (line.StartsWith(PlayerWithoutWindow.IdMark)) onId(line[PlayerWithoutWindow.IdMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.EndMark) && line.Split(' ') is [_, var match, var sum])
             {
                 played.AddOrUpdate(number, match, (_, before) => before + " " + match);
-                if (ends.GetOrAdd(match, sum) == sum) return;
+                if (checksums.GetOrAdd(match, sum) == sum) return;
                 ReportError(number, "got another result than the others");
             }
             else Console.WriteLine($"{number,3}  {line}");
@@ -229,7 +230,7 @@ static class PlayersCommand
     /// <summary>
     /// Checks that players play the hero that they have chosen, even if their process was killed in between.
     /// </summary>
-    static void Follow(int number, string line)
+    static void CheckHero(int number, string line)
     {
         if (line.StartsWith(PlayerWithoutWindow.EndMark)) heroes.TryRemove(number, out _);
         bool isChoice = line.StartsWith(PlayerWithoutWindow.ChoiceMark);
@@ -258,14 +259,14 @@ static class PlayersCommand
             Team = options.Number("friends", 1),
             Follows = options.Flag("follows"),
             Rounds = options.Number("rounds", 1),
-            Seconds = options.Number("seconds", 0),
+            SurrenderSeconds = options.Number("seconds", 0),
             Key = options.Text("key") ?? "0",
             IsLate = options.Flag("late"),
             IsClone = options.Flag("clone"),
         };
         string server = options.Text("server")!;
         options.RejectUnknown();
-        Log.IsForErrors = true;
+        Log.HidesWarnings = true;
         return player.Run(ServerAddress.ParseAll(server));
     }
 

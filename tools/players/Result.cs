@@ -39,8 +39,8 @@ sealed partial class PlayerWithoutWindow
         await store.WaitForWrites();
         await store.GetUserData();
         var level = await store.GetPlayerXpInfo();
-        var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId);
-        var points = place is [var ownRow, ..] ? ownRow.Value : 0;
+        var leaderboard = await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId);
+        var points = leaderboard is [var ownRow, ..] ? ownRow.Value : 0;
         Print($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, "
             + $"level {level?.xpLevel} with {level?.xpValue} experience, "
             + $"{store.GetOwn<HeirloomInventory>().keyCount} keys, {points} ladder points");

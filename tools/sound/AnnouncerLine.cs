@@ -31,7 +31,7 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
         {
             var line = raw.Trim();
             number++;
-            var where = $"{Path.GetFileName(file)}:{number}";
+            var location = $"{Path.GetFileName(file)}:{number}";
             if (line.Length == 0 || line[0] == '#') continue;
             var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
             switch (words[0])
@@ -46,13 +46,13 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
                 case "sign":
                     var layers = line[(line.IndexOf(words[1]) + words[1].Length)..]
                         .Split(';', StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries);
-                    signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5), layers, where);
+                    signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5), layers, location);
                     break;
                 default:
                     var texts = line.Split('|', StringSplitOptions.TrimEntries);
                     if (texts.Length != speakers.Count + 1 || words.Length < 2
                         || !signs.TryGetValue(words[1], out var sign))
-                        throw new FormatException($"{where}: expected 'name sign | text | text' with a known sign "
+                        throw new FormatException($"{location}: expected 'name sign | text | text' with a known sign "
                             + $"and {speakers.Count} texts");
                     for (var i = 0; i < speakers.Count; i++)
                     {
@@ -71,21 +71,21 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
     public Audio Render()
     {
         var speech = Speak();
-        var bell = Sign.Layers.Length == 0 ? [] : Sign.Dry();
+        var bell = Sign.Layers.Length == 0 ? [] : Sign.MixLayers();
         var start = bell.Length == 0 ? 0 : (int)(.26 * Audio.Rate);
-        var all = new double[start + speech.Length + Audio.Rate];
+        var mix = new double[start + speech.Length + Audio.Rate];
         if (bell.Length > 0)
         {
             var sign = new Audio(bell);
             sign.Scale(Math.Pow(10, (Sign.Level - Loudness.Momentary(sign)) / 20));
             // fades the bell out when the speech begins
-            for (var i = 0; i < Math.Min(bell.Length, all.Length); i++)
-                all[i] = sign.Channels[0][i] * (i < start ? 1 : .2 + .8 * Math.Exp((start - i) / (.06 * Audio.Rate)));
+            for (var i = 0; i < Math.Min(bell.Length, mix.Length); i++)
+                mix[i] = sign.Channels[0][i] * (i < start ? 1 : .2 + .8 * Math.Exp((start - i) / (.06 * Audio.Rate)));
         }
-        for (var i = 0; i < speech.Length; i++) all[start + i] += speech[i];
-        var wet = Echo.Of(all, .9);
-        for (var i = 0; i < all.Length; i++) all[i] += wet[i] * Speaker.Room;
-        return Mastering.Sound(all, Level);
+        for (var i = 0; i < speech.Length; i++) mix[start + i] += speech[i];
+        var wet = Echo.Of(mix, .9);
+        for (var i = 0; i < mix.Length; i++) mix[i] += wet[i] * Speaker.Room;
+        return Mastering.Finish(mix, Level);
     }
 
     double[] Speak()
@@ -108,21 +108,21 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
         {
             // vibrato
             var t = i / (double)Audio.Rate;
-            x[i] = Between(raw, i * step + .0009 * rate * Math.Sin(2 * Math.PI * 5.2 * t))
-                + Speaker.Twin * Between(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
+            x[i] = Sample(raw, i * step + .0009 * rate * Math.Sin(2 * Math.PI * 5.2 * t))
+                + Speaker.Twin * Sample(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
         }
         Biquad.HighPass(190).Run(x);
         Biquad.Peak(420, .9, -3).Run(x);
         Biquad.Peak(2900, .8, 5).Run(x);
         Biquad.Peak(6500, .8, 3).Run(x);
-        Squeeze(x);
+        Compress(x);
         var speech = new Audio(x);
         speech.Scale(Math.Pow(10, (-20 - Loudness.Momentary(speech)) / 20));
         return x;
     }
 
     /// <summary>Interpolates the wave between two samples, from eight samples on each side.</summary>
-    static double Between(double[] x, double at)
+    static double Sample(double[] x, double at)
     {
         var whole = (int)Math.Floor(at);
         double part = at - whole, sum = 0;
@@ -139,14 +139,14 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
     /// <summary>
     /// Makes loud syllables quieter and quiet ones louder, so that players understand the line during a fight.
     /// </summary>
-    static void Squeeze(double[] x)
+    static void Compress(double[] x)
     {
         double level = 0;
         var top = x.Max(Math.Abs);
         for (var i = 0; i < x.Length; i++)
         {
-            var now = Math.Abs(x[i]) / top;
-            level += (now - level) * (now > level ? .006 : .0006);
+            var loudness = Math.Abs(x[i]) / top;
+            level += (loudness - level) * (loudness > level ? .006 : .0006);
             x[i] *= Math.Pow(Math.Max(level, .03), -.45);
         }
     }

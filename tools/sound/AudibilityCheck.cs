@@ -39,7 +39,7 @@ sealed class AudibilityCheck : IDisposable
     sealed class Stem
     {
         public readonly AudioDevice Output = AudioDevice.InMemory(Audio.Rate);
-        public readonly Dictionary<string, uint> Kept = [];
+        public readonly Dictionary<string, uint> LoadedSounds = [];
         public readonly float[] Sound = new float[2 * Audio.Rate / 60];
         public readonly Meter Meter = new();
         public readonly List<int> Starts = [];
@@ -49,23 +49,23 @@ sealed class AudibilityCheck : IDisposable
         .ToDictionary(static kind => kind, static _ => new Stem());
     readonly Dictionary<AudioSource, (Stem Stem, uint Voice)> playing = [];
     readonly List<string> errors = [];
-    readonly Audio? kept;
-    int picture;
+    readonly Audio? recording;
+    int frameIndex;
     float peak;
 
     /// <param name="save">file for the recording, or null</param>
     public static int Run(int seconds, int seed, string? save)
     {
         using var listening = new AudibilityCheck(save == null ? 0 : seconds);
-        for (int match = seed; listening.picture < seconds * 60; match++) listening.Play(match, seconds * 60);
-        if (save != null) listening.kept!.SaveWav(save);
+        for (int match = seed; listening.frameIndex < seconds * 60; match++) listening.Play(match, seconds * 60);
+        if (save != null) listening.recording!.SaveWav(save);
         return listening.PrintResult() ? 0 : 1;
     }
 
-    AudibilityCheck(int kept) =>
-        this.kept = kept == 0 ? null : new(new double[kept * Audio.Rate], new double[kept * Audio.Rate]);
+    AudibilityCheck(int seconds) =>
+        this.recording = seconds == 0 ? null : new(new double[seconds * Audio.Rate], new double[seconds * Audio.Rate]);
 
-    void Play(int seed, int end)
+    void Play(int seed, int maxFrames)
     {
         using var app = new App(silent: true) { Texts = { Language = "en" } };
         LocalizationUtil.Use(app.Texts);
@@ -75,7 +75,7 @@ sealed class AudibilityCheck : IDisposable
         app.Scenes.Load(LocalMatch.CreateScene(null, MatchModeType.CreateRoom, 0, seed));
         while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(FrameSeconds);
         app.Sound.Listener = OnVoiceChanged;
-        while (picture < end && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game)
+        while (frameIndex < maxFrames && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game)
         {
             app.Update(FrameSeconds);
             Render();
@@ -92,14 +92,14 @@ sealed class AudibilityCheck : IDisposable
 
     void OnVoiceChanged(VoiceSettings settings)
     {
-        if (!playing.TryGetValue(settings.Source, out var known))
+        if (!playing.TryGetValue(settings.Source, out var voice))
         {
             if (settings.Volume > 0) Begin(settings);
         }
-        else if (!settings.Ends) known.Stem.Output.Set(known.Voice, settings);
+        else if (!settings.Ends) voice.Stem.Output.Set(voice.Voice, settings);
         else
         {
-            known.Stem.Output.Stop(known.Voice);
+            voice.Stem.Output.Stop(voice.Voice);
             playing.Remove(settings.Source);
         }
     }
@@ -109,14 +109,14 @@ sealed class AudibilityCheck : IDisposable
         var stem = stems[settings.Source.Kind];
         var clip = settings.Source.Clip;
         if (settings.Source.Kind == SoundKind.Speech && playing.Values.Any(other => other.Stem == stem))
-            errors.Add($"{FormatTime(picture)}: {clip} overlaps other speech");
-        if (!stem.Kept.TryGetValue(clip, out uint sound))
+            errors.Add($"{FormatTime(frameIndex)}: {clip} overlaps other speech");
+        if (!stem.LoadedSounds.TryGetValue(clip, out uint sound))
         {
             sound = stem.Output.LoadSound(Recording.Read(FileOf(clip)));
-            stem.Kept[clip] = sound;
+            stem.LoadedSounds[clip] = sound;
         }
         playing[settings.Source] = (stem, stem.Output.Start(sound, settings));
-        stem.Starts.Add(picture);
+        stem.Starts.Add(frameIndex);
     }
 
     static string FileOf(string clip)
@@ -134,28 +134,28 @@ sealed class AudibilityCheck : IDisposable
         }
         for (int i = 0; i < 2 * Audio.Rate / 60; i++)
         {
-            float all = 0;
-            foreach (var stem in stems.Values) all += stem.Sound[i];
-            if (Math.Abs(all) > 1) errors.Add($"{FormatTime(picture)}: the mix clips");
-            peak = Math.Max(peak, Math.Abs(all));
-            if (kept != null) kept.Channels[i % 2][picture * (Audio.Rate / 60) + i / 2] = all;
+            float sample = 0;
+            foreach (var stem in stems.Values) sample += stem.Sound[i];
+            if (Math.Abs(sample) > 1) errors.Add($"{FormatTime(frameIndex)}: the mix clips");
+            peak = Math.Max(peak, Math.Abs(sample));
+            if (recording != null) recording.Channels[i % 2][frameIndex * (Audio.Rate / 60) + i / 2] = sample;
         }
-        picture++;
+        frameIndex++;
     }
 
-    static string FormatTime(int picture) => $"{picture / 3600:00}:{picture / 60 % 60:00}";
+    static string FormatTime(int frameIndex) => $"{frameIndex / 3600:00}:{frameIndex / 60 % 60:00}";
 
     bool PrintResult()
     {
         Console.WriteLine(FormattableString.Invariant(
-            $"{FormatTime(picture)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
+            $"{FormatTime(frameIndex)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
         foreach (var (kind, stem) in stems)
             Console.WriteLine(FormattableString.Invariant(
                 $"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.GetMedianLoudness(MomentFrames),6:0.0} LUFS"));
-        foreach (var (kind, name, rest) in important)
+        foreach (var (kind, name, otherKinds) in important)
         {
-            double[] above = [.. stems[kind].Starts.Where(start => start + MomentFrames <= picture)
-                .Select(start => Above(kind, rest, start)).Order()];
+            double[] above = [.. stems[kind].Starts.Where(start => start + MomentFrames <= frameIndex)
+                .Select(start => GetDifference(kind, otherKinds, start)).Order()];
             if (above.Length == 0)
                 throw new InvalidOperationException($"there were no sounds of {name}; use more --seconds");
             double median = above[above.Length / 2];
@@ -170,11 +170,11 @@ sealed class AudibilityCheck : IDisposable
         return errors.Count == 0;
     }
 
-    double Above(SoundKind kind, SoundKind[] rest, int start)
+    double GetDifference(SoundKind kind, SoundKind[] otherKinds, int start)
     {
-        double own = stems[kind].Meter.Power(start, MomentFrames) + 1e-9;
-        double others = rest.Sum(other => stems[other].Meter.Power(start, MomentFrames)) + 1e-9;
-        return 10 * Math.Log10(own / others);
+        double power = stems[kind].Meter.Power(start, MomentFrames) + 1e-9;
+        double others = otherKinds.Sum(other => stems[other].Meter.Power(start, MomentFrames)) + 1e-9;
+        return 10 * Math.Log10(power / others);
     }
 
     public void Dispose()

@@ -33,10 +33,10 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
 
     public void Sing(double[] output, Note n, string letters, double[] tune)
     {
-        char odd = letters.FirstOrDefault(l => !Mouths.ContainsKey(l));
-        if (odd != '\0') throw new FormatException($"the voice has no letter '{odd}'");
+        char unknownLetter = letters.FirstOrDefault(l => !Mouths.ContainsKey(l));
+        if (unknownLetter != '\0') throw new FormatException($"the voice has no letter '{unknownLetter}'");
         var mouths = letters.Select(l => Mouths[l]).ToArray();
-        var whole = mouths.Sum(m => m.Weight);
+        var totalWeight = mouths.Sum(m => m.Weight);
         var random = new Random(n.Seed);
         // resonances depend on the size of the head; a cat's mouth is little more than half as large as a man's
         var head = 1.5 / Size;
@@ -44,7 +44,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         var call = new double[Math.Min(n.Count, output.Length - n.Start)];
         double phase = 0, roll = 0, wander = 0, drift = 0;
         var partials = (int)Math.Min(40, 15000 / Hz);
-        double[] now = new double[partials + 1], aim = new double[partials + 1];
+        double[] levels = new double[partials + 1], targets = new double[partials + 1];
         var mouth = mouths[0];
         for (var i = 0; i < call.Length; i++)
         {
@@ -53,7 +53,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
                 + drift * (.006 + .03 * Rough));
             if (i % 64 == 0)
             {
-                mouth = Shape(mouths, part * whole, .45);
+                mouth = Shape(mouths, part * totalWeight, .45);
                 wander += (random.NextDouble() * 2 - 1 - wander) * .25;
                 drift += (wander - drift) * .3;
                 air1.Set(mouth.F2 * head, 2, 2);
@@ -64,7 +64,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
                     var resonance = Resonance(pitch, mouth.F1 * head, 140) * Resonance(pitch, mouth.F2 * head, 200)
                         * Resonance(pitch, mouth.F3 * head, 320) * Resonance(pitch, 4300 * head, 600)
                         * Resonance(pitch, 5500 * head, 900) * Resonance(pitch, 6800 * head, 1300);
-                    aim[k] = resonance / Math.Pow(k, .6) * (pitch > 16000 ? 0 : 1);
+                    targets[k] = resonance / Math.Pow(k, .6) * (pitch > 16000 ? 0 : 1);
                 }
             }
             phase += 2 * Math.PI * hz / Audio.Rate;
@@ -72,8 +72,8 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
             double tone = 0, step = Math.Sin(phase), before = 0, twice = 2 * Math.Cos(phase);
             for (var k = 1; k <= partials; k++)
             {
-                now[k] += (aim[k] - now[k]) * .01;
-                tone += step * now[k];
+                levels[k] += (targets[k] - levels[k]) * .01;
+                tone += step * levels[k];
                 (before, step) = (step, twice * step - before);
             }
             // weakens every second period, which sounds like hoarseness an octave below

@@ -74,13 +74,13 @@ static class Echo
         {
             var length = comb + shift;
             var line = new double[length];
-            double back = Math.Pow(10, -3.0 * length / (tail * Audio.Rate)), dark = 0;
+            double feedback = Math.Pow(10, -3.0 * length / (tail * Audio.Rate)), damped = 0;
             for (int i = 0, p = 0; i < dry.Length; i++, p = p + 1 == length ? 0 : p + 1)
             {
-                var heard = line[p];
-                wet[i] += heard;
-                dark = heard * .7 + dark * .3;
-                line[p] = dry[i] * .12 + dark * back;
+                var delayed = line[p];
+                wet[i] += delayed;
+                damped = delayed * .7 + damped * .3;
+                line[p] = dry[i] * .12 + damped * feedback;
             }
         }
         foreach (var smear in Smears)

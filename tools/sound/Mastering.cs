@@ -7,7 +7,7 @@ static class Mastering
 {
     const double Ceiling = -3;
 
-    public static Audio Sound(double[] data, double level)
+    public static Audio Finish(double[] data, double level)
     {
         Biquad.HighPass(45).Run(data);
         var peak = data.Max(Math.Abs);
@@ -16,12 +16,12 @@ static class Mastering
         // starts with a few milliseconds of silence, because compression spreads a hit into the time before it
         var audio = new Audio([.. new double[Audio.Rate / 250],
             .. data[..Math.Min(data.Length, last + Audio.Rate / 50)], .. new double[Audio.Rate / 500]]);
-        Ends(audio, .0015, Math.Min(.05, audio.Length * .3 / Audio.Rate));
-        Level(audio, level, Loudness.Momentary);
+        FadeEnds(audio, .0015, Math.Min(.05, audio.Length * .3 / Audio.Rate));
+        SetLoudness(audio, level, Loudness.Momentary);
         return audio;
     }
 
-    public static void Ends(Audio audio, double rise, double fall)
+    public static void FadeEnds(Audio audio, double rise, double fall)
     {
         int a = (int)(rise * Audio.Rate), b = (int)(fall * Audio.Rate);
         foreach (var x in audio.Channels)
@@ -34,20 +34,20 @@ static class Mastering
     /// <summary>
     /// Brings a sound to its loudness. Peaks that would be too high are turned down smoothly instead of being cut off.
     /// </summary>
-    public static void Level(Audio audio, double level, Func<Audio, double> measure)
+    public static void SetLoudness(Audio audio, double level, Func<Audio, double> measure)
     {
         for (var round = 0; round < 12; round++)
         {
-            var miss = level - measure(audio);
-            audio.Scale(Math.Pow(10, miss / 20));
-            var over = Loudness.TruePeak(audio) - Ceiling;
-            if (Math.Abs(miss) < .05 && over <= 0) return;
-            if (over > 0) Bend(audio, Math.Pow(10, (Ceiling - .1) / 20));
+            var error = level - measure(audio);
+            audio.Scale(Math.Pow(10, error / 20));
+            var excess = Loudness.TruePeak(audio) - Ceiling;
+            if (Math.Abs(error) < .05 && excess <= 0) return;
+            if (excess > 0) LowerPeaks(audio, Math.Pow(10, (Ceiling - .1) / 20));
         }
     }
 
     /// <summary>Lowers the gain around each peak, with a soft fade before and after it.</summary>
-    static void Bend(Audio audio, double ceiling)
+    static void LowerPeaks(Audio audio, double ceiling)
     {
         var reach = Audio.Rate / 200;
         var gain = new double[audio.Length];

@@ -3,7 +3,7 @@ using System.Text.RegularExpressions;
 namespace Velmora.Tools.Sound;
 
 /// <summary>A sound of a recipe file: its name and folder, its loudness, and how it is made.</summary>
-sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers, string Where)
+sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers, string Location)
 {
     /// <summary>Loudness of a hero's sounds. Frequent ones are quieter. All others get that of their group.</summary>
     static readonly Dictionary<string, double> heroLevels = new()
@@ -13,7 +13,7 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         ["sparks"] = -27,                                               // one for each ember
     };
 
-    static readonly CatVoice Plain = new(600, 1, .1, .08, .5);
+    static readonly CatVoice DefaultVoice = new(600, 1, .1, .08, .5);
 
     /// <summary>
     /// Reads a recipe file. "[folder loudness]" begins a group, "voice" sets the cat's voice for the lines below, and
@@ -25,12 +25,12 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         var recipes = new List<Recipe>();
         string folder = hero == null ? "" : "heroes/" + hero;
         double group = -24;
-        var voice = Plain;
+        var voice = DefaultVoice;
         int number = 0;
         foreach (var raw in File.ReadLines(file))
         {
             number++;
-            var where = $"{Path.GetFileName(file)}:{number}";
+            var location = $"{Path.GetFileName(file)}:{number}";
             var line = Regex.Replace(raw, @"(^|\s)# .*", "").TrimEnd();
             if (line.Length == 0) continue;
             try
@@ -52,12 +52,12 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                 else
                 {
                     double level = hero == null ? group : heroLevels.GetValueOrDefault(words[0], group);
-                    recipes.Add(new($"{folder}/{words[0]}", level, voice, Split(line[words[0].Length..]), where));
+                    recipes.Add(new($"{folder}/{words[0]}", level, voice, Split(line[words[0].Length..]), location));
                 }
             }
             catch (Exception e) when (e is FormatException or IndexOutOfRangeException)
             {
-                throw new FormatException($"{where}: {e.Message}");
+                throw new FormatException($"{location}: {e.Message}");
             }
         }
         return recipes;
@@ -74,10 +74,10 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     }
 
     /// <summary>Creates the finished sound, with its echo and loudness.</summary>
-    public Audio Render() => Mastering.Sound(Dry(), Level);
+    public Audio Render() => Mastering.Finish(MixLayers(), Level);
 
     /// <summary>Plays all layers into one channel, and adds the echo.</summary>
-    public double[] Dry()
+    public double[] MixLayers()
     {
         var dry = new double[Audio.Rate * 8];
         var room = .12;
@@ -94,7 +94,7 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
             }
             catch (Exception e) when (e is FormatException or KeyNotFoundException or IndexOutOfRangeException)
             {
-                throw new FormatException($"{Where}: '{layer}': {e.Message}");
+                throw new FormatException($"{Location}: '{layer}': {e.Message}");
             }
         if (room > 0)
         {
@@ -117,26 +117,26 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
             at = Pitch.ParseNumber(words[0][1..]);
             words.RemoveAt(0);
         }
-        var plain = words.Where(w => !w.Contains('=')).ToArray();
+        var arguments = words.Where(w => !w.Contains('=')).ToArray();
         var option = Options(words);
-        double length = Pitch.ParseNumber(plain[2]);
-        double gain = plain.Length > 3 ? Pitch.ParseNumber(plain[3]) : 1;
-        if (plain[0] == "cat")
+        double length = Pitch.ParseNumber(arguments[2]);
+        double gain = arguments.Length > 3 ? Pitch.ParseNumber(arguments[3]) : 1;
+        if (arguments[0] == "cat")
         {
             var tune = words.FirstOrDefault(w => w.StartsWith("by="))?[3..].Split(',').Select(Pitch.ParseNumber)
                 .ToArray()
                 ?? [0, 3, -2];
             var voice = Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) };
-            voice.Sing(output, new(at, 0, 0, length, gain, option, seed), plain[1], tune);
+            voice.Sing(output, new(at, 0, 0, length, gain, option, seed), arguments[1], tune);
             return;
         }
-        var play = Instruments.All.TryGetValue(plain[0], out var found) ? found
+        var play = Instruments.All.TryGetValue(arguments[0], out var found) ? found
             : throw new FormatException("unknown instrument");
         double step = option("step", .08);
         double up = option("up", 0);
         double times = option("n", 1);
         double fade = option("fade", 1);
-        var notes = plain[1].Split(',');
+        var notes = arguments[1].Split(',');
         for (int round = 0, i = 0; round < times; round++)
             foreach (var chord in notes)
             {

@@ -40,7 +40,7 @@ sealed record Part(string Name, string Instrument, double Gain, double Pan, doub
 /// <summary>
 /// A note to play. Steps are eighths from the beginning of the tune. For drums, the note is the tuning.
 /// </summary>
-readonly record struct Played(Part Part, double Step, double Length, int Midi, double Force);
+readonly record struct TuneNote(Part Part, double Step, double Length, int Midi, double Force);
 
 /// <summary>
 /// A tune from a text file: parts, sections with chords and lines, and the order of the sections. A line contains notes
@@ -52,7 +52,7 @@ sealed class SheetMusic
     public double Swing { get; private set; } = .5;
     public int Bars { get; private set; }
     public List<(string Name, string With)> Mixes { get; } = [];
-    public List<Played> Notes { get; } = [];
+    public List<TuneNote> Notes { get; } = [];
     /// <summary>The chords, two for each bar.</summary>
     public List<Chord> Chords { get; } = [];
 
@@ -68,14 +68,14 @@ sealed class SheetMusic
             number++;
             var line = Regex.Replace(raw, @"(^|\s)# .*", "").Trim();
             if (line.Length == 0) continue;
-            var where = $"{Path.GetFileName(file)}:{number}";
+            var location = $"{Path.GetFileName(file)}:{number}";
             var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
             if (line[0] == '[')
             {
                 section = [];
                 sections[line.Trim('[', ']')] = section;
             }
-            else if (section != null) section.Add((words[0], line[words[0].Length..].Trim(), where));
+            else if (section != null) section.Add((words[0], line[words[0].Length..].Trim(), location));
             else if (words[0] == "tempo") Tempo = Pitch.ParseNumber(words[1]);
             else if (words[0] == "swing") Swing = Pitch.ParseNumber(words[1]);
             else if (words[0] == "form") form = words[1..];
@@ -90,7 +90,7 @@ sealed class SheetMusic
                     GetOption("room", .2), GetOption("ring", .8),
                     GetOption("bright", 1), low, o.GetValueOrDefault("only", ""));
             }
-            else throw new FormatException($"{where}: unknown word '{words[0]}'");
+            else throw new FormatException($"{location}: unknown word '{words[0]}'");
         }
         foreach (var name in form)
         {
@@ -102,16 +102,16 @@ sealed class SheetMusic
                 Chords.Add(two[0]);
                 Chords.Add(two[^1]);
             }
-            foreach (var (part, text, where) in lines.Where(l => l.Name != "chords"))
+            foreach (var (part, text, location) in lines.Where(l => l.Name != "chords"))
             {
                 try
                 {
-                    var written = text.Split('|', StringSplitOptions.TrimEntries).SelectMany(Times);
+                    var written = text.Split('|', StringSplitOptions.TrimEntries).SelectMany(RepeatBar);
                     Add(parts[part], [.. written], bars.Length);
                 }
                 catch (Exception e) when (e is FormatException or KeyNotFoundException)
                 {
-                    throw new FormatException($"{where}: {e.Message}");
+                    throw new FormatException($"{location}: {e.Message}");
                 }
             }
             Bars += bars.Length;
@@ -119,7 +119,7 @@ sealed class SheetMusic
     }
 
     /// <summary>Repeats a bar: "x...x... *3" stands for three bars.</summary>
-    static IEnumerable<string> Times(string bar)
+    static IEnumerable<string> RepeatBar(string bar)
     {
         var star = bar.IndexOf('*');
         return star < 0 ? [bar] : Enumerable.Repeat(bar[..star].Trim(), int.Parse(bar[(star + 1)..]));
@@ -132,7 +132,7 @@ sealed class SheetMusic
             var text = bars[bar % bars.Length];
             var start = (Bars + bar) * 8.0;
             if (text.Contains(' ') || text.Contains(':')) ReadLine(part, text, start, bar);
-            else Pattern(part, text, start);
+            else ReadPattern(part, text, start);
         }
     }
 
@@ -168,7 +168,7 @@ sealed class SheetMusic
     /// Adds the notes of a bar. Digits are tones of the chord, b is its bass, and x plays all of it. For drums, X, x
     /// and o are loud, normal and soft.
     /// </summary>
-    void Pattern(Part part, string text, double start)
+    void ReadPattern(Part part, string text, double start)
     {
         var unit = 8.0 / text.Length;
         for (var i = 0; i < text.Length; i++)
@@ -176,9 +176,9 @@ sealed class SheetMusic
             if (text[i] == '.') continue;
             var step = start + i * unit;
             var chord = Chords[(int)(step / 4)];
-            var free = text[(i + 1)..].TakeWhile(c => c == '.').Count() + 1;
+            var span = text[(i + 1)..].TakeWhile(c => c == '.').Count() + 1;
             var force = Accent(i * unit, otherwise: .75);
-            var length = free * unit;
+            var length = span * unit;
             if (part.Instrument is "wood" or "brush" or "drum" or "pan" or "air")
             {
                 var hit = text[i] switch

@@ -14,8 +14,8 @@ static class SoundCommand
     {
         string command = options.NextArgument("WHAT", "make, check or listen") ?? "";
         string word = options.NextArgument("WORD", "sounds whose path contains this word; all by default") ?? "";
-        int seconds = options.Number("seconds", 600, min: 10, does: "seconds of fights to measure");
-        int seed = options.Number("seed", 7, does: "random seed of the fights");
+        int seconds = options.Number("seconds", 600, min: 10, description: "seconds of fights to measure");
+        int seed = options.Number("seed", 7, description: "random seed of the fights");
         string? save = options.OutputFile("save", ".wav file for a recording of the fights");
         options.RejectUnknown();
         try
@@ -23,7 +23,7 @@ static class SoundCommand
             switch (command)
             {
                 case "make": CreateFiles(word); return 0;
-                case "check": return SoundFileCheck.Files(data, word) ? 0 : 1;
+                case "check": return SoundFileCheck.CheckFiles(data, word) ? 0 : 1;
                 case "listen": return AudibilityCheck.Run(seconds, seed, save);
                 default:
                     throw new UsageException("use velmora sound make [WORD], velmora sound check [WORD] or "
@@ -45,13 +45,13 @@ static class SoundCommand
                 "herald.txt" => AnnouncerLine.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Render)),
                 var name when name.StartsWith("tune_") => Tune.Read(file)
                     .Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Render)),
-                _ => Recipe.Read(file).Select(Job),
+                _ => Recipe.Read(file).Select(CreateJob),
             });
         var heroes = Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories);
         foreach (var file in heroes.Order())
         {
             var hero = Path.GetFileName(Path.GetDirectoryName(file));
-            jobs.AddRange(Recipe.Read(file, hero).Select(Job));
+            jobs.AddRange(Recipe.Read(file, hero).Select(CreateJob));
         }
         if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } twice)
             throw new FormatException($"there are two recipes for {twice.Key}");
@@ -66,5 +66,5 @@ static class SoundCommand
         Console.WriteLine($"{chosen.Length} sounds created");
     }
 
-    static (string, double, Func<Audio>) Job(Recipe recipe) => (recipe.Name, 1, recipe.Render);
+    static (string, double, Func<Audio>) CreateJob(Recipe recipe) => (recipe.Name, 1, recipe.Render);
 }

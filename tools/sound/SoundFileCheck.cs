@@ -22,12 +22,12 @@ static partial class SoundFileCheck
     [GeneratedRegex("/(announcer|signals)/")] private static partial Regex IsSpoken();
 
     [GeneratedRegex("/(hits|gear)/|/(attack|sparks|TowerShot|MinionDeath|Coins)")]
-    private static partial Regex IsOften();
+    private static partial Regex IsFrequent();
 
     sealed record Row(string Name, int Channels, double Seconds, double Loud, double Peak, double Dc, double First,
         double Last, double Centre, double Seam, double Lost, long Bytes);
 
-    public static bool Files(string root, string word)
+    public static bool CheckFiles(string root, string word)
     {
         var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories)
             .Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word))
@@ -38,9 +38,9 @@ static partial class SoundFileCheck
         foreach (var r in rows)
         {
             var seam = r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "";
-            var faults = string.Concat(Faults(r).Select(f => "  " + f));
+            var errors = string.Concat(FindErrors(r).Select(f => "  " + f));
             Console.WriteLine($"{r.Name,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0} "
-                + $"{r.Lost,6:0.0}  {Math.Max(r.First, r.Last):0.0000}{seam}{faults}");
+                + $"{r.Lost,6:0.0}  {Math.Max(r.First, r.Last):0.0000}{seam}{errors}");
         }
         foreach (var g in rows.GroupBy(r => Path.GetDirectoryName(r.Name)))
             Console.WriteLine($"{g.Key}: {g.Count()} files, {g.Min(r => r.Loud):0.0} to {g.Max(r => r.Loud):0.0} LUFS, "
@@ -51,17 +51,17 @@ static partial class SoundFileCheck
             && rows.FirstOrDefault(static r => r.Name == Light) is { } light
             && heavy.Loud - heavy.Lost <= light.Loud - light.Lost;
         if (isHeavyWeak) Console.WriteLine("HEAVY: on small speakers, a heavy hit isn't louder than a light one");
-        return !isHeavyWeak && !rows.SelectMany(Faults).Any();
+        return !isHeavyWeak && !rows.SelectMany(FindErrors).Any();
     }
 
-    static IEnumerable<string> Faults(Row r)
+    static IEnumerable<string> FindErrors(Row r)
     {
         if (r.Peak > -1) yield return "PEAK";
         if (Math.Abs(r.Dc) > .002) yield return "DC";
         if (r.Channels > 1 && r.Seam > 4) yield return "SEAM";
         if (r.Channels == 1 && r.Lost > MaxLoss) yield return "DEEP";
         bool isSpoken = IsSpoken().IsMatch(r.Name);
-        double max = IsOften().IsMatch(r.Name) ? MaxFrequent : MaxRare;
+        double max = IsFrequent().IsMatch(r.Name) ? MaxFrequent : MaxRare;
         if (isSpoken || r.Channels > 1) max = MaxSpeech;
         if (r.Loud > max) yield return "LOUD";
         if (isSpoken && r.Loud < MinSpeech) yield return "SOFT";

@@ -14,7 +14,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
     public Audio Render()
     {
         var audio = Mix();
-        Mastering.Level(audio, Level, Loudness.Integrated);
+        Mastering.SetLoudness(audio, Level, Loudness.Integrated);
         return audio;
     }
 
@@ -31,7 +31,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
             var dry = new double[2 * loop];
             if (!Instruments.All.TryGetValue(part.Key.Instrument, out var play))
                 throw new FormatException($"{Name}: no instrument '{part.Key.Instrument}'");
-            var hand = new Random(part.Key.Name.Aggregate(7, (h, c) => h * 31 + c));
+            var random = new Random(part.Key.Name.Aggregate(7, (h, c) => h * 31 + c));
             double Setting(string name, double otherwise) => name == "bright" ? part.Key.Bright : otherwise;
             var index = 0;
             foreach (var n in part)
@@ -41,8 +41,8 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
                 if (Math.Floor(n.Step) % 2 == 1) step += (Sheet.Swing - .5) * 2 * (1 - n.Step % 1);
                 else if (n.Step % 2 < 1) step += n.Step % 1 * (Sheet.Swing - .5) * 2;
                 // everything starts slightly late, so that the first note isn't cut off where the loop begins
-                var at = (int)((.012 + step * bar / 8 + (hand.NextDouble() - .5) * .007) * Audio.Rate);
-                var force = n.Force * (.93 + hand.NextDouble() * .14) * part.Key.Gain;
+                var at = (int)((.012 + step * bar / 8 + (random.NextDouble() - .5) * .007) * Audio.Rate);
+                var force = n.Force * (.93 + random.NextDouble() * .14) * part.Key.Gain;
                 var hz = Pitch.Hz(n.Midi);
                 var length = part.Key.Instrument is "pad" or "flute" or "reed" ? n.Length * bar / 8 * 1.08
                     : part.Key.Ring;

@@ -7,18 +7,18 @@ namespace Velmora.Trials;
 static class BalanceCommand
 {
     /// <summary>Number of matches needed for reliable results about a single hero.</summary>
-    const int Enough = 800;
+    const int MinReliableMatches = 800;
 
     /// <summary>
     /// Number of one-on-one matches. With only sixty, the median length varies by a minute by chance.
     /// </summary>
-    const int Duels = 240;
+    const int DuelCount = 240;
 
     /// <summary>
     /// Matches per rank for the new player. The difference between two ranks then varies by 3 points by chance. With
     /// 100 matches, it would vary by 7.
     /// </summary>
-    const int OfNewcomer = 400;
+    const int NewcomerMatches = 400;
 
     const int Seats = 6, MaxMinutes = 45, StrongLevel = 3;
 
@@ -26,65 +26,66 @@ static class BalanceCommand
 
     public static int Run(CommandLineOptions options)
     {
-        int count = options.Number("matches", Enough, 1, does: "number of matches");
-        int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
+        int count = options.Number("matches", MinReliableMatches, 1, description: "number of matches");
+        int seed = options.Number("seed", 1, description: "random seed; the same seed repeats the run");
         var content = Content.Load();
-        int guest = options.Number("with", -1, 0, content.Heroes.Length - 1,
-            does: "index of a hero to include in every match");
-        string? only = options.NextArgument("PART", $"one of {string.Join(", ", Parts)}; all by default");
-        if (only != null && !Parts.Contains(only))
-            throw new UsageException($"there is no part {only}; choose one of {string.Join(", ", Parts)}");
+        int includedHero = options.Number("with", -1, 0, content.Heroes.Length - 1,
+            description: "index of a hero to include in every match");
+        string? part = options.NextArgument("PART", $"one of {string.Join(", ", Parts)}; all by default");
+        if (part != null && !Parts.Contains(part))
+            throw new UsageException($"there is no part {part}; choose one of {string.Join(", ", Parts)}");
         options.RejectUnknown();
 
         bool areMet = true;
-        if (only is null or "matches") areMet &= PlayMatches(content, count, seed, guest);
-        if (only is null or "hits")
+        if (part is null or "matches") areMet &= PlayMatches(content, count, seed, includedHero);
+        if (part is null or "hits")
         {
             areMet &= PrintHits(content, level: 8, pieces: 3);
             areMet &= PrintHits(content, level: 15, pieces: 6);
         }
-        if (only is null or "duels") areMet &= PlayDuels(content, seed);
-        if (only is null or "newcomer") areMet &= NewcomerMatch.PrintAll(content, Math.Min(count, OfNewcomer), seed);
+        if (part is null or "duels") areMet &= PlayDuels(content, seed);
+        if (part is null or "newcomer")
+            areMet &= NewcomerMatch.PrintAll(content, Math.Min(count, NewcomerMatches), seed);
         return areMet ? 0 : 1;
     }
 
     /// <summary>Plays each line-up twice, with normal bots and with strong ones.</summary>
-    static bool PlayMatches(Content content, int count, int seed, int guest)
+    static bool PlayMatches(Content content, int count, int seed, int includedHero)
     {
         var matches = new WatchedMatch[2 * count];
         var options = new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount };
         Parallel.For(0, matches.Length, options, i =>
         {
-            int[] heroes = Deal(content, seed, i / 2, guest);
+            int[] heroes = DrawHeroes(content, seed, i / 2, includedHero);
             matches[i] = WatchedMatch.Play(content, seed + i / 2, heroes, MaxMinutes, level: i % 2 * StrongLevel);
         });
         WatchedMatch[] normal = [.. matches.Where((_, i) => i % 2 == 0)];
         WatchedMatch[] strong = [.. matches.Where((_, i) => i % 2 == 1)];
 
         MatchGoals.PrintHeroes(content, matches);
-        MatchGoals.PrintOdd(matches);
+        MatchGoals.PrintOddBots(matches);
         bool areBotsFine = MatchGoals.PrintConduct(normal);
-        bool isFun = MatchGoals.PrintLengths(normal);
-        isFun &= MatchGoals.PrintShape(normal);
-        isFun &= MatchGoals.PrintFights(normal, strong);
-        isFun &= MatchGoals.PrintGarden(normal);
-        isFun &= MatchGoals.PrintFairness(matches);
-        if (count < Enough)
+        bool areGoalsMet = MatchGoals.PrintLengths(normal);
+        areGoalsMet &= MatchGoals.PrintShape(normal);
+        areGoalsMet &= MatchGoals.PrintFights(normal, strong);
+        areGoalsMet &= MatchGoals.PrintGarden(normal);
+        areGoalsMet &= MatchGoals.PrintFairness(matches);
+        if (count < MinReliableMatches)
             Console.WriteLine($"{count} matches are too few to judge heroes and match lengths; "
-                + $"play at least {Enough}.");
-        return areBotsFine && (isFun || count < Enough);
+                + $"play at least {MinReliableMatches}.");
+        return areBotsFine && (areGoalsMet || count < MinReliableMatches);
     }
 
     /// <summary>
     /// Draws the heroes of a match. Every second match has the same heroes as the one before, with the teams swapped.
     /// </summary>
-    /// <param name="guest">hero to include in every match, even if it is never drawn at random; -1: none</param>
-    static int[] Deal(Content content, int seed, int match, int guest)
+    /// <param name="includedHero">hero to include in every match, even if it is never drawn at random; -1: none</param>
+    static int[] DrawHeroes(Content content, int seed, int match, int includedHero)
     {
         int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length)
-            .Where(i => content.Heroes[i].IsDrawn && i != guest)];
+            .Where(i => content.Heroes[i].CanBeRandom && i != includedHero)];
         new Random(seed + match / 2).Shuffle(heroes);
-        if (guest >= 0) heroes[0] = guest;
+        if (includedHero >= 0) heroes[0] = includedHero;
         return match % 2 == 0 ? heroes[..Seats] : [.. heroes[(Seats / 2)..Seats], .. heroes[..(Seats / 2)]];
     }
 
@@ -110,16 +111,16 @@ static class BalanceCommand
     /// <summary>Checks that one-on-one matches are decided by the heroes instead of the minions.</summary>
     static bool PlayDuels(Content content, int seed)
     {
-        var duels = Enumerable.Range(0, Duels).AsParallel().AsOrdered().Select(i =>
+        var duels = Enumerable.Range(0, DuelCount).AsParallel().AsOrdered().Select(i =>
         {
-            int[] heroes = Deal(content, seed, i, -1)[2..4];
+            int[] heroes = DrawHeroes(content, seed, i, -1)[2..4];
             return WatchedMatch.Play(content, seed + i, heroes, MaxMinutes, MatchModeType.Solo);
         }).ToArray();
         int byDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
         double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Median();
         double length = duels.Select(d => d.Minutes).Median();
-        bool areMet = Print(2 * byDeaths >= Duels, "one-on-one: half end by the third death: "
-            + $"{byDeaths} of {Duels}; median length {length:0.0} minutes");
+        bool areMet = Print(2 * byDeaths >= DuelCount, "one-on-one: half end by the third death: "
+            + $"{byDeaths} of {DuelCount}; median length {length:0.0} minutes");
         areMet &= Print(first <= 180,
             $"one-on-one: the first kill comes within 3 minutes in half of them: {Clock(first)}");
         return areMet;

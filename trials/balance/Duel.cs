@@ -33,8 +33,8 @@ sealed unsafe class Duel : IDisposable
         Frame.Disable<LobbySystem>();
         Frame.Enable<GameplaySystems>();
         Frame.Global.Status = GamePlayStatus.Game;
-        Hero = Enter(content.Heroes[attacker], 0, level, pieces);
-        Opponent = Enter(content.Heroes[victim], 1, level, pieces);
+        Hero = AddHero(content.Heroes[attacker], 0, level, pieces);
+        Opponent = AddHero(content.Heroes[victim], 1, level, pieces);
         Run();   // applies the equipment
     }
 
@@ -46,7 +46,7 @@ sealed unsafe class Duel : IDisposable
     public static DuelResult[] All(Content content, int level, int pieces)
     {
         int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length)
-            .Where(i => content.Heroes[i].IsDrawn && content.Heroes[i].Role != HeroType.Tank)];
+            .Where(i => content.Heroes[i].CanBeRandom && content.Heroes[i].Role != HeroType.Tank)];
         var pairs = heroes.SelectMany(a => heroes.Where(b => b != a), (a, b) => (a, b));
         return [.. pairs.AsParallel().AsOrdered().Select(pair => Fight(content, pair.a, pair.b, level, pieces))];
     }
@@ -54,27 +54,27 @@ sealed unsafe class Duel : IDisposable
     static DuelResult Fight(Content content, int attacker, int victim, int level, int pieces)
     {
         using var duel = new Duel(content, attacker, victim, level, pieces);
-        Fp life = duel.Frame.Get<CharacterData>(duel.Opponent).BaseStats.Health.MaxValue;
-        var lost = new List<double>();
-        while (!duel.Frame.Get<CharacterData>(duel.Opponent).IsDead && lost.Count < MaxSeconds * MatchPlan.TickRate)
+        Fp maxHealth = duel.Frame.Get<CharacterData>(duel.Opponent).BaseStats.Health.MaxValue;
+        var damages = new List<double>();
+        while (!duel.Frame.Get<CharacterData>(duel.Opponent).IsDead && damages.Count < MaxSeconds * MatchPlan.TickRate)
         {
-            Fp damage = duel.Run(duel.Strongest(content.Heroes[attacker].BotDamage));
-            lost.Add((damage / life).ToDouble());
+            Fp damage = duel.Run(duel.ChooseAbility(content.Heroes[attacker].BotDamage));
+            damages.Add((damage / maxHealth).ToDouble());
         }
-        double second = Enumerable.Range(0, lost.Count).Max(i => lost.Skip(i).Take(MatchPlan.TickRate).Sum());
-        return new(attacker, victim, lost.Count / (double)MatchPlan.TickRate, lost.Max(), second);
+        double second = Enumerable.Range(0, damages.Count).Max(i => damages.Skip(i).Take(MatchPlan.TickRate).Sum());
+        return new(attacker, victim, damages.Count / (double)MatchPlan.TickRate, damages.Max(), second);
     }
 
-    EntityRef Enter(HeroInfo info, int slot, int level, int pieces)
+    EntityRef AddHero(HeroInfo info, int slot, int level, int pieces)
     {
         HeroCreation.CreateHero(Frame, info.Prototype, slot, slot, false, 0, default, default);
         var hero = HeroMovementSystem.GetHeroEntity(Frame, slot);
         ref var unit = ref Frame.Get<CharacterData>(hero);
         while (unit.Level < level - 1) unit.AddXPAndCoin(Frame, hero, unit.GetLevelXP(unit.Level + 1), 0);
-        int third = level / 4;
-        unit.InputInfo.Skill1Level = (level - third + 1) / 2;
-        unit.InputInfo.Skill2Level = (level - third) / 2;
-        unit.InputInfo.Skill3Level = third;
+        int thirdSkillLevel = level / 4;
+        unit.InputInfo.Skill1Level = (level - thirdSkillLevel + 1) / 2;
+        unit.InputInfo.Skill2Level = (level - thirdSkillLevel) / 2;
+        unit.InputInfo.Skill3Level = thirdSkillLevel;
         unit.Coins = 100_000;
         for (int i = 0; i < pieces; i++)
         {
@@ -94,17 +94,17 @@ sealed unsafe class Duel : IDisposable
         var offset = Frame.Get<Transform2D>(Opponent).Position - Frame.Get<Transform2D>(Hero).Position;
         if (pressed != AbilityType.None) AIUtils.Cast(ref buttons, pressed, offset);
         input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(buttons);
-        Fp before = Frame.Get<CharacterData>(Opponent).BaseStats.Health.Value;
+        Fp oldHealth = Frame.Get<CharacterData>(Opponent).BaseStats.Health.Value;
         Frame.Step(input, verified: true);
-        return FpMath.Max(0, before - Frame.Get<CharacterData>(Opponent).BaseStats.Health.Value);
+        return FpMath.Max(0, oldHealth - Frame.Get<CharacterData>(Opponent).BaseStats.Health.Value);
     }
 
     /// <summary>Returns the last skill that is ready and deals damage, or else the basic attack.</summary>
-    AbilityType Strongest(HeroDamage worth)
+    AbilityType ChooseAbility(HeroDamage heroDamage)
     {
-        if (worth.DamageSkill3 > 0 && IsReady(AbilityType.Skill_3)) return AbilityType.Skill_3;
-        if (worth.DamageSkill2 > 0 && IsReady(AbilityType.Skill_2)) return AbilityType.Skill_2;
-        return worth.DamageSkill1 > 0 && IsReady(AbilityType.Skill_1) ? AbilityType.Skill_1 : AbilityType.Attack;
+        if (heroDamage.DamageSkill3 > 0 && IsReady(AbilityType.Skill_3)) return AbilityType.Skill_3;
+        if (heroDamage.DamageSkill2 > 0 && IsReady(AbilityType.Skill_2)) return AbilityType.Skill_2;
+        return heroDamage.DamageSkill1 > 0 && IsReady(AbilityType.Skill_1) ? AbilityType.Skill_1 : AbilityType.Attack;
     }
 
     bool IsReady(AbilityType type) => AIUtils.SkillLevel(Frame.Get<CharacterData>(Hero), type) > 0

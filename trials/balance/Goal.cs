@@ -16,15 +16,15 @@ static class Goal
     /// <summary>Returns the value below which the given share of the values lies. 0.5: the median.</summary>
     public static double Quantile(this IEnumerable<double> values, double share)
     {
-        double[] all = [.. values.Order()];
-        return all.Length == 0 ? double.NaN : all[(int)(share * (all.Length - 1))];
+        double[] sorted = [.. values.Order()];
+        return sorted.Length == 0 ? double.NaN : sorted[(int)(share * (sorted.Length - 1))];
     }
 
     public static double Median(this IEnumerable<double> values) => values.Quantile(0.5);
 
     /// <summary>Returns the percentage of items that meet a condition.</summary>
-    public static double Percent<T>(this IEnumerable<T> all, Func<T, bool> isSo) =>
-        100 * all.Select(one => isSo(one) ? 1.0 : 0).DefaultIfEmpty().Average();
+    public static double Percent<T>(this IEnumerable<T> items, Func<T, bool> condition) =>
+        100 * items.Select(one => condition(one) ? 1.0 : 0).DefaultIfEmpty().Average();
 
     /// <summary>Formats seconds as minutes and seconds.</summary>
     public static string Clock(double seconds)

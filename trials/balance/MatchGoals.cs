@@ -7,7 +7,8 @@ namespace Velmora.Trials;
 /// <summary>Goals for matches of six bots, and checks whether they are met.</summary>
 static class MatchGoals
 {
-    const int MaxIdleSeconds = 15, MinSiegeSeconds = 8, OneMayStay = 500, MaxCalmSeconds = 135, MaxHiddenPercent = 3;
+    const int MaxIdleSeconds = 15, MinSiegeSeconds = 8, BotsPerException = 500, MaxCalmSeconds = 135,
+        MaxHiddenPercent = 3;
 
     /// <summary>
     /// Damage that a hero should deal per match: about 4 to 20 times the health of a hero at level 8.
@@ -20,7 +21,7 @@ static class MatchGoals
     /// Standard deviations up to which a difference counts as chance. Chance alone exceeds them three times in a
     /// thousand.
     /// </summary>
-    const int ByChance = 3;
+    const int MaxDeviations = 3;
 
     public static void PrintHeroes(Content content, WatchedMatch[] matches)
     {
@@ -29,8 +30,8 @@ static class MatchGoals
             Console.WriteLine($"{played.Key,2} {content.Heroes[played.Key].Folder,-10} {played.Count(),7} "
                 + $"{Wins(played),4:0}% {Damage(played),7:0} {played.Average(p => p.Hero.Score.HeroKills),6:0.0} "
                 + $"{played.Average(p => p.Hero.Score.Deaths),7:0.0} {played.Average(p => p.Hero.Coins),6:0}");
-        Console.WriteLine($"scores  winners {Range(matches.SelectMany(m => m.Winners))}, losers "
-            + $"{Range(matches.SelectMany(m => m.Losers))}: rewards and ranks are tuned for about 10.4 and 7.5");
+        Console.WriteLine($"scores  winners {Range(matches.SelectMany(m => m.WinnerScores))}, losers "
+            + $"{Range(matches.SelectMany(m => m.LoserScores))}: rewards and ranks are tuned for about 10.4 and 7.5");
     }
 
     /// <summary>Formats the mean, and the range in which nine in ten scores are.</summary>
@@ -42,12 +43,12 @@ static class MatchGoals
     }
 
     /// <summary>Prints the bots that didn't play properly, with the command that repeats their match.</summary>
-    public static void PrintOdd(WatchedMatch[] matches)
+    public static void PrintOddBots(WatchedMatch[] matches)
     {
         foreach (var match in matches)
-            foreach (var hero in match.Heroes.Where(h => !h.Plays || h.Idle >= MaxIdleSeconds))
+            foreach (var hero in match.Heroes.Where(h => !h.PlaysProperly || h.Idle >= MaxIdleSeconds))
                 Console.WriteLine($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level "
-                    + $"{hero.Level + 1}, bought {hero.Pieces} pieces, recalled {hero.Recalls} times, dealt "
+                    + $"{hero.Level + 1}, bought {hero.EquipmentCount} pieces, recalled {hero.Recalls} times, dealt "
                     + $"{hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
     }
 
@@ -55,24 +56,25 @@ static class MatchGoals
     public static bool PrintConduct(WatchedMatch[] matches)
     {
         var heroes = matches.SelectMany(m => m.Heroes).ToList();
-        double hidden = 100 * matches.Average(m => m.Story.Hidden);
+        double hiddenPercent = 100 * matches.Average(m => m.Story.HiddenShare);
         int left = matches.Count(m => m.Winner == 0);
         int right = matches.Count(m => m.Winner == 1);
-        int lazy = heroes.Count(h => !h.Plays);
-        int idle = heroes.Count(h => h.Idle >= MaxIdleSeconds);
+        int lazyBots = heroes.Count(h => !h.PlaysProperly);
+        int idleBots = heroes.Count(h => h.Idle >= MaxIdleSeconds);
         bool areMet = Print(matches.All(m => m.Winner >= 0),
             $"every match ends with a destroyed palace: {matches.Count(m => m.Winner < 0)} didn't");
         // Rare exceptions are fine: a bot may never get hurt, never escape, or wait long for a chance at a tower.
-        areMet &= Print(lazy <= heroes.Count / OneMayStay, "every bot levels up, buys, returns home and fights, "
-            + $"except for one in {OneMayStay}: {lazy} of {heroes.Count} didn't");
-        areMet &= Print(idle <= heroes.Count / OneMayStay, $"no bot idles for {MaxIdleSeconds} s, "
-            + $"except for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s");
-        areMet &= Print(hidden <= MaxHiddenPercent,
-            $"team mates stand in the same spot for at most {MaxHiddenPercent} % of the time: {hidden:0.0} %");
-        areMet &= Print(Math.Abs(left - right) <= ByChance * Math.Sqrt(left + right),
+        areMet &= Print(lazyBots <= heroes.Count / BotsPerException,
+            "every bot levels up, buys, returns home and fights, "
+            + $"except for one in {BotsPerException}: {lazyBots} of {heroes.Count} didn't");
+        areMet &= Print(idleBots <= heroes.Count / BotsPerException, $"no bot idles for {MaxIdleSeconds} s, "
+            + $"except for one in {BotsPerException}: {idleBots} did, the longest for {heroes.Max(h => h.Idle):0} s");
+        areMet &= Print(hiddenPercent <= MaxHiddenPercent,
+            $"team mates stand in the same spot for at most {MaxHiddenPercent} % of the time: {hiddenPercent:0.0} %");
+        areMet &= Print(Math.Abs(left - right) <= MaxDeviations * Math.Sqrt(left + right),
             $"both teams win equally often, apart from chance: left {left}, right {right}");
-        areMet &= Print(Lasting(matches, 20) >= 90,
-            $"nine in ten matches take 8 to 20 minutes: {Lasting(matches, 20):0} %");
+        areMet &= Print(GetPercentLasting(matches, 20) >= 90,
+            $"nine in ten matches take 8 to 20 minutes: {GetPercentLasting(matches, 20):0} %");
         return areMet;
     }
 
@@ -80,8 +82,8 @@ static class MatchGoals
     {
         var minutes = matches.Select(m => m.Minutes).ToList();
         var sieges = matches.Select(m => m.Siege).ToList();
-        bool areMet = Print(Lasting(matches, 15) >= 90,
-            $"nine in ten matches take 8 to 15 minutes: {Lasting(matches, 15):0} %; shortest "
+        bool areMet = Print(GetPercentLasting(matches, 15) >= 90,
+            $"nine in ten matches take 8 to 15 minutes: {GetPercentLasting(matches, 15):0} %; shortest "
                 + $"{minutes.Min():0.0}, 5 % {minutes.Quantile(0.05):0.0}, median {minutes.Median():0.0}, "
                 + $"95 % {minutes.Quantile(0.95):0.0}, longest {minutes.Max():0.0}");
         areMet &= Print(sieges.Quantile(0.1) >= MinSiegeSeconds,
@@ -93,13 +95,13 @@ static class MatchGoals
     /// <summary>Checks that a team that is behind can still win.</summary>
     public static bool PrintShape(WatchedMatch[] matches)
     {
-        WatchedMatch[] won = [.. matches.Where(m => m.Winner >= 0)];
-        double turned = won.Percent(m => m.Story.FirstTower?.Team == m.Winner);
-        double oneSided = won.Percent(m => m.Story.IsOneSided(m.Winner));
-        string first = Clock(won.Select(m => m.Story.FirstTower?.At ?? double.PositiveInfinity).Median());
-        bool areMet = Print(turned >= 25, "the team that loses the first tower wins one in four matches: "
-            + $"{turned:0} %; that tower falls at {first}, and "
-            + $"{won.Percent(m => m.Story.Lost(m.Winner) == 0):0} % of the winners lose none");
+        WatchedMatch[] finished = [.. matches.Where(m => m.Winner >= 0)];
+        double comebacks = finished.Percent(m => m.Story.FirstTower?.Team == m.Winner);
+        double oneSided = finished.Percent(m => m.Story.IsOneSided(m.Winner));
+        string first = Clock(finished.Select(m => m.Story.FirstTower?.At ?? double.PositiveInfinity).Median());
+        bool areMet = Print(comebacks >= 25, "the team that loses the first tower wins one in four matches: "
+            + $"{comebacks:0} %; that tower falls at {first}, and "
+            + $"{finished.Percent(m => m.Story.CountLostTowers(m.Winner) == 0):0} % of the winners lose none");
         areMet &= Print(oneSided <= 35,
             $"in at most 35 % of matches the winner loses no tower and has twice the kills: {oneSided:0} %");
         return areMet;
@@ -108,13 +110,14 @@ static class MatchGoals
     public static bool PrintFights(WatchedMatch[] normal, WatchedMatch[] strong)
     {
         double kills = normal.Average(m => m.Story.KillsPerMinute);
-        double ofStrong = strong.Average(m => m.Story.KillsPerMinute);
-        double calm = normal.Select(m => m.Story.MaxCalmSeconds).Median();
+        double strongKills = strong.Average(m => m.Story.KillsPerMinute);
+        double calmSeconds = normal.Select(m => m.Story.MaxCalmSeconds).Median();
         bool areMet = Print(kills >= 1.5, $"six bots make 1.5 kills per minute: {kills:0.00}");
-        areMet &= Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills, $"strong bots make as many: {ofStrong:0.00}; "
+        areMet &= Print(strongKills >= 1.5 && strongKills >= 0.97 * kills,
+            $"strong bots make as many: {strongKills:0.00}; "
             + $"median length {strong.Select(m => m.Minutes).Median():0.0} minutes");
-        areMet &= Print(calm <= MaxCalmSeconds,
-            $"half of the matches never go without a kill for more than {Clock(MaxCalmSeconds)}: {Clock(calm)}, "
+        areMet &= Print(calmSeconds <= MaxCalmSeconds,
+            $"half of the matches never go without a kill for more than {Clock(MaxCalmSeconds)}: {Clock(calmSeconds)}, "
                 + $"nine in ten {Clock(normal.Select(m => m.Story.MaxCalmSeconds).Quantile(0.9))}");
         return areMet;
     }
@@ -122,16 +125,19 @@ static class MatchGoals
     /// <summary>Checks that there is always something to fight for and to save for.</summary>
     public static bool PrintGarden(WatchedMatch[] matches)
     {
-        double alive = 100 * matches.Average(m => m.Story.WithCreature);
+        double creaturePercent = 100 * matches.Average(m => m.Story.CreatureShare);
         int kills = matches.Sum(m => m.Story.Kills);
-        double beside = 100.0 * matches.Sum(m => m.Story.KillsBesideCreatures) / Math.Max(1, kills);
-        var heroes = matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Left: 60 * m.Minutes - h.LastPiece)))
+        double killsNearCreatures = 100.0 * matches.Sum(m => m.Story.KillsBesideCreatures) / Math.Max(1, kills);
+        var heroes =
+            matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Left: 60 * m.Minutes - h.EquipmentCompleteTime)))
             .ToList();
-        double late = heroes.Percent(h => h.Left <= 60);
-        bool areMet = Print(alive >= 67, $"neutral creatures are alive for two thirds of a match: {alive:0} %");
-        areMet &= Print(beside >= 10, $"one in ten kills happens near a living neutral creature: {beside:0} %");
-        areMet &= Print(late >= 50, "half of the heroes complete their equipment in the last minute or never: "
-            + $"{late:0} %; median {Clock(heroes.Select(h => h.Hero.LastPiece).Median())}");
+        double completedLate = heroes.Percent(h => h.Left <= 60);
+        bool areMet = Print(creaturePercent >= 67,
+            $"neutral creatures are alive for two thirds of a match: {creaturePercent:0} %");
+        areMet &= Print(killsNearCreatures >= 10,
+            $"one in ten kills happens near a living neutral creature: {killsNearCreatures:0} %");
+        areMet &= Print(completedLate >= 50, "half of the heroes complete their equipment in the last minute or never: "
+            + $"{completedLate:0} %; median {Clock(heroes.Select(h => h.Hero.EquipmentCompleteTime).Median())}");
         return areMet;
     }
 
@@ -152,5 +158,6 @@ static class MatchGoals
     static double Wins(IEnumerable<(WatchedHero Hero, bool Won)> played) => played.Percent(p => p.Won);
     static double Damage(IEnumerable<(WatchedHero Hero, bool Won)> played) =>
         played.Average(p => p.Hero.Score.TotalDamage.ToDouble());
-    static double Lasting(WatchedMatch[] matches, int max) => matches.Percent(m => m.Minutes >= 8 && m.Minutes <= max);
+    static double GetPercentLasting(WatchedMatch[] matches, int max) =>
+        matches.Percent(m => m.Minutes >= 8 && m.Minutes <= max);
 }

@@ -7,11 +7,11 @@ namespace Velmora.Trials;
 sealed class MatchStory
 {
     /// <summary>Distance from a neutral creature within which a kill counts as part of the fight for it.</summary>
-    const int Beside = 6;
+    const int CreatureFightRange = 6;
 
     readonly int[] towers = new int[2], kills = new int[2];
     readonly Dictionary<EntityRef, int> deaths = [];
-    int looks, withCreature, seen, hidden;
+    int sampleCount, creatureSamples, heroSamples, hiddenSamples;
     double lastKill, now;
 
     public (int Team, double At)? FirstTower { get; private set; }
@@ -26,12 +26,12 @@ sealed class MatchStory
     public double KillsPerMinute => Kills / Math.Max(now / 60, 1);
 
     /// <summary>Share of the match in which a neutral creature was alive.</summary>
-    public double WithCreature => withCreature / (double)Math.Max(looks, 1);
+    public double CreatureShare => creatureSamples / (double)Math.Max(sampleCount, 1);
 
     /// <summary>Share of the time away from home in which heroes stand in the same spot as a team mate.</summary>
-    public double Hidden => hidden / (double)Math.Max(seen, 1);
+    public double HiddenShare => hiddenSamples / (double)Math.Max(heroSamples, 1);
 
-    public int Lost(int team) => towers[team];
+    public int CountLostTowers(int team) => towers[team];
 
     /// <summary>Whether the winner has lost no tower, and has at least twice as many kills.</summary>
     public bool IsOneSided(int winner) => towers[winner] == 0 && kills[winner] >= 2 * kills[1 - winner];
@@ -44,41 +44,41 @@ sealed class MatchStory
             WatchTower(team, frame.LanePaths.TowerCount - match.Towers(team));
         foreach (var hero in frame.With<Score, CharacterData, Transform2D>())
         {
-            int fallen = frame.Get<Score>(hero).Deaths;
-            if (fallen == deaths.GetValueOrDefault(hero)) continue;
-            deaths[hero] = fallen;
+            int deathCount = frame.Get<Score>(hero).Deaths;
+            if (deathCount == deaths.GetValueOrDefault(hero)) continue;
+            deaths[hero] = deathCount;
             kills[1 - frame.Get<CharacterData>(hero).TeamID]++;
             FirstKill ??= now;
             maxCalmSeconds = Math.Max(maxCalmSeconds, now - lastKill);
             lastKill = now;
-            if (HasCreature(frame, frame.Get<Transform2D>(hero).Position, Beside)) KillsBesideCreatures++;
+            if (HasCreature(frame, frame.Get<Transform2D>(hero).Position, CreatureFightRange)) KillsBesideCreatures++;
         }
         if (frame.Tick % MatchPlan.TickRate != 0) return;
-        looks++;
-        if (HasCreature(frame, default, int.MaxValue)) withCreature++;
-        foreach (var hero in frame.With<PlayerData, CharacterData, Transform2D>()) LookAt(frame, hero);
+        sampleCount++;
+        if (HasCreature(frame, default, int.MaxValue)) creatureSamples++;
+        foreach (var hero in frame.With<PlayerData, CharacterData, Transform2D>()) CheckPosition(frame, hero);
     }
 
-    void LookAt(Frame frame, EntityRef hero)
+    void CheckPosition(Frame frame, EntityRef hero)
     {
         ref var unit = ref frame.Get<CharacterData>(hero);
         var place = frame.Get<Transform2D>(hero).Position;
         if (unit.IsDead || FpVec2.Distance(place, AIUtils.SpawnPoint(frame, hero)) < WatchedHero.FountainRange) return;
-        seen++;
+        heroSamples++;
         foreach (var teamMate in frame.With<PlayerData, CharacterData, Transform2D>())
         {
             ref var other = ref frame.Get<CharacterData>(teamMate);
             if (teamMate == hero || other.IsDead || other.TeamID != unit.TeamID) continue;
             if (FpVec2.Distance(place, frame.Get<Transform2D>(teamMate).Position) >= Fp.Half) continue;
-            hidden++;
+            hiddenSamples++;
             return;
         }
     }
 
-    void WatchTower(int team, int lost)
+    void WatchTower(int team, int lostCount)
     {
-        if (lost > 0) FirstTower ??= (team, now);
-        towers[team] = lost;
+        if (lostCount > 0) FirstTower ??= (team, now);
+        towers[team] = lostCount;
     }
 
     static bool HasCreature(Frame frame, FpVec2 place, int range)

@@ -10,40 +10,40 @@ namespace Velmora.Trials;
 /// </summary>
 sealed class Newcomer(EntityRef hero, int seed)
 {
-    const int Eyes = 7;
+    const int SightRange = 7;
 
     readonly Random random = new(seed);
-    Input held;
-    int until;
+    Input heldInput;
+    int ticksUntilDecision;
 
     /// <summary>Returns the player's input for the next tick.</summary>
     public SlotTick Next(Frame frame)
     {
         var tick = new SlotTick();
-        bool looks = until <= 0;
-        until--;
-        if (looks)
+        bool decides = ticksUntilDecision <= 0;
+        ticksUntilDecision--;
+        if (decides)
         {
-            until = random.Next(45, 90);
+            ticksUntilDecision = random.Next(45, 90);
             Decide(frame);
-            tick.Command = Think(frame);
+            tick.Command = ChooseCommand(frame);
         }
         // The attack button is pressed twice a second, a skill button once.
-        var now = held;
-        if (held.skillId is > 0 and < 4) held.skillId = 0;
-        else if (held.skillId == 4 && until % 30 != 0) now.skillId = 0;
-        tick.Input = Unsafe.BitCast<Input, UInt128>(now);
+        var currentInput = heldInput;
+        if (heldInput.skillId is > 0 and < 4) heldInput.skillId = 0;
+        else if (heldInput.skillId == 4 && ticksUntilDecision % 30 != 0) currentInput.skillId = 0;
+        tick.Input = Unsafe.BitCast<Input, UInt128>(currentInput);
         return tick;
     }
 
     void Decide(Frame frame)
     {
-        held = default;
+        heldInput = default;
         ref var unit = ref frame.Get<CharacterData>(hero);
         if (unit.IsDead) return;
         if (random.Next(6) == 0)
         {
-            until = random.Next(60, 240);
+            ticksUntilDecision = random.Next(60, 240);
             return;
         }
         var place = frame.Get<Transform2D>(hero).Position;
@@ -52,27 +52,27 @@ sealed class Newcomer(EntityRef hero, int seed)
         Fp limit = (Fp)(FpVec2.Distance(place, home) < 5 ? 0.8 : 0.25);
         if (health.Value < health.MaxValue * limit)
             Walk(AIUtils.GetDirectionTo(frame, hero, home));
-        else if (Nearest(frame, place) is { IsNone: false } opponent)
+        else if (FindNearestOpponent(frame, place) is { IsNone: false } opponent)
         {
             var aim = frame.Get<Transform2D>(opponent).Position - place;
             bool isHero = frame.Get<CharacterData>(opponent).Type == UnitType.Hero;
             var ability = AbilityType.Attack;
             if (isHero && random.Next(2) == 0) ability = AbilityType.Skill_1 + random.Next(3);
-            AIUtils.Cast(ref held, ability, aim);
+            AIUtils.Cast(ref heldInput, ability, aim);
             if (aim.Length > 3) Walk(aim);
         }
         else Walk(AIUtils.GetDirectionTo(frame, hero, AIUtils.GetFarmCenter(frame, hero)));
     }
 
-    void Walk(FpVec2 direction) => held.Direction = Input.ConvertDirectionSet(direction.Normalized);
+    void Walk(FpVec2 direction) => heldInput.Direction = Input.ConvertDirectionSet(direction.Normalized);
 
-    EntityRef Nearest(Frame frame, FpVec2 place)
+    EntityRef FindNearestOpponent(Frame frame, FpVec2 place)
     {
         EntityRef best = default;
-        Fp min = Eyes;
+        Fp min = SightRange;
         foreach (var entity in frame.With<Transform2D, CharacterData>())
         {
-            if (!IsFoe(frame, entity)) continue;
+            if (!IsVisibleOpponent(frame, entity)) continue;
             Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position);
             if (distance >= min) continue;
             best = entity;
@@ -81,15 +81,15 @@ sealed class Newcomer(EntityRef hero, int seed)
         return best;
     }
 
-    unsafe bool IsFoe(Frame frame, EntityRef other) => AIUtils.IsVisibleOpponent(frame, hero, other, out _);
+    unsafe bool IsVisibleOpponent(Frame frame, EntityRef other) => AIUtils.IsVisibleOpponent(frame, hero, other, out _);
 
     /// <summary>
     /// Returns a command now and then: the player learns a skill or, outside a fight, buys equipment.
     /// </summary>
-    IWire? Think(Frame frame) => random.Next(12) switch
+    IWire? ChooseCommand(Frame frame) => random.Next(12) switch
     {
         < 2 => new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) },
-        2 when held.skillId == 0 && AIUtils.GetCommodityIndex(frame, hero) is >= 0 and var piece =>
+        2 when heldInput.skillId == 0 && AIUtils.GetCommodityIndex(frame, hero) is >= 0 and var piece =>
             new ShopCommand { PurchaseEquipment = true, CommodityIndex = piece, EquipmentIndex = -1 },
         _ => null,
     };

@@ -7,7 +7,8 @@ namespace Velmora.Trials;
 /// <summary>
 /// Result of a match of a new player. Team mates and opponents are bots, as in a player's first matches.
 /// </summary>
-readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int Deaths, int TeamKills, int FoeKills,
+readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int Deaths, int TeamKills,
+    int OpponentKills,
     int Coins)
 {
     const int MaxMinutes = 45, Seats = 6;
@@ -15,11 +16,11 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
     /// <summary>The lowest rank level of each badge, except for the highest badge.</summary>
     static readonly int[] Ranks = [1, 4, 7, 11, 15, 20];
 
-    const int Played = 20, MaxLost = 25, MinFirstWins = 33;
+    const int PlayedMatches = 20, MaxWinRateDrop = 25, MinFirstWins = 33;
 
     public static bool PrintAll(Content content, int count, int seed)
     {
-        double first = 0, before = 0, worst = 0;
+        double firstWins = 0, previousWins = 0, largestDrop = 0;
         foreach (int rank in Ranks)
         {
             var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered()
@@ -27,28 +28,28 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
             double wins = matches.Percent(m => m.IsWon);
             Console.WriteLine($"new player at rank {rank,2}: wins {wins:0} %, "
                 + $"{matches.Average(m => m.Minutes):0.0} minutes, team kills "
-                + $"{matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, own kills "
+                + $"{matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.OpponentKills):0.0}, own kills "
                 + $"{matches.Average(m => m.Kills):0.0}, {matches.Average(m => m.Deaths):0.0} deaths, "
                 + $"{matches.Average(m => m.Coins):0} coins");
-            if (rank == Ranks[0]) first = wins;
-            else worst = Math.Max(worst, before - wins);
-            before = wins;
+            if (rank == Ranks[0]) firstWins = wins;
+            else largestDrop = Math.Max(largestDrop, previousWins - wins);
+            previousWins = wins;
         }
-        bool areMet = Print(first >= MinFirstWins,
-            $"ranked play: a new player wins one in three matches at the lowest rank: {first:0} %");
-        areMet &= Print(worst <= MaxLost,
-            $"ranked play: no rank lowers the win rate by more than {MaxLost} points: {worst:0}");
+        bool areMet = Print(firstWins >= MinFirstWins,
+            $"ranked play: a new player wins one in three matches at the lowest rank: {firstWins:0} %");
+        areMet &= Print(largestDrop <= MaxWinRateDrop,
+            $"ranked play: no rank lowers the win rate by more than {MaxWinRateDrop} points: {largestDrop:0}");
         return areMet;
     }
 
     static NewcomerMatch Play(Content content, int seed, int rank)
     {
         var config = MatchPlan.OfClients(content, seed, clients: 1, Seats, MatchModeType.Qualifying).Config;
-        config.TotalField = Played;
+        config.TotalField = PlayedMatches;
         config.MatchLevel = config.Mode.LevelAt(rank);
         config.GameNetMode = GameNetMode.Local;
         config.LobbyTime = RuntimeConfig.ChoosingTime;
-        int[] heroes = [.. content.Heroes.Where(static hero => hero.IsDrawn).Select(static hero => hero.Index)];
+        int[] heroes = [.. content.Heroes.Where(static hero => hero.CanBeRandom).Select(static hero => hero.Index)];
         int chosen = heroes[seed % heroes.Length];
         using var frame = content.NewMatch(config).FirstFrame();
         var input = new TickInput();

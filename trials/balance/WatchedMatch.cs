@@ -21,11 +21,11 @@ sealed class WatchedMatch
     /// <summary>
     /// Scores of the heroes in each team, as players see them after a match. Rewards and ranks depend on them.
     /// </summary>
-    public IReadOnlyList<float> Winners => winners;
-    public IReadOnlyList<float> Losers => losers;
+    public IReadOnlyList<float> WinnerScores => winnerScores;
+    public IReadOnlyList<float> LoserScores => loserScores;
 
-    readonly List<float> winners = [], losers = [];
-    readonly int[] whole = new int[2];
+    readonly List<float> winnerScores = [], loserScores = [];
+    readonly int[] lastIntactTick = new int[2];
 
     /// <summary>Command that repeats the match.</summary>
     public required string Command { get; init; }
@@ -33,7 +33,7 @@ sealed class WatchedMatch
     /// <param name="level">
     /// level of the match, which decides how well the bots play, see <see cref="AIBlackboardInitializer"/>
     /// </param>
-    public static WatchedMatch Play(Content content, int seed, int[] heroes, int mostMinutes,
+    public static WatchedMatch Play(Content content, int seed, int[] heroes, int maxMinutes,
         MatchModeType mode = MatchModeType.CreateRoom, int level = 0)
     {
         var plan = MatchPlan.OfBots(content, seed, heroes.Length, mode, level, heroes);
@@ -45,7 +45,7 @@ sealed class WatchedMatch
         {
             Command = $"velmora match --seed {seed} --heroes {string.Join(',', heroes)} --mode {mode} --level {level}"
         };
-        while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < mostMinutes * 60 * MatchPlan.TickRate)
+        while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < maxMinutes * 60 * MatchPlan.TickRate)
         {
             frame.Step(input, verified: true);
             for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot].Record = null;
@@ -78,17 +78,17 @@ sealed class WatchedMatch
         foreach (var entity in frame.With<CharacterData, TowerData>())
             if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base } palace
                 && palace.BaseStats.Health.Value >= palace.BaseStats.Health.MaxValue * (Fp)0.9)
-                whole[palace.TeamID] = frame.Tick;
+                lastIntactTick[palace.TeamID] = frame.Tick;
     }
 
     void End(Frame frame)
     {
         Minutes = frame.Global.GameTime.ToDouble() / 60;
         Winner = WinnerOf(frame);
-        if (Winner >= 0) Siege = (frame.Tick - whole[1 - Winner]) / (double)MatchPlan.TickRate;
+        if (Winner >= 0) Siege = (frame.Tick - lastIntactTick[1 - Winner]) / (double)MatchPlan.TickRate;
         foreach (var hero in Heroes) hero.End(frame);
         foreach (var hero in MatchScores.Of(frame, Winner).Heroes)
-            (hero.Team == Winner ? winners : losers).Add(hero.Score);
+            (hero.Team == Winner ? winnerScores : loserScores).Add(hero.Score);
     }
 }
 
@@ -100,8 +100,8 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
     /// <summary>Distance within which a hero counts as staying in one spot.</summary>
     const int Step = 3;
 
-    FpVec2 place;
-    int since;
+    FpVec2 lastSpot;
+    int idleSinceTick;
     bool wasRecalling;
 
     public int Index => index;
@@ -116,36 +116,36 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
     public Score Score { get; private set; }
     public int Level { get; private set; }
     public double Coins { get; private set; }
-    public int Pieces { get; private set; }
+    public int EquipmentCount { get; private set; }
 
     /// <summary>Match time in seconds at which the hero had all its equipment; infinity: never.</summary>
-    public double LastPiece { get; private set; } = double.PositiveInfinity;
+    public double EquipmentCompleteTime { get; private set; } = double.PositiveInfinity;
 
     /// <summary>
     /// Whether the bot levels up, buys, returns home and fights. A death counts as a return, because the hero respawns
     /// at home.
     /// </summary>
-    public bool Plays => Level > 0 && Pieces > 0 && Recalls + Score.Deaths > 0 && Score.TotalDamage > 0;
+    public bool PlaysProperly => Level > 0 && EquipmentCount > 0 && Recalls + Score.Deaths > 0 && Score.TotalDamage > 0;
 
     public void Watch(Frame frame)
     {
         ref var unit = ref frame.Get<CharacterData>(entity);
-        var now = frame.Get<Transform2D>(entity).Position;
-        bool isHome = FpVec2.Distance(now, AIUtils.SpawnPoint(frame, entity)) < FountainRange;
+        var position = frame.Get<Transform2D>(entity).Position;
+        bool isHome = FpVec2.Distance(position, AIUtils.SpawnPoint(frame, entity)) < FountainRange;
         if (wasRecalling && !unit.IsBackToCity && isHome) Recalls++;
         wasRecalling = unit.IsBackToCity && !isHome;
         if (isHome || unit.IsDead || Math.Max(unit.AttackingFrame, unit.InjuredFrame) == frame.Tick
-            || FpVec2.Distance(now, place) > Step)
+            || FpVec2.Distance(position, lastSpot) > Step)
         {
-            place = now;
-            since = frame.Tick;
+            lastSpot = position;
+            idleSinceTick = frame.Tick;
         }
-        Idle = Math.Max(Idle, (frame.Tick - since) / (double)MatchPlan.TickRate);
-        if (frame.Tick % MatchPlan.TickRate == 0 && double.IsInfinity(LastPiece) && HasAll(frame))
-            LastPiece = frame.Global.GameTime.ToDouble();
+        Idle = Math.Max(Idle, (frame.Tick - idleSinceTick) / (double)MatchPlan.TickRate);
+        if (frame.Tick % MatchPlan.TickRate == 0 && double.IsInfinity(EquipmentCompleteTime) && HasAllEquipment(frame))
+            EquipmentCompleteTime = frame.Global.GameTime.ToDouble();
     }
 
-    bool HasAll(Frame frame)
+    bool HasAllEquipment(Frame frame)
     {
         ref var inventory = ref frame.Get<Inventory>(entity);
         var items = frame.Open(inventory.Items);
@@ -161,6 +161,6 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
         Level = unit.Level;
         Coins = unit.TotalCoins.ToDouble();
         foreach (ref var item in frame.Open(frame.Get<Inventory>(entity).Items))
-            if (item.Index > 0) Pieces++;
+            if (item.Index > 0) EquipmentCount++;
     }
 }

@@ -9,32 +9,32 @@ namespace Velmora.Trials;
 sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, double> Expected,
     Func<TestArena, TextNumbers, Fp> Play, bool IsRanged = false)
 {
-    public EquipmentCase(EquipSkillName skill, int worn, Func<TextNumbers, double> sees, Func<TestArena, Fp> play,
+    public EquipmentCase(EquipSkillName skill, int worn, Func<TextNumbers, double> expected, Func<TestArena, Fp> play,
         bool isRanged = false)
-        : this(skill, worn, sees, (arena, _) => play(arena), isRanged) { }
+        : this(skill, worn, expected, (arena, _) => play(arena), isRanged) { }
 
-    public double Run(Content content, TextNumbers numbers, bool without)
+    public double Run(Content content, TextNumbers numbers, bool isSkillOff)
     {
-        using var arena = new TestArena(content, IsRanged) { Measures = without ? null : numbers.CreateMeasures() };
-        arena.Equip(Worn, without ? Skill : null);
-        double seen = Play(arena, numbers).ToDouble();
-        if (!without) arena.RunSeconds(6);   // until the effect has ended
-        return seen;
+        using var arena = new TestArena(content, IsRanged) { Measures = isSkillOff ? null : numbers.CreateMeasures() };
+        arena.Equip(Worn, isSkillOff ? Skill : null);
+        double result = Play(arena, numbers).ToDouble();
+        if (!isSkillOff) arena.RunSeconds(6);   // until the effect has ended
+        return result;
     }
 
     /// <summary>Whether the skill has no effect if the hero also has another piece of equipment.</summary>
     public bool IsSilencedBy(Content content, TextNumbers numbers, CommodityInfo other)
     {
-        double[] seen = [.. new[] { false, true }.Select(without =>
+        double[] results = [.. new[] { false, true }.Select(isSkillOff =>
         {
             using var arena = new TestArena(content, IsRanged);
             arena.Buy(other.Index);
-            arena.Equip(Worn, without ? Skill : null);
+            arena.Equip(Worn, isSkillOff ? Skill : null);
             // If the other piece is a component of this one, it was used up when this one was bought.
-            if (!arena.HasCommodity(other.Index)) return without ? 0 : 1;
+            if (!arena.HasCommodity(other.Index)) return isSkillOff ? 0 : 1;
             return Play(arena, numbers).ToDouble();
         })];
-        return EquipmentCases.IsSame(seen[0], seen[1]);
+        return EquipmentCases.IsSame(results[0], results[1]);
     }
 }
 
@@ -48,73 +48,76 @@ static class EquipmentCases
         new(EquipSkillName.Dilapidated, 1305, t => t[0] * 4000, r => r.HitDummy(1000, isBasic: true) - 1000),
         new(EquipSkillName.Cut, 1307, t => t[0], r => r.Stats.PhysicalPierceThrough.ModifiedValue),
         new(EquipSkillName.Cut, 1207, t => t[0], r => r.Stats.PhysicalPierceThrough.ModifiedValue),
-        new(EquipSkillName.Disabled, 3306, t => 4 * (1 - t[0]), r => SpeedAfter(r, () => r.HitDummy(100, ticks: 5))),
+        new(EquipSkillName.Disabled, 3306, t => 4 * (1 - t[0]),
+            r => DummySpeedAfter(r, () => r.HitDummy(100, ticks: 5))),
         new(EquipSkillName.Reincarnation, 2207, t => t[1], Reincarnate),
         new(EquipSkillName.Reincarnation, 2306, t => t[1], Reincarnate),
-        new(EquipSkillName.EndlessBlade, 1301, t => 200 + 100 * (t[0] - t[1]), Critical),
+        new(EquipSkillName.EndlessBlade, 1301, t => 200 + 100 * (t[0] - t[1]), HitCritical),
         new(EquipSkillName.ElectricArc, 1304, t => t[0], r => r.HitDummy(100, isBasic: true) - 100),
-        new(EquipSkillName.ElectricArc, 1304, t => t[1] * t[2], Arc),
+        new(EquipSkillName.ElectricArc, 1304, t => t[1] * t[2], ChainHits),
         new(EquipSkillName.BreakTheArmy, 1302, t => t[0] * 200, r => HitAt(r, 2400, 200) - 200),
-        new(EquipSkillName.RewardForBravery, 3207, t => t[0] * 5000, LevelUp),
-        new(EquipSkillName.RewardForBravery, 3308, t => t[0] * 5000, LevelUp),
+        new(EquipSkillName.RewardForBravery, 3207, t => t[0] * 5000, HealOnLevelUp),
+        new(EquipSkillName.RewardForBravery, 3308, t => t[0] * 5000, HealOnLevelUp),
         new(EquipSkillName.Guard, 2309, t => t[0] * 400, r => r.Stats.PhysicalResistance.ModifiedValue),
         new(EquipSkillName.Guard, 2309, t => t[0] * 400, r => r.Stats.MagicResistance.ModifiedValue),
         new(EquipSkillName.Guard, 2309, t => t[1],
             r => MeasureAfter(() => Grow(r, ref r.Stats.MagicDamage), () => r.Stats.MagicResistance.ModifiedValue)),
-        new(EquipSkillName.VirtualUnableStaff, 2305, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Magic, 300)),
+        new(EquipSkillName.VirtualUnableStaff, 2305, t => 300 * (1 - t[0]), r => Resist(r, DamageType.Magic, 300)),
         new(EquipSkillName.Ruin, 2302, t => -400 * (1 + t[0]), r => r.Stats.MagicDamage.ModifiedValue),
-        new(EquipSkillName.Echo, 2303, t => 3 * (t[0] + t[1] * 400), r => OnCrowd(r, () => r.HitDummy(100)) - 100),
-        new(EquipSkillName.Echo, 2303, t => 4 * (1 + t[2]), r => OwnSpeedAfter(r, () => r.HitDummy(100, ticks: 5))),
+        new(EquipSkillName.Echo, 2303, t => 3 * (t[0] + t[1] * 400), r => HitCrowd(r, () => r.HitDummy(100)) - 100),
+        new(EquipSkillName.Echo, 2303, t => 4 * (1 + t[2]), r => WearerSpeedAfter(r, () => r.HitDummy(100, ticks: 5))),
         new(EquipSkillName.Engrave, 2307, t => -100 * (1 + 6 * t[0]), r => Engrave(r, hits: 7)),
         new(EquipSkillName.Engrave, 2307, t => -100 * (1 + t[1]), r => Engrave(r, hits: 12)),
-        new(EquipSkillName.Bloodthirsty, 2307, t => t[0] * 400, Drink),
-        new(EquipSkillName.Bloodthirsty, 2203, t => t[0] * 400, Drink),
+        new(EquipSkillName.Bloodthirsty, 2307, t => t[0] * 400, Lifesteal),
+        new(EquipSkillName.Bloodthirsty, 2203, t => t[0] * 400, Lifesteal),
         new(EquipSkillName.ColdIron, 3303, t => 0.5 - t[0], r => AttackSpeedAfter(r, r.Dummy, () => r.HitWearer(100))),
-        new(EquipSkillName.ColdIron, 3303, t => 4 * (1 - t[1]), r => SpeedAfter(r, () => r.HitWearer(100))),
+        new(EquipSkillName.ColdIron, 3303, t => 4 * (1 - t[1]), r => DummySpeedAfter(r, () => r.HitWearer(100))),
         new(EquipSkillName.Ancestry, 3305, t => 100 * (1 + t[0] + Math.Floor(0.55 / t[2]) * t[1]),
             r => Heal(r, r.Wearer, r.Wearer, 2250, 100)),
         new(EquipSkillName.DenseFog, 3304, t => t[0], MeasureShield),
         new(EquipSkillName.ResistTheDevil, 3304, t => t[0], r => r.Stats.MagicResistance.ModifiedValue),
         new(EquipSkillName.BingXin, 3306, t => t[1],
             (r, t) => MeasureLostHealth(r, () => r.HitWearer((int)(t[0] * 5000)))),
-        new(EquipSkillName.BingXin, 3306, t => 4 * (1 - t[2]), r => SpeedAfter(r, () => r.HitWearer(600))),
-        new(EquipSkillName.Fearless, 1310, t => 4 * (1 + 3 * t[0]), r => OwnSpeedAfter(r, () => Suffer(r, hits: 3))),
-        new(EquipSkillName.Fearless, 1310, t => 4 * (1 + t[1]), r => OwnSpeedAfter(r, () => Suffer(r, hits: 8))),
-        new(EquipSkillName.Recovery, 3301, t => t[0] * 2000, r => Broth(r, calm: false)),
-        new(EquipSkillName.Recovery, 3301, t => t[1] * 5000, r => Broth(r, calm: true)),
+        new(EquipSkillName.BingXin, 3306, t => 4 * (1 - t[2]), r => DummySpeedAfter(r, () => r.HitWearer(600))),
+        new(EquipSkillName.Fearless, 1310, t => 4 * (1 + 3 * t[0]),
+            r => WearerSpeedAfter(r, () => HitWearerOften(r, hits: 3))),
+        new(EquipSkillName.Fearless, 1310, t => 4 * (1 + t[1]),
+            r => WearerSpeedAfter(r, () => HitWearerOften(r, hits: 8))),
+        new(EquipSkillName.Recovery, 3301, t => t[0] * 2000, r => Regenerate(r, isOutOfCombat: false)),
+        new(EquipSkillName.Recovery, 3301, t => t[1] * 5000, r => Regenerate(r, isOutOfCombat: true)),
         new(EquipSkillName.ThistlesAndThorns, 3302, t => t[0] * 400,
             r => MeasureLostHealth(r, () => r.HitWearer(400, DamageType.Physical))),
-        new(EquipSkillName.TurnOverThorn, 3302, t => t[2] * 5000, Bristle),
-        new(EquipSkillName.ArmorBreaking, 1309, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Physical, 300)),
+        new(EquipSkillName.TurnOverThorn, 3302, t => t[2] * 5000, HitMinionWithThorns),
+        new(EquipSkillName.ArmorBreaking, 1309, t => 300 * (1 - t[0]), r => Resist(r, DamageType.Physical, 300)),
         new(EquipSkillName.DarkCurtain, 1306, _ => 0, r => r.HitWearer(6000, ticks: 5) + r.HitWearer(6000, ticks: 40)),
         new(EquipSkillName.DarkCurtain, 1306, _ => 0, r => r.HitWearer(6000, ticks: 5) + r.HitWearer(6000, ticks: 15),
             isRanged: true),
-        new(EquipSkillName.SeriouslyInjured, 1206, _ => 100, Wound),
-        new(EquipSkillName.SeriouslyInjured, 1309, _ => 100, Wound),
-        new(EquipSkillName.SeriouslyInjured, 2205, _ => 100, Wound),
-        new(EquipSkillName.SeriouslyInjured, 2304, _ => 100, Wound),
-        new(EquipSkillName.StrikeHard, 1205, t => t[0] * 350, Charged),
-        new(EquipSkillName.StrikeHard, 1307, t => t[0] * 350, Charged),
-        new(EquipSkillName.Storm, 1304, t => t[0], r => AttackSpeedAfter(r, r.Wearer, () => Critical(r)) - Fp.Half),
-        new(EquipSkillName.Storm, 1304, t => 4 * (1 + t[1]), r => OwnSpeedAfter(r, () => Critical(r))),
+        new(EquipSkillName.SeriouslyInjured, 1206, _ => 100, HealWounded),
+        new(EquipSkillName.SeriouslyInjured, 1309, _ => 100, HealWounded),
+        new(EquipSkillName.SeriouslyInjured, 2205, _ => 100, HealWounded),
+        new(EquipSkillName.SeriouslyInjured, 2304, _ => 100, HealWounded),
+        new(EquipSkillName.StrikeHard, 1205, t => t[0] * 350, HitCharged),
+        new(EquipSkillName.StrikeHard, 1307, t => t[0] * 350, HitCharged),
+        new(EquipSkillName.Storm, 1304, t => t[0], r => AttackSpeedAfter(r, r.Wearer, () => HitCritical(r)) - Fp.Half),
+        new(EquipSkillName.Storm, 1304, t => 4 * (1 + t[1]), r => WearerSpeedAfter(r, () => HitCritical(r))),
         new(EquipSkillName.BreakTheDevil, 1308, t => t[0] * 100, r => r.Stats.MagicResistance.ModifiedValue),
         new(EquipSkillName.BreakTheDevil, 1308, t => t[1],
             r => MeasureAfter(() => Grow(r, ref r.Stats.PhysicalDamage), () => r.Stats.MagicResistance.ModifiedValue)),
-        new(EquipSkillName.DawnArmorBreaking, 1303, t => 300 * (1 - t[1]), r => Felt(r, DamageType.Physical, 300)),
-        new(EquipSkillName.DawnArmorBreaking, 1303, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Physical, 300),
+        new(EquipSkillName.DawnArmorBreaking, 1303, t => 300 * (1 - t[1]), r => Resist(r, DamageType.Physical, 300)),
+        new(EquipSkillName.DawnArmorBreaking, 1303, t => 300 * (1 - t[0]), r => Resist(r, DamageType.Physical, 300),
             isRanged: true),
-        new(EquipSkillName.DawnArmorBreaking, 1208, t => 300 * (1 - t[1]), r => Felt(r, DamageType.Physical, 300)),
-        new(EquipSkillName.DawnArmorBreaking, 1208, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Physical, 300),
+        new(EquipSkillName.DawnArmorBreaking, 1208, t => 300 * (1 - t[1]), r => Resist(r, DamageType.Physical, 300)),
+        new(EquipSkillName.DawnArmorBreaking, 1208, t => 300 * (1 - t[0]), r => Resist(r, DamageType.Physical, 300),
             isRanged: true),
         new(EquipSkillName.Dawn, 1303, t => t[1], r => r.HitDummy(100, isBasic: true) - 100),
         new(EquipSkillName.Dawn, 1303, t => t[0], r => r.HitDummy(100, isBasic: true) - 100, isRanged: true),
         new(EquipSkillName.Dawn, 1208, t => t[0], r => r.HitDummy(100, isBasic: true) - 100),
         new(EquipSkillName.MagicShield, 2306, t => t[1] + t[2] * 400, MoonShield),
-        new(EquipSkillName.FrozenIce, 2301, t => 4 * (1 - t[0]), r => SpeedAfter(r, () => r.HitDummy(100))),
+        new(EquipSkillName.FrozenIce, 2301, t => 4 * (1 - t[0]), r => DummySpeedAfter(r, () => r.HitDummy(100))),
         new(EquipSkillName.Frostbite, 2301, t => t[0], r => r.HitDummy(100) - 100),
         new(EquipSkillName.Torment, 2304, t => t[0] * 4000, r => r.HitDummy(1000) - 1000),
-        new(EquipSkillName.MagicStrikeHard, 2308, t => t[0] * 400 + t[1] * 100, Charged),
-        new(EquipSkillName.MagicStrikeHard, 2204, t => t[0] * 400 + t[1] * 100, Charged),
+        new(EquipSkillName.MagicStrikeHard, 2308, t => t[0] * 400 + t[1] * 100, HitCharged),
+        new(EquipSkillName.MagicStrikeHard, 2204, t => t[0] * 400 + t[1] * 100, HitCharged),
         new(EquipSkillName.Twilight, 2309, t => t[0], r => Pierce(r, hits: 1)),
         new(EquipSkillName.Twilight, 2309, t => t[1] * t[0], r => Pierce(r, hits: 8)),
         new(EquipSkillName.FireOfRetribution, 3307, t => t[0] * 5000,
@@ -122,20 +125,21 @@ static class EquipmentCases
         new(EquipSkillName.FireOfRetribution, 3307, t => 2 * t[0] * 5000, BurnMinion),
         new(EquipSkillName.FireOfRetribution, 3206, t => t[0] * 5000,
             r => MeasureLostHealth(r, () => r.Run(EverySecond))),
-        new(EquipSkillName.WarriorStrikeHard, 1310, t => t[0], Charged),
-        new(EquipSkillName.WarriorStrikeHard, 1310, t => 4 * (1 - t[1]), r => SpeedAfter(r, () => Charged(r))),
-        new(EquipSkillName.WarriorStrikeHard, 1310, t => 4 * (1 - t[2]), r => SpeedAfter(r, () => Charged(r)),
+        new(EquipSkillName.WarriorStrikeHard, 1310, t => t[0], HitCharged),
+        new(EquipSkillName.WarriorStrikeHard, 1310, t => 4 * (1 - t[1]), r => DummySpeedAfter(r, () => HitCharged(r))),
+        new(EquipSkillName.WarriorStrikeHard, 1310, t => 4 * (1 - t[2]), r => DummySpeedAfter(r, () => HitCharged(r)),
             isRanged: true),
-        new(EquipSkillName.WarriorGuard, 3308, t => t[1] + t[2] * 5000, ToughItOut),
-        new(EquipSkillName.WarriorGuard, 3205, t => t[1] + t[2] * 5000, ToughItOut),
+        new(EquipSkillName.WarriorGuard, 3308, t => t[1] + t[2] * 5000, SurviveHeavyHits),
+        new(EquipSkillName.WarriorGuard, 3205, t => t[1] + t[2] * 5000, SurviveHeavyHits),
         new(EquipSkillName.DivineAction, 4201, t => 4 + t[0] / 100, r => r.Stats.Speed.ModifiedValue),
         new(EquipSkillName.DivineAction, 4201, t => 4 + (t[0] + t[1]) / 100,
             r => MeasureAfter(() => r.RunSeconds(8), () => r.Stats.Speed.ModifiedValue)),
         new(EquipSkillName.ShadowForbearance, 4202, t => 100 * (1 - t[0]), r => r.HitWearer(100, isBasic: true)),
         new(EquipSkillName.Resistance, 4205, t => 2 * (1 - t[0]), Stun),
-        new(EquipSkillName.CalmBoots, 4203, t => 10 * (1 - t[0]), Calm),
-        new(EquipSkillName.MagicWave, 2206, t => 3 * (t[0] + t[1] * 400), r => OnCrowd(r, () => r.HitDummy(100)) - 100),
-        new(EquipSkillName.BreakMagic, 2202, t => 100 - t[0], r => Felt(r, DamageType.Magic, 100)),
+        new(EquipSkillName.CalmBoots, 4203, t => 10 * (1 - t[0]), MeasureCooldown),
+        new(EquipSkillName.MagicWave, 2206, t => 3 * (t[0] + t[1] * 400),
+            r => HitCrowd(r, () => r.HitDummy(100)) - 100),
+        new(EquipSkillName.BreakMagic, 2202, t => 100 - t[0], r => Resist(r, DamageType.Magic, 100)),
     ];
 
     /// <summary>Ticks after which a skill with a cooldown of one second can be used again.</summary>
@@ -151,13 +155,14 @@ static class EquipmentCases
             var numbers = TextNumbers.Of(content, cases.Key.Skill, cases.Key.Worn);
             foreach (var item in cases)
             {
-                double with = item.Run(content, numbers, without: false);
-                double without = item.Run(content, numbers, without: true);
-                double sees = item.Expected(numbers);
-                if (!IsSame(with, sees)) yield return $"{item.Skill} of {item.Worn} gives {with:0.##}, not {sees:0.##}";
-                if (IsSame(with, without)) yield return $"{item.Skill} of {item.Worn} does nothing";
+                double withSkill = item.Run(content, numbers, isSkillOff: false);
+                double withoutSkill = item.Run(content, numbers, isSkillOff: true);
+                double expected = item.Expected(numbers);
+                if (!IsSame(withSkill, expected))
+                    yield return $"{item.Skill} of {item.Worn} gives {withSkill:0.##}, not {expected:0.##}";
+                if (IsSame(withSkill, withoutSkill)) yield return $"{item.Skill} of {item.Worn} does nothing";
             }
-            foreach (string claim in numbers.Unproved)
+            foreach (string claim in numbers.UnobservedClaims)
                 yield return $"{cases.Key.Skill} of {cases.Key.Worn}: \"{numbers.Text}\", but {claim} isn't observed";
         }
     }
@@ -166,7 +171,7 @@ static class EquipmentCases
     /// Pairs of a skill and another one that is allowed to disable it. FireOfRetribution keeps the hero in combat, so
     /// DenseFog doesn't start. Guard reduces physical damage, so TurnOverThorn needs harder hits.
     /// </summary>
-    static readonly (EquipSkillName, EquipSkillName)[] meant =
+    static readonly (EquipSkillName, EquipSkillName)[] allowedConflicts =
         [(EquipSkillName.DenseFog, EquipSkillName.FireOfRetribution),
             (EquipSkillName.TurnOverThorn, EquipSkillName.Guard)];
 
@@ -179,11 +184,11 @@ static class EquipmentCases
         return All.DistinctBy(static item => (item.Skill, item.Worn)).AsParallel().AsOrdered().SelectMany(item =>
         {
             var numbers = TextNumbers.Of(content, item.Skill, item.Worn);
-            int name = pieces.First(info => info.Index == item.Worn)
+            int skillId = pieces.First(info => info.Index == item.Worn)
                 .EquipSkills.Find(skill => skill.EquipSkillName == item.Skill)!.SkillId;
             return pieces.Where(other => other.Index != item.Worn
-                    && !other.EquipSkills.Exists(skill => skill.SkillId == name
-                        || meant.Contains((item.Skill, skill.EquipSkillName)))
+                    && !other.EquipSkills.Exists(skill => skill.SkillId == skillId
+                        || allowedConflicts.Contains((item.Skill, skill.EquipSkillName)))
                     && item.IsSilencedBy(content, numbers, other))
                 .Select(other => $"{item.Skill} of {item.Worn} does nothing together with {other.Index}");
         });
@@ -192,16 +197,16 @@ static class EquipmentCases
     /// <summary>Compares numbers with the precision of the players' texts, which say 30 % for 30.3 %.</summary>
     public static bool IsSame(double a, double b) => Math.Abs(a - b) <= Math.Max(0.01, Math.Abs(a) * 0.012);
 
-    static Fp MeasureAfter(Action act, Func<Fp> see)
+    static Fp MeasureAfter(Action act, Func<Fp> measure)
     {
         act();
-        return see();
+        return measure();
     }
 
-    static Fp SpeedAfter(TestArena arena, Action act) =>
+    static Fp DummySpeedAfter(TestArena arena, Action act) =>
         MeasureAfter(act, () => arena.Frame.Get<KCC>(arena.Dummy).MaxSpeed);
 
-    static Fp OwnSpeedAfter(TestArena arena, Action act) =>
+    static Fp WearerSpeedAfter(TestArena arena, Action act) =>
         MeasureAfter(act, () => arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed);
 
     /// <summary>Returns the health that the dummy loses.</summary>
@@ -213,7 +218,7 @@ static class EquipmentCases
     }
 
     /// <summary>Returns the health that the dummy and two minions next to it lose.</summary>
-    static Fp OnCrowd(TestArena arena, Action act)
+    static Fp HitCrowd(TestArena arena, Action act)
     {
         EntityRef[] crowd = [arena.Dummy, arena.AddMinion(2, 0), arena.AddMinion(2, 1)];
         act();
@@ -227,22 +232,22 @@ static class EquipmentCases
     }
 
     /// <summary>Returns the effective resistance, calculated from the damage of a hit.</summary>
-    static Fp Felt(TestArena arena, DamageType type, int resistance)
+    static Fp Resist(TestArena arena, DamageType type, int resistance)
     {
         ref var stats = ref arena.DummyStats;
         stats.PhysicalResistance.Value = resistance;
         stats.MagicResistance.Value = resistance;
-        Fp felt = arena.HitDummy(1000, type: type, ticks: 1);
-        return 602 * (1000 / felt - 1);
+        Fp damage = arena.HitDummy(1000, type: type, ticks: 1);
+        return 602 * (1000 / damage - 1);
     }
 
-    static Fp Critical(TestArena arena)
+    static Fp HitCritical(TestArena arena)
     {
         arena.Stats.CriticalHitProbability = new() { Value = 1, MaxValue = 1 };
         return arena.HitDummy(100, isBasic: true, isCritical: true);
     }
 
-    static Fp Arc(TestArena arena)
+    static Fp ChainHits(TestArena arena)
     {
         EntityRef[] wave = [arena.AddMinion(2, 0), arena.AddMinion(2, 1), arena.AddMinion(3, 0), arena.AddMinion(3, 1),
             arena.AddMinion(3, -1)];
@@ -254,13 +259,13 @@ static class EquipmentCases
 
     static Fp Reincarnate(TestArena arena, TextNumbers numbers)
     {
-        Fp low = (int)(numbers[0] * 5000);
-        arena.Stats.Health.Value = low;
+        Fp lowHealth = (int)(numbers[0] * 5000);
+        arena.Stats.Health.Value = lowHealth;
         arena.RunSeconds(6);
-        return arena.Stats.Health.Value - low;
+        return arena.Stats.Health.Value - lowHealth;
     }
 
-    static Fp LevelUp(TestArena arena)
+    static Fp HealOnLevelUp(TestArena arena)
     {
         arena.Stats.Health.Value = 3000;
         arena[arena.Wearer].Level++;
@@ -275,7 +280,7 @@ static class EquipmentCases
         arena.Run();
     }
 
-    static void Suffer(TestArena arena, int hits)
+    static void HitWearerOften(TestArena arena, int hits)
     {
         for (int i = 0; i < hits; i++) arena.HitWearer(10, ticks: 1);
         arena.Run(3);
@@ -301,18 +306,18 @@ static class EquipmentCases
         return arena.Stats.PhysicalDamage.ModifiedValue;
     }
 
-    static Fp Drink(TestArena arena)
+    static Fp Lifesteal(TestArena arena)
     {
         arena.Stats.Health.Value = 3000;
         arena.HitDummy(400, type: DamageType.Magic, ticks: 2);
         return arena.Stats.Health.Value - 3000;
     }
 
-    static Fp Heal(TestArena arena, EntityRef from, EntityRef to, int health, int amount)
+    static Fp Heal(TestArena arena, EntityRef healer, EntityRef target, int health, int amount)
     {
-        arena[to].BaseStats.Health.Value = health;
+        arena[target].BaseStats.Health.Value = health;
         arena.Run();
-        return -arena.Hit(from, to, -amount, ticks: 1);
+        return -arena.Hit(healer, target, -amount, ticks: 1);
     }
 
     static Fp MeasureShield(TestArena arena)
@@ -322,16 +327,16 @@ static class EquipmentCases
         return arena.Stats.MagicShield.Value;
     }
 
-    static Fp Broth(TestArena arena, bool calm)
+    static Fp Regenerate(TestArena arena, bool isOutOfCombat)
     {
-        if (calm) arena.RunSeconds(8);
+        if (isOutOfCombat) arena.RunSeconds(8);
         else arena.HitWearer(10);
         arena.Stats.Health.Value = 3000;
         arena.Run(EverySecond);
         return arena.Stats.Health.Value - 3000;
     }
 
-    static Fp Bristle(TestArena arena, TextNumbers numbers)
+    static Fp HitMinionWithThorns(TestArena arena, TextNumbers numbers)
     {
         var minion = arena.AddMinion(2, 0);
         int half = (int)(numbers[0] + numbers[1] * 5000) / 2 + 10;
@@ -340,7 +345,7 @@ static class EquipmentCases
         return 5000 - arena[minion].BaseStats.Health.Value;
     }
 
-    static Fp Wound(TestArena arena)
+    static Fp HealWounded(TestArena arena)
     {
         arena.HitDummy(10);
         Fp healed = Heal(arena, arena.Dummy, arena.Dummy, 3000, 200);
@@ -349,7 +354,7 @@ static class EquipmentCases
         return healed;
     }
 
-    static Fp Charged(TestArena arena)
+    static Fp HitCharged(TestArena arena)
     {
         arena.Frame.Get<Inventory>(arena.Wearer).IsReleaseSkill = true;
         arena.Run(2);
@@ -375,7 +380,7 @@ static class EquipmentCases
         return before - arena[minion].BaseStats.Health.Value;
     }
 
-    static Fp ToughItOut(TestArena arena, TextNumbers numbers)
+    static Fp SurviveHeavyHits(TestArena arena, TextNumbers numbers)
     {
         int third = (int)(numbers[0] * 5000) / 3 + 20;
         for (int i = 0; i < 3; i++) arena.HitWearer(third, ticks: 2);
@@ -390,7 +395,7 @@ static class EquipmentCases
         return arena[arena.Wearer].StateTime;
     }
 
-    static unsafe Fp Calm(TestArena arena)
+    static unsafe Fp MeasureCooldown(TestArena arena)
     {
         ref var abilities = ref arena.Frame.Get<Abilities>(arena.Wearer);
         var skill = abilities.GetAbility(arena.Frame, AbilityType.Skill_1);

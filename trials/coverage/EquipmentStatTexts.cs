@@ -15,16 +15,17 @@ static partial class EquipmentStatTexts
     [GeneratedRegex(@"^(?<what>\p{L}+)\+(?<number>[\d.]+)(?<share>%?)")]
     private static partial Regex LinePattern { get; }
 
-    static readonly Dictionary<string, Func<TestArena, double>> seen = new()
+    static readonly Dictionary<string, Func<TestArena, double>> measurements = new()
     {
         ["最大生命"] = static arena => arena.Stats.Health.Value.ToDouble(),
-        ["每秒回血"] = static arena => Healed(arena, () => arena.RunSeconds(1)),
-        ["物理防御"] = static arena => Resists(arena, DamageType.Physical),
-        ["法术防御"] = static arena => Resists(arena, DamageType.Magic),
+        ["每秒回血"] = static arena => MeasureHealing(arena, () => arena.RunSeconds(1)),
+        ["物理防御"] = static arena => MeasureResistance(arena, DamageType.Physical),
+        ["法术防御"] = static arena => MeasureResistance(arena, DamageType.Magic),
         ["物理吸血"] = static arena =>
-            Healed(arena, () => arena.HitDummy(HitDamage, isBasic: true, DamageType.Physical, ticks: 2)) / HitDamage,
+            MeasureHealing(arena, () => arena.HitDummy(HitDamage, isBasic: true, DamageType.Physical,
+                ticks: 2)) / HitDamage,
         ["法术吸血"] = static arena =>
-            Healed(arena, () => arena.HitDummy(HitDamage, type: DamageType.Magic, ticks: 2)) / HitDamage,
+            MeasureHealing(arena, () => arena.HitDummy(HitDamage, type: DamageType.Magic, ticks: 2)) / HitDamage,
         ["攻击速度"] = static arena => AbilityOf(arena, AbilityType.Attack).ReductionFactor.ToDouble(),
         ["冷却缩减"] = static arena => 1 - Cooldown(arena) / 10,
         ["移动速度"] = static arena => 100 * arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed.ToDouble(),
@@ -37,29 +38,29 @@ static partial class EquipmentStatTexts
 
     public static IEnumerable<string> FindWrongTexts(Content content)
     {
-        var bare = seen.ToDictionary(static attribute => attribute.Key,
+        var baseValues = measurements.ToDictionary(static attribute => attribute.Key,
             attribute => Play(content, null, attribute.Value));
         foreach (var info in content.Assets.All<CommodityInfo>())
             foreach (string line in info.Detailed.Split('\\'))
             {
-                if (LinePattern.Match(line) is not { Success: true } said) continue;
-                string attribute = said.Groups["what"].Value;
-                double number = double.Parse(said.Groups["number"].ValueSpan, CultureInfo.InvariantCulture);
-                if (said.Groups["share"].Length > 0) number /= 100;
-                double gain = Play(content, info, seen[attribute]) - bare[attribute];
+                if (LinePattern.Match(line) is not { Success: true } match) continue;
+                string attribute = match.Groups["what"].Value;
+                double number = double.Parse(match.Groups["number"].ValueSpan, CultureInfo.InvariantCulture);
+                if (match.Groups["share"].Length > 0) number /= 100;
+                double gain = Play(content, info, measurements[attribute]) - baseValues[attribute];
                 if (!EquipmentCases.IsSame(gain, number))
                     yield return $"{info.Index}: \"{line}\", but it is {gain:0.###}";
             }
     }
 
-    static double Play(Content content, CommodityInfo? worn, Func<TestArena, double> see)
+    static double Play(Content content, CommodityInfo? worn, Func<TestArena, double> measure)
     {
         using var arena = new TestArena(content);
         if (worn != null) arena.EquipWithoutSkills(worn.Index);
-        return see(arena);
+        return measure(arena);
     }
 
-    static double Healed(TestArena arena, Action act)
+    static double MeasureHealing(TestArena arena, Action act)
     {
         arena.Stats.Health.Value /= 2;
         var before = arena.Stats.Health.Value;
@@ -67,7 +68,7 @@ static partial class EquipmentStatTexts
         return (arena.Stats.Health.Value - before).ToDouble();
     }
 
-    static double Resists(TestArena arena, DamageType type) =>
+    static double MeasureResistance(TestArena arena, DamageType type) =>
         602 * (HitDamage / arena.HitWearer(HitDamage, type, ticks: 1).ToDouble() - 1);
 
     static unsafe ref Ability AbilityOf(TestArena arena, AbilityType type) =>

@@ -7,41 +7,42 @@ namespace Velmora.Trials;
 sealed unsafe class Measures
 {
     /// <summary>Tolerances, because texts leave out decimals, and effects end in the tick after their time.</summary>
-    const double Rounding = 0.006, Ticks = 3.5;
+    const double Rounding = 0.006, TickTolerance = 3.5;
 
     /// <summary>
     /// Seconds up to which a slow is ignored, because the end of a dash or a hit also slows a unit briefly.
     /// </summary>
-    const double Moment = 0.1;
+    const double MinSlowSeconds = 0.1;
 
     public const string Slow = "slowed";
 
     readonly HashSet<double> amounts = [], shares = [], seconds = [];
-    readonly Dictionary<object, int> begun = [], seen = [];
-    readonly List<(string How, double Seconds)> held = [];
-    readonly Dictionary<(EntityRef, string), Fp> before = [];
-    readonly Dictionary<EntityRef, Fp> health = [], lost = [];
+    readonly Dictionary<object, int> startTicks = [], lastTicks = [];
+    readonly List<(string How, double Seconds)> controlTimes = [];
+    readonly Dictionary<(EntityRef, string), Fp> previousValues = [];
+    readonly Dictionary<EntityRef, Fp> health = [], lastDamage = [];
 
     /// <summary>The length of each series of equal hits.</summary>
-    readonly List<int> rows = [];
+    readonly List<int> hitSeries = [];
 
     /// <summary>For each kind of hit, its last series and the tick of the last hit.</summary>
-    readonly Dictionary<(EntityRef From, EntityRef To, Fp Amount), (int Row, int Tick)> blows = [];
+    readonly Dictionary<(EntityRef From, EntityRef To, Fp Amount), (int Row, int Tick)> lastHits = [];
 
     /// <summary>Number of equal skill objects in this tick, and the largest number in any tick.</summary>
-    readonly Dictionary<AssetRef<EntityPrototype>, int> there = [], swarms = [];
+    readonly Dictionary<AssetRef<EntityPrototype>, int> objectCounts = [], maxObjectCounts = [];
 
     public bool HasAmount(double value) => amounts.Any(seen => Math.Abs(seen - value) <= 1 + value * Rounding);
-    public bool HasMore(double value) => amounts.Any(seen => seen > value && seen < 2 * value);
+    public bool HasMoreThan(double value) => amounts.Any(seen => seen > value && seen < 2 * value);
     public bool HasShare(double value) => shares.Any(seen => Math.Abs(seen - value) <= 0.002 + value * Rounding);
-    public bool HasCount(int value) => rows.Contains(value) || swarms.ContainsValue(value);
-    public bool HasSeconds(double value) => seconds.Any(seen => IsAsLong(seen, value));
+    public bool HasCount(int value) => hitSeries.Contains(value) || maxObjectCounts.ContainsValue(value);
+    public bool HasSeconds(double value) => seconds.Any(seen => IsSameDuration(seen, value));
 
     /// <summary>Durations in seconds for which units were controlled or slowed, by type.</summary>
-    public ILookup<string, double> Held => held.ToLookup(static one => one.How, static one => one.Seconds);
+    public ILookup<string, double> ControlTimes =>
+        controlTimes.ToLookup(static one => one.How, static one => one.Seconds);
 
-    public static bool IsAsLong(double one, double other) =>
-        Math.Abs(one - other) <= Ticks / MatchPlan.TickRate + other / 100;
+    public static bool IsSameDuration(double one, double other) =>
+        Math.Abs(one - other) <= TickTolerance / MatchPlan.TickRate + other / 100;
 
     /// <param name="isOwnSkill">whether control states now come from the skill whose description is checked</param>
     public void Record(Frame frame, bool isOwnSkill = false)
@@ -52,35 +53,35 @@ sealed unsafe class Measures
             RecordHealth(frame, entity, unit.BaseStats.Health);
             if (unit.PlayerState != PlayerState.Normal) RecordDuration(frame, (entity, unit.PlayerState));
             if (isOwnSkill && unit.PlayerState is PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced)
-                held.Add((unit.PlayerState.ToString(), unit.Held.Whole.ToDouble()));
+                controlTimes.Add((unit.PlayerState.ToString(), unit.ControlTimes.FullDuration.ToDouble()));
             if (unit.IsInvincible) RecordDuration(frame, (entity, nameof(unit.IsInvincible)));
-            if (unit.AdditionalDamage.IsEnabled) Shared(FpMath.Abs(unit.AdditionalDamage.Value));
+            if (unit.AdditionalDamage.IsEnabled) AddShare(FpMath.Abs(unit.AdditionalDamage.Value));
             if (unit.IsSecondForm) RecordDuration(frame, (entity, nameof(unit.IsSecondForm)));
             if (unit.PlayerStateTime.InjuryConvertedToTreatmentTime > 0)
                 RecordDuration(frame, (entity, nameof(unit.PlayerStateTime)));
-            LookAtStats(frame, entity, unit.BaseStats);
-            LookAtHaste(frame, entity);
+            RecordStats(frame, entity, unit.BaseStats);
+            RecordSpeeds(frame, entity);
         }
-        there.Clear();
+        objectCounts.Clear();
         foreach (var item in frame.With<ItemData>())
         {
             RecordDuration(frame, item);
             var kind = frame.Get<View>(item).Prototype;
-            int count = there.GetValueOrDefault(kind) + 1;
-            there[kind] = count;
-            swarms[kind] = Math.Max(count, swarms.GetValueOrDefault(kind));
+            int count = objectCounts.GetValueOrDefault(kind) + 1;
+            objectCounts[kind] = count;
+            maxObjectCounts[kind] = Math.Max(count, maxObjectCounts.GetValueOrDefault(kind));
         }
         foreach (var hero in frame.With<Inventory>())
             foreach (ref var piece in frame.Open(frame.Get<Inventory>(hero).Items))
                 foreach (ref var timer in frame.Open(piece.AbilityCds)) seconds.Add(timer.Time.ToDouble());
-        foreach (var (key, tick) in seen)
+        foreach (var (key, tick) in lastTicks)
         {
             if (tick == frame.Tick) continue;
-            double time = (tick + 1 - begun[key]) / (double)MatchPlan.TickRate;
+            double time = (tick + 1 - startTicks[key]) / (double)MatchPlan.TickRate;
             seconds.Add(time);
-            if (isOwnSkill && key is (EntityRef, Slow) && time > Moment) held.Add((Slow, time));
-            begun.Remove(key);
-            seen.Remove(key);
+            if (isOwnSkill && key is (EntityRef, Slow) && time > MinSlowSeconds) controlTimes.Add((Slow, time));
+            startTicks.Remove(key);
+            lastTicks.Remove(key);
         }
     }
 
@@ -92,65 +93,67 @@ sealed unsafe class Measures
         if ((change.Flags & EffectFlags.Continuous) != 0) amount *= MatchPlan.TickRate;
         amounts.Add(amount);
         shares.Add(amount / frame.Get<CharacterData>(change.Target).BaseStats.Health.MaxValue.ToDouble());
-        if (change.Amount < 0) lost[change.Owner] = change.Amount;
-        else if (lost.TryGetValue(change.Owner, out var blow)) shares.Add((change.Amount / -blow).ToDouble());
+        if (change.Amount < 0) lastDamage[change.Owner] = change.Amount;
+        else if (lastDamage.TryGetValue(change.Owner, out var blow)) shares.Add((change.Amount / -blow).ToDouble());
         if (change.Amount >= 0) return;
-        Beat(frame, change.Target);
-        Count(frame, (change.Owner, change.Target, change.Amount));
+        RecordHitInterval(frame, change.Target);
+        CountHit(frame, (change.Owner, change.Target, change.Amount));
     }
 
-    void Count(Frame frame, (EntityRef, EntityRef, Fp) blow)
+    void CountHit(Frame frame, (EntityRef, EntityRef, Fp) blow)
     {
-        bool goesOn = blows.TryGetValue(blow, out var last) && frame.Tick - last.Tick < MatchPlan.TickRate;
-        if (!goesOn) rows.Add(0);
-        int row = goesOn ? last.Row : rows.Count - 1;
-        rows[row]++;
-        blows[blow] = (row, frame.Tick);
+        bool isSameSeries = lastHits.TryGetValue(blow, out var last) && frame.Tick - last.Tick < MatchPlan.TickRate;
+        if (!isSameSeries) hitSeries.Add(0);
+        int series = isSameSeries ? last.Row : hitSeries.Count - 1;
+        hitSeries[series]++;
+        lastHits[blow] = (series, frame.Tick);
     }
 
     /// <summary>Records the time between two hits.</summary>
-    void Beat(Frame frame, EntityRef target)
+    void RecordHitInterval(Frame frame, EntityRef target)
     {
         var beat = (target, "beat");
-        if (before.TryGetValue(beat, out var last)) seconds.Add((frame.Tick - (int)last) / (double)MatchPlan.TickRate);
-        before[beat] = frame.Tick;
+        if (previousValues.TryGetValue(beat, out var last))
+            seconds.Add((frame.Tick - (int)last) / (double)MatchPlan.TickRate);
+        previousValues[beat] = frame.Tick;
     }
 
-    void RecordHealth(Frame frame, EntityRef entity, in StatsData now)
+    void RecordHealth(Frame frame, EntityRef entity, in StatsData current)
     {
-        if (health.TryGetValue(entity, out var was) && was != now.Value)
-            amounts.Add(Math.Abs((now.Value - was).ToDouble()));
-        health[entity] = now.Value;
+        if (health.TryGetValue(entity, out var oldHealth) && oldHealth != current.Value)
+            amounts.Add(Math.Abs((current.Value - oldHealth).ToDouble()));
+        health[entity] = current.Value;
     }
 
-    void LookAtStats(Frame frame, EntityRef entity, CharacterStats stats)
+    void RecordStats(Frame frame, EntityRef entity, CharacterStats stats)
     {
         foreach (var member in Shape.Of<CharacterStats>().Members)
         {
             if (member.Shape.Type != typeof(StatsData) || member.Name == nameof(stats.Health)) continue;
             ref var stat = ref *(StatsData*)((byte*)&stats + member.At);
             var key = (entity, member.Name);
-            if (!before.TryGetValue(key, out var first))
+            if (!previousValues.TryGetValue(key, out var first))
             {
                 first = stat.Value;
-                before[key] = first;
+                previousValues[key] = first;
             }
             Fp change = FpMath.Abs(stat.ModifiedValue - first);
-            Fp whole = FpMath.Abs(member.Name == nameof(stats.PhysicalDamage) ? first + stats.BaseDamage.Value : first);
+            Fp baseValue = FpMath.Abs(member.Name == nameof(stats.PhysicalDamage)
+                ? first + stats.BaseDamage.Value : first);
             if (change == 0) continue;
             RecordDuration(frame, key);
             amounts.Add(change.ToDouble());
-            Shared(change);
-            if (whole != 0) Shared(change / whole);
+            AddShare(change);
+            if (baseValue != 0) AddShare(change / baseValue);
         }
     }
 
     /// <summary>Records speed, attack speed and temporary bonuses, which are calculated again in each tick.</summary>
-    void LookAtHaste(Frame frame, EntityRef entity)
+    void RecordSpeeds(Frame frame, EntityRef entity)
     {
         var controller = frame.Find<KCC>(entity);
-        if (controller != null) Changes(frame, (entity, "speed"), controller->MaxSpeed, isPart: true);
-        if (controller != null && controller->MaxSpeed < before[(entity, "speed")])
+        if (controller != null) RecordChange(frame, (entity, "speed"), controller->MaxSpeed, isRelative: true);
+        if (controller != null && controller->MaxSpeed < previousValues[(entity, "speed")])
             RecordDuration(frame, (entity, Slow));
         var abilities = frame.Find<Abilities>(entity);
         if (abilities != null)
@@ -158,31 +161,31 @@ sealed unsafe class Measures
                 if (ability is { CompositeAnimation.State: CompositeAnimationState.Loop, AnimationPlayTime: var left }
                     && left > 0) RecordDuration(frame, (entity, ability.Type));
         var attack = abilities == null ? null : abilities->GetAbility(frame, AbilityType.Attack);
-        if (attack != null) Changes(frame, (entity, "attack speed"), attack->ReductionFactor, isPart: false);
+        if (attack != null) RecordChange(frame, (entity, "attack speed"), attack->ReductionFactor, isRelative: false);
         ref var stats = ref frame.Get<CharacterData>(entity).BaseStats;
-        Changes(frame, (entity, "armour"), stats.PhysicalResistance.ViewModifier, isPart: false);
-        Changes(frame, (entity, "strength"), stats.PhysicalDamage.ViewModifier, isPart: false);
+        RecordChange(frame, (entity, "armour"), stats.PhysicalResistance.ViewModifier, isRelative: false);
+        RecordChange(frame, (entity, "strength"), stats.PhysicalDamage.ViewModifier, isRelative: false);
     }
 
-    void Changes(Frame frame, (EntityRef, string) what, Fp now, bool isPart)
+    void RecordChange(Frame frame, (EntityRef, string) key, Fp value, bool isRelative)
     {
-        if (!before.TryGetValue(what, out var first))
+        if (!previousValues.TryGetValue(key, out var first))
         {
-            first = now;
-            before[what] = first;
+            first = value;
+            previousValues[key] = first;
         }
-        Fp change = FpMath.Abs(now - first);
+        Fp change = FpMath.Abs(value - first);
         if (change == 0) return;
-        RecordDuration(frame, what);
+        RecordDuration(frame, key);
         amounts.Add(change.ToDouble());
-        Shared(isPart ? Fp.SafeDiv(change, first) : change);
+        AddShare(isRelative ? Fp.SafeDiv(change, first) : change);
     }
 
-    void Shared(Fp share) => shares.Add(share.ToDouble());
+    void AddShare(Fp share) => shares.Add(share.ToDouble());
 
     void RecordDuration(Frame frame, object key)
     {
-        begun.TryAdd(key, frame.Tick);
-        seen[key] = frame.Tick;
+        startTicks.TryAdd(key, frame.Tick);
+        lastTicks[key] = frame.Tick;
     }
 }

@@ -6,15 +6,15 @@ namespace Velmora.Trials;
 /// <summary>
 /// One effect of a passive, and the number that shows it, calculated from the hero's data if possible.
 /// </summary>
-/// <param name="Whole">value to which a percentage in the description refers; 0 if it has none</param>
-sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<TestArena, Fp> Play, double Whole = 0)
+/// <param name="PercentBase">value to which a percentage in the description refers; 0 if it has none</param>
+sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Expected, Func<TestArena, Fp> Play, double PercentBase = 0)
 {
     /// <param name="hero">hero with the passive; null means the first one that has it</param>
-    public double Run(Content content, bool without, out double sees, HeroInfo? hero = null)
+    public double Run(Content content, bool isPassiveOff, out double expected, HeroInfo? hero = null)
     {
         using var arena = new TestArena(content, passive: Kind, wearer: hero);
-        sees = Sees(new(arena)).ToDouble();
-        if (without)
+        expected = Expected(new(arena)).ToDouble();
+        if (isPassiveOff)
         {
             arena.Frame.Remove<PassiveAbility>(arena.Wearer);
             foreach (var item in arena.Frame.With<ItemData>()) arena.Frame.Destroy(item);
@@ -30,16 +30,16 @@ readonly struct PassiveNumbers(TestArena arena)
     public PassiveAbilityData Passive { get; } = arena.Frame.Get<PassiveAbility>(arena.Wearer).Passive;
 
     /// <summary>Returns a number from the passive's description, by position.</summary>
-    public Fp Said(int place)
+    public Fp Text(int place)
     {
         var prototype = arena.Frame.Get<View>(arena.Wearer).Prototype;
         return (Fp)Trials.TextNumbers.Of(arena.Content.Heroes.First(hero => hero.Prototype.Id == prototype.Id))[place];
     }
 
     /// <summary>Returns the amount of a skill object's first effect at the hero's level.</summary>
-    public unsafe Fp EffectOf(AssetRef<EntityPrototype> thing)
+    public unsafe Fp EffectOf(AssetRef<EntityPrototype> skillObject)
     {
-        var item = arena.Frame.Assets.Find(thing)!;
+        var item = arena.Frame.Assets.Find(skillObject)!;
         var effect = item.Open(item.Find<ItemData>()->Active)[0].Stats;
         return effect.Value + effect.AddPerLevel * arena[arena.Wearer].Level;
     }
@@ -52,45 +52,46 @@ static class PassiveCases
     [
         new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30,
             r => MeasureAfter(() => HitOften(r, 3), () => r.Stats.HealthRegen.ModifiedValue)),
-        new(PassiveAbilityData.REACTIVEARMOR, n => n.Said(0) * 30,
+        new(PassiveAbilityData.REACTIVEARMOR, n => n.Text(0) * 30,
             r => MeasureAfter(() => HitOften(r, 12), () => r.Stats.HealthRegen.ModifiedValue)),
         new(PassiveAbilityData.SHOOTERTALENT, n => -100 + n.Passive.ShooterTalent.PhysicsDamage,
             r => r.Stats.PhysicalDamage.ModifiedValue),
         new(PassiveAbilityData.MOONBLESS, n => -100 - 350 * n.Passive.MoonBless.PhysicsDamagePercent,
-            r => r.Stats.PhysicalDamage.ModifiedValue, Whole: 350),
+            r => r.Stats.PhysicalDamage.ModifiedValue, PercentBase: 350),
         new(PassiveAbilityData.FIREPOUREDOUT, _ => 1,
-            r => MeasureAfter(() => Fire(r, AbilityType.Attack, 2), () => Objects(r))),
-        new(PassiveAbilityData.GROW, n => -100 - 5000 / n.Said(0) * n.Said(1),
+            r => MeasureAfter(() => Fire(r, AbilityType.Attack, 2), () => CountObjects(r))),
+        new(PassiveAbilityData.GROW, n => -100 - 5000 / n.Text(0) * n.Text(1),
             r => r.Stats.PhysicalDamage.ModifiedValue),
-        new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(2), r => r.Stats.PhysicalResistance.ModifiedValue),
-        new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(3), r => r.Stats.MagicResistance.ModifiedValue),
-        new(PassiveAbilityData.TIDEPOWER, _ => 1, r => MeasureAfter(() => r.RunSeconds(7.2), () => Objects(r))),
+        new(PassiveAbilityData.GROW, n => 5000 / n.Text(0) * n.Text(2), r => r.Stats.PhysicalResistance.ModifiedValue),
+        new(PassiveAbilityData.GROW, n => 5000 / n.Text(0) * n.Text(3), r => r.Stats.MagicResistance.ModifiedValue),
+        new(PassiveAbilityData.TIDEPOWER, _ => 1, r => MeasureAfter(() => r.RunSeconds(7.2), () => CountObjects(r))),
         new(PassiveAbilityData.DOUBLESTRIKE, _ => 1,
-            r => MeasureAfter(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
+            r => MeasureAfter(() => Fire(r, AbilityType.Attack, 3), () => CountObjects(r))),
         new(PassiveAbilityData.BURNING, n => -6 * n.EffectOf(n.Passive.Burning.ProjectilePrototype),
             r => r.HitDummy(100, ticks: 240) - 100),
         new(PassiveAbilityData.SHADOWPOWER, _ => 80,
             r => MeasureAfter(() => r.Stats.Health.Value = 3000,
-                () => MeasureAfter(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000)), Whole: 400),
+                () => MeasureAfter(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000)), PercentBase: 400),
         new(PassiveAbilityData.SHADOWPOWER, _ => 2 * 80, HealTwice),
         new(PassiveAbilityData.WINDWARD, _ => 560,
             r => MeasureAfter(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
         new(PassiveAbilityData.FANTASYWING, n => 100 - 100 * n.Passive.FantasyWing.OrdinaryAttackResistance,
-            r => r.HitWearer(100, isBasic: true), Whole: 100),
+            r => r.HitWearer(100, isBasic: true), PercentBase: 100),
         new(PassiveAbilityData.INVIOLABILITY, n => 4 + 4 * n.EffectOf(n.Passive.Inviolability.ProjectilePrototype),
             r => MeasureAfter(() => r.HitWearer(100), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
         new(PassiveAbilityData.POLARICE, n => 4 + 4 * n.EffectOf(n.Passive.PolarIce.ProjectilePrototype),
-            r => MeasureAfter(() => r.Run(5), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed), Whole: 4),
+            r => MeasureAfter(() => r.Run(5), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed), PercentBase: 4),
         new(PassiveAbilityData.BODYOFHOLYLIGHT, _ => 120,
-            r => MeasureAfter(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100)), Whole: 100),
+            r => MeasureAfter(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100)),
+            PercentBase: 100),
         new(PassiveAbilityData.DESOLATION, n => -n.Passive.Desolation.Value - 10 * n.Passive.Desolation.AddPerLevel,
             r => r.HitDummy(100, isBasic: true) - 100),
     ];
 
     /// <summary>Returns whether a case of this passive results in the given number.</summary>
-    public static bool Shows(Content content, int kind, double number) => all.Any(item =>
-        item.Kind == kind && EquipmentCases.IsSame(item.Run(content, without: false, out double sees), number)
-            && EquipmentCases.IsSame(sees, number));
+    public static bool HasCaseWith(Content content, int kind, double number) => all.Any(item =>
+        item.Kind == kind && EquipmentCases.IsSame(item.Run(content, isPassiveOff: false, out double expected), number)
+            && EquipmentCases.IsSame(expected, number));
 
     public static unsafe int KindOf(Content content, HeroInfo hero) =>
         content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field;
@@ -98,17 +99,17 @@ static class PassiveCases
     /// <summary>
     /// Whether the hero's passive makes this much of a difference. A scene could show the same share by chance.
     /// </summary>
-    public static bool ShowsShare(Content content, HeroInfo hero, double share)
+    public static bool HasCaseWithShare(Content content, HeroInfo hero, double share)
     {
         int kind = KindOf(content, hero);
-        return all.Any(item => item.Whole > 0 && item.Kind == kind
-            && EquipmentCases.IsSame(DifferenceOf(item), share * item.Whole));
+        return all.Any(item => item.PercentBase > 0 && item.Kind == kind
+            && EquipmentCases.IsSame(DifferenceOf(item), share * item.PercentBase));
 
         double DifferenceOf(PassiveCase item)
         {
-            double with = item.Run(content, without: false, out _, hero);
-            double without = item.Run(content, without: true, out _, hero);
-            return Math.Abs(with - without);
+            double withPassive = item.Run(content, isPassiveOff: false, out _, hero);
+            double withoutPassive = item.Run(content, isPassiveOff: true, out _, hero);
+            return Math.Abs(withPassive - withoutPassive);
         }
     }
 
@@ -121,17 +122,18 @@ static class PassiveCases
         foreach (var item in all)
         {
             string name = kinds[item.Kind - 1].Name;
-            double with = item.Run(content, without: false, out double sees);
-            double without = item.Run(content, without: true, out _);
-            if (!EquipmentCases.IsSame(with, sees)) yield return $"passive {name} gives {with:0.##}, not {sees:0.##}";
-            if (EquipmentCases.IsSame(with, without)) yield return $"passive {name} does nothing";
+            double withPassive = item.Run(content, isPassiveOff: false, out double expected);
+            double withoutPassive = item.Run(content, isPassiveOff: true, out _);
+            if (!EquipmentCases.IsSame(withPassive, expected))
+                yield return $"passive {name} gives {withPassive:0.##}, not {expected:0.##}";
+            if (EquipmentCases.IsSame(withPassive, withoutPassive)) yield return $"passive {name} does nothing";
         }
     }
 
-    static Fp MeasureAfter(Action act, Func<Fp> see)
+    static Fp MeasureAfter(Action act, Func<Fp> measure)
     {
         act();
-        return see();
+        return measure();
     }
 
     /// <summary>Returns the healing during the hero's second skill, which says "twice as much".</summary>
@@ -156,7 +158,7 @@ static class PassiveCases
     }
 
     /// <summary>Returns the number of skill objects that the passive has created.</summary>
-    static Fp Objects(TestArena arena)
+    static Fp CountObjects(TestArena arena)
     {
         int count = 0;
         foreach (var item in arena.Frame.With<ItemData>())

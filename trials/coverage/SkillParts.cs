@@ -17,11 +17,11 @@ sealed unsafe class SkillParts(Content content)
         var parts = new SkillParts(content);
         var scenes = content.Heroes.Select(hero => new SkillScene(content, hero)).ToArray();
         var dead = new List<string>();
-        foreach (var (name, takeOut) in parts.All())
+        foreach (var (name, remove) in parts.All())
         {
-            takeOut();
+            remove();
             if (!scenes.Any(scene => scene.Differs())) dead.Add(name);
-            parts.PutBack();
+            parts.Restore();
         }
         return dead;
     }
@@ -35,47 +35,47 @@ sealed unsafe class SkillParts(Content content)
             yield return ($"shots {pattern} of an ability", () => Change(a => a.SpreadType == pattern,
                 (ref Ability a) => a.SpreadType = SpreadType.FirePouredOut));
         foreach (var (name, tag) in Members<BehaviorData>())
-            yield return ($"behaviour {name}", () => Empty(item => item.BehaviorData, b => b.Field == tag));
+            yield return ($"behaviour {name}", () => Clear(item => item.BehaviorData, b => b.Field == tag));
         foreach (var pattern in (SpreadType[])
             [SpreadType.None, SpreadType.Omni, SpreadType.RocketBarrage, SpreadType.FirePouredOut])
             yield return ($"emitter {pattern}", () => DisableEmitter(pattern));
         foreach (var (name, tag) in Members<EffectData>())
-            yield return ($"effect {name}", () => Empty(item => item.Active, e => e.Field == tag));
+            yield return ($"effect {name}", () => Clear(item => item.Active, e => e.Field == tag));
         foreach (var state in Enum.GetValues<PlayerState>())
-            yield return ($"state {state}", () => Empty(item => item.Active, e => Brings(e, state)));
+            yield return ($"state {state}", () => Clear(item => item.Active, e => CausesState(e, state)));
         foreach (var type in Enum.GetValues<DamageType>())
-            yield return ($"damage {type}", () => Empty(item => item.Active, e => Hurts(e, type)));
+            yield return ($"damage {type}", () => Clear(item => item.Active, e => DealsDamage(e, type)));
     }
 
     static IEnumerable<(string Name, int Tag)> Members<T>() where T : unmanaged =>
         Shape.Of<T>().Members.Select((member, i) => (member.Name, i + 1));
 
-    static bool Brings(EffectData effect, PlayerState state) =>
+    static bool CausesState(EffectData effect, PlayerState state) =>
         effect.Field == EffectData.PLAYERSTATEEFFECT && effect.PlayerStateEffect.State == state
         || effect.Field == EffectData.AIRBORNE && state == PlayerState.Airborne
         || effect.Field == EffectData.STUNNED && state == PlayerState.Stunned;
 
-    static bool Hurts(EffectData effect, DamageType type) =>
+    static bool DealsDamage(EffectData effect, DamageType type) =>
         effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Health && effect.Stats.Value <= 0
             && effect.Stats.DamageType == type;
 
     delegate void Edit<T>(ref T part);
 
-    void Change(Func<Ability, bool> isMeant, Edit<Ability> edit)
+    void Change(Func<Ability, bool> condition, Edit<Ability> edit)
     {
         foreach (var prototype in content.Assets.All<EntityPrototype>())
         {
             var abilities = prototype.Find<Abilities>();
-            if (abilities != null) Change(prototype, abilities->Abilitys, isMeant, edit);
+            if (abilities != null) Change(prototype, abilities->Abilitys, condition, edit);
         }
     }
 
-    void Empty<T>(Func<ItemData, ListOf<T>> list, Func<T, bool> isMeant) where T : unmanaged
+    void Clear<T>(Func<ItemData, ListOf<T>> list, Func<T, bool> condition) where T : unmanaged
     {
         foreach (var prototype in content.Assets.All<EntityPrototype>())
         {
             var item = prototype.Find<ItemData>();
-            if (item != null) Change(prototype, list(*item), isMeant, (ref T part) => part = default);
+            if (item != null) Change(prototype, list(*item), condition, (ref T part) => part = default);
         }
     }
 
@@ -86,25 +86,25 @@ sealed unsafe class SkillParts(Content content)
             var item = prototype.Find<ItemData>();
             if (item == null || item->entityCount.Field == 0 || item->entityCount.multiEntity.SpreadType != pattern)
                 continue;
-            var whole = item->entityCount;
-            undo.Add(() => item->entityCount = whole);
+            var original = item->entityCount;
+            undo.Add(() => item->entityCount = original);
             item->entityCount = default;
         }
     }
 
-    void Change<T>(EntityPrototype prototype, ListOf<T> list, Func<T, bool> isMeant, Edit<T> edit) where T : unmanaged
+    void Change<T>(EntityPrototype prototype, ListOf<T> list, Func<T, bool> condition, Edit<T> edit) where T : unmanaged
     {
         for (int i = 0; i < prototype.Open(list).Count; i++)
         {
-            T whole = prototype.Open(list)[i];
-            if (!isMeant(whole)) continue;
-            int at = i;
-            undo.Add(() => prototype.Open(list)[at] = whole);
+            T original = prototype.Open(list)[i];
+            if (!condition(original)) continue;
+            int index = i;
+            undo.Add(() => prototype.Open(list)[index] = original);
             edit(ref prototype.Open(list)[i]);
         }
     }
 
-    void PutBack()
+    void Restore()
     {
         for (int i = undo.Count - 1; i >= 0; i--) undo[i]();
         undo.Clear();

@@ -22,23 +22,23 @@ sealed unsafe class SkillScene
 
     readonly Content content;
     readonly HeroInfo hero;
-    readonly ulong[] whole;
-    ulong sum;
+    readonly ulong[] originalChecksums;
+    ulong checksum;
 
     public SkillScene(Content content, HeroInfo hero)
     {
         this.content = content;
         this.hero = hero;
-        whole = [.. Play()];
+        originalChecksums = [.. Play()];
     }
 
     /// <summary>Plays the scene again after a change to the data, and returns whether anything is different.</summary>
     public bool Differs()
     {
         int tick = 0;
-        foreach (ulong seen in Play())
+        foreach (ulong newChecksum in Play())
         {
-            if (seen != whole[tick]) return true;
+            if (newChecksum != originalChecksums[tick]) return true;
             tick++;
         }
         return false;
@@ -57,7 +57,7 @@ sealed unsafe class SkillScene
         foreach (var type in events) listen.MakeGenericMethod(type).Invoke(this, [session.Events]);
         SetUp(session.Verified);
 
-        sum = 1;
+        checksum = 1;
         for (int tick = 0; tick < Ticks; tick++)
         {
             bool isPressed = tick % TicksBetween == 1;       // in the first tick no ability is ready yet
@@ -65,7 +65,7 @@ sealed unsafe class SkillScene
             session.RunTick();
             session.Update(0);
             Record(session.Verified);
-            yield return sum;
+            yield return checksum;
         }
     }
 
@@ -79,8 +79,8 @@ sealed unsafe class SkillScene
         Place(frame, content.Heroes[2], 1, 1, new(2, 0));
         Place(frame, content.Heroes[0], 2, 0, new(-2, 1));
         Place(frame, content.Heroes[3], 3, 1, new(3, 1));
-        ref var friend = ref frame.Get<CharacterData>(HeroMovementSystem.GetHeroEntity(frame, 2));
-        (friend.PlayerState, friend.StateTime) = (PlayerState.Stunned, 20);
+        ref var ally = ref frame.Get<CharacterData>(HeroMovementSystem.GetHeroEntity(frame, 2));
+        (ally.PlayerState, ally.StateTime) = (PlayerState.Stunned, 20);
         var minion = frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("map/soldier")));
         frame.Get<Transform2D>(minion).Position = Middle + new FpVec2(1, -1);
         ref var fighter = ref frame.Get<CharacterData>(minion);
@@ -88,14 +88,14 @@ sealed unsafe class SkillScene
         fighter.BaseStats.Health = new() { MaxValue = 20000, Value = 10000 };
     }
 
-    static void Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 at)
+    static void Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 offset)
     {
         HeroCreation.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
         foreach (var entity in frame.With<PlayerData>())
         {
             if (frame.Get<PlayerData>(entity).Player.Slot != slot) continue;
             frame.Remove<AiConfig>(entity);
-            frame.Get<Transform2D>(entity).Position = Middle + at;
+            frame.Get<Transform2D>(entity).Position = Middle + offset;
             ref var unit = ref frame.Get<CharacterData>(entity);
             unit.InputInfo.Skill1Level = Level;
             unit.InputInfo.Skill2Level = Level;
@@ -118,10 +118,10 @@ sealed unsafe class SkillScene
     void Add<T>(Frame frame, EntityRef entity) where T : unmanaged
     {
         var part = frame.Find<T>(entity);
-        if (part != null) Shape.Of<T>().AddToChecksum(ref sum, frame.Heap, (byte*)part);
+        if (part != null) Shape.Of<T>().AddToChecksum(ref checksum, frame.Heap, (byte*)part);
     }
 
     void Listen<T>(EventDelivery events) where T : unmanaged, IFrameEvent =>
         events.Subscribe<T>(this,
-            e => sum = (sum ^ (uint)Shape.Of<T>().Hash((byte*)&e) + (uint)T.Id) * 0x9E3779B97F4A7C15);
+            e => checksum = (checksum ^ (uint)Shape.Of<T>().Hash((byte*)&e) + (uint)T.Id) * 0x9E3779B97F4A7C15);
 }

@@ -19,7 +19,7 @@ static unsafe partial class SkillTextCheck
 
     static readonly FpVec2 Middle = new(-11, 5);
 
-    static readonly (Regex Word, string How)[] holds =
+    static readonly (Regex Word, string How)[] controlWords =
     [
         (new(@"\bslow(s|ed| of)\b"), Measures.Slow), (new(@"\bstun"), nameof(PlayerState.Stunned)),
         (new(@"\broots\b"), nameof(PlayerState.Unmovable))
@@ -40,8 +40,8 @@ static unsafe partial class SkillTextCheck
     {
         for (int skill = 0; skill < hero.Skills.Length; skill++)
         {
-            var near = Play(content, hero, skill, isAlone: false, out int number, out Fp maxHealth);
-            var alone = Play(content, hero, skill, isAlone: true, out _, out _);
+            var withEnemies = Play(content, hero, skill, isAlone: false, out int number, out Fp maxHealth);
+            var withoutEnemies = Play(content, hero, skill, isAlone: true, out _, out _);
             double health = maxHealth.ToDouble();
             string text = TextOf(hero, skill);
             string filledIn = text.Replace("{0}%", number + "%").Replace("{0} (", number + " (")
@@ -49,21 +49,21 @@ static unsafe partial class SkillTextCheck
             foreach (Match claim in Claims.Matches(filledIn))
             {
                 bool isObserved = skill == Passive && claim.Groups["share"].Success
-                    ? PassiveCases.ShowsShare(content, hero, ParseNumber(claim, "share") / 100)
-                    : IsTrue(near, claim, health) || IsTrue(alone, claim, health)
+                    ? PassiveCases.HasCaseWithShare(content, hero, ParseNumber(claim, "share") / 100)
+                    : IsObserved(withEnemies, claim, health) || IsObserved(withoutEnemies, claim, health)
                         || skill == Passive && HasCase(content, hero, claim);
                 if (!isObserved)
                     yield return $"{hero.Folder}: \"{text}\" ({number}), but {claim.Value.TrimEnd('!')} isn't observed";
             }
             if (skill == Passive) continue;
-            foreach (var (word, how) in holds)   // text after a semicolon needs the hero's other skills
-                if (word.IsMatch(text.Split(';')[0]) && !near.Held.Contains(how))
+            foreach (var (word, how) in controlWords)   // text after a semicolon needs the hero's other skills
+                if (word.IsMatch(text.Split(';')[0]) && !withEnemies.ControlTimes.Contains(how))
                     yield return $"{hero.Folder}: \"{text}\", but nobody is {how.ToLowerInvariant()}";
             if (text.Contains("grow with")) continue;
-            var told = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success)
+            var statedSeconds = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success)
                 .Select(static claim => ParseNumber(claim, "seconds")).ToArray();
-            foreach (var how in near.Held)
-                if (!how.Any(seen => told.Any(time => Measures.IsAsLong(seen, time))))
+            foreach (var how in withEnemies.ControlTimes)
+                if (!how.Any(seen => statedSeconds.Any(time => Measures.IsSameDuration(seen, time))))
                     yield return $"{hero.Folder}: \"{text}\" doesn't say that \"{how.Key}\" lasts {how.Max():0.0#} s";
         }
     }
@@ -82,17 +82,17 @@ static unsafe partial class SkillTextCheck
         if (claim.Groups.Values.Skip(1).Any(static group => group.Success)) return false;
         int kind = PassiveCases.KindOf(content, hero);
         return kind is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW
-            || PassiveCases.Shows(content, kind, double.Parse(claim.ValueSpan, CultureInfo.InvariantCulture));
+            || PassiveCases.HasCaseWith(content, kind, double.Parse(claim.ValueSpan, CultureInfo.InvariantCulture));
     }
 
-    static bool IsTrue(Measures measures, Match claim, double health)
+    static bool IsObserved(Measures measures, Match claim, double health)
     {
         if (claim.Groups["part"].Success) return measures.HasSeconds(claim.Groups["part"].Value == "half" ? 0.5 : 0.25);
         if (claim.Groups["seconds"].Success) return measures.HasSeconds(ParseNumber(claim, "seconds"));
         if (claim.Groups["count"].Success)
             return measures.HasCount(Array.IndexOf(counts, claim.Groups["count"].Value) + 2);
         if (claim.Groups["share"].Success) return measures.HasShare(ParseNumber(claim, "share") / 100);
-        if (claim.Groups["least"].Success) return measures.HasMore(ParseNumber(claim, "least"));
+        if (claim.Groups["least"].Success) return measures.HasMoreThan(ParseNumber(claim, "least"));
         if (!claim.Groups["amount"].Success) return false;
         double more = claim.Groups["more"].Success ? ParseNumber(claim, "more") / 100 * health : 0;
         return measures.HasAmount(ParseNumber(claim, "amount") + more);
@@ -111,8 +111,8 @@ static unsafe partial class SkillTextCheck
         var config = content.NewConfig();
         config.MatchModeType = MatchModeType.Practice;
         config.TotalField = 3;
-        using var kept = new RewindableMatch(new(new MatchRules(), content.Assets, config, Players: 4, Seed: 1));
-        var frame = kept.Verified;
+        using var match = new RewindableMatch(new(new MatchRules(), content.Assets, config, Players: 4, Seed: 1));
+        var frame = match.Verified;
         foreach (var entity in frame.All()) frame.Destroy(entity);
         frame.Disable<LobbySystem>();
         frame.Enable<GameplaySystems>();
@@ -129,7 +129,7 @@ static unsafe partial class SkillTextCheck
         health = stats.Health.MaxValue;
         var measures = new Measures();
         var input = new TickInput();
-        kept.Events.Subscribe<EventChangesHealth>(measures, change => measures.RecordHealthChange(frame, change));
+        match.Events.Subscribe<EventChangesHealth>(measures, change => measures.RecordHealthChange(frame, change));
         for (int tick = 0; tick < Ticks; tick++)
         {
             int button = Press(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
@@ -142,7 +142,7 @@ static unsafe partial class SkillTextCheck
                 };
                 hit.Spawn(frame, new(AssetId.Of("equipment/hit_true")));
             }
-            kept.Run(input);
+            match.Run(input);
             measures.Record(frame, isOwnSkill: tick < AllSkills * MatchPlan.TickRate);
         }
         return measures;
@@ -150,23 +150,23 @@ static unsafe partial class SkillTextCheck
 
     const int Attack = 4, AllSkills = 10;
 
-    static int Press(double second, int own, bool isAlone) => second switch
+    static int Press(double second, int ownSkill, bool isAlone) => second switch
     {
-        0.05 => own,
+        0.05 => ownSkill,
         _ when isAlone => 0,
         1 => Attack,
-        1.5 => own,
+        1.5 => ownSkill,
         >= AllSkills when second % 1 == 0 => 1 + (int)second % 4,
         _ => 0,
     };
 
-    static EntityRef Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 at)
+    static EntityRef Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 offset)
     {
         HeroCreation.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
         var entity = HeroMovementSystem.GetHeroEntity(frame, slot);
         frame.Remove<AiConfig>(entity);
         if (slot > 0) frame.Remove<PassiveAbility>(entity);
-        frame.Get<Transform2D>(entity).Position = Middle + at;
+        frame.Get<Transform2D>(entity).Position = Middle + offset;
         ref var unit = ref frame.Get<CharacterData>(entity);
         unit.Level = Level;
         unit.InputInfo.Skill1Level = SkillLevel;

@@ -66,13 +66,13 @@ sealed unsafe class TestArena : IDisposable
     int PassiveOf(EntityRef hero) => Frame.Get<PassiveAbility>(hero).Passive.Field;
 
     /// <summary>Creates the first hero that meets a condition.</summary>
-    EntityRef AddHero(int slot, Func<EntityRef, bool> isMeant)
+    EntityRef AddHero(int slot, Func<EntityRef, bool> condition)
     {
         EntityRef entity = default;
         foreach (var hero in Content.Heroes)
         {
             entity = Frame.Create(hero.Prototype);
-            if (isMeant(entity)) break;
+            if (condition(entity)) break;
             Frame.Destroy(entity);
         }
         Frame.Remove<AiConfig>(entity);
@@ -103,10 +103,10 @@ sealed unsafe class TestArena : IDisposable
     }
 
     /// <summary>Buys a piece of equipment, and switches off the given skill.</summary>
-    public void Equip(int commodity, EquipSkillName? without)
+    public void Equip(int commodity, EquipSkillName? disabledSkill)
     {
         Buy(commodity);
-        DisableSkills(commodity, skill => skill == without);
+        DisableSkills(commodity, skill => skill == disabledSkill);
         SetStats(Wearer);
         Run();
     }
@@ -128,34 +128,35 @@ sealed unsafe class TestArena : IDisposable
     public bool HasCommodity(int commodity) =>
         InventorySystem.IndexOf(Frame.Open(Frame.Get<Inventory>(Wearer).Items), commodity) >= 0;
 
-    void DisableSkills(int commodity, Func<EquipSkillName, bool> isMeant)
+    void DisableSkills(int commodity, Func<EquipSkillName, bool> condition)
     {
         var items = Frame.Open(Frame.Get<Inventory>(Wearer).Items);
         var skills = InventorySystem.GetCommodityInfo(Frame, commodity)!.EquipSkills;
         for (int i = 0; i < skills.Count; i++)
-            if (isMeant(skills[i].EquipSkillName))
+            if (condition(skills[i].EquipSkillName))
                 Frame.Open(items[InventorySystem.IndexOf(items, commodity)].AbilityCds)[i].Time = 1000;
     }
 
     /// <summary>Damages or heals a unit, and runs the match so that other effects can react.</summary>
     /// <returns>health that the unit has lost after the given number of ticks</returns>
-    public Fp Hit(EntityRef from, EntityRef to, int damage, bool isBasic = false, DamageType type = DamageType.None,
+    public Fp Hit(EntityRef attacker, EntityRef target, int damage, bool isBasic = false,
+        DamageType type = DamageType.None,
         bool isCritical = false, int ticks = 15)
     {
-        Fp before = this[to].BaseStats.Health.Value;
+        Fp oldHealth = this[target].BaseStats.Health.Value;
         var hit = new SkillObject
         {
-            Target = to, Owner = from, IsOrdinaryAttack = isBasic, Damage = -damage,
-            Position = Frame.Get<Transform2D>(to).Position
+            Target = target, Owner = attacker, IsOrdinaryAttack = isBasic, Damage = -damage,
+            Position = Frame.Get<Transform2D>(target).Position
         };
-        var blow = hit.Spawn(Frame, new(AssetId.Of("equipment/hit_true")));
-        foreach (ref var effect in Frame.Open(Frame.Get<ItemData>(blow).Active))
+        var skillObject = hit.Spawn(Frame, new(AssetId.Of("equipment/hit_true")));
+        foreach (ref var effect in Frame.Open(Frame.Get<ItemData>(skillObject).Active))
         {
             effect.Stats.DamageType = type;
             if (isCritical) effect.Stats.TriggerEffect |= TriggerEffect.CriticalHit;
         }
         Run(ticks);
-        return before - this[to].BaseStats.Health.Value;
+        return oldHealth - this[target].BaseStats.Health.Value;
     }
 
     public Fp HitDummy(int damage, bool isBasic = false, DamageType type = DamageType.None, bool isCritical = false,

@@ -12,7 +12,7 @@ namespace Velmora.Trials;
 sealed partial class TextNumbers
 {
     /// <summary>How far a hero of level 10 is from the first level to the last one, as a share.</summary>
-    const double Grown = 9 / 14.0;
+    const double LevelProgress = 9 / 14.0;
 
     static readonly JsonDocumentOptions lenient =
         new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
@@ -43,7 +43,7 @@ sealed partial class TextNumbers
             {
                 double from = ParseNumber(claim, "from");
                 double to = claim.Groups["to"].Success ? ParseNumber(claim, "to") : from;
-                double number = from + (to - from) * Grown;
+                double number = from + (to - from) * LevelProgress;
                 numbers.Add(claim.Groups["share"].Length > 0 ? number / 100 : number);
             }
         }
@@ -77,7 +77,7 @@ sealed partial class TextNumbers
         }
     }
 
-    public IEnumerable<string> Unproved =>
+    public IEnumerable<string> UnobservedClaims =>
         Enumerable.Range(0, numbers.Count).Where(place => !readPlaces.Contains(place))
             .Select(place => $"{numbers[place]:0.##}")
             .Concat(seconds.Where(time => !measures.Exists(seen => seen.HasSeconds(time)))

@@ -7,28 +7,29 @@ namespace Velmora.Trials;
 static class WireOrder
 {
     public static IEnumerable<string> Of(Type record) =>
-        record.IsAssignableTo(typeof(IWire)) ? Written(record) : Shape.Of(record).Members.Select(Shape.WireName);
+        record.IsAssignableTo(typeof(IWire)) ? GetWrittenOrder(record)
+            : Shape.Of(record).Members.Select(Shape.WireName);
 
     /// <summary>
     /// Returns the fields of a class that encodes itself. Each is changed alone, and the first bit that differs is its
     /// position.
     /// </summary>
-    static IEnumerable<string> Written(Type type)
+    static IEnumerable<string> GetWrittenOrder(Type type)
     {
         IWire New() => (IWire)Activator.CreateInstance(type)!;
-        byte[] plain = BitStream.Write(New());
+        byte[] defaultBytes = BitStream.Write(New());
         return type.GetFields().Where(static field => !field.IsLiteral).OrderBy(field =>
         {
             var changed = New();
-            field.SetValue(changed, Other(field.GetValue(changed), field.FieldType));
+            field.SetValue(changed, GetOtherValue(field.GetValue(changed), field.FieldType));
             byte[] bytes = BitStream.Write(changed);
-            int same = bytes.AsSpan().CommonPrefixLength(plain);
-            return same * 8 + BitOperations.TrailingZeroCount(bytes[same] ^ plain[same]);
+            int equalBytes = bytes.AsSpan().CommonPrefixLength(defaultBytes);
+            return equalBytes * 8 + BitOperations.TrailingZeroCount(bytes[equalBytes] ^ defaultBytes[equalBytes]);
         }).Select(field => field.Name);
     }
 
     /// <summary>Returns another value, whose encoding differs in its very first bit.</summary>
-    static object? Other(object? value, Type type) => value switch
+    static object? GetOtherValue(object? value, Type type) => value switch
     {
         null => "",
         string => null,

@@ -12,10 +12,10 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
     /// <summary>Tolerated difference. Stats with a cap depend slightly on the order of changes.</summary>
     static readonly Fp Rounding = (Fp)0.01;
 
-    readonly Frame frame = Empty(setup);
-    readonly Dictionary<string, CharacterStats> known = [];
+    readonly Frame frame = CreateEmptyFrame(setup);
+    readonly Dictionary<string, CharacterStats> knownStats = [];
 
-    static Frame Empty(MatchSetup setup)
+    static Frame CreateEmptyFrame(MatchSetup setup)
     {
         var frame = setup.FirstFrame();
         foreach (var entity in frame.All()) frame.Destroy(entity);
@@ -31,7 +31,7 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
         var record = tracked.Frame.GetPlayerData(tracked.Slot);
         string key = $"{prototype.Id} {tracked.Now.Level} {record?.UserId}";
         foreach (ref var piece in pieces) key += $" {piece.Index}";
-        if (known.TryGetValue(key, out var stats)) return stats;
+        if (knownStats.TryGetValue(key, out var stats)) return stats;
 
         if (record != null) frame.SetPlayerData(tracked.Slot, record);
         HeroCreation.CreateHero(frame, prototype, tracked.Slot, tracked.Now.TeamID, false, 0, default, default);
@@ -41,7 +41,7 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
         foreach (ref var piece in pieces)
             if (piece.Index != Inventory.Empty) frame.Get<Inventory>(hero).Add(frame, hero, piece.Index);
         stats = unit.BaseStats;
-        known[key] = stats;
+        knownStats[key] = stats;
         foreach (var entity in frame.All()) frame.Destroy(entity);
         frame.Step(new(), verified: true);   // frees the destroyed entities
         return stats;
@@ -50,21 +50,21 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
     /// <summary>
     /// Returns the first stat that differs, or null. Effects that are active on the hero don't count.
     /// </summary>
-    public string? Difference(TrackedHero tracked)
+    public string? FindDifference(TrackedHero tracked)
     {
         var actual = tracked.Now.BaseStats;
-        var fresh = StatsOf(tracked);
-        foreach (var effect in tracked.Witness.AttachedEffects)
+        var expected = StatsOf(tracked);
+        foreach (var effect in tracked.Observer.AttachedEffects)
             if (effect.To == tracked.Entity && effect.Effect.Field == EffectData.STATS)
                 CharacterData.DeApply(ref actual.Get(effect.Effect.Stats.Type), effect.Effect.Stats);
         foreach (var member in Shape.Of<CharacterStats>().Members)
         {
             if (member.Shape.Type != typeof(StatsData)) continue;
             var a = *(StatsData*)((byte*)&actual + member.At);
-            var b = *(StatsData*)((byte*)&fresh + member.At);
-            bool comesAndGoes = member.Name is nameof(actual.Health) or nameof(actual.Energy) or nameof(actual.Shield)
+            var b = *(StatsData*)((byte*)&expected + member.At);
+            bool isTemporary = member.Name is nameof(actual.Health) or nameof(actual.Energy) or nameof(actual.Shield)
                 or nameof(actual.MagicShield);
-            if (!comesAndGoes && FpMath.Abs(a.Value - b.Value) > Rounding)
+            if (!isTemporary && FpMath.Abs(a.Value - b.Value) > Rounding)
                 return $"{member.Name} is {a.Value.ToDouble():0.###}, not {b.Value.ToDouble():0.###}";
             if (member.Name != nameof(actual.MagicShield) && FpMath.Abs(a.MaxValue - b.MaxValue) > Rounding)
                 return $"the maximum of {member.Name} is {a.MaxValue.ToDouble():0.###}, "

@@ -9,11 +9,11 @@ static unsafe class HealthLaws
     public static readonly Law[] All =
     [
         new("invincible heroes don't lose health", static tracked =>
-            tracked.StaysAlive && tracked.IsAsLarge && tracked.Lost > 0
+            tracked.StaysAlive && tracked.KeepsMaxHealth && tracked.LostHealth > 0
             && (tracked.Was.IsInvincible && tracked.Now.IsInvincible
                 || tracked.Was.PlayerState == PlayerState.Invincible
                     && tracked.Now.PlayerState == PlayerState.Invincible)
-                ? $"lost {tracked.Lost.ToDouble():0}" : null),
+                ? $"lost {tracked.LostHealth.ToDouble():0}" : null),
 
         new("a ready cape prevents death", static tracked =>
             tracked.Was.IsImmuneFatalHurt && tracked.HasJustDied
@@ -23,14 +23,14 @@ static unsafe class HealthLaws
             tracked.StaysAlive && tracked.Was.IsImmuneFatalHurt && !tracked.Now.IsImmuneFatalHurt
                 && tracked.HasEquipmentSkill(EquipSkillName.DarkCurtain)
                 && !tracked.IsTutorial
-            && tracked.Witness.ReplayWithChange(tracked.Entity,
+            && tracked.Observer.ReplayWithChange(tracked.Entity,
                 frame => frame.Get<CharacterData>(tracked.Entity).IsImmuneFatalHurt = false) is { IsDead: false } other
                 ? $"without the cape the hero would have {other.BaseStats.Health.Value.ToDouble():0} health left"
                 : null),
 
         new("heroes take no damage from their own team", static tracked =>
         {
-            foreach (var number in tracked.Witness.HealthChanges)
+            foreach (var number in tracked.Observer.HealthChanges)
                 if (number.Target == tracked.Entity && number.Amount < 0 && number.Owner != tracked.Entity
                     && tracked.Frame.Has<CharacterData>(number.Owner)
                     && tracked.Frame.Get<CharacterData>(number.Owner).TeamID == tracked.Now.TeamID)
@@ -39,33 +39,33 @@ static unsafe class HealthLaws
         }),
 
         new("the numbers above a hero match the change of its health", static tracked =>
-            tracked.StaysAlive && tracked.IsAsLarge && tracked.Command is not PracticeSettingCommand
+            tracked.StaysAlive && tracked.KeepsMaxHealth && tracked.Command is not PracticeSettingCommand
                 && !HasShield(tracked)
-                && FpMath.Abs(GetShownHealth(tracked) + tracked.Lost) > 20
+                && FpMath.Abs(GetShownHealth(tracked) + tracked.LostHealth) > 20
                 ? $"they add up to {GetShownHealth(tracked).ToDouble():0}, but the change is "
-                    + $"{-tracked.Lost.ToDouble():0}"
+                    + $"{-tracked.LostHealth.ToDouble():0}"
                 : null),
 
         new("a shield that starts, is renewed or ends doesn't change other shields", static tracked =>
-            tracked.StaysAlive && ShieldsLeft(tracked) is var left && left > tracked.Now.BaseStats.Shield.Value + 1
+            tracked.StaysAlive && SumShields(tracked) is var left && left > tracked.Now.BaseStats.Shield.Value + 1
                 ? $"all shields should have {left.ToDouble():0} left, "
                     + $"but have {tracked.Now.BaseStats.Shield.Value.ToDouble():0}" : null),
 
         // Percentage damage, such as that of the enemy's fountain, ignores shields. WINDWARD can restore a shield in
         // the same tick.
         new("a hero with a shield loses no health", static tracked =>
-            tracked.StaysAlive && tracked.IsAsLarge && tracked.Was.BaseStats.Shield.Value > 0
-                && tracked.Now.BaseStats.Shield.Value > 0 && tracked.Lost > 1
-                && !tracked.Witness.HealthChanges.Exists(number => number.Target == tracked.Entity && number.Amount < 0
+            tracked.StaysAlive && tracked.KeepsMaxHealth && tracked.Was.BaseStats.Shield.Value > 0
+                && tracked.Now.BaseStats.Shield.Value > 0 && tracked.LostHealth > 1
+                && !tracked.Observer.HealthChanges.Exists(number => number.Target == tracked.Entity && number.Amount < 0
                     && number.DamageType == DamageType.Percentage)
-                && !IsOfTheWind(tracked) && !HasNewShield(tracked)
-                ? $"lost {tracked.Lost.ToDouble():0}, although a shield of "
+                && !HasWindPassive(tracked) && !HasNewShield(tracked)
+                ? $"lost {tracked.LostHealth.ToDouble():0}, although a shield of "
                     + $"{tracked.Now.BaseStats.Shield.Value.ToDouble():0} is left" : null),
 
         new("without active effects, a hero has the stats of its level and equipment", static tracked =>
             (tracked.Frame.Tick + tracked.Slot) % MatchPlan.TickRate == 0
                 && (tracked.Player ?? tracked.Frame.GetPlayerData(tracked.Slot)) == tracked.Player
-                ? tracked.Witness.FreshHeroComparison.Difference(tracked) : null),
+                ? tracked.Observer.FreshHeroComparison.FindDifference(tracked) : null),
 
         // A sold cape still prevents one death, even if it only became ready in the tick of the sale.
         new("the effects of equipment end when it is sold", static tracked =>
@@ -78,24 +78,24 @@ static unsafe class HealthLaws
 
         new("effects from allies and neutral creatures last for their full time", static tracked =>
         {
-            var gifts = tracked.GetNotes<Dictionary<EntityRef, Fp>>();
+            var effects = tracked.GetNotes<Dictionary<EntityRef, Fp>>();
             Fp lost = 0;
-            foreach (var (item, left) in gifts)
+            foreach (var (item, left) in effects)
                 if (tracked.StaysAlive && !tracked.Frame.Exists(item)) lost = FpMath.Max(lost, left);
-            gifts.Clear();
+            effects.Clear();
             foreach (var item in tracked.Frame.With<ItemData>())
             {
-                ref var gift = ref tracked.Frame.Get<ItemData>(item);
-                if (gift.Target != tracked.Entity || gift.Owner == tracked.Entity
-                    || gift.TeamID == Globals.GetOpposingTeam(tracked.Now.TeamID)) continue;
-                if (gift.GetLifetime(tracked.Frame) is var life && life < Fp.Max) gifts[item] = life;
+                ref var effect = ref tracked.Frame.Get<ItemData>(item);
+                if (effect.Target != tracked.Entity || effect.Owner == tracked.Entity
+                    || effect.TeamID == Globals.GetOpposingTeam(tracked.Now.TeamID)) continue;
+                if (effect.GetLifetime(tracked.Frame) is var lifetime && lifetime < Fp.Max) effects[item] = lifetime;
             }
             return lost > (Fp)0.1 ? $"an effect ended {lost.ToDouble():0.0} s too early" : null;
         }),
 
         new("a mark lasts for the full time of the last hit that renewed it", static tracked =>
         {
-            var marks = tracked.Witness.PreviousAttachedEffects.FindAll(effect =>
+            var marks = tracked.Observer.PreviousAttachedEffects.FindAll(effect =>
                 effect.IsMark && effect.To == tracked.Entity);
             foreach (var mark in marks)
                 if (tracked.StaysAlive && mark.Left > (Fp)0.1 && !HasMark(tracked, mark.Effect.Mark.MarkType)
@@ -106,8 +106,8 @@ static unsafe class HealthLaws
         }),
 
         new("dead heroes neither lose nor gain health",
-            static tracked => tracked.StaysDead && tracked.IsAsLarge && FpMath.Abs(tracked.Lost) > 1
-            ? $"it changed by {-tracked.Lost.ToDouble():0}" : null),
+            static tracked => tracked.StaysDead && tracked.KeepsMaxHealth && FpMath.Abs(tracked.LostHealth) > 1
+            ? $"it changed by {-tracked.LostHealth.ToDouble():0}" : null),
 
         new("health, energy, shields, gold and speed stay within their limits", static tracked =>
         {
@@ -127,29 +127,29 @@ static unsafe class HealthLaws
         }),
     ];
 
-    static bool IsOfTheWind(TrackedHero tracked) =>
+    static bool HasWindPassive(TrackedHero tracked) =>
         tracked.Frame.Find<PassiveAbility>(tracked.Entity) is var passive && passive != null
             && passive->Passive.Field == PassiveAbilityData.WINDWARD;
 
     /// <summary>
     /// Whether the hero got another shield in this tick. A hit may have used up the old shield just before.
     /// </summary>
-    static bool HasNewShield(TrackedHero tracked) => tracked.Witness.AttachedEffects.Exists(effect =>
+    static bool HasNewShield(TrackedHero tracked) => tracked.Observer.AttachedEffects.Exists(effect =>
         effect.To == tracked.Entity && effect.IsShield
-            && !tracked.Witness.PreviousAttachedEffects.Exists(was => was.Item == effect.Item));
+            && !tracked.Observer.PreviousAttachedEffects.Exists(was => was.Item == effect.Item));
 
     /// <summary>Whether the hero has a shield, or had one within the tick.</summary>
     static bool HasShield(TrackedHero tracked) =>
         tracked.Was.BaseStats.Shield.Value + tracked.Was.BaseStats.MagicShield.Value
             + tracked.Now.BaseStats.Shield.Value
             + tracked.Now.BaseStats.MagicShield.Value > 0
-        || tracked.Witness.AttachedEffects.Exists(effect => effect.To == tracked.Entity && effect.IsShield);
+        || tracked.Observer.AttachedEffects.Exists(effect => effect.To == tracked.Entity && effect.IsShield);
 
     /// <summary>Returns what is left of the shields that skill objects have granted the hero.</summary>
-    static Fp ShieldsLeft(TrackedHero tracked)
+    static Fp SumShields(TrackedHero tracked)
     {
         Fp sum = 0;
-        foreach (var effect in tracked.Witness.AttachedEffects)
+        foreach (var effect in tracked.Observer.AttachedEffects)
             if (effect.To == tracked.Entity && effect.IsShield) sum += effect.Effect.Stats.Accumulated;
         return sum;
     }
@@ -158,7 +158,7 @@ static unsafe class HealthLaws
     static Fp GetShownHealth(TrackedHero tracked)
     {
         Fp sum = 0;
-        foreach (var number in tracked.Witness.HealthChanges)
+        foreach (var number in tracked.Observer.HealthChanges)
             if (number.Target == tracked.Entity) sum += number.Amount;
         return sum;
     }

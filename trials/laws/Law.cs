@@ -8,4 +8,4 @@ sealed record Law(string Name, Func<TrackedHero, string?> FindViolation);
 
 /// <summary>A broken law, and where it happened.</summary>
 /// <param name="Second">match time</param>
-readonly record struct Violation(Law Law, int Seed, int Tick, double Second, int Slot, string Hero, string What);
+readonly record struct Violation(Law Law, int Seed, int Tick, double Second, int Slot, string Hero, string Details);

@@ -9,15 +9,15 @@ namespace Velmora.Trials;
 /// </summary>
 static class LawsCommand
 {
-    const int Enough = 1000, StoriesTried = 5, StoriesTold = 2;
+    const int DefaultMatches = 1000, MinimizedStories = 5, PrintedStories = 2;
 
     internal static readonly Law[] All = [.. SkillLaws.All, .. HealthLaws.All, .. StateLaws.All, .. PlaceLaws.All,
         .. MatchLaws.All];
 
     public static int Run(CommandLineOptions options)
     {
-        int matches = options.Number("matches", Enough, 1, does: "number of matches");
-        int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
+        int matches = options.Number("matches", DefaultMatches, 1, description: "number of matches");
+        int seed = options.Number("seed", 1, description: "random seed; the same seed repeats the run");
         string? word = options.NextArgument("WORD", "laws whose name contains this word; all by default");
         options.RejectUnknown();
         Law[] laws = [.. All.Where(law => word == null || law.Name.Contains(word))];
@@ -27,37 +27,38 @@ static class LawsCommand
 
         var content = Content.Load();
         string build = content.Fingerprint[..8];   // read now, because the data may be edited during the run
-        var found = new ConcurrentBag<Violation>();
+        var violations = new ConcurrentBag<Violation>();
         long ticks = 0;
         var parallel = new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount };
-        Parallel.For(seed, seed + matches, parallel, one =>
+        Parallel.For(seed, seed + matches, parallel, matchSeed =>
         {
-            int played = Watch(content, one, laws, (_, violation) =>
+            int tickCount = PlayMatch(content, matchSeed, laws, (_, violation) =>
             {
-                found.Add(violation);
+                violations.Add(violation);
                 return true;
             });
-            Interlocked.Add(ref ticks, played);
+            Interlocked.Add(ref ticks, tickCount);
         });
 
-        var broken = found.GroupBy(static violation => violation.Law)
+        var broken = violations.GroupBy(static violation => violation.Law)
             .OrderByDescending(static group => group.Count()).ToArray();
-        foreach (var breaches in broken) Print(content, breaches.Key, [.. breaches]);
+        foreach (var violationGroup in broken) Print(content, violationGroup.Key, [.. violationGroup]);
         Console.WriteLine($"{matches} matches with {ticks} ticks, rules and data {build}; "
             + $"{laws.Length - broken.Length} of {laws.Length} laws hold");
         return broken.Length == 0 ? 0 : 1;
     }
 
     /// <summary>Plays a match, and reports when a hero breaks a law for the first time.</summary>
-    /// <param name="goesOn">called for each violation; returns false to stop the match</param>
+    /// <param name="onViolation">called for each violation; returns false to stop the match</param>
     /// <returns>number of ticks played</returns>
-    internal static int Watch(Content content, int seed, Law[] laws, Func<RewindableMatch, Violation, bool> goesOn)
+    internal static int PlayMatch(Content content, int seed, Law[] laws,
+        Func<RewindableMatch, Violation, bool> onViolation)
     {
         GameInstance.StartNew();   // counts errors separately for each match
         var match = new RandomMatch(content, seed);
-        using var kept = new RewindableMatch(match.Setup);
-        var frame = kept.Verified;
-        var observer = new MatchObserver(kept);
+        using var rewindableMatch = new RewindableMatch(match.Setup);
+        var frame = rewindableMatch.Verified;
+        var observer = new MatchObserver(rewindableMatch);
         while (!match.IsOver(frame))
         {
             observer.Run(match.Next(frame));
@@ -66,30 +67,30 @@ static class LawsCommand
             {
                 var violation = new Violation(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), tracked.Slot,
                     tracked.Name, description);
-                if (!goesOn(kept, violation)) return frame.Tick;
+                if (!onViolation(rewindableMatch, violation)) return frame.Tick;
             }
             if (!match.Prepare(frame)) continue;
-            kept.Begin();
-            observer.Leave();
-            observer = new(kept);
+            rewindableMatch.DiscardHistory();
+            observer.Unsubscribe();
+            observer = new(rewindableMatch);
         }
         return frame.Tick;
     }
 
-    static void Print(Content content, Law law, Violation[] breaches)
+    static void Print(Content content, Law law, Violation[] violations)
     {
-        int matches = breaches.DistinctBy(static violation => violation.Seed).Count();
+        int matches = violations.DistinctBy(static violation => violation.Seed).Count();
         Console.WriteLine($"\nBROKEN in {matches} matches: {law.Name}");
-        var stories = breaches.OrderBy(static violation => violation.Seed).ThenBy(static violation => violation.Tick)
-            .DistinctBy(static violation => violation.Hero).Take(StoriesTried)
+        var stories = violations.OrderBy(static violation => violation.Seed).ThenBy(static violation => violation.Tick)
+            .DistinctBy(static violation => violation.Hero).Take(MinimizedStories)
             .AsParallel().AsOrdered().Select(violation => (Breach: violation, Lines: StoryOf(content, violation)))
                 .ToArray();
         var shortest = stories.OrderBy(static story => story.Lines.Count == 0)
-            .ThenBy(static story => story.Lines.Count).Take(StoriesTold);
+            .ThenBy(static story => story.Lines.Count).Take(PrintedStories);
         foreach (var (violation, lines) in shortest)
         {
             Console.WriteLine($"  seed {violation.Seed}, tick {violation.Tick} ({Goal.Clock(violation.Second)}), "
-                + $"{violation.Hero}: {violation.What}");
+                + $"{violation.Hero}: {violation.Details}");
             foreach (string line in lines) Console.WriteLine($"      {line}");
         }
     }
@@ -98,10 +99,10 @@ static class LawsCommand
     static IReadOnlyList<string> StoryOf(Content content, Violation violation)
     {
         IReadOnlyList<string> story = ["the match can't be repeated: something in it doesn't depend on the seed alone"];
-        Watch(content, violation.Seed, [violation.Law], (kept, again) =>
+        PlayMatch(content, violation.Seed, [violation.Law], (rewindableMatch, replayedViolation) =>
         {
-            if (again != violation) return true;
-            story = StoryMinimizer.Minimize(kept, violation.Law, violation.Slot);
+            if (replayedViolation != violation) return true;
+            story = StoryMinimizer.Minimize(rewindableMatch, violation.Law, violation.Slot);
             return false;
         });
         return story;

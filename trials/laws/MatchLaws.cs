@@ -6,15 +6,15 @@ namespace Velmora.Trials;
 /// <summary>Laws about players, votes, kills and gold.</summary>
 static class MatchLaws
 {
-    const int AMoment = 6, NowAndThen = 20 * MatchPlan.TickRate;
+    const int ToleranceTicks = 6, ReplayInterval = 20 * MatchPlan.TickRate;
 
     public static readonly Law[] All =
     [
-        new("no errors are logged", static tracked => tracked.Witness.HasFailed ? "see the errors above" : null),
+        new("no errors are logged", static tracked => tracked.Observer.HasFailed ? "see the errors above" : null),
 
         new("replaying a match gives the same result", static tracked =>
-            tracked.Frame.Tick % NowAndThen == 0 && tracked == tracked.Witness.Cats[0]
-                ? tracked.Witness.FindReplayDifference() : null),
+            tracked.Frame.Tick % ReplayInterval == 0 && tracked == tracked.Observer.Heroes[0]
+                ? tracked.Observer.FindReplayDifference() : null),
 
         new("every player has their own hero in their own team", static tracked =>
             tracked.Frame.GetPlayerData(tracked.Slot) is not { } player ? null
@@ -25,13 +25,13 @@ static class MatchLaws
                 : null),
 
         new("practice settings apply to every hero that the player chooses", static tracked =>
-            tracked.Witness.PracticeSettings[tracked.Slot] is not { } switches ? null
+            tracked.Observer.PracticeSettings[tracked.Slot] is not { } switches ? null
             : switches.IsInvincible && !tracked.Now.IsInvincible ? "can take damage"
             : switches.IsCooling && !tracked.Now.IsCooling ? "skills have cooldowns" : null),
 
         new("a player's settings apply to every hero that they get", static tracked =>
         {
-            var (mode, fixes) = tracked.Witness.Settings[tracked.Slot];
+            var (mode, fixes) = tracked.Observer.Settings[tracked.Slot];
             ref var abilities = ref tracked.Frame.Get<Abilities>(tracked.Entity);
             return mode != 0 && abilities.AutoAttackMode != mode
                 ? $"attacks in mode {abilities.AutoAttackMode} instead of {mode}"
@@ -41,30 +41,31 @@ static class MatchLaws
 
         new("each answer to a surrender vote is reported once", static tracked =>
         {
-            ref int answers = ref tracked.GetCounter();
-            answers = IsVoting(tracked) ? answers + tracked.Witness.Votes.Count(vote => vote.Owner == tracked.Entity)
+            ref int voteCount = ref tracked.GetCounter();
+            voteCount = IsVoting(tracked)
+                ? voteCount + tracked.Observer.Votes.Count(vote => vote.Owner == tracked.Entity)
                 : 0;
-            return answers > 1 ? $"reported {answers} times" : null;
+            return voteCount > 1 ? $"reported {voteCount} times" : null;
         }),
 
         new("a kill is only reported if the hero dies", static tracked =>
-            tracked.Witness.Kills.Exists(kill => kill.Target == tracked.Entity) && !tracked.HasJustDied
+            tracked.Observer.Kills.Exists(kill => kill.Target == tracked.Entity) && !tracked.HasJustDied
                 ? "is alive" : null),
 
         new("a death is reported as one kill at most", static tracked =>
-            tracked.Witness.Kills.FindAll(kill => kill.Target == tracked.Entity) is { Count: > 1 } kills
+            tracked.Observer.Kills.FindAll(kill => kill.Target == tracked.Entity) is { Count: > 1 } kills
                 ? $"{kills.Count} kills are reported" : null),
 
         new("the death of a hero hit by enemies counts as a kill", static tracked =>
-            tracked.HasJustDied && HasFoe(tracked) && !tracked.Witness.Kills.Exists(kill =>
+            tracked.HasJustDied && HasRecentAttacker(tracked) && !tracked.Observer.Kills.Exists(kill =>
                 kill.Target == tracked.Entity) ? "nobody gets the kill" : null),
 
         new("all heroes who have helped to kill a hero get gold for it", static tracked =>
         {
             if (!tracked.HasJustDied) return null;
             foreach (ref var hit in tracked.Frame.Open(tracked.Now.AttackedHeroInfos))
-                if (IsFresh(tracked, hit) && hit.AttackedHero is var hero
-                    && !tracked.Witness.Payments.Exists(payment => payment.Target == tracked.Entity
+                if (IsRecent(tracked, hit) && hit.AttackedHero is var hero
+                    && !tracked.Observer.Payments.Exists(payment => payment.Target == tracked.Entity
                         && payment.Owner == hero))
                     return $"the hero in slot {tracked.Frame.Get<PlayerData>(hero).Player.Slot} gets nothing";
             return null;
@@ -72,37 +73,38 @@ static class MatchLaws
 
         new("dead heroes respawn on time", static tracked =>
         {
-            ref int back = ref tracked.GetCounter();
-            if (tracked.HasJustDied) back = tracked.Frame.Tick + (int)(tracked.Now.Cooldown * MatchPlan.TickRate);
-            return tracked.StaysDead && back > 0 && tracked.Frame.Tick > back + AMoment
-                ? $"still dead {(tracked.Frame.Tick - back) / (double)MatchPlan.TickRate:0.0} s later" : null;
+            ref int respawnTick = ref tracked.GetCounter();
+            if (tracked.HasJustDied)
+                respawnTick = tracked.Frame.Tick + (int)(tracked.Now.Cooldown * MatchPlan.TickRate);
+            return tracked.StaysDead && respawnTick > 0 && tracked.Frame.Tick > respawnTick + ToleranceTicks
+                ? $"still dead {(tracked.Frame.Tick - respawnTick) / (double)MatchPlan.TickRate:0.0} s later" : null;
         }),
 
         new("bots control the heroes of absent players, and no others", static tracked =>
             tracked.CountTicks(tracked.Player != null
                 && tracked.Frame.Get<PlayerData>(tracked.Entity)
-                    .AITakeover != tracked.Witness.IsAway(tracked.Slot)) == AMoment
-                ? tracked.Witness.IsAway(tracked.Slot) ? "no bot plays for the absent player"
+                    .AITakeover != tracked.Observer.IsAway(tracked.Slot)) == ToleranceTicks
+                ? tracked.Observer.IsAway(tracked.Slot) ? "no bot plays for the absent player"
                     : "a bot plays although the player is present" : null),
 
         new("kills and deaths add up", static tracked =>
         {
-            int own = tracked.Now.TeamID, kills = 0, deaths = 0;
-            if (own is not (0 or 1) || tracked.Frame.Config.Playground) return null;
-            foreach (var other in tracked.Witness.Cats)
-                if (other.Now.TeamID == own) kills += other.Score.HeroKills;
+            int team = tracked.Now.TeamID, kills = 0, deaths = 0;
+            if (team is not (0 or 1) || tracked.Frame.Config.Playground) return null;
+            foreach (var other in tracked.Observer.Heroes)
+                if (other.Now.TeamID == team) kills += other.Score.HeroKills;
                 else deaths += other.Score.Deaths;
-            int ofTeam = tracked.Frame.Global.TeamScores[own].HeroKills;
+            int teamKills = tracked.Frame.Global.TeamScores[team].HeroKills;
             if (tracked.HasJustDied != tracked.Score.Deaths > tracked.WasScore.Deaths)
                 return $"{tracked.Score.Deaths} deaths after {tracked.WasScore.Deaths}";
-            return kills > ofTeam || ofTeam > deaths
-                ? $"the team has {ofTeam} kills, its heroes {kills}, and the enemies {deaths} deaths" : null;
+            return kills > teamKills || teamKills > deaths
+                ? $"the team has {teamKills} kills, its heroes {kills}, and the enemies {deaths} deaths" : null;
         }),
 
         new("a hero only gets gold that is reported, or regular income", static tracked =>
         {
             Fp earned = tracked.Now.TotalCoins - tracked.Was.TotalCoins;
-            foreach (var payment in tracked.Witness.Payments)
+            foreach (var payment in tracked.Observer.Payments)
                 if (payment.Owner == tracked.Entity) earned -= payment.Amount;
             return earned != 0 && earned != 5 && earned != 10 ? $"{earned.ToDouble():0} gold come from nowhere" : null;
         }),
@@ -117,8 +119,8 @@ static class MatchLaws
         }),
 
         new("no skill object stays on a hero after its owner has left the match", static tracked =>
-            tracked.CountTicks(tracked.Witness.Orphaned.ContainsKey(tracked.Entity)) == 10 * MatchPlan.TickRate
-                ? $"{PrototypeOf(tracked.Frame, tracked.Witness.Orphaned[tracked.Entity])} has been there for 10 s"
+            tracked.CountTicks(tracked.Observer.Orphaned.ContainsKey(tracked.Entity)) == 10 * MatchPlan.TickRate
+                ? $"{PrototypeOf(tracked.Frame, tracked.Observer.Orphaned[tracked.Entity])} has been there for 10 s"
                 : null),
     ];
 
@@ -128,13 +130,13 @@ static class MatchLaws
     static bool IsVoting(TrackedHero tracked) => tracked.Frame.Global.Vote(tracked.Now.TeamID).IsSurrender;
 
     /// <summary>Whether an enemy hero has hit this hero in the last ten seconds.</summary>
-    static bool HasFoe(TrackedHero tracked)
+    static bool HasRecentAttacker(TrackedHero tracked)
     {
         foreach (ref var hit in tracked.Frame.Open(tracked.Now.AttackedHeroInfos))
-            if (IsFresh(tracked, hit)) return true;
+            if (IsRecent(tracked, hit)) return true;
         return false;
     }
 
-    static bool IsFresh(TrackedHero tracked, in AttackedHeroInfo hit) =>
+    static bool IsRecent(TrackedHero tracked, in AttackedHeroInfo hit) =>
         tracked.Frame.Tick - hit.AttackedFrame < 10 * MatchPlan.TickRate - 1 && tracked.Frame.Exists(hit.AttackedHero);
 }

@@ -15,15 +15,15 @@ readonly record struct AttachedEffect(EntityRef Item, EntityRef To, EffectData E
 /// <summary>Observes a match. After each tick it provides the heroes and the events of that tick.</summary>
 sealed class MatchObserver
 {
-    readonly RewindableMatch kept;
-    readonly List<Action> forget = [];
-    readonly HashSet<EntityRef> gone = [];
-    readonly HashSet<(Law, int)> broken = [];
-    readonly int errors = Log.Errors;
+    readonly RewindableMatch match;
+    readonly List<Action> clearActions = [];
+    readonly HashSet<EntityRef> removedHeroes = [];
+    readonly HashSet<(Law, int)> reported = [];
+    readonly int errorsAtStart = Log.ErrorCount;
 
-    public MatchObserver(RewindableMatch kept)
+    public MatchObserver(RewindableMatch match)
     {
-        this.kept = kept;
+        this.match = match;
         HealthChanges = Collect<EventChangesHealth>();
         Stuns = Collect<EventStunned>();
         Payments = Collect<EventAddCoin>();
@@ -32,17 +32,17 @@ sealed class MatchObserver
         Observe();
     }
 
-    public Frame Frame => kept.Verified;
-    public FreshHeroComparison FreshHeroComparison => kept.FreshHeroComparison;
+    public Frame Frame => match.Verified;
+    public FreshHeroComparison FreshHeroComparison => match.FreshHeroComparison;
 
     public bool IsAway(int slot) => (Frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
 
     /// <summary>Returns the input that a player has sent for the last tick; none while they are absent.</summary>
     public Input GetSentInput(int slot) =>
-        kept.InputOf(Frame.Tick).Slots[slot] is { Flags: 0, Input: var input }
+        match.InputOf(Frame.Tick).Slots[slot] is { Flags: 0, Input: var input }
             ? Unsafe.BitCast<UInt128, Input>(input) : default;
 
-    public List<TrackedHero> Cats { get; } = [];
+    public List<TrackedHero> Heroes { get; } = [];
 
     /// <summary>Events of the last tick.</summary>
     public List<EventChangesHealth> HealthChanges { get; }
@@ -66,20 +66,20 @@ sealed class MatchObserver
     /// <summary>Latest settings of each player for automatic attacks, by slot. 0: never changed.</summary>
     public (int Mode, int Lock)[] Settings { get; } = new (int, int)[Frame.MaxPlayers];
 
-    public bool HasFailed => Log.Errors > errors;
+    public bool HasFailed => Log.ErrorCount > errorsAtStart;
 
     List<T> Collect<T>() where T : unmanaged, IFrameEvent
     {
         var events = new List<T>();
-        kept.Events.Subscribe<T>(this, events.Add);
-        forget.Add(events.Clear);
+        match.Events.Subscribe<T>(this, events.Add);
+        clearActions.Add(events.Clear);
         return events;
     }
 
     public void Run(TickInput input)
     {
-        forget.ForEach(static clear => clear());
-        kept.Run(input);
+        clearActions.ForEach(static clear => clear());
+        match.Run(input);
         Observe();
     }
 
@@ -94,57 +94,58 @@ sealed class MatchObserver
                 if (set.AttackLockFixed != 0) latest.Lock = set.AttackLockFixed;
             }
         (PreviousAttachedEffects, AttachedEffects) = (AttachedEffects, PreviousAttachedEffects);
-        NoteLoans();
-        foreach (var tracked in Cats)
-            if (!Frame.Exists(tracked.Entity)) gone.Add(tracked.Entity);
-        Cats.RemoveAll(tracked => gone.Contains(tracked.Entity));
+        RecordAttachedEffects();
+        foreach (var tracked in Heroes)
+            if (!Frame.Exists(tracked.Entity)) removedHeroes.Add(tracked.Entity);
+        Heroes.RemoveAll(tracked => removedHeroes.Contains(tracked.Entity));
         foreach (var entity in Frame.With<PlayerData, CharacterData, Abilities>())
-            if (!Cats.Exists(tracked => tracked.Entity == entity)) Cats.Add(new(this, entity));
-        foreach (var tracked in Cats) tracked.Update();
+            if (!Heroes.Exists(tracked => tracked.Entity == entity)) Heroes.Add(new(this, entity));
+        foreach (var tracked in Heroes) tracked.Update();
     }
 
-    void NoteLoans()
+    void RecordAttachedEffects()
     {
         AttachedEffects.Clear();
         Orphaned.Clear();
         foreach (var entity in Frame.With<ItemData>())
         {
             ref var item = ref Frame.Get<ItemData>(entity);
-            if (gone.Contains(item.Owner)) Orphaned[item.Target] = entity;
+            if (removedHeroes.Contains(item.Owner)) Orphaned[item.Target] = entity;
             foreach (ref var effect in Frame.Open(item.Active))
                 if (effect.Field == EffectData.MARK && effect.Mark.IsApply)
                     AttachedEffects.Add(new(entity, effect.Mark.Target, effect, effect.Mark.Timer));
                 else if (effect.Field == EffectData.STATS && (effect.Stats.Flags & EffectFlags.Restore) != 0
                     && effect.Stats.Applied)
-                    AttachedEffects.Add(new(entity, item.Target, effect, LifeOf(item)));
+                    AttachedEffects.Add(new(entity, item.Target, effect, GetLifetime(item)));
         }
     }
 
-    Fp LifeOf(in ItemData item)
+    Fp GetLifetime(in ItemData item)
     {
         foreach (ref var behavior in Frame.Open(item.BehaviorData))
             if (behavior.Field == BehaviorData.TIMEDDESTROY) return behavior.TimedDestroy.Timeout;
         return Fp.Max;
     }
 
-    public Frame GetFrame(int tick) => kept.GetFrame(tick);
+    public Frame GetFrame(int tick) => match.GetFrame(tick);
 
     /// <inheritdoc cref="RewindableMatch.FindReplayDifference"/>
-    public string? FindReplayDifference() => kept.FindReplayDifference();
+    public string? FindReplayDifference() => match.FindReplayDifference();
 
     /// <summary>Returns a hero as it would be after the last tick if the state before it had been changed.</summary>
     public CharacterData ReplayWithChange(EntityRef hero, Action<Frame> change) =>
-        kept.ReplayWithChange(change).Get<CharacterData>(hero);
+        match.ReplayWithChange(change).Get<CharacterData>(hero);
 
     /// <summary>Returns the laws that heroes have broken for the first time in the last tick.</summary>
     public IEnumerable<(Law Law, TrackedHero Cat, string What)> FindViolations(Law[] laws)
     {
-        foreach (var tracked in Cats)
+        foreach (var tracked in Heroes)
             foreach (var law in laws)
-                if (!tracked.IsNew && law.FindViolation(tracked) is { } description && broken.Add((law, tracked.Slot)))
+                if (!tracked.IsNew && law.FindViolation(tracked) is { } description
+                    && reported.Add((law, tracked.Slot)))
                     yield return (law, tracked, description);
     }
 
     /// <summary>Unsubscribes from the events of the match.</summary>
-    public void Leave() => kept.Events.Unsubscribe(this);
+    public void Unsubscribe() => match.Events.Unsubscribe(this);
 }

@@ -6,42 +6,42 @@ namespace Velmora.Trials;
 /// <summary>Laws about the positions and the movement of heroes.</summary>
 static unsafe class PlaceLaws
 {
-    const int AWhile = MatchPlan.TickRate / 2, Ahead = 3, Near = 6;
+    const int ToleranceTicks = MatchPlan.TickRate / 2, FreeDistanceAhead = 3, NearDistance = 6;
 
     /// <summary>Distance from the middle of a hidden path to the gates at its ends.</summary>
     const int HalfPassage = 5;
 
     /// <summary>Ticks between two path searches, which take more time than all other checks.</summary>
-    const int LooksEvery = 6;
+    const int PathSearchInterval = 6;
 
     /// <summary>
     /// Ticks within which a hero must start to walk. It may stand briefly after an attack, but 0.4 s feel like a broken
     /// stick.
     /// </summary>
-    const int SetsOut = 25;
+    const int MaxStartTicks = 25;
 
     /// <summary>
     /// Difference between two directions of the stick, of 180 in total, that still counts as the same direction.
     /// </summary>
-    const int SameStick = 5;
+    const int MaxSameDirectionDifference = 5;
 
     /// <summary>
     /// Changes of direction within a second that count as swaying for a player's hero, and as trembling for a bot.
     /// </summary>
-    const int Sways = 3, Trembles = 6;
+    const int PlayerSwayTurns = 3, BotTrembleTurns = 6;
 
     /// <summary>
     /// Distances per tick. Shorter distances aren't visible. Longer distances are caused by a skill, such as a hook.
     /// </summary>
-    static readonly Fp Stir = (Fp)0.02, Leap = (Fp)0.3;
+    static readonly Fp MinVisibleStep = (Fp)0.02, MaxWalkStep = (Fp)0.3;
 
     public static readonly Law[] All =
     [
         // Paths keep half a unit away from obstacles, but a dash may end at a tower. A hidden path only counts once its
         // gate is open.
         new("heroes don't get to places without a path", static tracked =>
-            tracked.CountTicks(tracked.TicksFree > 0 && FromWay(tracked.Frame, tracked.At) > 1
-                && !IsAtOpeningGate(tracked)) == AWhile
+            tracked.CountTicks(tracked.TicksFree > 0 && DistanceToPath(tracked.Frame, tracked.At) > 1
+                && !IsAtOpeningGate(tracked)) == ToleranceTicks
                 ? $"is at {tracked.At}" : null),
 
         new("a free hero moves if the way ahead is free", static tracked =>
@@ -51,20 +51,20 @@ static unsafe class PlaceLaws
                 && tracked.Input.Direction == tracked.WasInput.Direction;
             return tracked.CountTicks(isSame && FpVec2.Distance(tracked.WasAt, tracked.At) < (Fp)0.001
                 && IsFree(tracked.Frame, tracked.At, direction)
-                && !IsUnder(tracked, isPush: false)) == AWhile
+                && !IsForced(tracked, isPush: false)) == ToleranceTicks
                 ? $"stands at {tracked.At} with the stick at {direction}" : null;
         }),
 
         new("a hero who follows a path makes progress", static tracked =>
         {
-            if (tracked.Frame.Tick % LooksEvery != 0) return null;
+            if (tracked.Frame.Tick % PathSearchInterval != 0) return null;
             var trail = tracked.GetNotes<Trail>();
             // Ignore heroes who were thrown into a corner off the paths. They have to find their own way out.
             bool walks = tracked.TicksFree > 0 && tracked.Input.Direction != 0
-                && FromWay(tracked.Frame, tracked.At) <= Fp.Half;
+                && DistanceToPath(tracked.Frame, tracked.At) <= Fp.Half;
             int goal = -1;
-            if (walks && Follows(tracked, 0)) goal = 0;
-            else if (walks && Follows(tracked, 1)) goal = 1;
+            if (walks && FollowsPath(tracked, 0)) goal = 0;
+            else if (walks && FollowsPath(tracked, 1)) goal = 1;
             if (goal < 0 || goal != trail.Goal || FpVec2.Distance(tracked.At, trail.Place) > 1)
             {
                 trail.Goal = goal;
@@ -79,18 +79,18 @@ static unsafe class PlaceLaws
         {
             var sway = tracked.GetNotes<Sway>();
             var step = tracked.At - tracked.WasAt;
-            bool isSteady = tracked.TicksFree > 1 && step.Length < Leap && tracked.Input.Direction != 0
-                && Math.Abs(tracked.Input.Direction - sway.Stick) <= SameStick;
+            bool isSteady = tracked.TicksFree > 1 && step.Length < MaxWalkStep && tracked.Input.Direction != 0
+                && Math.Abs(tracked.Input.Direction - sway.Stick) <= MaxSameDirectionDifference;
             if (!isSteady || tracked.Frame.Tick - sway.Since > MatchPlan.TickRate)
             {
                 sway.Stick = tracked.Input.Direction;
                 sway.Turns = 0;
                 sway.Since = tracked.Frame.Tick;
             }
-            if (step.Length < Stir) return null;
-            if (isSteady && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(tracked, isPush: true)) sway.Turns++;
+            if (step.Length < MinVisibleStep) return null;
+            if (isSteady && FpVec2.Dot(step, sway.Step) < 0 && !IsForced(tracked, isPush: true)) sway.Turns++;
             sway.Step = isSteady ? step : default;
-            return sway.Turns == Sways
+            return sway.Turns == PlayerSwayTurns
                 ? $"sways at {tracked.At} with the stick at {Input.ConvertDirectionGet(tracked.Input.Direction)}"
                 : null;
         }),
@@ -100,33 +100,34 @@ static unsafe class PlaceLaws
         {
             var sway = tracked.GetNotes<Tremor>();
             var step = tracked.At - tracked.WasAt;
-            bool isFree = tracked.TicksFree > 1 && step.Length < Leap
+            bool isFree = tracked.TicksFree > 1 && step.Length < MaxWalkStep
                 && tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover;
             if (!isFree || tracked.Frame.Tick - sway.Since > MatchPlan.TickRate)
             {
                 sway.Turns = 0;
                 sway.Since = tracked.Frame.Tick;
             }
-            if (step.Length < Stir) return null;
-            if (isFree && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(tracked, isPush: true)
-                && !IsUnder(tracked, isPush: false)) sway.Turns++;
+            if (step.Length < MinVisibleStep) return null;
+            if (isFree && FpVec2.Dot(step, sway.Step) < 0 && !IsForced(tracked, isPush: true)
+                && !IsForced(tracked, isPush: false)) sway.Turns++;
             sway.Step = isFree ? step : default;
-            return sway.Turns == Trembles
+            return sway.Turns == BotTrembleTurns
                 ? $"runs back and forth at {tracked.At} in state \"{StateOf(tracked)}\"" : null;
         }),
 
         new("bots come when a player calls them", static tracked =>
         {
-            var request = tracked.GetNotes<Errand>();
+            var request = tracked.GetNotes<CallResponse>();
             var call = tracked.Now.TeamID is 0 or 1 ? tracked.Frame.Global.Calls[tracked.Now.TeamID] : default;
             // A bot may still be retreating if the player has called just after a signal to retreat.
-            bool isWanted = IsFreeBot(tracked) && StateOf(tracked) is not ("LeaveTower" or "FallBack")
+            bool mustCome = IsFreeBot(tracked) && StateOf(tracked) is not ("LeaveTower" or "FallBack")
                 && call.Until > tracked.Frame.Global.GameTime;
-            Fp direction = isWanted ? AIUtils.GetWalkingDistance(tracked.Frame, tracked.At, call.Place) : 0;
-            if (direction < Near || request.Place != call.Place || request.Way == 0 || direction < request.Way - 1)
+            Fp distance = mustCome ? AIUtils.GetWalkingDistance(tracked.Frame, tracked.At, call.Place) : 0;
+            if (distance < NearDistance || request.Place != call.Place || request.Distance == 0
+                || distance < request.Distance - 1)
             {
                 request.Place = call.Place;
-                request.Way = direction < Near ? 0 : direction;
+                request.Distance = distance < NearDistance ? 0 : distance;
                 request.Since = tracked.Frame.Tick;
             }
             return tracked.Frame.Tick - request.Since == 8 * MatchPlan.TickRate
@@ -135,7 +136,7 @@ static unsafe class PlaceLaws
 
         new("a free hero starts to walk when its player moves the stick", static tracked =>
             tracked.CountTicks(tracked.TicksFree > 0 && tracked.SentInput.Direction != 0
-                && tracked.Input.Direction == 0) == SetsOut
+                && tracked.Input.Direction == 0) == MaxStartTicks
                 ? "doesn't start to walk" : null),
     ];
 
@@ -158,19 +159,19 @@ static unsafe class PlaceLaws
         public FpVec2 Step;
     }
 
-    sealed class Errand
+    sealed class CallResponse
     {
         public FpVec2 Place;
-        public Fp Way;
+        public Fp Distance;
         public int Since;
     }
 
     /// <summary>Whether the hero steers exactly along the path to a team's fountain.</summary>
-    static bool Follows(TrackedHero tracked, int team)
+    static bool FollowsPath(TrackedHero tracked, int team)
     {
         var goal = tracked.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
         var offset = tracked.Frame.Navigation.NextCorner(tracked.WasAt, goal) - tracked.WasAt;
-        return FpVec2.Distance(tracked.At, goal) > Near
+        return FpVec2.Distance(tracked.At, goal) > NearDistance
             && tracked.Input.Direction == Input.ConvertDirectionSet(offset.Normalized);
     }
 
@@ -194,12 +195,13 @@ static unsafe class PlaceLaws
     /// Whether a skill nearby keeps pulling the hero to the skill's centre. With <paramref name="isPush"/>, whether it
     /// keeps pushing the hero along.
     /// </summary>
-    static bool IsUnder(TrackedHero tracked, bool isPush)
+    static bool IsForced(TrackedHero tracked, bool isPush)
     {
         foreach (var item in tracked.Frame.With<ItemData, Transform2D>())
             foreach (ref var effect in tracked.Frame.Open(tracked.Frame.Get<ItemData>(item).Active))
                 if (effect.Field == EffectData.FORCE && effect.Force.IsFireDirection == isPush
-                    && FpVec2.Distance(tracked.Frame.Get<Transform2D>(item).Position, tracked.At) < Near) return true;
+                    && FpVec2.Distance(tracked.Frame.Get<Transform2D>(item).Position, tracked.At) < NearDistance)
+                        return true;
         return false;
     }
 
@@ -210,23 +212,23 @@ static unsafe class PlaceLaws
         return player.AITakeover && !player.IsAiDisable && tracked.TicksFree > 0 && tracked.Frame.Global.GameTime > 10
             && tracked.Frame.Tick - tracked.Now.InjuredFrame > 3 * MatchPlan.TickRate
             && tracked.Now.BaseStats.Health.Value > tracked.Now.BaseStats.Health.MaxValue * (Fp)0.9
-            && !tracked.Witness.Cats.Exists(other => other.Now.TeamID != tracked.Now.TeamID && !other.Now.IsDead
+            && !tracked.Observer.Heroes.Exists(other => other.Now.TeamID != tracked.Now.TeamID && !other.Now.IsDead
                 && FpVec2.Distance(tracked.At, other.At) < AIUtils.Sight);
     }
 
     static string? StateOf(TrackedHero tracked)
     {
-        ref var mind = ref tracked.Frame.Get<HFSMAgent>(tracked.Entity);
-        return tracked.Frame.Assets.Find(mind.Graph)?.States[mind.State].Name;
+        ref var agent = ref tracked.Frame.Get<HFSMAgent>(tracked.Entity);
+        return tracked.Frame.Assets.Find(agent.Graph)?.States[agent.State].Name;
     }
 
     /// <summary>Returns the distance from a place to the nearest place where units can walk.</summary>
-    static Fp FromWay(Frame frame, FpVec2 place) => FpVec2.Distance(frame.Navigation.Nearest(place), place);
+    static Fp DistanceToPath(Frame frame, FpVec2 place) => FpVec2.Distance(frame.Navigation.Nearest(place), place);
 
-    static bool IsFree(Frame frame, FpVec2 from, FpVec2 direction)
+    static bool IsFree(Frame frame, FpVec2 start, FpVec2 direction)
     {
-        for (int step = 0; step <= Ahead; step++)
-            if (FromWay(frame, from + direction * step) > 0) return false;
+        for (int step = 0; step <= FreeDistanceAhead; step++)
+            if (DistanceToPath(frame, start + direction * step) > 0) return false;
         return true;
     }
 }

@@ -12,16 +12,16 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
 {
     enum Mood { Hunt, Farm, Flee, Stray, Stand, Storm }
 
-    readonly PracticeSettingCommand switches = new();
+    readonly PracticeSettingCommand practiceSettings = new();
     Mood mood;
-    byte stray;
-    int moodEnds;
-    (PlayerState, bool, int, int) scene;
+    byte strayDirection;
+    int moodEndTick;
+    (PlayerState, bool, int, int) lastState;
 
     public RuntimePlayer Record { get; private set; } = record;
 
     /// <summary>The player's record in the first tick, before the client has sent its own.</summary>
-    public RuntimePlayer Seat { get; } = record with
+    public RuntimePlayer InitialRecord { get; } = record with
     {
         HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false, IsConfirmStartGame = false
     };
@@ -30,20 +30,20 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     {
         var hero = HeroMovementSystem.GetHeroEntity(frame, slot);
         if (hero.IsNone) return;
-        if (frame.Tick >= moodEnds)
+        if (frame.Tick >= moodEndTick)
         {
             mood = (Mood)random.Next(6);
-            moodEnds = frame.Tick + random.Next(20, 240);
-            if (random.Next(20) == 0) moodEnds += 20 * MatchPlan.TickRate;
-            stray = (byte)random.Next(1, 181);
+            moodEndTick = frame.Tick + random.Next(20, 240);
+            if (random.Next(20) == 0) moodEndTick += 20 * MatchPlan.TickRate;
+            strayDirection = (byte)random.Next(1, 181);
         }
-        var now = SceneOf(frame, hero);
-        bool isMoment = now != scene;
-        scene = now;
+        var state = GetVisibleState(frame, hero);
+        bool hasChanged = state != lastState;
+        lastState = state;
         var input = new Input { Direction = Direction(frame, hero) };
-        if (random.Next(isMoment ? 2 : 20) == 0) Press(frame, hero, ref input);
+        if (random.Next(hasChanged ? 2 : 20) == 0) Press(frame, hero, ref input);
         tick.Input = Unsafe.BitCast<Input, UInt128>(input);
-        if (random.Next(isMoment ? 6 : 90) == 0) tick.Command = Command(frame, hero);
+        if (random.Next(hasChanged ? 6 : 90) == 0) tick.Command = Command(frame, hero);
         if (!frame.Config.Playground || random.Next(1500) != 0) return;
         Record = WithHero(Record, frame.Config, random.Next(frame.Config.BotPrototypes.Length));
         tick.Record = Record;
@@ -52,7 +52,7 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     /// <summary>
     /// Returns the visible state of the hero. Input right after a change is the most likely to reveal bugs.
     /// </summary>
-    static (PlayerState, bool, int, int) SceneOf(Frame frame, EntityRef hero)
+    static (PlayerState, bool, int, int) GetVisibleState(Frame frame, EntityRef hero)
     {
         ref var unit = ref frame.Get<CharacterData>(hero);
         int busy = 0, ready = 0;
@@ -70,12 +70,12 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         var place = frame.Get<Transform2D>(hero).Position;
         return mood switch
         {
-            Mood.Hunt when Foe(frame, hero) is { IsNone: false } opponent =>
+            Mood.Hunt when FindNearestEnemy(frame, hero) is { IsNone: false } opponent =>
                 Toward(frame.Get<Transform2D>(opponent).Position),
             Mood.Hunt or Mood.Farm => Toward(AIUtils.GetFarmCenter(frame, hero)),
             Mood.Flee => Toward(AIUtils.SpawnPoint(frame, hero)),
             Mood.Storm => Toward(frame.LanePaths.GetHeroSpawnPoint(1 - frame.Get<CharacterData>(hero).TeamID, 0)),
-            Mood.Stray => stray,
+            Mood.Stray => strayDirection,
             _ => 0,
         };
 
@@ -84,7 +84,7 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     }
 
     /// <summary>Returns the nearest enemy hero.</summary>
-    static EntityRef Foe(Frame frame, EntityRef hero)
+    static EntityRef FindNearestEnemy(Frame frame, EntityRef hero)
     {
         var best = EntityRef.None;
         var shortest = Fp.Max;
@@ -106,7 +106,7 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         var aim = random.Next(3) switch
         {
             0 => FpVec2.Zero,   // automatic aim
-            1 when Foe(frame, hero) is { IsNone: false } opponent =>
+            1 when FindNearestEnemy(frame, hero) is { IsNone: false } opponent =>
                 frame.Get<Transform2D>(opponent).Position - frame.Get<Transform2D>(hero).Position,
             _ => Input.ConvertDirectionGet((byte)random.Next(1, 181)) * random.Next(1, 10),
         };
@@ -117,7 +117,7 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     /// <summary>Returns a random command, or null.</summary>
     IWire? Command(Frame frame, EntityRef hero)
     {
-        if (frame.Config.Mode.Seats == 1 && random.Next(4) == 0) return Practise();
+        if (frame.Config.Mode.Seats == 1 && random.Next(4) == 0) return ChangePracticeSettings();
         if (Vote(frame, hero) is { } vote) return vote;
         if (frame.Get<CharacterData>(hero).HasSkillPoint && random.Next(2) == 0)
             return new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) };
@@ -127,7 +127,7 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
             3 => new OptionSkillCommand { BackToCity = true },
             4 or 5 or 6 => new ShopCommand
             {
-                PurchaseEquipment = true, CommodityIndex = AnyPiece(frame), EquipmentIndex = -1
+                PurchaseEquipment = true, CommodityIndex = PickEquipment(frame), EquipmentIndex = -1
             },
             7 => new ShopCommand
             {
@@ -156,22 +156,23 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         return new() { IsAgree = agrees, IsRefuse = !agrees };
     }
 
-    int AnyPiece(Frame frame)
+    int PickEquipment(Frame frame)
     {
-        var all = frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos;
-        return frame.Assets.Find(all[random.Next(all.Count)])!.Index;
+        var shopInfos = frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos;
+        return frame.Assets.Find(shopInfos[random.Next(shopInfos.Count)])!.Index;
     }
 
     /// <summary>Returns a change of the practice settings. Clients always send all of them.</summary>
-    PracticeSettingCommand Practise()
+    PracticeSettingCommand ChangePracticeSettings()
     {
         int button = random.Next(8);
-        if (button == 0) switches.IsInvincible ^= true;
-        else if (button == 1) switches.IsCooling ^= true;
-        else if (button == 2) switches.IsAiDisable ^= true;
+        if (button == 0) practiceSettings.IsInvincible ^= true;
+        else if (button == 1) practiceSettings.IsCooling ^= true;
+        else if (button == 2) practiceSettings.IsAiDisable ^= true;
         return new()
         {
-            IsInvincible = switches.IsInvincible, IsCooling = switches.IsCooling, IsAiDisable = switches.IsAiDisable,
+            IsInvincible = practiceSettings.IsInvincible, IsCooling = practiceSettings.IsCooling,
+            IsAiDisable = practiceSettings.IsAiDisable,
             IsResetLevel = button == 3, IsLevelUp = button is 4 or 5, IsAddCoins = button > 5,
         };
     }

@@ -10,7 +10,7 @@ namespace Velmora.Trials;
 sealed class RandomMatch
 {
     const int Second = MatchPlan.TickRate, MaxLobbyTicks = 150 * Second, MinPlaySeconds = 60, MaxPlaySeconds = 300,
-        Silence = Second;
+        TicksUntilBot = Second;
 
     static readonly FpVec2 Middle = new(-11, 5);
 
@@ -18,23 +18,23 @@ sealed class RandomMatch
     readonly ProvokingPlayer?[] players = new ProvokingPlayer?[Frame.MaxPlayers];
 
     /// <summary>Ticks in which each player joins, disconnects and returns.</summary>
-    readonly int[] comes = new int[Frame.MaxPlayers], goes = new int[Frame.MaxPlayers],
-        returns = new int[Frame.MaxPlayers];
+    readonly int[] joinTicks = new int[Frame.MaxPlayers], leaveTicks = new int[Frame.MaxPlayers],
+        returnTicks = new int[Frame.MaxPlayers];
 
     readonly TickInput input = new();
-    readonly int ends;
-    int begun;
+    readonly int maxPlayTicks;
+    int playStartTick;
 
     public RandomMatch(Content content, int seed)
     {
         chance = new(seed);
         var modes = Enum.GetValues<MatchModeType>();
         var mode = chance.Next(2) == 0 ? MatchModeType.CreateRoom : modes[chance.Next(modes.Length)];
-        var row = MatchMode.Of(mode);
-        int size = row.TeamSize;
+        var modeRules = MatchMode.Of(mode);
+        int size = modeRules.TeamSize;
         int seats = 2 * size;
-        bool isAlone = row.Seats == 1;
-        bool isOpen = row.Opponents == Opponents.Strangers;
+        bool isAlone = modeRules.Seats == 1;
+        bool isOpen = modeRules.Opponents == Opponents.Strangers;
         int count = seats;
         if (isAlone) count = 1;
         else if (mode != MatchModeType.LadderMatching) count = chance.Next(1, seats + 1);
@@ -52,7 +52,7 @@ sealed class RandomMatch
         config.TotalField = chance.Next(5);
         config.MatchLevel = chance.Next(5);
         Setup = content.NewMatch(config);
-        ends = chance.Next(MinPlaySeconds, MaxPlaySeconds) * Second;
+        maxPlayTicks = chance.Next(MinPlaySeconds, MaxPlaySeconds) * Second;
 
         for (int slot = 0; slot < count; slot++)
         {
@@ -65,23 +65,23 @@ sealed class RandomMatch
                 CDReduction = chance.Next(3), Speed = chance.Next(20),
             };
             players[slot] = new(new(chance.Next()), slot, ProvokingPlayer.WithHero(player, config, hero));
-            comes[slot] = isOpen || isAlone || chance.Next(8) > 0 ? 2 : chance.Next(2, 60 * Second);
-            if (isAlone) goes[slot] = int.MaxValue / 2;
-            else Leave(slot, comes[slot]);
+            joinTicks[slot] = isOpen || isAlone || chance.Next(8) > 0 ? 2 : chance.Next(2, 60 * Second);
+            if (isAlone) leaveTicks[slot] = int.MaxValue / 2;
+            else PlanAbsence(slot, joinTicks[slot]);
         }
     }
 
     public MatchSetup Setup { get; }
 
-    void Leave(int slot, int after)
+    void PlanAbsence(int slot, int startTick)
     {
-        goes[slot] = after + chance.Next(10, 400) * Second;
-        returns[slot] = goes[slot] + chance.Next(1, 40) * Second;
+        leaveTicks[slot] = startTick + chance.Next(10, 400) * Second;
+        returnTicks[slot] = leaveTicks[slot] + chance.Next(1, 40) * Second;
     }
 
     public bool IsOver(Frame frame) =>
-        frame.Global.Status == GamePlayStatus.Finished || begun == 0 && frame.Tick > MaxLobbyTicks
-            || begun > 0 && frame.Tick - begun > ends;
+        frame.Global.Status == GamePlayStatus.Finished || playStartTick == 0 && frame.Tick > MaxLobbyTicks
+            || playStartTick > 0 && frame.Tick - playStartTick > maxPlayTicks;
 
     /// <summary>Returns the players' input for the next tick.</summary>
     public TickInput Next(Frame frame)
@@ -89,17 +89,18 @@ sealed class RandomMatch
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             ref var tick = ref input.Slots[slot];
-            int now = frame.Tick + 1;
+            int nextTick = frame.Tick + 1;
             tick.Command = null;
-            tick.Record = now == 1 ? players[slot]?.Seat : null;
+            tick.Record = nextTick == 1 ? players[slot]?.InitialRecord : null;
             // After a connection is lost, the last input continues for a moment. Then a bot takes over.
-            bool isAway = now >= goes[slot];
-            bool isAbsent = players[slot] == null || now < comes[slot] || now >= goes[slot] + Silence;
+            bool isAway = nextTick >= leaveTicks[slot];
+            bool isAbsent = players[slot] == null || nextTick < joinTicks[slot]
+                || nextTick >= leaveTicks[slot] + TicksUntilBot;
             tick.Flags = isAbsent ? SlotTick.NotPresent : (byte)0;
-            if (players[slot] is not { } player || now < comes[slot]) continue;
-            if (isAway && now >= returns[slot]) Leave(slot, now);
+            if (players[slot] is not { } player || nextTick < joinTicks[slot]) continue;
+            if (isAway && nextTick >= returnTicks[slot]) PlanAbsence(slot, nextTick);
             else if (isAway) continue;
-            if (now == comes[slot]) tick.Record = player.Record;
+            if (nextTick == joinTicks[slot]) tick.Record = player.Record;
             else player.Play(frame, ref tick);
         }
         return input;
@@ -111,8 +112,8 @@ sealed class RandomMatch
     /// <returns>whether play has just begun, so that the match was changed</returns>
     public bool Prepare(Frame frame)
     {
-        if (begun > 0 || frame.Global.Status != GamePlayStatus.Game) return false;
-        begun = frame.Tick;
+        if (playStartTick > 0 || frame.Global.Status != GamePlayStatus.Game) return false;
+        playStartTick = frame.Tick;
         int level = chance.Next(CharacterData.MaxLevel + 1);
         int pieces = chance.Next(Inventory.MAX_ITEMS + 1);
         bool isNear = chance.Next(4) > 0;

@@ -7,12 +7,12 @@ namespace Velmora.Trials;
 static class RecordingCheck
 {
     /// <summary>Replays a recorded match, and returns the broken laws.</summary>
-    public static List<string> FindViolations(Session played)
+    public static List<string> FindViolations(Session session)
     {
-        var log = played.Recording;
+        var log = session.Recording;
         var input = new TickInput();
-        using var kept = new RewindableMatch(played.Setup);
-        return Run(kept, frame =>
+        using var match = new RewindableMatch(session.Setup);
+        return Run(match, frame =>
         {
             if (frame.Tick >= log.Count) return null;
             log.Read(log[frame.Tick], input);
@@ -21,11 +21,11 @@ static class RecordingCheck
     }
 
     /// <param name="next">returns the input of the next tick, or null at the end</param>
-    public static List<string> Run(RewindableMatch kept, Func<Frame, TickInput?> next)
+    public static List<string> Run(RewindableMatch match, Func<Frame, TickInput?> next)
     {
         GameInstance.StartNew();   // counts errors separately for each match
-        var frame = kept.Verified;
-        var observer = new MatchObserver(kept);
+        var frame = match.Verified;
+        var observer = new MatchObserver(match);
         var violations = new List<string>();
         while (frame.Global.Status != GamePlayStatus.Finished && next(frame) is { } input)
         {
@@ -35,7 +35,7 @@ static class RecordingCheck
             foreach (var (law, tracked, description) in observer.FindViolations(LawsCommand.All))
                 violations.Add($"{law.Name}: {tracked.Name} at {time}, {description}");
         }
-        observer.Leave();
+        observer.Unsubscribe();
         return violations;
     }
 }

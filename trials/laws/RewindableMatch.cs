@@ -11,13 +11,13 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
 
     readonly TickInput[] ticks = [.. Enumerable.Range(0, KeptTicks).Select(static _ => new TickInput())];
     readonly List<Frame> snapshots = [];      // oldest first
-    readonly Stack<Frame> spare = [];
+    readonly Stack<Frame> unusedFrames = [];
 
     /// <summary>The frame in which replays run.</summary>
     Frame? other;
-    FreshHeroComparison? twin;
+    FreshHeroComparison? freshHeroComparison;
 
-    public FreshHeroComparison FreshHeroComparison => twin ??= new(Setup);
+    public FreshHeroComparison FreshHeroComparison => freshHeroComparison ??= new(Setup);
 
     public override Frame Predicted => Verified;
     public override TickLog Recording =>
@@ -26,9 +26,9 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     protected override void Advance(double seconds) { }
 
     /// <summary>Discards the ticks kept so far, after the match has been changed from outside.</summary>
-    public void Begin()
+    public void DiscardHistory()
     {
-        snapshots.ForEach(spare.Push);
+        snapshots.ForEach(unusedFrames.Push);
         snapshots.Clear();
         TakeSnapshot();
     }
@@ -45,10 +45,10 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     {
         if (snapshots.Count == MaxSnapshots)
         {
-            spare.Push(snapshots[0]);
+            unusedFrames.Push(snapshots[0]);
             snapshots.RemoveAt(0);
         }
-        if (!spare.TryPop(out var snapshot)) snapshot = Setup.NewFrame();
+        if (!unusedFrames.TryPop(out var snapshot)) snapshot = Setup.NewFrame();
         snapshot.CopyFrom(Verified);
         snapshots.Add(snapshot);
     }
@@ -64,10 +64,10 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     /// </summary>
     public Frame GetFrame(int tick) => Play(Snapshots.First(snapshot => snapshot.Tick <= tick), tick);
 
-    Frame Play(Frame from, int tick)
+    Frame Play(Frame snapshot, int tick)
     {
         other ??= Setup.NewFrame();
-        other.CopyFrom(from);
+        other.CopyFrom(snapshot);
         while (other.Tick < tick) other.Step(InputOf(other.Tick + 1), verified: true);
         return other;
     }
@@ -78,8 +78,8 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     /// </summary>
     public string? FindReplayDifference()
     {
-        var again = Play(Snapshots.ElementAtOrDefault(1) ?? Snapshots.First(), Verified.Tick);
-        return again.Checksum() == Verified.Checksum() ? null : Verified.Difference(again);
+        var replayed = Play(Snapshots.ElementAtOrDefault(1) ?? Snapshots.First(), Verified.Tick);
+        return replayed.Checksum() == Verified.Checksum() ? null : Verified.Difference(replayed);
     }
 
     /// <summary>
@@ -87,18 +87,18 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     /// </summary>
     public Frame ReplayWithChange(Action<Frame> change)
     {
-        var before = GetFrame(Verified.Tick - 1);
-        change(before);
-        before.Step(InputOf(Verified.Tick), verified: true);
-        return before;
+        var frame = GetFrame(Verified.Tick - 1);
+        change(frame);
+        frame.Step(InputOf(Verified.Tick), verified: true);
+        return frame;
     }
 
     public override void Dispose()
     {
         snapshots.ForEach(static snapshot => snapshot.Dispose());
-        foreach (var snapshot in spare) snapshot.Dispose();
+        foreach (var snapshot in unusedFrames) snapshot.Dispose();
         other?.Dispose();
-        twin?.Dispose();
+        freshHeroComparison?.Dispose();
         base.Dispose();
     }
 }

@@ -7,14 +7,14 @@ namespace Velmora.Trials;
 static class SkillLaws
 {
     /// <summary>Ticks that the rules may take for something that is possible at once.</summary>
-    const int AtOnce = 3;
+    const int MaxDelayTicks = 3;
 
     /// <summary>Ticks after which a hero who keeps walking no longer waits for a requested skill.</summary>
-    const int Patience = MatchPlan.TickRate / 2;
+    const int MaxWaitTicks = MatchPlan.TickRate / 2;
 
     public static readonly Law[] All =
     [
-        new("a skill that has taken effect always cools down", static tracked => OfSkills(button =>
+        new("a skill that has taken effect always cools down", static tracked => FindInSkills(button =>
         {
             // 0: no cooldown is due. Otherwise it grows in each tick in which the skill is ready without having cooled
             // down.
@@ -22,15 +22,16 @@ static class SkillLaws
             ref readonly var skill = ref tracked.GetAbility(button);
             bool hasActed = !skill.CurrentProjectile.IsNone
                 && skill.CurrentProjectile != tracked.GetPreviousAbility(button).CurrentProjectile;
-            bool goesOn = skill.AnimationPlayTime > 0 && skill.CompositeAnimation.State != CompositeAnimationState.End;
+            bool isAnimating = skill.AnimationPlayTime > 0
+                && skill.CompositeAnimation.State != CompositeAnimationState.End;
             if (!skill.TimeControl.Enabled || tracked.Now.IsCooling || tracked.IsTutorial) ready = 0;
-            else if (hasActed || ready > 0 && skill.State == AbilityState.Ready && !goesOn) ready++;
-            return ready > AtOnce ? $"skill {button} is ready again without having cooled down" : null;
+            else if (hasActed || ready > 0 && skill.State == AbilityState.Ready && !isAnimating) ready++;
+            return ready > MaxDelayTicks ? $"skill {button} is ready again without having cooled down" : null;
         })),
 
-        new("a requested skill is cast as soon as nothing holds the hero", static tracked => OfSkills(button =>
+        new("a requested skill is cast as soon as nothing holds the hero", static tracked => FindInSkills(button =>
             IsIgnored(tracked, button, ref tracked.GetCounter(button),
-                tracked.Input.skillId == button && IsHis(tracked, button))
+                tracked.Input.skillId == button && HasSkill(tracked, button))
                 ? $"skill {button} was ready when it was requested, but isn't cast" : null)),
 
         new("the recovery button works", static tracked =>
@@ -43,7 +44,7 @@ static class SkillLaws
                 && tracked.Frame.Get<Abilities>(tracked.Entity).IsAutoAttack) == 2 * MatchPlan.TickRate
                 ? "has stood idle for 2 s with the automatic attack on" : null),
 
-        new("a cooldown isn't longer than the skill states", static tracked => OfSkills(button =>
+        new("a cooldown isn't longer than the skill states", static tracked => FindInSkills(button =>
             tracked.GetAbility(button).TimeControl is var timer && timer.Time > timer.GetCd(0)
                 ? $"skill {button} cools down for {timer.Time.ToDouble():0.0} s, not {timer.GetCd(1).ToDouble():0.0}"
                 : null)),
@@ -55,18 +56,18 @@ static class SkillLaws
                     + $"{skills.Skill1Level}, {skills.Skill2Level} and {skills.Skill3Level}" : null),
     ];
 
-    static string? OfSkills(Func<int, string?> look)
+    static string? FindInSkills(Func<int, string?> find)
     {
         for (int button = 1; button <= Skills; button++)
-            if (look(button) is { } found) return found;
+            if (find(button) is { } found) return found;
         return null;
     }
 
-    static bool IsKnown(TrackedHero tracked, int button) =>
+    static bool HasLearnt(TrackedHero tracked, int button) =>
         button == Heal || tracked.Now.InputInfo.LevelOf(AbilityType.Attack + button) > 0;
 
     /// <summary>Whether the hero has learnt the skill, and no other form replaces it.</summary>
-    static bool IsHis(TrackedHero tracked, int button) =>
+    static bool HasSkill(TrackedHero tracked, int button) =>
         tracked.Was.InputInfo.LevelOf(AbilityType.Attack + button) > 0
             && !tracked.GetPreviousAbility(button).IsStrengthen
         && !tracked.Was.IsSecondForm;
@@ -74,31 +75,32 @@ static class SkillLaws
     /// <summary>
     /// Whether an ability was ready when it was requested, but doesn't start although nothing holds the hero.
     /// </summary>
-    /// <param name="pressed">
+    /// <param name="pendingSince">
     /// tick of the request, or the last tick in which the previous cast was still running; 0 if nothing is pending
     /// </param>
-    static bool IsIgnored(TrackedHero tracked, int button, ref int pressed, bool isPressed)
+    static bool IsIgnored(TrackedHero tracked, int button, ref int pendingSince, bool isPressed)
     {
-        ref int requestCount =
+        ref int requestTick =
             ref tracked.GetCounter(button);   // tick of the request itself
         if (isPressed && tracked.GetPreviousAbility(button) is { State: AbilityState.Ready, TimeControl.Enabled: true })
         {
-            requestCount = tracked.Frame.Tick;
-            pressed = requestCount;
+            requestTick = tracked.Frame.Tick;
+            pendingSince = requestTick;
         }
         // The previous cast is still running.
-        if (pressed > 0 && tracked.GetAbility(button).AnimationPlayTime > 0) pressed = tracked.Frame.Tick;
+        if (pendingSince > 0 && tracked.GetAbility(button).AnimationPlayTime > 0) pendingSince = tracked.Frame.Tick;
         // In practice mode without cooldowns, only the state shows that another form of the skill was cast in its
         // place.
         bool hasBegun = tracked.GetAbility(button).State != AbilityState.Ready
             || !tracked.GetAbility(button).TimeControl.Enabled;
         bool hasWalkedOn = button != Heal && tracked.Input.Direction != 0
-            && tracked.Frame.Tick - requestCount >= Patience;
-        bool isSettled = !tracked.StaysAlive || tracked.IsHeld || !IsKnown(tracked, button) || hasBegun || hasWalkedOn
-            || pressed > 0 && !tracked.IsBusy && tracked.HasNoTarget(button);
-        if (isSettled) pressed = 0;
-        if (pressed == 0 || tracked.TicksFree <= AtOnce || tracked.Frame.Tick - pressed <= AtOnce) return false;
-        if (tracked.HadNoTarget(button, pressed)) pressed = 0;
-        return pressed > 0;
+            && tracked.Frame.Tick - requestTick >= MaxWaitTicks;
+        bool isSettled = !tracked.StaysAlive || tracked.IsHeld || !HasLearnt(tracked, button) || hasBegun || hasWalkedOn
+            || pendingSince > 0 && !tracked.IsBusy && tracked.HasNoTarget(button);
+        if (isSettled) pendingSince = 0;
+        if (pendingSince == 0 || tracked.TicksFree <= MaxDelayTicks
+            || tracked.Frame.Tick - pendingSince <= MaxDelayTicks) return false;
+        if (tracked.HadNoTarget(button, pendingSince)) pendingSince = 0;
+        return pendingSince > 0;
     }
 }

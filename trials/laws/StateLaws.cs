@@ -7,28 +7,31 @@ namespace Velmora.Trials;
 static class StateLaws
 {
     /// <summary>Remaining seconds up to which a state is ignored, because it ends within a few ticks.</summary>
-    static readonly Fp Moment = (Fp)0.1;
+    static readonly Fp MinRemainingSeconds = (Fp)0.1;
 
-    const int AWhile = 5;
+    const int ToleranceTicks = 5;
 
     public static readonly Law[] All =
     [
         new("stuns don't last longer than reported", static tracked =>
         {
-            ref int until = ref tracked.GetCounter();
-            foreach (var stun in tracked.Witness.Stuns)
+            ref int freeAtTick = ref tracked.GetCounter();
+            foreach (var stun in tracked.Observer.Stuns)
                 if (stun.Target == tracked.Entity)
-                    until = Math.Max(until, tracked.Frame.Tick + (int)(stun.StunnedTime * MatchPlan.TickRate));
+                    freeAtTick = Math.Max(freeAtTick,
+                        tracked.Frame.Tick + (int)(stun.StunnedTime * MatchPlan.TickRate));
             // A hero knocked up again in the air isn't lifted a second time. It lands, and is held on the ground for
             // the rest of the time.
             bool isThrownAgain = tracked.Was.Airborne.IsEnabled && tracked.Was.PlayerState != PlayerState.Airborne
                 && tracked.Now.PlayerState == PlayerState.Airborne
-                && tracked.Now.StateTime > tracked.Was.Held.Airborne;
+                && tracked.Now.StateTime > tracked.Was.ControlTimes.Airborne;
             if (isThrownAgain)
-                until = Math.Max(until, tracked.Frame.Tick + (int)(tracked.Now.StateTime * MatchPlan.TickRate));
+                freeAtTick = Math.Max(freeAtTick,
+                    tracked.Frame.Tick + (int)(tracked.Now.StateTime * MatchPlan.TickRate));
             bool isHeld = tracked.Now.PlayerState == PlayerState.Stunned
                 || tracked.Now.PlayerState == PlayerState.Airborne && !tracked.Now.Airborne.IsEnabled;
-            return tracked.StaysAlive && isHeld && tracked.Now.StateTime > Moment && tracked.Frame.Tick > until + AWhile
+            return tracked.StaysAlive && isHeld && tracked.Now.StateTime > MinRemainingSeconds
+                && tracked.Frame.Tick > freeAtTick + ToleranceTicks
                 ? $"should be free, but is {tracked.Now.PlayerState} for another "
                     + $"{tracked.Now.StateTime.ToDouble():0.00} s" : null;
         }),
@@ -49,9 +52,10 @@ static class StateLaws
         new("heroes can't be controlled during a dash", static tracked =>
         {
             ref int dashes = ref tracked.GetCounter();
-            int before = dashes;
+            int previousDashes = dashes;
             dashes = tracked.Frame.Get<Abilities>(tracked.Entity).IsDrift(tracked.Frame) ? 1 : 0;
-            return tracked.StaysAlive && before > 0 && dashes > 0 && tracked.Was.PlayerState == PlayerState.Normal
+            return tracked.StaysAlive && previousDashes > 0 && dashes > 0
+                && tracked.Was.PlayerState == PlayerState.Normal
                 && tracked.IsHeld
                 ? $"is {tracked.Now.PlayerState} during the dash" : null;
         }),
@@ -68,7 +72,7 @@ static class StateLaws
     /// Whether the hero was freed in this tick before another enemy skill reached it: without enemy skills it would be
     /// free.
     /// </summary>
-    static bool IsFreed(TrackedHero tracked) => tracked.Witness.ReplayWithChange(tracked.Entity, frame =>
+    static bool IsFreed(TrackedHero tracked) => tracked.Observer.ReplayWithChange(tracked.Entity, frame =>
     {
         foreach (var item in frame.With<ItemData>())
         {
@@ -79,7 +83,7 @@ static class StateLaws
     }).PlayerState == PlayerState.Normal;
 
     static bool HasChanged(TrackedHero tracked) =>
-        tracked.Was.PlayerState != tracked.Now.PlayerState && tracked.Was.StateTime > Moment;
+        tracked.Was.PlayerState != tracked.Now.PlayerState && tracked.Was.StateTime > MinRemainingSeconds;
 
     /// <summary>Returns what is left on the hero from before its death, or null.</summary>
     static string? FindLeftState(TrackedHero tracked)

@@ -14,7 +14,7 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
     /// Minimum ticks from the start of a replay to the violation. Laws look back this far, so an earlier violation has
     /// a cause before the replay.
     /// </summary>
-    const int Settling = 2 * MatchPlan.TickRate + MatchPlan.TickRate / 2;
+    const int MinReplayTicks = 2 * MatchPlan.TickRate + MatchPlan.TickRate / 2;
 
     /// <summary>Something that a replay can leave out.</summary>
     abstract record Part
@@ -25,8 +25,8 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
         public sealed record Press(int Slot, int Tick) : Part;
     }
 
-    readonly RewindableMatch kept = new(played.Setup);
-    readonly HashSet<Part> without = [];
+    readonly RewindableMatch replay = new(played.Setup);
+    readonly HashSet<Part> leftOut = [];
     readonly TickInput input = new();
     Frame start = played.Verified;
 
@@ -36,30 +36,30 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
     /// </summary>
     public static IReadOnlyList<string> Minimize(RewindableMatch played, Law law, int slot)
     {
-        var smallest = new StoryMinimizer(played, law, slot);
-        using var kept = smallest.kept;
+        var minimizer = new StoryMinimizer(played, law, slot);
+        using var replay = minimizer.replay;
         // Prefer to start without any skill objects, so that the story includes where they come from.
-        if (played.Snapshots.FirstOrDefault(smallest.BreaksAfresh) is null
-            && played.Snapshots.FirstOrDefault(smallest.BreaksFrom) is null) return [];
-        smallest.LeaveOut([.. smallest.Others()]);
-        smallest.LeaveOut([.. smallest.Actions()]);
+        if (played.Snapshots.FirstOrDefault(minimizer.BreaksWithoutSkillObjects) is null
+            && played.Snapshots.FirstOrDefault(minimizer.BreaksFrom) is null) return [];
+        minimizer.LeaveOut([.. minimizer.FindOtherUnits()]);
+        minimizer.LeaveOut([.. minimizer.FindActions()]);
         var story = new List<string>();
-        smallest.Breaks(story);
+        minimizer.Breaks(story);
         return story;
     }
 
-    bool BreaksFrom(Frame moment)
+    bool BreaksFrom(Frame snapshot)
     {
-        start = moment;
+        start = snapshot;
         return Breaks();
     }
 
-    bool BreaksAfresh(Frame moment)
+    bool BreaksWithoutSkillObjects(Frame snapshot)
     {
-        start = moment;
-        foreach (var item in start.With<ItemData>()) without.Add(new Part.Unit(item));
+        start = snapshot;
+        foreach (var item in start.With<ItemData>()) leftOut.Add(new Part.Unit(item));
         if (Breaks()) return true;
-        without.Clear();
+        leftOut.Clear();
         return false;
     }
 
@@ -69,16 +69,16 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
     void LeaveOut(Part[] parts)
     {
         if (parts.Length == 0) return;
-        without.UnionWith(parts);
+        leftOut.UnionWith(parts);
         if (Breaks()) return;
-        without.ExceptWith(parts);
+        leftOut.ExceptWith(parts);
         if (parts.Length == 1) return;
         LeaveOut(parts[..(parts.Length / 2)]);
         LeaveOut(parts[(parts.Length / 2)..]);
     }
 
     /// <summary>Returns all units and spawners, except the hero itself and buildings.</summary>
-    List<Part> Others()
+    List<Part> FindOtherUnits()
     {
         var others = new List<Part>();
         foreach (var entity in start.All())
@@ -88,7 +88,7 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
         return others;
     }
 
-    List<Part> Actions()
+    List<Part> FindActions()
     {
         var actions = new List<Part>();
         for (int player = 0; player < start.PlayerCount; player++)
@@ -97,9 +97,9 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
             actions.Add(new Part.Steering(player));
             for (int tick = start.Tick + 1; tick <= played.Verified.Tick; tick++)
             {
-                ref readonly var done = ref played.InputOf(tick).Slots[player];
-                if (done.Command != null || done.Record != null
-                    || Unsafe.BitCast<UInt128, Input>(done.Input).skillId != 0)
+                ref readonly var slotTick = ref played.InputOf(tick).Slots[player];
+                if (slotTick.Command != null || slotTick.Record != null
+                    || Unsafe.BitCast<UInt128, Input>(slotTick.Input).skillId != 0)
                     actions.Add(new Part.Press(player, tick));
             }
         }
@@ -108,22 +108,22 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
 
     bool Breaks(List<string>? story = null)
     {
-        kept.Verified.CopyFrom(start);
-        foreach (var part in without)
-            if (part is Part.Unit { Entity: var gone }) kept.Verified.Destroy(gone);
-        kept.Begin();
-        var observer = new MatchObserver(kept);
+        replay.Verified.CopyFrom(start);
+        foreach (var part in leftOut)
+            if (part is Part.Unit { Entity: var entity }) replay.Verified.Destroy(entity);
+        replay.DiscardHistory();
+        var observer = new MatchObserver(replay);
         if (story != null) StoryWriter.Begin(observer, story);
         bool breaks = false;
-        while (!breaks && kept.Verified.Tick < played.Verified.Tick)
+        while (!breaks && replay.Verified.Tick < played.Verified.Tick)
         {
-            observer.Run(InputOf(kept.Verified.Tick + 1));
+            observer.Run(InputOf(replay.Verified.Tick + 1));
             if (story != null) StoryWriter.Continue(observer, story, played.Verified.Tick);
-            breaks = observer.Cats.Exists(tracked => tracked.Slot == slot && !tracked.IsNew
+            breaks = observer.Heroes.Exists(tracked => tracked.Slot == slot && !tracked.IsNew
                 && law.FindViolation(tracked) != null);
         }
-        observer.Leave();
-        return breaks && kept.Verified.Tick - start.Tick > Settling;
+        observer.Unsubscribe();
+        return breaks && replay.Verified.Tick - start.Tick > MinReplayTicks;
     }
 
     TickInput InputOf(int tick)
@@ -131,17 +131,17 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
         input.CopyFrom(played.InputOf(tick));
         for (int player = 0; player < input.Slots.Length; player++)
         {
-            ref var done = ref input.Slots[player];
-            var held = Unsafe.BitCast<UInt128, Input>(done.Input);
-            if (without.Contains(new Part.Bot(player))) done.Flags = 0;   // the player is present, but does nothing
-            if (without.Contains(new Part.Steering(player))) held.Direction = 0;
-            if (without.Contains(new Part.Press(player, tick)))
+            ref var slotTick = ref input.Slots[player];
+            var playerInput = Unsafe.BitCast<UInt128, Input>(slotTick.Input);
+            if (leftOut.Contains(new Part.Bot(player))) slotTick.Flags = 0;   // the player is present, but does nothing
+            if (leftOut.Contains(new Part.Steering(player))) playerInput.Direction = 0;
+            if (leftOut.Contains(new Part.Press(player, tick)))
             {
-                held.skillId = 0;
-                done.Command = null;
-                done.Record = null;
+                playerInput.skillId = 0;
+                slotTick.Command = null;
+                slotTick.Record = null;
             }
-            done.Input = Unsafe.BitCast<Input, UInt128>(held);
+            slotTick.Input = Unsafe.BitCast<Input, UInt128>(playerInput);
         }
         return input;
     }

@@ -8,7 +8,7 @@ static class StoryWriter
 {
     public static void Begin(MatchObserver observer, List<string> story)
     {
-        foreach (var tracked in observer.Cats)
+        foreach (var tracked in observer.Heroes)
         {
             var unit = tracked.Now;
             var skills = unit.InputInfo;
@@ -26,13 +26,13 @@ static class StoryWriter
     /// <param name="end">tick in which the law was broken, from which times are counted</param>
     public static void Continue(MatchObserver observer, List<string> story, int end)
     {
-        foreach (var tracked in observer.Cats)
-            if (string.Join(", ", News(tracked)) is { Length: > 0 } changes)
+        foreach (var tracked in observer.Heroes)
+            if (string.Join(", ", DescribeChanges(tracked)) is { Length: > 0 } changes)
                 story.Add($"{(observer.Frame.Tick - end) / (double)MatchPlan.TickRate,7:0.00} s  {tracked.Name} "
                     + $"{changes}");
     }
 
-    static IEnumerable<string> News(TrackedHero tracked)
+    static IEnumerable<string> DescribeChanges(TrackedHero tracked)
     {
         if (tracked.IsNew)
         {
@@ -54,14 +54,17 @@ static class StoryWriter
             yield return now.IsSecondForm ? "changes to the second form" : "changes back";
         if (was.IsInvincible != now.IsInvincible)
             yield return now.IsInvincible ? "is invincible" : "is no longer invincible";
-        int hadMarks = CountMarks(tracked.Witness.PreviousAttachedEffects, tracked);
-        int hasMarks = CountMarks(tracked.Witness.AttachedEffects, tracked);
+        int hadMarks = CountMarks(tracked.Observer.PreviousAttachedEffects, tracked);
+        int hasMarks = CountMarks(tracked.Observer.AttachedEffects, tracked);
         if (hasMarks != hadMarks) yield return hasMarks > hadMarks ? "is marked" : "loses a mark";
         if (was.BaseStats.Shield.Value != now.BaseStats.Shield.Value)
             yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} "
                 + $"instead of {was.BaseStats.Shield.Value.ToDouble():0}";
-        if (FpMath.Abs(tracked.Lost) * 20 >= now.BaseStats.Health.MaxValue)
-            yield return $"{(tracked.Lost > 0 ? "loses" : "gains")} {FpMath.Abs(tracked.Lost).ToDouble():0} health";
+        if (FpMath.Abs(tracked.LostHealth) * 20 >= now.BaseStats.Health.MaxValue)
+        {
+            string verb = tracked.LostHealth > 0 ? "loses" : "gains";
+            yield return $"{verb} {FpMath.Abs(tracked.LostHealth).ToDouble():0} health";
+        }
         if (was.Level != now.Level) yield return $"reaches level {now.Level + 1}";
         if (tracked.HasJustDied) yield return "dies";
         if (tracked.HasJustRespawned) yield return "respawns";

@@ -15,11 +15,11 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     /// </summary>
     public const int Heal = 0, Skills = 3;
 
-    readonly Ability[] could = new Ability[Skills + 1], can = new Ability[Skills + 1];
-    readonly Dictionary<(string, int, int), int> numbers = [];
+    readonly Ability[] previousAbilities = new Ability[Skills + 1], currentAbilities = new Ability[Skills + 1];
+    readonly Dictionary<(string, int, int), int> counters = [];
     readonly Dictionary<Type, object> notes = [];
 
-    public MatchObserver Witness => observer;
+    public MatchObserver Observer => observer;
     public Frame Frame => observer.Frame;
     public EntityRef Entity => entity;
     public string Name { get; } =
@@ -49,10 +49,10 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     public Fp WasWorth, Worth;
 
     /// <summary>Returns the ability of a button as it was before the last tick.</summary>
-    public ref readonly Ability GetPreviousAbility(int button) => ref could[button];
+    public ref readonly Ability GetPreviousAbility(int button) => ref previousAbilities[button];
 
     /// <summary>Returns the ability of a button as it is after the last tick.</summary>
-    public ref readonly Ability GetAbility(int button) => ref can[button];
+    public ref readonly Ability GetAbility(int button) => ref currentAbilities[button];
 
     public bool IsNew { get; private set; }
     public bool HasJustDied => !Was.IsDead && Now.IsDead;
@@ -61,10 +61,10 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     public bool StaysDead => Was.IsDead && Now.IsDead;
 
     /// <summary>Health that the hero has lost in the last tick; negative if it gained health.</summary>
-    public Fp Lost => Was.BaseStats.Health.Value - Now.BaseStats.Health.Value;
+    public Fp LostHealth => Was.BaseStats.Health.Value - Now.BaseStats.Health.Value;
 
     /// <summary>Whether the maximum health hasn't changed.</summary>
-    public bool IsAsLarge => Was.BaseStats.Health.MaxValue == Now.BaseStats.Health.MaxValue;
+    public bool KeepsMaxHealth => Was.BaseStats.Health.MaxValue == Now.BaseStats.Health.MaxValue;
 
     /// <summary>
     /// Whether this is the tutorial, in which the player can't die, and gets gold and a cooldown reset for completed
@@ -104,18 +104,18 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
         SentInput = observer.GetSentInput(Slot);
         Command = Frame.GetPlayerCommand(Slot);
         aims[Input.skillId] = Input.abilityDirection * Input.AbilityDistance;
-        (WasWorth, Worth) = (Worth, Now.Coins + PriceOfAll());
-        can.CopyTo(could, 0);
-        can[Heal] = abilities.Recovery;
+        (WasWorth, Worth) = (Worth, Now.Coins + SumEquipmentPrices());
+        currentAbilities.CopyTo(previousAbilities, 0);
+        currentAbilities[Heal] = abilities.Recovery;
         for (int button = 1; button <= Skills; button++)
-            can[button] = *abilities.GetAbility(Frame, AbilityType.Attack + button);
+            currentAbilities[button] = *abilities.GetAbility(Frame, AbilityType.Attack + button);
         IsBusy = abilities.IsPlayAbilityAnim(Frame, entity);
         bool isFree = StaysAlive && !IsHeld && !IsBusy && !abilities.IsDrift(Frame)
             && !abilities.IsPathFinding(Frame, entity);
         TicksFree = isFree ? TicksFree + 1 : 0;
     }
 
-    int PriceOfAll()
+    int SumEquipmentPrices()
     {
         int sum = 0;
         foreach (ref var item in Frame.Open(Frame.Get<Inventory>(entity).Items))
@@ -161,24 +161,24 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     // ---- notes of the laws, each of which runs once per tick
 
     /// <summary>Returns a number that belongs to this hero and to the calling line of code. It starts at 0.</summary>
-    /// <param name="which">tells several numbers of the same line apart</param>
-    public ref int GetCounter(int which = 0, [CallerFilePath] string file = "", [CallerLineNumber] int line = 0) =>
-        ref CollectionsMarshal.GetValueRefOrAddDefault(numbers, (file, line, which), out _);
+    /// <param name="id">tells several numbers of the same line apart</param>
+    public ref int GetCounter(int id = 0, [CallerFilePath] string file = "", [CallerLineNumber] int line = 0) =>
+        ref CollectionsMarshal.GetValueRefOrAddDefault(counters, (file, line, id), out _);
 
     /// <summary>
     /// Returns for how many ticks in a row a condition has been true. Each calling line has a count of its own.
     /// </summary>
-    public int CountTicks(bool isSo, [CallerFilePath] string file = "", [CallerLineNumber] int line = 0)
+    public int CountTicks(bool condition, [CallerFilePath] string file = "", [CallerLineNumber] int line = 0)
     {
         ref int ticks = ref GetCounter(0, file, line);
-        ticks = isSo ? ticks + 1 : 0;
+        ticks = condition ? ticks + 1 : 0;
         return ticks;
     }
 
     /// <summary>Returns an object for notes that need more than a number, one of each type for each hero.</summary>
     public T GetNotes<T>() where T : class, new()
     {
-        if (notes.TryGetValue(typeof(T), out var known)) return (T)known;
+        if (notes.TryGetValue(typeof(T), out var existing)) return (T)existing;
         var added = new T();
         notes[typeof(T)] = added;
         return added;

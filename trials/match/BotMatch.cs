@@ -34,9 +34,9 @@ sealed class BotMatch(MatchSetup setup, TextWriter output, Func<TickInput, int, 
     /// <summary>Before each tick, predicts the given number of wrong ticks and rolls them back.</summary>
     public void Drill(int ticks, int seed)
     {
-        var anybody = new RuntimePlayer();
+        var record = new RuntimePlayer();
         if (ticks > 0)
-            drill = new(setup, ticks, seed, (random, slot) => RandomPlayer.CreateInput(random, slot, anybody));
+            drill = new(setup, ticks, seed, (random, slot) => RandomPlayer.CreateInput(random, slot, record));
     }
 
     public int Run(int ticks, string? record = null, string? dump = null)
@@ -53,7 +53,7 @@ sealed class BotMatch(MatchSetup setup, TextWriter output, Func<TickInput, int, 
             return 1;
         }
         run.Finish(record, dump);
-        return Log.Errors > 0 ? 1 : 0;
+        return Log.ErrorCount > 0 ? 1 : 0;
     }
 
     public void Dispose()

@@ -12,9 +12,9 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
 {
     readonly RelaySession?[] sessions = new RelaySession?[size];
     readonly IPlayer?[] players = new IPlayer?[size];
-    readonly List<ulong> sums = [];
-    readonly TickInput closed = new();
-    StraightRun? straight;
+    readonly List<ulong> checksums = [];
+    readonly TickInput closedInput = new();
+    StraightRun? referenceRun;
 
     /// <summary>Converts a player's record to the message that the relay expects.</summary>
     public Func<RuntimePlayer, IWire> CreateMessage { get; init; } = static player => player;
@@ -25,12 +25,13 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
     public string? Difference { get; private set; }
 
     /// <summary>Checksum of the last tick.</summary>
-    public ulong End => sums[^1];
+    public ulong End => checksums[^1];
 
-    bool IsPlayed => straight != null && (straight.Verified.Tick >= ticks || straight.Verified.Global.Status >= end);
+    bool IsPlayed =>
+        referenceRun != null && (referenceRun.Verified.Tick >= ticks || referenceRun.Verified.Global.Status >= end);
 
     /// <summary>Whether all clients have finished the match, or one of them differs.</summary>
-    public bool IsOver => Difference != null || IsPlayed && sessions.All(s => s!.Verified.Tick >= sums.Count);
+    public bool IsOver => Difference != null || IsPlayed && sessions.All(s => s!.Verified.Tick >= checksums.Count);
 
     /// <summary>
     /// Starts or restarts a client. It gets everything about the match over its link, from the settings and the first
@@ -51,7 +52,7 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
             if (frame.Tick <= reached) Restart();   // the match has moved to a server that has fewer of its ticks
             reached = frame.Tick;
             RunUpTo(frame.Tick, session.Setup, link.Log);
-            if (frame.Tick <= sums.Count && frame.Checksum() != sums[frame.Tick - 1])
+            if (frame.Tick <= checksums.Count && frame.Checksum() != checksums[frame.Tick - 1])
                 Difference ??= $"tick {frame.Tick}: client {client} is out of sync: "
                     + $"{DescribeDifference(frame, link.Log)}";
         };
@@ -60,33 +61,33 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
 
     void Restart()
     {
-        straight?.Dispose();
-        straight = null;
-        sums.Clear();
+        referenceRun?.Dispose();
+        referenceRun = null;
+        checksums.Clear();
     }
 
     void RunUpTo(int tick, MatchSetup setup, TickLog log)
     {
-        straight ??= new(setup, output);
-        while (sums.Count < tick && !IsPlayed)
+        referenceRun ??= new(setup, output);
+        while (checksums.Count < tick && !IsPlayed)
         {
-            log.Read(log[sums.Count], closed);
-            straight.Step(closed);
-            sums.Add(straight.Verified.Checksum());
+            log.Read(log[checksums.Count], closedInput);
+            referenceRun.Step(closedInput);
+            checksums.Add(referenceRun.Verified.Checksum());
         }
     }
 
     /// <summary>Replays the match up to a frame, and returns the first field that differs.</summary>
     string? DescribeDifference(Frame frame, TickLog log)
     {
-        using var again = straight!.Setup.FirstFrame();
+        using var replay = referenceRun!.Setup.FirstFrame();
         var input = new TickInput();
-        while (again.Tick < frame.Tick)
+        while (replay.Tick < frame.Tick)
         {
-            log.Read(log[again.Tick], input);
-            again.Step(input, verified: true);
+            log.Read(log[replay.Tick], input);
+            replay.Step(input, verified: true);
         }
-        return again.Difference(frame);
+        return replay.Difference(frame);
     }
 
     public void Update(double seconds)
@@ -108,13 +109,13 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
     public int Finish(string? record, string? dump)
     {
         if (Difference != null) Console.Error.WriteLine(Difference);
-        straight!.Finish(record, dump);
-        return Difference != null || Log.Errors > 0 ? 1 : 0;
+        referenceRun!.Finish(record, dump);
+        return Difference != null || Log.ErrorCount > 0 ? 1 : 0;
     }
 
     public void Dispose()
     {
         foreach (var session in sessions) session?.Dispose();
-        straight?.Dispose();
+        referenceRun?.Dispose();
     }
 }

@@ -9,7 +9,7 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     static readonly string[] languages = ["zh-CN", "es", "pt", "zh-TW"];
 
     readonly Relay relay = new(new MatchRules());
-    int joined;
+    int joinedCount;
 
     /// <summary>Status in which the run ends.</summary>
     public GamePlayStatus End { get; init; } = GamePlayStatus.Finished;
@@ -20,22 +20,22 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     public int Run(int ticks, TextWriter output, string? record = null, string? dump = null)
     {
         int size = Math.Max(players.Length, 2);   // a single player is joined by a spectator
-        using var crowd = new ClientGroup(size, ticks, End, output);
-        for (int i = 0; i < size; i++) Join(crowd, i);
-        while (!crowd.IsOver)
+        using var clients = new ClientGroup(size, ticks, End, output);
+        for (int i = 0; i < size; i++) Join(clients, i);
+        while (!clients.IsOver)
         {
-            relay.Close();
-            if (relay.Log.Count == RejoinAt) Join(crowd, size - 1);
-            crowd.Update(1.0 / MatchPlan.TickRate);
+            relay.CloseTick();
+            if (relay.Log.Count == RejoinAt) Join(clients, size - 1);
+            clients.Update(1.0 / MatchPlan.TickRate);
         }
-        return crowd.Finish(record, dump);
+        return clients.Finish(record, dump);
     }
 
-    void Join(ClientGroup crowd, int i)
+    void Join(ClientGroup clients, int i)
     {
         var link = new SimulatedLink(relay, Settings(), seed + i, conditions.Delay / 1000.0, conditions.Jitter / 1000.0,
             conditions.Loss / 100.0);
-        crowd.Join(i, content, link, i, i < players.Length ? players[i] : null);
+        clients.Join(i, content, link, i, i < players.Length ? players[i] : null);
     }
 
     /// <summary>
@@ -43,15 +43,15 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     /// </summary>
     byte[] Settings()
     {
-        var own = RuntimeConfig.FromByteArray(plan.Config.ToByteArray());
-        joined++;
-        if (joined > 1)
+        var settings = RuntimeConfig.FromByteArray(plan.Config.ToByteArray());
+        joinedCount++;
+        if (joinedCount > 1)
         {
-            own.LanguagesCode = languages[joined % languages.Length];
-            own.TotalField = own.TotalField + joined;
-            own.Seed = own.Seed + joined;
+            settings.LanguagesCode = languages[joinedCount % languages.Length];
+            settings.TotalField = settings.TotalField + joinedCount;
+            settings.Seed = settings.Seed + joinedCount;
         }
-        return own.ToByteArray();
+        return settings.ToByteArray();
     }
 }
 

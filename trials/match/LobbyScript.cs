@@ -6,7 +6,7 @@ namespace Velmora.Trials;
 /// <summary>A player who chooses heroes by a script and does nothing else.</summary>
 sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params HeroPick[] choices) : IPlayer
 {
-    int done;
+    int doneCount;
 
     public RuntimePlayer Record { get; private set; } = record;
 
@@ -15,9 +15,9 @@ sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params H
 
     public RuntimePlayer? NextRecord(Frame frame)
     {
-        if (done == choices.Length || frame.Tick < choices[done].Second * MatchPlan.TickRate) return null;
-        var choice = choices[done];
-        done++;
+        if (doneCount == choices.Length || frame.Tick < choices[doneCount].Second * MatchPlan.TickRate) return null;
+        var choice = choices[doneCount];
+        doneCount++;
         Record = Record with
         {
             HeroIndex = choice.Hero, HeroName = config.BotName[choice.Hero],
@@ -34,7 +34,7 @@ static class LobbyScript
 {
     public static (MatchPlan, IPlayer[]) Create(string name, Content content, int seed)
     {
-        var (mode, seats, lobbyTime, people) = name switch
+        var (mode, seats, lobbyTime, picksByPlayer) = name switch
         {
             "matching" => (MatchModeType.Matching, 6, 30, (HeroPick[][])[[new(4, 2)]]),
             "ladder" => (MatchModeType.LadderMatching, 6, 30,   // player 3 doesn't choose
@@ -47,11 +47,12 @@ static class LobbyScript
             _ => throw new UsageException($"there is no lobby {name}; "
                 + "choose one of matching, ladder, clone, bots, tutorial"),
         };
-        var plan = MatchPlan.OfClients(content, seed, people.Length, seats, mode);
+        var plan = MatchPlan.OfClients(content, seed, picksByPlayer.Length, seats, mode);
         plan.Config.LobbyTime = lobbyTime;
         plan.Config.TotalField = 0;
         plan.Config.IsClone = name == "clone";
-        var players = people.Select((choices, slot) => new ScriptedPlayer(plan.Records[slot]!, plan.Config, choices));
+        var players = picksByPlayer.Select((choices, slot) => new ScriptedPlayer(plan.Records[slot]!, plan.Config,
+            choices));
         return (plan, [.. players]);
     }
 }

@@ -11,7 +11,7 @@ sealed class StraightRun : Session
     readonly TextWriter output;
     readonly Timeline timeline;
     readonly Stopwatch watch = new();
-    long bytes, counted;
+    long allocatedBytes, countedTicks;
 
     public StraightRun(MatchSetup setup, TextWriter output) : base(setup)
     {
@@ -27,15 +27,15 @@ sealed class StraightRun : Session
     public void Step(TickInput input)
     {
         Recording.Add(input);
-        bool counts = Verified.Global.Status == GamePlayStatus.Game && Verified.Global.GameTime > 1;
-        long before = GC.GetAllocatedBytesForCurrentThread();
+        bool isCounted = Verified.Global.Status == GamePlayStatus.Game && Verified.Global.GameTime > 1;
+        long bytesBefore = GC.GetAllocatedBytesForCurrentThread();
         watch.Start();
         RunVerified(input);
         watch.Stop();
-        if (counts)
+        if (isCounted)
         {
-            bytes += GC.GetAllocatedBytesForCurrentThread() - before;
-            counted++;
+            allocatedBytes += GC.GetAllocatedBytesForCurrentThread() - bytesBefore;
+            countedTicks++;
         }
         Update(0);
     }
@@ -52,7 +52,7 @@ sealed class StraightRun : Session
         }
         if (dump != null) File.WriteAllText(dump, FrameDumper.Dump(Verified));
         double tickTime = watch.Elapsed.TotalMicroseconds / Math.Max(1, Verified.Tick);
-        double tickBytes = bytes / (double)Math.Max(1, counted);
+        double tickBytes = allocatedBytes / (double)Math.Max(1, countedTicks);
         output.WriteLine(string.Create(CultureInfo.InvariantCulture,
             $"result winner={timeline.Winner} seconds={Verified.Global.GameTime.ToDouble():0.0} ticks={Verified.Tick} "
                 + $"checksum={Verified.Checksum():x16} tick_us={tickTime:0.0} bytes_per_tick={tickBytes:0.##}"));

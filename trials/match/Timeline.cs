@@ -18,8 +18,8 @@ sealed class Timeline
         this.session = session;
         this.output = output;
         session.TickClosed += new LobbyTimeline(Print).OnTickClosed;
-        session.Events.Subscribe<EventGameStarted>(this, _ => Started());
-        session.Events.Subscribe<EventKillMessage>(this, Killed);
+        session.Events.Subscribe<EventGameStarted>(this, _ => PrintTeams());
+        session.Events.Subscribe<EventKillMessage>(this, PrintKill);
         session.Events.Subscribe<EventInventoryAction>(this, e =>
         {
             string action = e.ActionType == InventoryActionType.Purchase
@@ -35,14 +35,14 @@ sealed class Timeline
         });
     }
 
-    void Started()
+    void PrintTeams()
     {
         var frame = session.Verified;
         foreach (var entity in frame.With<PlayerData, CharacterData>())
             Print($"team {frame.Get<CharacterData>(entity).TeamID}: {Name(entity)}");
     }
 
-    void Killed(EventKillMessage e)
+    void PrintKill(EventKillMessage e)
     {
         var unit = session.Verified.Exists(e.Target) ? session.Verified.Get<CharacterData>(e.Target) : default;
         if (unit.Type == UnitType.Hero) Kills++;

@@ -9,10 +9,10 @@ public static class Cloud
     static readonly TimeSpan closeTimeout = TimeSpan.FromSeconds(2);
 
     static readonly PerGame<Connection?> connection = new();
-    static readonly PerGame<Task<VelmoraServer>?> current = new();
+    static readonly PerGame<Task<VelmoraServer>?> ownServer = new();
 
     /// <summary>Whether the server runs in this process, so that only this player can use it.</summary>
-    public static bool HasOwnServer => current.Value != null;
+    public static bool HasOwnServer => ownServer.Value != null;
 
     public static Connection Connection
     {
@@ -37,18 +37,18 @@ public static class Cloud
     /// Connects to these servers; null for the servers of this edition. If the edition has none, a server starts in
     /// this process and stores everything in a file. Returns at once: requests wait until a server can respond.
     /// </summary>
-    /// <param name="quiet">completes when the processor has time to start a server</param>
-    public static void Open(Uri[]? servers, Task quiet)
+    /// <param name="startSignal">completes when the processor has time to start a server</param>
+    public static void Open(Uri[]? servers, Task startSignal)
     {
-        var found = new TaskCompletionSource<Uri[]>(TaskCreationOptions.RunContinuationsAsynchronously);
-        if ((servers ?? Edition.Servers) is { } known) found.SetResult(known);
-        else current.Value = StartOwn(quiet, found);
-        Connection = new(found.Task);
+        var addressSource = new TaskCompletionSource<Uri[]>(TaskCreationOptions.RunContinuationsAsynchronously);
+        if ((servers ?? Edition.Servers) is { } addresses) addressSource.SetResult(addresses);
+        else ownServer.Value = StartOwnServer(startSignal, addressSource);
+        Connection = new(addressSource.Task);
     }
 
-    static async Task<VelmoraServer> StartOwn(Task quiet, TaskCompletionSource<Uri[]> found)
+    static async Task<VelmoraServer> StartOwnServer(Task startSignal, TaskCompletionSource<Uri[]> addressSource)
     {
-        await quiet;
+        await startSignal;
         try
         {
             return await Task.Run(() => VelmoraServer.Start(new()
@@ -56,12 +56,12 @@ public static class Cloud
                 Database = UserFolder.Combine("velmora.db"),
                 HasStandIns = Edition.HasStandIns,
                 Content = static () => GameData.ContentTask,
-                OnListening = address => found.SetResult([address])
+                OnListening = address => addressSource.SetResult([address])
             }));
         }
         catch (Exception exception)
         {
-            found.TrySetException(exception);
+            addressSource.TrySetException(exception);
             throw;
         }
     }
@@ -79,17 +79,17 @@ public static class Cloud
         Task.Run(async () =>
         {
             await Connection.DisposeAsync();
-            if (current.Value is { IsCompletedSuccessfully: true }) await current.Value.Result.DisposeAsync();
+            if (ownServer.Value is { IsCompletedSuccessfully: true }) await ownServer.Value.Result.DisposeAsync();
         }).Wait();
     }
 
     /// <summary>
     /// Returns how the local server's database file was damaged; null if it wasn't, or if this was reported before.
     /// </summary>
-    public static async Task<Damage?> Damage()
+    public static async Task<Damage?> FindUnreportedDamage()
     {
-        if (current.Value == null || isDamageReported.Value) return null;
-        var damage = (await current.Value).Damage;
+        if (ownServer.Value == null || isDamageReported.Value) return null;
+        var damage = (await ownServer.Value).Damage;
         isDamageReported.Value = true;
         return damage;
     }
@@ -105,9 +105,9 @@ public static class Cloud
     /// Runs an action and logs its failure. For actions that a player has started, use <see cref="PressHandler"/> or
     /// the <see cref="Outbox"/> instead, which report failures to the player.
     /// </summary>
-    public static async Task RunAndLogErrors(Func<Task> change)
+    public static async Task RunAndLogErrors(Func<Task> action)
     {
-        try { await change(); }
+        try { await action(); }
         catch (CloudException exception) { Log(exception); }
         catch (Exception exception) { Engine.Log.Error(exception.ToString()); }
     }
@@ -115,7 +115,7 @@ public static class Cloud
     /// <summary>
     /// Sends a request. If the server refuses it or doesn't respond, logs the error and returns the default value.
     /// </summary>
-    public static async Task<T?> OrDefault<T>(Func<Task<T>> request)
+    public static async Task<T?> TryRequest<T>(Func<Task<T>> request)
     {
         try { return await request(); }
         catch (CloudException exception)

@@ -12,9 +12,9 @@ public sealed class ConnectivityMonitor
     /// <summary>Seconds. <see cref="OfflineAfter"/> counts from the first probe.</summary>
     const float ProbeAfter = 2.1f, ProbeInterval = 1, OfflineAfter = .8f, MatchOfflineAfter = 1.7f;
 
-    App? watched;
+    App? watchedApp;
     Task<bool>? probe;
-    float secondsUnanswered, secondsAtLastProbe, matchSilence;
+    float secondsUnanswered, secondsAtLastProbe, matchStalledSeconds;
 
     /// <summary>Whether the client has been offline long enough to tell the player.</summary>
     public bool IsOffline => secondsUnanswered > OfflineAfter || IsMatchStalled;
@@ -23,14 +23,14 @@ public sealed class ConnectivityMonitor
     public bool IsInLoginQueue { get; set; }
 
     /// <summary>Whether the running match gets no data, so that its state is out of date.</summary>
-    public bool IsMatchStalled => matchSilence > MatchOfflineAfter;
+    public bool IsMatchStalled => matchStalledSeconds > MatchOfflineAfter;
 
     /// <summary>Starts monitoring, as part of the app's frames.</summary>
     public void Watch(App app)
     {
-        if (watched == app) return;
-        watched?.Scheduler.Cancel(this);
-        watched = app;
+        if (watchedApp == app) return;
+        watchedApp?.Scheduler.Cancel(this);
+        watchedApp = app;
         app.Scheduler.Every(this, 0, () => Step(app.FrameTime));
     }
 
@@ -42,7 +42,7 @@ public sealed class ConnectivityMonitor
             IsStalled: true,
             Verified.Global.Status: not GamePlayStatus.Finished
         };
-        matchSilence = isStalled ? matchSilence + time : 0;
+        matchStalledSeconds = isStalled ? matchStalledSeconds + time : 0;
         if (Cloud.ConnectionOrNull is not { } connection) return;
         bool isQuiet = connection.TimeSinceLastMessage.TotalSeconds > ProbeAfter
             || connection.TimeWithoutResponse.TotalSeconds > ProbeAfter;

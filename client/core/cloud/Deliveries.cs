@@ -2,13 +2,13 @@ namespace Velmora.Client.Core;
 
 public sealed partial class TapCloud
 {
-    readonly Dictionary<string, int> handedOut = [];
+    readonly Dictionary<string, int> deliveredCounts = [];
 
     /// <summary>
     /// Returns how many of this product the player has received since the client started. The shop compares two results
     /// to see whether a purchase has arrived.
     /// </summary>
-    public int CountDelivered(string key) => handedOut.GetValueOrDefault(key);
+    public int CountDelivered(string key) => deliveredCounts.GetValueOrDefault(key);
 
     /// <summary>
     /// Collects all products that the player has paid for but not received. The server hands out one product for each
@@ -24,9 +24,9 @@ public sealed partial class TapCloud
         var collection = new CollectPurchases(PendingPurchase.Pack?.Hero, PendingPurchase.Pack?.Skin);
         var (outcome, arrived) = await TapDataStorage.Instance.Execute(collection, MonthlyCard.Class);
         if (outcome != Outcome.Done || accountId != CurrentUser.ObjectId) return null;
-        foreach (string key in arrived!) handedOut[key] = CountDelivered(key) + 1;
+        foreach (string key in arrived!) deliveredCounts[key] = CountDelivered(key) + 1;
         if (arrived.Contains(Products.NoviceGiftPack)) PendingPurchase.Pack = null;
-        return await Cloud.OrDefault(async () =>
+        return await Cloud.TryRequest(async () =>
         {
             var undelivered = await Cloud.Connection.Request(new ListUndeliveredPurchases());
             return undelivered.ToList();

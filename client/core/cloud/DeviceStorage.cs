@@ -18,10 +18,10 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
     {
         get
         {
-            string current = $"{name}-{UserManager.Instance.ObjectId}";
-            if (value != null && key == current) return value;
-            value = Parse(DeviceStorage.Device?.GetText(current) ?? "") ?? new();
-            key = current;
+            string currentKey = $"{name}-{UserManager.Instance.ObjectId}";
+            if (value != null && key == currentKey) return value;
+            value = Parse(DeviceStorage.Device?.GetText(currentKey) ?? "") ?? new();
+            key = currentKey;
             return value;
         }
     }
@@ -47,7 +47,7 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
     }
 
     /// <summary>Forgets the collection in memory. The stored one stays on this device.</summary>
-    public void Clear() => value = null;
+    public void DropCache() => value = null;
 }
 
 static class DeviceStorage

@@ -6,9 +6,9 @@ namespace Velmora.Client.Core;
 /// </summary>
 public static class ErrorTexts
 {
-    public const string NoConnection = "没连上服务器，请再试一次", Outdated = "请更新到最新版本", HasChanged = "刚刚有变化，请再确认一次",
-        IsBusy = "服务器繁忙，请稍后再试", TooMuch = "一下子太多了，请稍等一会儿", IsFull = "已经到上限了",
-        OtherName = "服务器不认这个地址，问问开服务器的人", UnusableFiles = "游戏读写不了自己的文件，磁盘是不是满了？";
+    public const string NoConnection = "没连上服务器，请再试一次", Outdated = "请更新到最新版本", SituationChanged = "刚刚有变化，请再确认一次",
+        ServerBusy = "服务器繁忙，请稍后再试", TooManyRequests = "一下子太多了，请稍等一会儿", LimitReached = "已经到上限了",
+        WrongHostName = "服务器不认这个地址，问问开服务器的人", UnusableFiles = "游戏读写不了自己的文件，磁盘是不是满了？";
 
     /// <summary>
     /// Editions without payments give vouchers only as rewards, so their message mentions the daily tasks.
@@ -20,22 +20,24 @@ public static class ErrorTexts
         [CloudError.NotSignedIn] = "",                     // the player has signed out in the meantime
         [CloudError.NoResponse] = NoConnection,
         [CloudError.Outdated] = Outdated,
-        [CloudError.WrongHostName] = OtherName,
+        [CloudError.WrongHostName] = WrongHostName,
         // The screen showed the player something out of date.
-        [CloudError.NotAvailable] = HasChanged, [CloudError.NotFound] = HasChanged,
-        [CloudError.Gone] = HasChanged, [CloudError.Changed] = HasChanged,
-        [CloudError.AlreadyDone] = HasChanged, [CloudError.InsufficientBalance] = HasChanged,
-        [CloudError.StaleChallenge] = IsBusy, [CloudError.BadRequest] = IsBusy, [CloudError.Forbidden] = IsBusy,
-        [CloudError.TryOtherServer] = IsBusy, [CloudError.TryLater] = IsBusy, [CloudError.InternalError] = IsBusy,
-        [CloudError.RateLimited] = TooMuch, [CloudError.TooLarge] = IsFull
+        [CloudError.NotAvailable] = SituationChanged, [CloudError.NotFound] = SituationChanged,
+        [CloudError.Gone] = SituationChanged, [CloudError.Changed] = SituationChanged,
+        [CloudError.AlreadyDone] = SituationChanged, [CloudError.InsufficientBalance] = SituationChanged,
+        [CloudError.StaleChallenge] = ServerBusy, [CloudError.BadRequest] = ServerBusy,
+        [CloudError.Forbidden] = ServerBusy,
+        [CloudError.TryOtherServer] = ServerBusy, [CloudError.TryLater] = ServerBusy,
+        [CloudError.InternalError] = ServerBusy,
+        [CloudError.RateLimited] = TooManyRequests, [CloudError.TooLarge] = LimitReached
     };
 
-    public static string GetMessage(int code) => Messages.GetValueOrDefault(code, IsBusy);
+    public static string GetMessage(int code) => Messages.GetValueOrDefault(code, ServerBusy);
 
     /// <summary>Returns what players can do if signing in has failed; null if they can only wait.</summary>
     public static string? GetLoginProblem(Exception error) => error switch
     {
-        CloudException { Code: CloudError.WrongHostName } => OtherName,
+        CloudException { Code: CloudError.WrongHostName } => WrongHostName,
         CloudException { Code: CloudError.InternalError } when Cloud.HasOwnServer => UnusableFiles,
         CloudException => null,
         _ => UnusableFiles
@@ -46,10 +48,10 @@ public static class ErrorTexts
     {
         Outcome.Failed => NoConnection,
         Outcome.Outdated => Outdated,
-        Outcome.AlreadyDone => texts.AlreadyDone ?? HasChanged,
+        Outcome.AlreadyDone => texts.AlreadyDone ?? SituationChanged,
         Outcome.InsufficientBalance when texts.InsufficientBalance == FailureTexts.FewVouchers => TooFewVouchers,
-        Outcome.InsufficientBalance => texts.InsufficientBalance ?? HasChanged,
-        Outcome.Changed => texts.Changed ?? HasChanged,
+        Outcome.InsufficientBalance => texts.InsufficientBalance ?? SituationChanged,
+        Outcome.Changed => texts.Changed ?? SituationChanged,
         _ => texts.Refused
     };
 }
@@ -73,10 +75,11 @@ public sealed record FailureTexts(string Refused, string? AlreadyDone = null, st
         Name = new("修改失败", "名字重复，换一个试试", FewVouchers),
         GearForVouchers = new("购买失败", InsufficientBalance: FewVouchers),
         GearForTickets = new("购买失败", InsufficientBalance: FewTickets),
-        Raise = new("追加失败", InsufficientBalance: FewTickets),
-        AtHome = new(ErrorTexts.IsBusy, "家里刚变过样，再看看", "银鱼干不足"), Book = AtHome with { InsufficientBalance = "金鱼干不足" },
+        RaisedStake = new("追加失败", InsufficientBalance: FewTickets),
+        PetHome = new(ErrorTexts.ServerBusy, "家里刚变过样，再看看", "银鱼干不足"),
+            PetBook = PetHome with { InsufficientBalance = "金鱼干不足" },
         StarterPack = new("充值失败", "已拥有", Changed: "上一次付款可能还会到账，请过十分钟再试"),
-        ForCoins = new("解锁失败", InsufficientBalance: "金币不足，无法解锁"),
+        CoinPurchase = new("解锁失败", InsufficientBalance: "金币不足，无法解锁"),
         Hero = new("购买英雄《{0}》失败。", InsufficientBalance: "购买英雄《{0}》失败，点券不足。"),
         Skin = new("购买皮肤《{0}》失败。", InsufficientBalance: "购买皮肤《{0}》失败，点券不足。"),
         Emoticon = new("购买表情《{0}》失败。", InsufficientBalance: "购买表情《{0}》失败，点券不足。"),

@@ -14,7 +14,7 @@ public sealed class Outbox
     static readonly TimeSpan retryDelay = TimeSpan.FromSeconds(1);
     static readonly PerGame<Outbox> instance = new(static () => new());
 
-    readonly DeviceStorage<List<PostedChange>> kept = new("outbox");
+    readonly DeviceStorage<List<PostedChange>> storage = new("outbox");
 
     /// <summary>One task per kind of change: changes of a kind arrive in order, and don't delay other kinds.</summary>
     readonly Dictionary<string, Task> deliveries = [];
@@ -23,7 +23,7 @@ public sealed class Outbox
     public static Outbox Instance => instance.Value;
 
     /// <summary>Changes that the server doesn't have yet, the oldest first.</summary>
-    public IReadOnlyList<PostedChange> Pending => kept.Value;
+    public IReadOnlyList<PostedChange> Pending => storage.Value;
 
     /// <summary>Raised when a change has arrived, or can't arrive any more.</summary>
     public event Action<PostedChange, Response>? Completed;
@@ -38,22 +38,22 @@ public sealed class Outbox
     public static string GetErrorMessage(PostedChange posted, Response response) => response.Code switch
     {
         0 or CloudError.Forbidden or CloudError.AlreadyDone => "",
-        CloudError.TooLarge => ErrorTexts.IsFull,
+        CloudError.TooLarge => ErrorTexts.LimitReached,
         _ => posted.Failure
     };
 
     /// <param name="failure">the message for the player if the change can't arrive</param>
     /// <param name="lifetime">how long to keep trying; null for one day</param>
-    /// <param name="arrived">called when the server has the change, unless the client was restarted before</param>
-    public PostedChange Post<T>(IPosted<T> change, string failure, TimeSpan? lifetime = null, Action? arrived = null)
+    /// <param name="onArrival">called when the server has the change, unless the client was restarted before</param>
+    public PostedChange Post<T>(IPosted<T> change, string failure, TimeSpan? lifetime = null, Action? onArrival = null)
     {
         long now = DateTimeUtil.GetTimestamp();
         var posted = new PostedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
             JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options), now,
             now + (long)(lifetime ?? PostedChange.MaxAge).TotalMilliseconds, failure);
-        if (arrived != null) arrivalCallbacks[posted.Number] = arrived;
-        kept.Value.Add(posted);
-        kept.Save();
+        if (onArrival != null) arrivalCallbacks[posted.Number] = onArrival;
+        storage.Value.Add(posted);
+        storage.Save();
         _ = Deliver();
         return posted;
     }
@@ -71,18 +71,18 @@ public sealed class Outbox
         await Task.Yield();             // lets Post return before any event is raised
         try
         {
-            Guid delayed = default;
-            while (kept.Value.Find(posted => posted.Name == name) is { } next)
+            Guid delayedNumber = default;
+            while (storage.Value.Find(posted => posted.Name == name) is { } next)
             {
                 var response = await Send(next);
                 if (!CloudException.IsTransientCode(response.Code))
                 {
-                    End(next, response);
+                    CompleteChange(next, response);
                     continue;
                 }
-                if (response.Code == CloudError.RateLimited && delayed != next.Number)
+                if (response.Code == CloudError.RateLimited && delayedNumber != next.Number)
                 {
-                    delayed = next.Number;
+                    delayedNumber = next.Number;
                     Delayed?.Invoke();
                 }
                 await Task.Delay(retryDelay);
@@ -99,12 +99,12 @@ public sealed class Outbox
         catch (CloudException exception) { return new(default, exception.Code, exception.Message); }
     }
 
-    void End(PostedChange posted, Response response)
+    void CompleteChange(PostedChange posted, Response response)
     {
-        int removed = kept.Value.RemoveAll(waiting => waiting.Number == posted.Number);
-        if (removed == 0) return;               // the player has signed out; their outbox keeps the change
-        kept.Save();
+        int removedCount = storage.Value.RemoveAll(waiting => waiting.Number == posted.Number);
+        if (removedCount == 0) return;               // the player has signed out; their outbox keeps the change
+        storage.Save();
         Completed?.Invoke(posted, response);
-        if (arrivalCallbacks.Remove(posted.Number, out var arrived) && response.Code == 0) arrived();
+        if (arrivalCallbacks.Remove(posted.Number, out var onArrival) && response.Code == 0) onArrival();
     }
 }

@@ -13,15 +13,15 @@ sealed class PlayersRows(string className)
     }
 
     /// <summary>The batch that hasn't been sent yet; null if there is none.</summary>
-    Batch? next;
+    Batch? nextBatch;
 
     /// <summary>Returns the player's row, or null if they have none.</summary>
     public async Task<Row?> Find(string player)
     {
-        if (next is not { } batch)
+        if (nextBatch is not { } batch)
         {
             batch = new();
-            next = batch;
+            nextBatch = batch;
             batch.Rows = Request(batch);
         }
         batch.Players.Add(player);
@@ -36,12 +36,12 @@ sealed class PlayersRows(string className)
     }
 
     /// <summary>Makes later calls of <see cref="Find"/> send a new request.</summary>
-    public void Clear() => next = null;
+    public void Clear() => nextBatch = null;
 
     async Task<Dictionary<string, Row>> Request(Batch batch)
     {
         await Task.Yield();
-        if (next == batch) next = null;
+        if (nextBatch == batch) nextBatch = null;
         var responses = await Task.WhenAll(batch.Players.Chunk(GetPlayersRows.MaxPlayers)
             .Select(players => Cloud.Connection.Request(new GetPlayersRows(className, players))));
         return responses.SelectMany(rows => rows).Select(data => new Row(data))

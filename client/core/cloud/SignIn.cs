@@ -10,14 +10,15 @@ public sealed class SignIn(Secrets secrets)
     /// <summary>The name for servers on this machine. Their port may differ each time.</summary>
     public const string LocalServerName = "localhost";
 
-    const string KeyOf = "key-", At = "at-", Last = "last-account", Platform = "platform-", Test = "test";
+    const string KeyPrefix = "key-", ServersPrefix = "at-", LastAccount = "last-account", PlatformPrefix = "platform-",
+        TestPlatform = "test";
     const string AccessToken = "last-tapAuthAccessToken", MacKey = "last-tapAuthMacKey", Openid = "last-tapAuthOpenid";
 
-    readonly SemaphoreSlim entering = new(1);
-    Task leaving = Task.CompletedTask;
+    readonly SemaphoreSlim signInLock = new(1);
+    Task signOutTask = Task.CompletedTask;
 
     static UserManager CurrentUser => UserManager.Instance;
-    static CloudException SignedOut => new(CloudError.NotSignedIn, "the player has signed out");
+    static CloudException SignedOutError => new(CloudError.NotSignedIn, "the player has signed out");
 
     /// <summary>The longest time for which a sign-out waits for the player's last changes.</summary>
     public TimeSpan SignOutTimeout { get; set; } = TimeSpan.FromSeconds(3);
@@ -45,31 +46,32 @@ public sealed class SignIn(Secrets secrets)
     /// Signs in with an account of this device, or with a new one. If the device has accounts at other servers, the
     /// player is asked first.
     /// </summary>
-    /// <param name="isOwn">whether to ignore platform accounts, even if the last one was such an account</param>
-    public async Task WithDeviceAccount(bool isTestUser = false, bool isOwn = false)
+    /// <param name="ignoresPlatforms">whether to ignore platform accounts, even if the last one was such an
+    /// account</param>
+    public async Task SignInWithDeviceAccount(bool isTestUser = false, bool ignoresPlatforms = false)
     {
-        if (await Resume(isTestUser, isOwn)) return;
+        if (await Resume(isTestUser, ignoresPlatforms)) return;
         string[] servers = await GetServerNames();
-        string[] known = Accounts(isTestUser, isOwn);
-        string[] elsewhere = [.. known.Where(account => !IsAt(account, servers) && !IsOfThisMachine(account))
-            .SelectMany(HomesOf).Distinct()];
+        string[] accounts = GetAccounts(isTestUser, ignoresPlatforms);
+        string[] otherServers = [.. accounts.Where(account => !IsUsedAt(account, servers) && !IsOfThisMachine(account))
+            .SelectMany(GetServersOf).Distinct()];
         // A server on this machine may be a different one each time, so it needn't know the account.
-        bool isForgotten = known.Any(account => IsAt(account, servers))
+        bool isForgotten = accounts.Any(account => IsUsedAt(account, servers))
             && servers.Any(static server => server != LocalServerName);
-        if (keepsAccount == null && (isForgotten || elsewhere.Length > 0))
-            keepsAccount = await AskPlayer(isForgotten ? [] : elsewhere);
+        if (keepsAccount == null && (isForgotten || otherServers.Length > 0))
+            keepsAccount = await AskPlayer(isForgotten ? [] : otherServers);
         if (keepsAccount == true)
         {
-            if (await Resume(isTestUser, isOwn, hasMoved: true)) return;
+            if (await Resume(isTestUser, ignoresPlatforms, hasMoved: true)) return;
             keepsAccount = await AskPlayer([]);
         }
-        await WithNewAccount(isTestUser);
+        await SignInWithNewAccount(isTestUser);
     }
 
-    async Task<bool> AskPlayer(string[] elsewhere)
+    async Task<bool> AskPlayer(string[] otherServers)
     {
-        MoveQuestion?.Drop();
-        var question = new MoveQuestion(elsewhere);
+        MoveQuestion?.Withdraw();
+        var question = new MoveQuestion(otherServers);
         MoveQuestion = question;
         try { return await question.Answer; }
         finally
@@ -83,18 +85,19 @@ public sealed class SignIn(Secrets secrets)
     /// <param name="hasMoved">
     /// whether to try accounts of other servers, too, because the player has said that their server has moved here
     /// </param>
-    public async Task<bool> Resume(bool isTestUser = false, bool isOwn = false, bool hasMoved = false)
+    public async Task<bool> Resume(bool isTestUser = false, bool ignoresPlatforms = false, bool hasMoved = false)
     {
         string[] servers = await GetServerNames();
-        foreach (string account in Accounts(isTestUser, isOwn).OrderByDescending(account => IsAt(account, servers)))
+        foreach (string account in GetAccounts(isTestUser, ignoresPlatforms)
+            .OrderByDescending(account => IsUsedAt(account, servers)))
         {
-            if (!hasMoved && !IsAt(account, servers) && !IsOfThisMachine(account)) continue;
-            if (DeviceKey.Parse(secrets[KeyOf + account]!) is not { } key) continue;
+            if (!hasMoved && !IsUsedAt(account, servers) && !IsOfThisMachine(account)) continue;
+            if (DeviceKey.Parse(secrets[KeyPrefix + account]!) is not { } key) continue;
             using (key)
                 try
                 {
                     var user = await RunSignIn(() => Cloud.Connection.SignIn(key));
-                    await Adopt(user, key);
+                    await UseAccount(user, key);
                     return true;
                 }
                 catch (CloudException exception) when (exception.Code == CloudError.NotFound) { }
@@ -103,17 +106,17 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>Returns the accounts for which this device has a key, the last one first.</summary>
-    string[] Accounts(bool isTestUser, bool isOwn)
+    string[] GetAccounts(bool isTestUser, bool ignoresPlatforms)
     {
-        return [.. secrets.Names.Where(static name => name.StartsWith(KeyOf))
-            .Select(static name => name[KeyOf.Length..])
-            .Where(IsWanted).OrderByDescending(account => account == secrets[Last])];
+        return [.. secrets.Names.Where(static name => name.StartsWith(KeyPrefix))
+            .Select(static name => name[KeyPrefix.Length..])
+            .Where(IsWanted).OrderByDescending(account => account == secrets[LastAccount])];
 
         bool IsWanted(string account)
         {
-            string? platform = secrets[Platform + account];
-            if (platform == Test != isTestUser) return false;
-            return !isOwn || platform is null or Test;
+            string? platform = secrets[PlatformPrefix + account];
+            if (platform == TestPlatform != isTestUser) return false;
+            return !ignoresPlatforms || platform is null or TestPlatform;
         }
     }
 
@@ -121,12 +124,12 @@ public sealed class SignIn(Secrets secrets)
     /// Returns the names that the account's server had at the last sign-in. Empty if none were stored: the account may
     /// belong to any server then.
     /// </summary>
-    string[] HomesOf(string account) => secrets[At + account]?.Split(',') ?? [];
+    string[] GetServersOf(string account) => secrets[ServersPrefix + account]?.Split(',') ?? [];
 
-    bool IsAt(string account, string[] servers)
+    bool IsUsedAt(string account, string[] servers)
     {
-        string[] homes = HomesOf(account);
-        return homes.Length == 0 || homes.Intersect(servers).Any();
+        string[] accountServers = GetServersOf(account);
+        return accountServers.Length == 0 || accountServers.Intersect(servers).Any();
     }
 
     /// <summary>
@@ -134,27 +137,28 @@ public sealed class SignIn(Secrets secrets)
     /// tries the key at every server. This is safe: a signature includes the server's address, so it is invalid at
     /// "localhost".
     /// </summary>
-    bool IsOfThisMachine(string account) => HomesOf(account).Contains(LocalServerName);
+    bool IsOfThisMachine(string account) => GetServersOf(account).Contains(LocalServerName);
 
     /// <summary>Signs in with a new account that only this device has.</summary>
-    public async Task WithNewAccount(bool isTestUser = false)
+    public async Task SignInWithNewAccount(bool isTestUser = false)
     {
         using var key = DeviceKey.Create();
         var user = await RunSignIn(() => Cloud.Connection.SignIn(key, isNew: true));
-        if (isTestUser) secrets[Platform + user.Id] = Test;
-        await Adopt(user, key);
+        if (isTestUser) secrets[PlatformPrefix + user.Id] = TestPlatform;
+        await UseAccount(user, key);
     }
 
     /// <summary>Signs in with an account of a platform, which is the same on every device.</summary>
     /// <param name="name">the wanted name, if the account is new</param>
     /// <returns>whether the account is new</returns>
-    public async Task<bool> WithPlatform(string platform, Dictionary<string, string> credentials, string name = "")
+    public async Task<bool> SignInWithPlatform(string platform, Dictionary<string, string> credentials,
+        string name = "")
     {
         using var key = DeviceKey.Create();
-        var signed = await RunSignIn(() => Cloud.Connection.SignIn(key, platform, credentials, name));
-        secrets[Platform + signed.User.Id] = platform;
-        await Adopt(signed.User, key);
-        return signed.IsNew;
+        var response = await RunSignIn(() => Cloud.Connection.SignIn(key, platform, credentials, name));
+        secrets[PlatformPrefix + response.User.Id] = platform;
+        await UseAccount(response.User, key);
+        return response.IsNew;
     }
 
     /// <summary>Returns the names of the connected servers.</summary>
@@ -165,16 +169,16 @@ public sealed class SignIn(Secrets secrets)
     /// <summary>Runs one sign-in at a time. Players who sign out before the response stay signed out.</summary>
     async Task<T> RunSignIn<T>(Func<Task<T>> signIn)
     {
-        await entering.WaitAsync();
+        await signInLock.WaitAsync();
         try
         {
             IsSignedOut = false;
-            var answer = await RetryWhileBusy(signIn);
-            if (!IsSignedOut) return answer;
+            var response = await RetryWhileBusy(signIn);
+            if (!IsSignedOut) return response;
             _ = Cloud.RunAndLogErrors(Cloud.Connection.SignOut);
-            throw SignedOut;
+            throw SignedOutError;
         }
-        finally { entering.Release(); }
+        finally { signInLock.Release(); }
     }
 
     /// <summary>
@@ -184,7 +188,7 @@ public sealed class SignIn(Secrets secrets)
     {
         try
         {
-            return await Retry.Run(signIn, int.MaxValue, mayPass: exception =>
+            return await Retry.Run(signIn, int.MaxValue, canRetry: exception =>
             {
                 bool isBusy = exception is CloudException { Code: CloudError.RateLimited } && !IsSignedOut;
                 Cloud.Connectivity.IsInLoginQueue = isBusy;
@@ -214,23 +218,24 @@ public sealed class SignIn(Secrets secrets)
         CurrentUser.TapAuthOpenid = areOfPlayer ? CurrentUser.ObjectId : "";
     }
 
-    async Task Adopt(User user, DeviceKey key)
+    async Task UseAccount(User user, DeviceKey key)
     {
-        secrets[KeyOf + user.Id] = key.PrivateKey;
+        secrets[KeyPrefix + user.Id] = key.PrivateKey;
         string[] servers = await GetServerNames();
-        secrets[At + user.Id] = string.Join(',', servers.Union(IsOfThisMachine(user.Id) ? [LocalServerName] : []));
-        secrets[Last] = user.Id;
+        secrets[ServersPrefix + user.Id] = string.Join(',',
+            servers.Union(IsOfThisMachine(user.Id) ? [LocalServerName] : []));
+        secrets[LastAccount] = user.Id;
         keepsAccount = null;
         TapFriendsAPI.Instance.ForgetRichPresence();
         CurrentUser.ForgetAccount();
         CurrentUser.CurrentUser = user;
         (CurrentUser.UserName, CurrentUser.ObjectId) = (user.Nickname, user.Id);
         (CurrentUser.Avatar, CurrentUser.ShortId) = (user.Avatar, user.ShortId);
-        CurrentUser.isTestUsers = secrets[Platform + user.Id] == Test;
+        CurrentUser.isTestUsers = secrets[PlatformPrefix + user.Id] == TestPlatform;
         LoadTokens();
         CurrentUser.Chat = new(Cloud.Connection);
         await Cloud.RunAndLogErrors(CurrentUser.Chat.Open);
-        if (IsSignedOut) throw SignedOut;
+        if (IsSignedOut) throw SignedOutError;
     }
 
     /// <summary>Sends the player's last changes for up to <see cref="SignOutTimeout"/>, then signs out.</summary>
@@ -238,20 +243,21 @@ public sealed class SignIn(Secrets secrets)
     public Task SignOut(Task? otherTask = null)
     {
         IsSignedOut = true;
-        MoveQuestion?.Drop();
-        if (leaving.IsCompleted && CurrentUser.ObjectId.Length > 0) leaving = Leave(otherTask ?? Task.CompletedTask);
-        return leaving;
+        MoveQuestion?.Withdraw();
+        if (signOutTask.IsCompleted && CurrentUser.ObjectId.Length > 0)
+            signOutTask = RunSignOut(otherTask ?? Task.CompletedTask);
+        return signOutTask;
     }
 
-    async Task Leave(Task otherTask)
+    async Task RunSignOut(Task otherTask)
     {
-        var end = Task.Delay(SignOutTimeout);
+        var timeout = Task.Delay(SignOutTimeout);
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
         TapFriendsAPI.Instance.ForgetRichPresence();
-        await Task.WhenAny(end, TapDataStorage.Instance.WaitForWrites());
+        await Task.WhenAny(timeout, TapDataStorage.Instance.WaitForWrites());
         TapChatAPI.Instance.RemoveListener();
-        await Task.WhenAny(end, Task.WhenAll(otherTask, TapFriendsAPI.Instance.Offline()));
-        await Task.WhenAny(end, Cloud.RunAndLogErrors(Cloud.Connection.SignOut));
+        await Task.WhenAny(timeout, Task.WhenAll(otherTask, TapFriendsAPI.Instance.Offline()));
+        await Task.WhenAny(timeout, Cloud.RunAndLogErrors(Cloud.Connection.SignOut));
         CurrentUser.friendInfos.Clear();
         CurrentUser.friendRequests.Clear();
         CurrentUser.recentlyInfos.Clear();

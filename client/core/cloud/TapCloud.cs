@@ -29,7 +29,7 @@ public sealed partial class TapCloud
     {
         if (CurrentUser.TapAuthAccessToken == "" || CurrentUser.TapAuthMacKey == "")
             return Task.FromResult<string?>(null);
-        return Cloud.OrDefault(() =>
+        return Cloud.TryRequest(() =>
             Cloud.Connection.Request(new GetPlatformAvatar(CurrentUser.TapAuthAccessToken,
                 CurrentUser.TapAuthMacKey))!);
     }

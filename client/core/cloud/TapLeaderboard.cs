@@ -26,5 +26,5 @@ public sealed class TapLeaderboard
     public Task<RankingRow[]?> GetOwnerLeaderboard(string userId) => Read(new FindOnLeaderboard(userId));
 
     static async Task<RankingRow[]?> Read(IRequest<RankingRow[]> request) =>
-        IsSignedIn ? await Cloud.OrDefault(() => Cloud.Connection.Request(request)) : null;
+        IsSignedIn ? await Cloud.TryRequest(() => Cloud.Connection.Request(request)) : null;
 }

@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// Settings in one of the player's rows that the server hasn't received yet. They apply at once, and this device stores
 /// them until they have been sent. If another device changes a field first, the other device's value wins.
 /// </summary>
-sealed class UnsyncedFields(HeldRow row)
+sealed class UnsyncedFields(RowCache row)
 {
     /// <param name="Had">the server's value when the player changed the field</param>
     /// <param name="Wanted">the player's value</param>
@@ -14,11 +14,11 @@ sealed class UnsyncedFields(HeldRow row)
     internal sealed record UnsyncedField(JsonElement? Had, JsonElement Wanted, bool IsBlind = false);
 
     /// <summary>The fields that are stored on this device, by name.</summary>
-    readonly DeviceStorage<Dictionary<string, UnsyncedField>> kept = new("unheard-" + row.Class);
-    Dictionary<string, UnsyncedField>? repeated;
+    readonly DeviceStorage<Dictionary<string, UnsyncedField>> storage = new("unheard-" + row.Class);
+    Dictionary<string, UnsyncedField>? retriedFields;
 
     /// <summary>Settings that the player has changed before the sign-in was complete.</summary>
-    readonly Dictionary<string, UnsyncedField> early = [];
+    readonly Dictionary<string, UnsyncedField> fieldsBeforeSignIn = [];
 
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
 
@@ -26,14 +26,14 @@ sealed class UnsyncedFields(HeldRow row)
     {
         get
         {
-            if (!IsSignedIn) return early;
-            foreach (var (name, choice) in early) kept.Value[name] = choice;
-            early.Clear();
-            return kept.Value;
+            if (!IsSignedIn) return fieldsBeforeSignIn;
+            foreach (var (name, choice) in fieldsBeforeSignIn) storage.Value[name] = choice;
+            fieldsBeforeSignIn.Clear();
+            return storage.Value;
         }
     }
 
-    public bool AreWaiting => Unsynced.Count > 0;
+    public bool HasFields => Unsynced.Count > 0;
 
     /// <param name="fields">as in <see cref="SaveSettings"/></param>
     public Task Set(Fields fields)
@@ -42,7 +42,7 @@ sealed class UnsyncedFields(HeldRow row)
             Unsynced[field] = new(row.Latest?.GetValue(field), wanted, IsBlind: !row.IsKnown);
         row.Renew();
         if (!IsSignedIn) return Task.CompletedTask;
-        kept.Save();
+        storage.Save();
         return Send(fields);
     }
 
@@ -52,7 +52,7 @@ sealed class UnsyncedFields(HeldRow row)
         foreach (var (field, choice) in Unsynced)
             if (choice.IsBlind) Unsynced[field] = new(row.Latest?.GetValue(field), choice.Wanted);
             else if (!IsSame(row.Latest?.GetValue(field), choice.Had)) Unsynced.Remove(field);
-        kept.Save();
+        storage.Save();
         return Send(new(Unsynced.Select(static choice => KeyValuePair.Create(choice.Key, choice.Value.Wanted))));
     }
 
@@ -64,22 +64,22 @@ sealed class UnsyncedFields(HeldRow row)
 
     public void Clear()
     {
-        kept.Clear();
-        early.Clear();
+        storage.DropCache();
+        fieldsBeforeSignIn.Clear();
     }
 
     async Task Send(Fields fields)
     {
         if (fields.Count == 0) return;
-        var mine = Unsynced;
+        var accountFields = Unsynced;
         try { await (row.SendSettings?.Invoke(fields) ?? row.RunInOrder(() => row.Write(fields))); }
         catch (CloudException exception)
         {
             if (!exception.IsTransient) Forget();
-            else if (mine == Unsynced && mine != repeated)
+            else if (accountFields == Unsynced && accountFields != retriedFields)
             {
-                repeated = mine;
-                _ = Repeat(mine);
+                retriedFields = accountFields;
+                _ = RetryUntilSent(accountFields);
             }
             throw;
         }
@@ -87,31 +87,31 @@ sealed class UnsyncedFields(HeldRow row)
 
         void Forget()
         {
-            if (mine != Unsynced) return;
+            if (accountFields != Unsynced) return;
             foreach (var (field, sent) in fields)
             {
-                if (!mine.TryGetValue(field, out var choice)) continue;
+                if (!accountFields.TryGetValue(field, out var choice)) continue;
                 // If the values differ, the player has changed the setting again since it was sent.
-                if (IsSame(choice.Wanted, sent)) mine.Remove(field);
-                else mine[field] = choice with { Had = sent };
+                if (IsSame(choice.Wanted, sent)) accountFields.Remove(field);
+                else accountFields[field] = choice with { Had = sent };
             }
             row.Renew();
-            kept.Save();
+            storage.Save();
         }
     }
 
-    async Task Repeat(Dictionary<string, UnsyncedField> mine)
+    async Task RetryUntilSent(Dictionary<string, UnsyncedField> accountFields)
     {
         await Retry.RunUntilSuccess(async () =>
         {
             // Another device may have changed the same field.
             await row.Request();
-            if (mine == Unsynced) await Sync();
-            return mine.Count == 0;
-        }, () => mine == Unsynced && mine.Count > 0);
-        if (repeated == mine) repeated = null;
+            if (accountFields == Unsynced) await Sync();
+            return accountFields.Count == 0;
+        }, () => accountFields == Unsynced && accountFields.Count > 0);
+        if (retriedFields == accountFields) retriedFields = null;
     }
 
-    static bool IsSame(JsonElement? one, JsonElement? other) =>
-        one is { } a && other is { } b ? JsonElement.DeepEquals(a, b) : one is null && other is null;
+    static bool IsSame(JsonElement? first, JsonElement? second) =>
+        first is { } a && second is { } b ? JsonElement.DeepEquals(a, b) : first is null && second is null;
 }

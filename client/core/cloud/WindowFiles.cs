@@ -39,7 +39,7 @@ public sealed class WindowFiles : IDisposable
     /// <summary>
     /// Whether another window was open before this one. This device's usual player is signed in in that window.
     /// </summary>
-    public bool IsBesideAnother => suffix != "";
+    public bool HasOtherWindow => suffix != "";
 
     public void Dispose() => lockFile?.Dispose();
 

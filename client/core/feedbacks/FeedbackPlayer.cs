@@ -37,7 +37,7 @@ public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
 /// <summary>One effect of a <see cref="FeedbackPlayer"/>.</summary>
 public abstract class Feedback
 {
-    bool waiting;
+    bool isWaiting;
 
     public string Label { get; init; } = "";
     public bool Active { get; set; } = true;
@@ -50,7 +50,7 @@ public abstract class Feedback
 
     /// <summary>Whether the last play skipped this effect because of its probability.</summary>
     public bool MissedChance { get; internal set; }
-    public bool IsPlaying => waiting || IsRunning;
+    public bool IsPlaying => isWaiting || IsRunning;
 
     protected abstract bool IsRunning { get; }
     protected abstract void Start(App app, Vector2? position, float intensity);
@@ -63,15 +63,15 @@ public abstract class Feedback
             Start(app, position, intensity);
             return;
         }
-        waiting = true;
-        app.Scheduler.After(this, InitialDelay, () => { waiting = false; Start(app, position, intensity); });
+        isWaiting = true;
+        app.Scheduler.After(this, InitialDelay, () => { isWaiting = false; Start(app, position, intensity); });
     }
 
     public void Stop(App app)
     {
-        if (waiting)
+        if (isWaiting)
         {
-            waiting = false;
+            isWaiting = false;
             app.Scheduler.Cancel(this);
         }
         if (IsRunning) End(app);

@@ -21,20 +21,20 @@ public sealed class SoundFeedback : Feedback
     public AudioSource? Source { get; set; }
     public AudioSource? Playing => IsRunning ? playing : null;
 
-    string Last { get; set; } = "";
-    protected override bool IsRunning => playing is { IsPlaying: true } && playing.Clip == Last;
+    string LastClip { get; set; } = "";
+    protected override bool IsRunning => playing is { IsPlaying: true } && playing.Clip == LastClip;
 
     protected override void Start(App app, Vector2? position, float intensity)
     {
         if (Clips.Length == 0) return;
-        Last = Clips[choice.Next(Clips.Length)];
+        LastClip = Clips[choice.Next(Clips.Length)];
         float pitch = Pitches?.Next() ?? 0;
         if (Source == null)
         {
-            playing = app.Sound.Play(Last, Volume * intensity, position, pitch, Kind);
+            playing = app.Sound.Play(LastClip, Volume * intensity, position, pitch, Kind);
             return;
         }
-        Source.Clip = Last;
+        Source.Clip = LastClip;
         Source.Volume = Volume * intensity;
         Source.Place = position;
         Source.Pitch = pitch;
@@ -75,29 +75,29 @@ public sealed class ScaleFeedback(Node node, float seconds = .2f, float max = 1.
 }
 
 /// <summary>Plays a set of effects several times in a row.</summary>
-public sealed class LooperFeedback(FeedbackPlayer set) : Feedback
+public sealed class LooperFeedback(FeedbackPlayer effects) : Feedback
 {
-    bool running;
+    bool isRunning;
 
     public int NumberOfLoops { get; set; } = 2;
-    protected override bool IsRunning => running;
+    protected override bool IsRunning => isRunning;
 
     protected override void Start(App app, Vector2? position, float intensity)
     {
-        int left = NumberOfLoops;
-        running = true;
+        int loopsLeft = NumberOfLoops;
+        isRunning = true;
         app.Scheduler.Every(this, 1 / 60f, () =>
         {
-            if (set.IsPlaying) return;
-            if (left-- > 0) set.Play(position, intensity);
+            if (effects.IsPlaying) return;
+            if (loopsLeft-- > 0) effects.Play(position, intensity);
             else End(app);
         });
     }
 
     protected override void End(App app)
     {
-        running = false;
+        isRunning = false;
         app.Scheduler.Cancel(this);
-        set.Stop();
+        effects.Stop();
     }
 }

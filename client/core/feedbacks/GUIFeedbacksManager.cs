@@ -38,33 +38,33 @@ public sealed class GUIFeedbacksManager : Component
     }
 
     /// <summary>Raised when a panel closes. The player may have changed something there, such as their name.</summary>
-    public event Action? Closed;
+    public event Action? PanelClosed;
 
     /// <summary>Called when a panel opens. A page hides the main buttons.</summary>
-    public void Shown(Panel panel)
+    public void OnPanelShown(Panel panel)
     {
-        if (IsAway(panel)) return;
+        if (IsCoveredByMatch(panel)) return;
         if (panel.IsPage && !views.Contains(panel.Widgets)) views.Add(panel.Widgets);
         PlayHideMainButtonFeedbacks();
     }
 
-    public void Hidden(Panel panel)
+    public void OnPanelHidden(Panel panel)
     {
-        if (IsAway(panel)) return;
+        if (IsCoveredByMatch(panel)) return;
         PlayShowMainButtonFeedbacks();
-        Closed?.Invoke();
+        PanelClosed?.Invoke();
     }
 
     /// <summary>
     /// Returns whether a match covers the menu. The main buttons stay hidden then, even if panels open or close.
     /// </summary>
-    bool IsAway(Panel panel) => panel.Node.Scene != Node.Scene || RunningMatches.Current != null;
+    bool IsCoveredByMatch(Panel panel) => panel.Node.Scene != Node.Scene || RunningMatches.Current != null;
 
     protected override void OnCreate()
     {
         Instance = this;
         if (Home is not { } home) return;
-        var edges = new Edges(home.Children);
+        var edges = new EdgeSlider(home.Children);
         ShowMainButtonFeedbacks = new(App, new MotionFeedback(SlideTime, t =>
         {
             home.Visible = true;
@@ -83,10 +83,10 @@ public sealed class GUIFeedbacksManager : Component
         else PlayShowMainButtonFeedbacks();
     }
 
-    static bool Play(FeedbackPlayer? set)
+    static bool Play(FeedbackPlayer? effects)
     {
-        if (set is not { IsPlaying: false }) return false;
-        set.Play();
+        if (effects is not { IsPlaying: false }) return false;
+        effects.Play();
         return true;
     }
 }

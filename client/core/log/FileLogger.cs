@@ -11,7 +11,7 @@ public sealed class FileLogger
 {
     static readonly string line = new('*', 57);
 
-    readonly Lock writing = new();
+    readonly Lock writeLock = new();
     readonly string filename, filePath;
     StreamWriter? fileWriter;
 
@@ -19,7 +19,7 @@ public sealed class FileLogger
     public FileLogger(string path, string pattern)
     {
         (filename, filePath) = (pattern, path.TrimEnd('/') + "/");
-        lock (writing)
+        lock (writeLock)
         {
             Open();
             Append(Banner("Start"));
@@ -34,7 +34,7 @@ public sealed class FileLogger
 
     public void Write(string content)
     {
-        lock (writing)
+        lock (writeLock)
         {
             TimeZoneInfo.ClearCachedData();                    // the player may have travelled to another time zone
             if (fileWriter != null && CurrentLogDay != CurrentDay) Open();
@@ -44,7 +44,7 @@ public sealed class FileLogger
 
     public void OnDestroy()
     {
-        lock (writing)
+        lock (writeLock)
         {
             Append(Banner("Shutdown"));
             Close();
@@ -55,7 +55,7 @@ public sealed class FileLogger
     {
         CurrentLogDay = CurrentDay;
         Close();
-        Safely(() =>
+        IgnoreFileErrors(() =>
         {
             Directory.CreateDirectory(filePath);
             // Another client may write to the same file. AutoFlush writes each entry at once, because the entries just
@@ -69,28 +69,28 @@ public sealed class FileLogger
     /// <summary>Closes the file, even if the disk is full and the last entries can't be written.</summary>
     void Close()
     {
-        var last = fileWriter;
+        var oldWriter = fileWriter;
         fileWriter = null;
-        Safely(() => last?.Dispose());
+        IgnoreFileErrors(() => oldWriter?.Dispose());
     }
 
     void DeleteOldFile()
     {
         string[] files = Directory.GetFiles(filePath);
         if (files.Length <= DunmoLog.SaveDays) return;
-        string first = PathOf(Now.AddDays(1 - DunmoLog.SaveDays));
+        string oldestKeptFile = PathOf(Now.AddDays(1 - DunmoLog.SaveDays));
         foreach (var file in files)
-            if (string.CompareOrdinal(file, first) < 0) File.Delete(file);
+            if (string.CompareOrdinal(file, oldestKeptFile) < 0) File.Delete(file);
     }
 
-    void Append(string content) => Safely(() => fileWriter?.WriteLine(content));
+    void Append(string content) => IgnoreFileErrors(() => fileWriter?.WriteLine(content));
 
     string PathOf(DateTime day) => filePath + string.Format(CultureInfo.InvariantCulture, filename, day);
 
     static string Banner(string change) =>
         $"{line}\nSystem {change} at {Now.ToString("HH:mm:ss", CultureInfo.InvariantCulture)}\n{line}\n";
 
-    static void Safely(Action work)
+    static void IgnoreFileErrors(Action work)
     {
         try { work(); }
         catch (Exception error) when (error is IOException or UnauthorizedAccessException) { }

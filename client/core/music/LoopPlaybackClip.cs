@@ -15,7 +15,7 @@ public sealed class LoopPlaybackClip : Component
     /// </summary>
     const float FadeTime = 1.5f;
 
-    static readonly PerGame<List<LoopPlaybackClip>> all = new(static () => []);
+    static readonly PerGame<List<LoopPlaybackClip>> instances = new(static () => []);
 
     IReadOnlyList<string> clips = [];
     int playIndex, lastPlayedIndex = -1;
@@ -30,7 +30,7 @@ public sealed class LoopPlaybackClip : Component
     {
         audioSource = CreateSource();
         clips = LobbyBgmClips;
-        all.Value.Add(this);
+        instances.Value.Add(this);
         // Unlike OnUpdate, this also runs while a match hides the menu.
         App.Scheduler.Every(this, 0, ContinuePlaylist);
         Node.Attach(new Listener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue));
@@ -42,7 +42,7 @@ public sealed class LoopPlaybackClip : Component
 
     protected override void OnDestroy()
     {
-        all.Value.Remove(this);
+        instances.Value.Remove(this);
         FadeOut();
     }
 
@@ -75,7 +75,7 @@ public sealed class LoopPlaybackClip : Component
     void OnBattle(UEvent evt)
     {
         OnStop(evt);
-        if (all.Value[^1] != this) return;
+        if (instances.Value[^1] != this) return;
         clips = BattleBgmClips;
         playIndex = 0;
         isBgmStop = false;

@@ -12,7 +12,7 @@ public sealed class BalanceBar : Component
         [("coinTxt", static () => UserManager.Instance.Coin), ("voucherTxt", static () => UserManager.Instance.Voucher),
             ("cashTxt", static () => UserManager.Instance.Cash)];
 
-    readonly List<(Widget Label, CountingLabel Balance)> shown = [];
+    readonly List<(Widget Label, CountingLabel Balance)> shownBalances = [];
 
     /// <summary>
     /// Whether the player's account has loaded. The home screen may appear before that. The first balance isn't income,
@@ -32,8 +32,8 @@ public sealed class BalanceBar : Component
         for (var node = label; node != null; node = node.Parent)
             if (node.GetComponent<BalanceBar>() is { } bar)
             {
-                foreach (var (widget, balance) in bar.shown)
-                    if (widget == label) balance.Wait = seconds;
+                foreach (var (widget, balance) in bar.shownBalances)
+                    if (widget == label) balance.DelaySeconds = seconds;
                 return;
             }
     }
@@ -41,7 +41,7 @@ public sealed class BalanceBar : Component
     protected override void OnCreate()
     {
         foreach (var (label, amount) in balances)
-            if (Node.FindOrNull(label) is Widget widget) shown.Add((widget, new(widget, amount)));
+            if (Node.FindOrNull(label) is Widget widget) shownBalances.Add((widget, new(widget, amount)));
         if (Node.FindOrNull("vouchers") is not Widget voucherButton) return;
         if (UserManager.Instance.MayPay) voucherButton.Clicked += () => Panel.GetOrCreate(Scene, "topup")?.Open();
         else (voucherButton.TakesTouches, voucherButton.Find("moreVouchers").Visible) = (false, false);
@@ -50,13 +50,13 @@ public sealed class BalanceBar : Component
     protected override void OnShow()
     {
         isLoaded = UserManager.Instance.userDataObjectId != "";
-        foreach (var (_, balance) in shown) balance.Jump();
+        foreach (var (_, balance) in shownBalances) balance.ShowAtOnce();
     }
 
     protected override void OnUpdate(float time)
     {
         if (!isLoaded) OnShow();
-        foreach (var (label, balance) in shown)
+        foreach (var (label, balance) in shownBalances)
         {
             if (!balance.Update(time)) continue;
             GUISoundManager.Instance?.PlayCoinsCountedSound();

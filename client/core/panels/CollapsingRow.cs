@@ -10,17 +10,17 @@ public sealed class CollapsingRow(Vector2 step, params Node[] buttons) : Compone
 
     protected override void OnUpdate(float time)
     {
-        int next = 0;
+        int nextPlace = 0;
         for (int i = 0; i < buttons.Length; i++)
         {
             if (!buttons[i].Visible) continue;
-            if (places[i] != next)
+            if (places[i] != nextPlace)
             {
                 // An animation may be moving the whole line, so move relative to the current position.
-                buttons[i].Position += step * (next - places[i]);
-                places[i] = next;
+                buttons[i].Position += step * (nextPlace - places[i]);
+                places[i] = nextPlace;
             }
-            next++;
+            nextPlace++;
         }
     }
 }

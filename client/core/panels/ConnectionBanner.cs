@@ -41,14 +41,14 @@ public sealed class ConnectionBanner : Component
         if (!band.Visible) return;
         band.Position.Y = Top;
         band.Text = ChooseText();
-        band.ToFront();
+        band.MoveToFront();
     }
 
     string ChooseText()
     {
-        int waiting = Outbox.Instance.Pending.Count;
+        int pendingCount = Outbox.Instance.Pending.Count;
         if (Cloud.Connectivity.IsInLoginQueue) return MenuManager.Localization("现在人很多，马上轮到你");
-        if (waiting == 0) return offlineText;
-        return string.Format(MenuManager.Localization("连上服务器后送出：{0}"), waiting);
+        if (pendingCount == 0) return offlineText;
+        return string.Format(MenuManager.Localization("连上服务器后送出：{0}"), pendingCount);
     }
 }

@@ -4,38 +4,39 @@ namespace Velmora.Client.Core;
 public sealed class CountingLabel(Widget label, Func<int> amount, float seconds = .5f)
 {
     readonly NumberLabel label = new(label);
-    int from, to;
-    float passed = float.MaxValue;
+    int startValue, targetValue;
+    float elapsedSeconds = float.MaxValue;
 
     /// <summary>Seconds before the label starts to count, for example while coins fly to it.</summary>
-    public float Wait { get; set; }
+    public float DelaySeconds { get; set; }
 
-    int Shown => passed >= seconds ? to : from + (int)Math.Round(((long)to - from) * (double)(passed / seconds));
+    int ShownValue => elapsedSeconds >= seconds ? targetValue
+        : startValue + (int)Math.Round(((long)targetValue - startValue) * (double)(elapsedSeconds / seconds));
 
     /// <summary>Shows the balance without counting, for example when its screen opens.</summary>
-    public void Jump()
+    public void ShowAtOnce()
     {
-        to = amount();
-        passed = seconds;
-        Wait = 0;
-        label.Show(to);
+        targetValue = amount();
+        elapsedSeconds = seconds;
+        DelaySeconds = 0;
+        label.Show(targetValue);
     }
 
     /// <returns>whether the label is counting up</returns>
     public bool Update(float time)
     {
         int balance = amount();
-        Wait -= time;
-        if (Wait > 0 || balance == to && passed >= seconds) return false;
-        bool isIncrease = balance > to;
-        if (balance != to)
+        DelaySeconds -= time;
+        if (DelaySeconds > 0 || balance == targetValue && elapsedSeconds >= seconds) return false;
+        bool isIncrease = balance > targetValue;
+        if (balance != targetValue)
         {
-            from = Shown;
-            to = balance;
-            passed = 0;
+            startValue = ShownValue;
+            targetValue = balance;
+            elapsedSeconds = 0;
         }
-        passed += time;
-        label.Show(Shown);
+        elapsedSeconds += time;
+        label.Show(ShownValue);
         return isIncrease;
     }
 }

@@ -21,22 +21,22 @@ public sealed class IdAttribute(string? id = null) : Attribute
     {
         for (var type = owner.GetType(); type != null; type = type.BaseType)
             foreach (var field in type.GetFields(DeclaredFields))
-                if (field.GetCustomAttribute<IdAttribute>() is { } wanted)
-                    field.SetValue(owner, wanted.Find(node, field));
+                if (field.GetCustomAttribute<IdAttribute>() is { } attribute)
+                    field.SetValue(owner, attribute.Find(node, field));
     }
 
     object Find(Node node, FieldInfo field)
     {
         string name = id ?? field.Name;
         // Without this widget, the panel might cover the screen and never close.
-        var found = node.FindOrNull(name)
+        var widget = node.FindOrNull(name)
             ?? throw new KeyNotFoundException($"{node.SourceFile} has no widget \"{name}\"");
-        if (field.FieldType.GetElementType() is { } kind)
+        if (field.FieldType.GetElementType() is { } elementType)
         {
-            var all = (System.Collections.IEnumerable)findAll.MakeGenericMethod(kind).Invoke(node, [name])!;
-            return all.GetType().GetMethod("ToArray")!.Invoke(all, null)!;
+            var widgets = (System.Collections.IEnumerable)findAll.MakeGenericMethod(elementType).Invoke(node, [name])!;
+            return widgets.GetType().GetMethod("ToArray")!.Invoke(widgets, null)!;
         }
-        if (field.FieldType.IsInstanceOfType(found)) return found;
+        if (field.FieldType.IsInstanceOfType(widget)) return widget;
         throw new InvalidCastException($"{node.SourceFile}: \"{name}\" must be a {field.FieldType.Name}, "
             + $"as {field.DeclaringType!.Name} declares it");
     }

@@ -15,23 +15,23 @@ sealed class KeyShortcut : Component
     /// Presses the button if the player has just pressed the key and nothing covers the button. Call this for each
     /// rendered frame.
     /// </summary>
-    /// <param name="over">
+    /// <param name="cover">
     /// a node that may cover the button, such as a drawer in front of its shade; the key works if nothing covers this
     /// node
     /// </param>
-    /// <param name="act">runs instead of a click on the button</param>
-    public static void Poll(Widget button, Node? over = null, Key key = Key.Escape, Action? act = null)
+    /// <param name="action">runs instead of a click on the button</param>
+    public static void Poll(Widget button, Node? cover = null, Key key = Key.Escape, Action? action = null)
     {
-        if (TutorialController.instance?.FindHoleOver(button) is { } hole) (button, over) = (hole, null);
-        var position = (over ?? button).Bounds.Middle;
+        if (TutorialController.instance?.FindHiddenButtonOver(button) is { } hole) (button, cover) = (hole, null);
+        var position = (cover ?? button).Bounds.Middle;
         var app = button.Scene!.App;
         if (!app.Keys.IsPressed(key) || !button.IsActive || !button.IsShown) return;
         var touched = LoadingOverlay.FindBelowShade(app.Stage.Root.HitTest(position), position);
         for (var node = touched; node != null; node = node.Parent)
-            if (node == over || node == button)
+            if (node == cover || node == button)
             {
                 app.Keys.MarkHandled(key);
-                (act ?? button.Click)();
+                (action ?? button.Click)();
                 return;
             }
     }

@@ -9,7 +9,7 @@ public sealed class LinkOpener : Component
         text.TakesTouches = true;
         text.Touched += touch =>
         {
-            if (touch.Phase == TouchPhase.Up && text.LinkAt(touch.Position) is { } page) App.OpenWebPage(page);
+            if (touch.Phase == TouchPhase.Up && text.FindLink(touch.Position) is { } page) App.OpenWebPage(page);
         };
     }
 }

@@ -9,33 +9,34 @@ public static class LoadingOverlay
     /// Waits for a response that the panel needs. After a moment a shade with a walking cat covers the panel. The shade
     /// blocks all touches except those that close something. If the client is offline, the response may take long.
     /// </summary>
-    public static Task<T> ShowWhile<T>(Node panel, Task<T> answer) => ShowWhile(panel, answer, isVeiled: true);
+    public static Task<T> ShowWhile<T>(Node panel, Task<T> response) => ShowWhile(panel, response, isBlocking: true);
 
     /// <summary>Waits for a response while the player can use the panel. The walking cat blocks no touches.</summary>
-    public static Task<T> ForNonBlocking<T>(Node panel, Task<T> answer) => ShowWhile(panel, answer, isVeiled: false);
+    public static Task<T> ShowWithoutBlocking<T>(Node panel, Task<T> response) =>
+        ShowWhile(panel, response, isBlocking: false);
 
-    static async Task<T> ShowWhile<T>(Node panel, Task<T> answer, bool isVeiled)
+    static async Task<T> ShowWhile<T>(Node panel, Task<T> response, bool isBlocking)
     {
         // The scene has closed in the meantime.
-        if (panel.Scene?.App is not { } app) return await answer;
-        var veil = new LoadingShade(isVeiled) { Size = Stage.DesignSize, DesignSize = Stage.DesignSize,
+        if (panel.Scene?.App is not { } app) return await response;
+        var shade = new LoadingShade(isBlocking) { Size = Stage.DesignSize, DesignSize = Stage.DesignSize,
             Grow = Vector2.One };
-        app.Scheduler.After(veil, ShowDelay, () =>
+        app.Scheduler.After(shade, ShowDelay, () =>
         {
-            if (panel.IsDestroyed || !isVeiled && panel.FindOrNull("waiting") != null) return;
-            var waiting = panel.Add(veil).Add(app.Screens.Part("dialogs", "waiting"));
-            if (!isVeiled) ((Widget)waiting).Look = "";
-            PuppetNode.Replace(veil.Find<Widget>("walker"), app.PuppetFiles.Get("puppets/cat"), "walk");
+            if (panel.IsDestroyed || !isBlocking && panel.FindOrNull("waiting") != null) return;
+            var waiting = panel.Add(shade).Add(app.Screens.Part("dialogs", "waiting"));
+            if (!isBlocking) ((Widget)waiting).Look = "";
+            PuppetNode.Replace(shade.Find<Widget>("walker"), app.PuppetFiles.Get("puppets/cat"), "walk");
         });
-        try { return await answer; }
+        try { return await response; }
         finally
         {
-            app.Scheduler.Cancel(veil);
-            veil.Destroy();
+            app.Scheduler.Cancel(shade);
+            shade.Destroy();
         }
     }
 
-    public static Task ShowWhile(Node panel, Task answer) => ShowWhile(panel, WithResult(answer));
+    public static Task ShowWhile(Node panel, Task response) => ShowWhile(panel, WithResult(response));
 
     /// <summary>
     /// Loads the content of a page: <c>if (await LoadingOverlay.Load(Node, LoadMatches) is { } matches)
@@ -47,7 +48,7 @@ public static class LoadingOverlay
         do
         {
             panel.FindOrNull("unanswered")?.Destroy();
-            if (await ShowWhile(panel, request()) is { } answer) return answer;
+            if (await ShowWhile(panel, request()) is { } response) return response;
         }
         while (await RetryPrompt.Confirm(panel));
         return null;
@@ -62,41 +63,41 @@ public static class LoadingOverlay
     /// <summary>
     /// Returns the node that would take a touch at this position if no shade covered the panel.
     /// </summary>
-    public static Node? FindBelowShade(Node? touched, Vector2 at)
+    public static Node? FindBelowShade(Node? touched, Vector2 position)
     {
         for (var node = touched; node != null; node = node.Parent)
-            if (node is LoadingShade veil) return veil.Beneath(at);
+            if (node is LoadingShade shade) return shade.FindNodeBelow(position);
         return touched;
     }
 
     sealed class LoadingShade(bool takesTouches) : Node
     {
-        public Node? Beneath(Vector2 at) =>
-            Parent!.Children.TakeWhile(child => child != this).Select(child => child.HitTest(at))
+        public Node? FindNodeBelow(Vector2 position) =>
+            Parent!.Children.TakeWhile(child => child != this).Select(child => child.HitTest(position))
                 .LastOrDefault(static hit => hit != null);
 
-        public override Node? HitTest(Vector2 at) =>
-            !takesTouches || Panel.ClosesPanel(Beneath(at)) ? null : base.HitTest(at);
+        public override Node? HitTest(Vector2 position) =>
+            !takesTouches || Panel.ClosesPanel(FindNodeBelow(position)) ? null : base.HitTest(position);
     }
 
     /// <summary>Covers the page with an error message until the player tries again or the page closes.</summary>
     sealed class RetryPrompt : Component
     {
-        readonly TaskCompletionSource<bool> again = new(TaskCreationOptions.RunContinuationsAsynchronously);
+        readonly TaskCompletionSource<bool> choice = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
         public static Task<bool> Confirm(Node panel)
         {
             if (!panel.IsShown || panel.Scene is not { } scene) return Task.FromResult(false);
-            return panel.Add(scene.App.Screens.Part("dialogs", "unanswered")).Attach(new RetryPrompt()).again.Task;
+            return panel.Add(scene.App.Screens.Part("dialogs", "unanswered")).Attach(new RetryPrompt()).choice.Task;
         }
 
-        protected override void OnCreate() => Node.Find<Widget>("askAgain").Clicked += () => Leave(isAgain: true);
-        protected override void OnHide() => Leave(isAgain: false);
-        protected override void OnDestroy() => again.TrySetResult(false);
+        protected override void OnCreate() => Node.Find<Widget>("askAgain").Clicked += () => CloseWith(isRetry: true);
+        protected override void OnHide() => CloseWith(isRetry: false);
+        protected override void OnDestroy() => choice.TrySetResult(false);
 
-        void Leave(bool isAgain)
+        void CloseWith(bool isRetry)
         {
-            again.TrySetResult(isAgain);
+            choice.TrySetResult(isRetry);
             Node.Destroy();
         }
     }

@@ -9,17 +9,17 @@ public readonly record struct MessageData(string Header, string Message, float T
 /// <summary>Short messages at the top of the screen, the newest at the bottom. Each stays for three seconds.</summary>
 public sealed class MessagesUI : Component
 {
-    const int First = 10, Step = 40;
+    const int FirstTop = 10, RowDistance = 40;
 
     /// <summary>
     /// Minimum width of a row. Rows are only as wide as their text, so that the player's balances stay visible next to
     /// them.
     /// </summary>
-    const float Narrowest = 240;
+    const float MinRowWidth = 240;
 
     readonly List<MessageData> _messages = [];
     readonly List<Node> _messageBoxes = [];
-    Vector2? home;
+    Vector2? defaultPosition;
 
     /// <summary>Number of messages that have a row.</summary>
     public int LastMessageCount { get; private set; }
@@ -46,8 +46,8 @@ public sealed class MessagesUI : Component
     /// </param>
     public static MessagesUI AddTo(Scene scene, float top = 26)
     {
-        if (scene.Root.GetComponentInChildren<MessagesUI>() is { } known) return known;
-        Func<Widget> Row(string? colour) => () =>
+        if (scene.Root.GetComponentInChildren<MessagesUI>() is { } messages) return messages;
+        Func<Widget> CreateRowFactory(string? colour) => () =>
         {
             var row = (Widget)scene.App.Screens.Part("dialogs", "toast");
             row.Zoom = .5f;
@@ -68,9 +68,9 @@ public sealed class MessagesUI : Component
         });
         return column.Attach(new MessagesUI
         {
-            MessageTemplate = Row(null),
-            BadMessageTemplate = Row("#B01E3A"),
-            GoodMessageTemplate = Row("#1E7A3C"),
+            MessageTemplate = CreateRowFactory(null),
+            BadMessageTemplate = CreateRowFactory("#B01E3A"),
+            GoodMessageTemplate = CreateRowFactory("#1E7A3C"),
             LerpMessages = true,
             LerpSpeed = 14
         });
@@ -88,9 +88,9 @@ public sealed class MessagesUI : Component
     /// </summary>
     public void Move((Vector2 At, float Zoom)? place)
     {
-        home ??= Node.Position;
+        defaultPosition ??= Node.Position;
         Node.Anchor = new(.5f, place == null ? 0 : 1);
-        (Node.Position, Node.Zoom) = (place?.At ?? home.Value, 2 * (place?.Zoom ?? 1));
+        (Node.Position, Node.Zoom) = (place?.At ?? defaultPosition.Value, 2 * (place?.Zoom ?? 1));
     }
 
     public void AddMessage(LocalizedText header, string message, MessageLevel level) =>
@@ -113,13 +113,14 @@ public sealed class MessagesUI : Component
         for (int i = 0; i < expired; i++) _messageBoxes[i].Destroy();
         _messages.RemoveRange(0, expired);
         _messageBoxes.RemoveRange(0, expired);
-        float part = LerpMessages ? Math.Clamp(time * LerpSpeed, 0, 1) : 1;
-        float top = First;
+        float lerpAmount = LerpMessages ? Math.Clamp(time * LerpSpeed, 0, 1) : 1;
+        float top = FirstTop;
         foreach (var row in _messageBoxes)
         {
-            float more = (row.Size.Y - row.DesignSize.Y) * row.Zoom;             // the text has made the row higher
-            row.Position = Vector2.Lerp(row.Position, new(0, top + more / 2), part);
-            top += Step + more;
+            float extraHeight =
+                (row.Size.Y - row.DesignSize.Y) * row.Zoom;             // the text has made the row higher
+            row.Position = Vector2.Lerp(row.Position, new(0, top + extraHeight / 2), lerpAmount);
+            top += RowDistance + extraHeight;
         }
         LastMessageCount = _messages.Count;
     }
@@ -138,9 +139,9 @@ public sealed class MessagesUI : Component
         row.DesignSize = row.Size;
         row.Position = new(0, 260);
         row.Visible = true;
-        row.Size.X = Math.Min(row.Size.X, Math.Max(Narrowest, MathF.Ceiling(row.SizeFor(row.Size).X) + 1));
+        row.Size.X = Math.Min(row.Size.X, Math.Max(MinRowWidth, MathF.Ceiling(row.GetSizeForText(row.Size).X) + 1));
         row.GetComponent<ContentFitter>()?.Fit();
         _messageBoxes.Add(Node.Add(row));
-        Node.ToFront();
+        Node.MoveToFront();
     }
 }

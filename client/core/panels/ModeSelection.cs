@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 [PartnerApi]
 public sealed class ModeSelection : Component
 {
-    const int Last = 3;
+    const int LastMode = 3;
 
     int mode;
 
@@ -31,16 +31,16 @@ public sealed class ModeSelection : Component
     public void OnArrowLeft() => Step(-1);
     public void OnArrowRight() => Step(1);
 
-    void Step(int by)
+    void Step(int change)
     {
         GUISoundManager.Instance?.PlayModeSelectionSound();
-        modeType = Math.Clamp(mode + by, 0, Last);
+        modeType = Math.Clamp(mode + change, 0, LastMode);
     }
 
     void Refresh()
     {
         if (mode >= 0 && mode < Names.Count) Text.Text = MenuManager.Localization(Names[mode]);
         ArrowLeft.Enabled = mode != 0;
-        ArrowRight.Enabled = mode != Last;
+        ArrowRight.Enabled = mode != LastMode;
     }
 }

@@ -8,12 +8,12 @@ public sealed class NewNameView : Component, IQuestion
     Func<string, Task<bool>>? onConfirm;
     Func<string, string>? filter;
     Action? onCancel;
-    int question;
+    int questionNumber;
 
     /// <summary>Returns the scene's dialog. The first call creates it.</summary>
     public static NewNameView GetOrCreate(Scene scene)
     {
-        if (scene.Root.GetComponentInChildren<NewNameView>() is { } known) return known;
+        if (scene.Root.GetComponentInChildren<NewNameView>() is { } dialog) return dialog;
         var screen = scene.App.Screens.Build("dialogs");
         var layer = new Node
         {
@@ -37,7 +37,7 @@ public sealed class NewNameView : Component, IQuestion
         input = new(field);
         input.Changed += typed =>
         {
-            if (filter?.Invoke(typed) is { } kept && kept != typed) input.Set(kept);
+            if (filter?.Invoke(typed) is { } validText && validText != typed) input.Set(validText);
         };
         confirmBtn.Clicked += () => _ = PressHandler.Run(App, Confirm);
         input.Submitted += _ =>
@@ -62,8 +62,8 @@ public sealed class NewNameView : Component, IQuestion
     /// </summary>
     public Func<bool> TrackQuestion()
     {
-        int shownQuestion = question;
-        return () => !IsDestroyed && IsShown && question == shownQuestion;
+        int shownQuestion = questionNumber;
+        return () => !IsDestroyed && IsShown && questionNumber == shownQuestion;
     }
 
     /// <summary>Opens the dialog. Either button closes it. The text is passed on as it was typed.</summary>
@@ -86,11 +86,11 @@ public sealed class NewNameView : Component, IQuestion
         onConfirm = accepts;
         this.onCancel = onCancel;
         this.filter = filter;
-        question++;
+        questionNumber++;
         confirmBtn.Busy = false;
         input.Set(content);
         Node.Visible = true;
-        Node.ToFront();
+        Node.MoveToFront();
         App.Stage.SetFocus(input);
     }
 
@@ -99,13 +99,13 @@ public sealed class NewNameView : Component, IQuestion
     /// <summary>Disables the button until the text has been accepted or rejected.</summary>
     async Task Confirm()
     {
-        var isAsked = TrackQuestion();
-        int shownQuestion = question;
+        var isStillOpen = TrackQuestion();
+        int shownQuestion = questionNumber;
         bool isDone = false;
         confirmBtn.Busy = true;
         try { isDone = onConfirm != null && await onConfirm(input.Text); }
-        finally { confirmBtn.Busy &= question != shownQuestion; }
-        if (!isAsked()) return;
+        finally { confirmBtn.Busy &= questionNumber != shownQuestion; }
+        if (!isStillOpen()) return;
         if (isDone) Hide();
         else App.Stage.SetFocus(input);                         // lets the player type another text at once
     }

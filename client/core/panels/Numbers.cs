@@ -13,7 +13,7 @@ public static class Numbers
     /// <summary>Returns the text for a notification dot, which has room for two digits.</summary>
     public static string FormatForDot(int number) => number > 99 ? "99+" : Format(number);
 
-    public static string Level(int level) => MenuManager.Localization("Lv") + Format(level);
+    public static string FormatLevel(int level) => MenuManager.Localization("Lv") + Format(level);
 
     /// <summary>
     /// Formats a number with decimals for the player's language. Use it for all decimals that players read.

@@ -24,13 +24,13 @@ public sealed class Pages
         };
     }
 
-    public int Shown => tabs.Chosen;
+    public int ShownPage => tabs.SelectedIndex;
     public event Action<int>? Changed;
 
     /// <summary>Shows a page without a sound, for example when a panel opens.</summary>
     public void Show(int page)
     {
-        tabs.Choose(page, silent: true);
+        tabs.Select(page, silent: true);
         Display(page);
     }
 

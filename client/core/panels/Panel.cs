@@ -62,7 +62,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// </summary>
     public static Panel? GetOrCreate(Scene scene, string table)
     {
-        if (FindOrNull(scene, table) is { } known) return known;
+        if (FindOrNull(scene, table) is { } existingPanel) return existingPanel;
         return CreateFor(table) is { } created ? AddTo(scene, created) : null;
     }
 
@@ -100,7 +100,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         node.Visible = false;
         try
         {
-            panel.Place(node);
+            panel.BindBody(node);
             IdAttribute.Bind(panel, node);
         }
         catch
@@ -115,7 +115,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         return panel;
     }
 
-    void Place(Node node)
+    void BindBody(Node node)
     {
         if (popUp == "") Body = IsPage ? node : node.Children[^1];
         else
@@ -152,11 +152,11 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         if (IsOpen || IsDestroyed) return;                      // the scene may have closed in the meantime
         Play(opens ?? (table == "" ? click : static sounds => sounds.PlayEnterHeroRoomSound()));
         Widgets.Visible = true;
-        ComeForward();
+        BringToFront();
         App.Tweens.Run(Widgets, FadeTime, t => Widgets.Alpha = t);
         if (IsPage || IsDrawer)
         {
-            var edges = new Edges(IsPage ? Widgets.Children : [Body]);
+            var edges = new EdgeSlider(IsPage ? Widgets.Children : [Body]);
             App.Tweens.Run(Body, MoveTime, t => edges.Shift(1 - t), Ease.OutBack);
         }
         else App.Tweens.Run(Body, MoveTime, t => Body.Scale = .92f + .08f * t, Ease.OutBack);
@@ -166,15 +166,15 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// Moves the panel above all other panels, but below overlays such as the tutorial. Open questions stay on top,
     /// because a page may open without a tap.
     /// </summary>
-    void ComeForward()
+    void BringToFront()
     {
-        var kids = Widgets.Parent!.Children;
-        int end = kids.Count;
+        var siblings = Widgets.Parent!.Children;
+        int end = siblings.Count;
         if (table != "")
-            while (IsOverlay(kids[end - 1])) end--;
+            while (IsOverlay(siblings[end - 1])) end--;
         Widgets.Parent.Insert(end, Widgets);
-        var questions = kids.Where(static child => child.GetComponent<PopUpUI>() is { IsShown: true }).ToArray();
-        foreach (var question in questions) question.ToFront();
+        var questions = siblings.Where(static child => child.GetComponent<PopUpUI>() is { IsShown: true }).ToArray();
+        foreach (var question in questions) question.MoveToFront();
 
         static bool IsOverlay(Node node) =>
             node.GetComponent<VisibilityNotifier>() == null && node.GetComponent<Celebration>() == null;
@@ -192,7 +192,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     {
         Play(static sounds => sounds.PlaySwitchCategoryOp2Sound());
         (page.Widgets.Visible, page.Widgets.Alpha) = (true, 1);
-        page.ComeForward();
+        page.BringToFront();
         Widgets.Visible = false;
     }
 
@@ -216,7 +216,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
             && (node.GetComponent<VisibilityNotifier>() != null || node.GetComponent<IQuestion>() != null));
 
     /// <summary>Returns the page in front, or null if the home screen is in front.</summary>
-    public static Panel? PageOf(Scene scene)
+    public static Panel? FindFrontPage(Scene scene)
     {
         var page = scene.Root.Children.LastOrDefault(static child =>
             child.Visible && child.GetComponent<VisibilityNotifier>() is { Panel.IsPage: true });
@@ -264,17 +264,17 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>Asks the player to confirm an action. The question covers everything else.</summary>
-    protected void Confirm(string title, LocalizedText question, string yes, Action confirmed, string no = "取消")
+    protected void Confirm(string title, LocalizedText question, string yes, Action action, string no = "取消")
     {
-        if (!IsDestroyed) PopUpUI.GetOrCreate(Scene).ShowPopUp(title, question, yes, no, confirmed);
+        if (!IsDestroyed) PopUpUI.GetOrCreate(Scene).ShowPopUp(title, question, yes, no, action);
     }
 
     /// <summary>Asks the player to confirm an action that needs a response from the server.</summary>
-    protected void Confirm(string title, LocalizedText question, string yes, Func<Task> confirmed, string no = "取消")
+    protected void Confirm(string title, LocalizedText question, string yes, Func<Task> action, string no = "取消")
     {
         if (IsDestroyed) return;
         var app = App;
-        Action press = () => _ = PressHandler.Run(app, () => LoadingOverlay.ShowWhile(Node, confirmed()));
+        Action press = () => _ = PressHandler.Run(app, () => LoadingOverlay.ShowWhile(Node, action()));
         Confirm(title, question, yes, press, no);
     }
 
@@ -292,10 +292,10 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         protected override void OnShow()
         {
             lastChangeCount = TapDataStorage.Instance.ChangeCount;
-            Menu?.Shown(panel);
+            Menu?.OnPanelShown(panel);
         }
 
-        protected override void OnHide() => Menu?.Hidden(panel);
+        protected override void OnHide() => Menu?.OnPanelHidden(panel);
         protected override void OnDestroy() => OnHide();
 
         protected override void OnUpdate(float time)
@@ -306,7 +306,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
                 panel.OnDataChanged();
             }
             if (panel.CloseButton is { } button)
-                KeyShortcut.Poll(button, over: button.Name == "shade" ? panel.Body : null);
+                KeyShortcut.Poll(button, cover: button.Name == "shade" ? panel.Body : null);
         }
     }
 }

@@ -51,15 +51,15 @@ public class PopUpUI : Component, IQuestion
     }
 
     protected override void OnUpdate(float time) =>
-        KeyShortcut.Poll(cancelLabel.Visible ? cancelLabel : confirmLabel, act: CloseUnanswered);
+        KeyShortcut.Poll(cancelLabel.Visible ? cancelLabel : confirmLabel, action: CloseUnanswered);
 
     /// <summary>Closes the question and runs neither answer, because either may cost the player something.</summary>
     void CloseUnanswered()
     {
         GUISoundManager.Instance?.PlayBackReturnSound();
-        var then = closed;
+        var onClosed = closed;
         Hide();
-        then?.Invoke();
+        onClosed?.Invoke();
     }
 
     public bool IsShown => Node.Visible;
@@ -67,9 +67,9 @@ public class PopUpUI : Component, IQuestion
     /// <summary>
     /// Highlights the cancel button instead of the confirm button, because cancelling is the better choice.
     /// </summary>
-    public void HighlightCancel() => Dress("btn_cream", "btn_gold");
+    public void HighlightCancel() => ApplyButtonLooks("btn_cream", "btn_gold");
 
-    void Dress(string confirm, string cancel)
+    void ApplyButtonLooks(string confirm, string cancel)
     {
         App.Screens.ApplyLook(confirmLabel, confirm);
         App.Screens.ApplyLook(cancelLabel, cancel);
@@ -118,14 +118,14 @@ public class PopUpUI : Component, IQuestion
         this.confirmAction = confirmAction;
         this.cancelAction = cancelAction;
         this.closed = closed;
-        Dress("btn_gold", "btn_cream");
+        ApplyButtonLooks("btn_gold", "btn_cream");
         if (!Node.Visible)
         {
             var panel = Node.Find("popUp");
             App.Tweens.Run(panel, .2f, t => panel.Scale = .92f + .08f * t, Ease.OutBack);
         }
         Node.Visible = true;
-        Node.ToFront();
+        Node.MoveToFront();
         // The player may be double-clicking the button of the previous question.
         App.Stage.IgnoreDoubleClick();
     }

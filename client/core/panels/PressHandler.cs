@@ -15,11 +15,11 @@ public static class PressHandler
         rows.OnTap(entry =>
             _ = Run(rows.Scene?.App, isBusy => rows.SetBusy(entry, widget, isBusy), () => work(entry)), widget);
 
-    /// <param name="pressed">
+    /// <param name="button">
     /// the button to disable while the action runs; not a container, because that would disable its children, too
     /// </param>
-    public static Task Run(Widget pressed, Func<Task> work) =>
-        Run(pressed.Scene?.App, isBusy => pressed.Busy = isBusy, work);
+    public static Task Run(Widget button, Func<Task> work) =>
+        Run(button.Scene?.App, isBusy => button.Busy = isBusy, work);
 
     /// <summary>
     /// Runs the action for an answer to a question. The question closes with the answer, so no button must be disabled.

@@ -7,26 +7,26 @@ static class SceneTransition
 {
     const float FadeInTime = .18f, FadeOutTime = .45f;
 
-    /// <param name="leave">opens the next scene</param>
-    public static void FadeOver(Scene from, string colour, Action leave)
+    /// <param name="openNextScene">opens the next scene</param>
+    public static void FadeOver(Scene oldScene, string colour, Action openNextScene)
     {
-        var app = from.App;
-        var light = AddVeil(from);
-        app.Tweens.Run(light, FadeInTime, t => light.Alpha = t, then: () =>
+        var app = oldScene.App;
+        var light = AddVeil(oldScene);
+        app.Tweens.Run(light, FadeInTime, t => light.Alpha = t, onEnd: () =>
         {
             app.Scenes.Changed += FadeOut;
-            leave();
+            openNextScene();
         });
 
         void FadeOut()
         {
             app.Scenes.Changed -= FadeOut;
-            var last = AddVeil(app.Scenes.All[^1]);
-            app.Tweens.Run(last, FadeOutTime, t =>
+            var newLight = AddVeil(app.Scenes.All[^1]);
+            app.Tweens.Run(newLight, FadeOutTime, t =>
             {
-                last.Alpha = 1 - t;
-                last.ToFront();
-            }, then: last.Destroy);
+                newLight.Alpha = 1 - t;
+                newLight.MoveToFront();
+            }, onEnd: newLight.Destroy);
         }
 
         Widget AddVeil(Scene scene) => scene.Root.Add(new Widget

@@ -6,22 +6,22 @@ public sealed class SliderRow
     readonly Widget bar, label;
     readonly Slider slider;
     readonly float minimum, maximum, step;
-    readonly Func<float, string> say;
+    readonly Func<float, string> format;
 
     /// <param name="row">contains the widgets "slideBar", "fill", "knob" and "value"</param>
-    /// <param name="say">formats a value for the label; a percentage by default</param>
-    public SliderRow(Node row, float min = 0, float max = 1, float step = 0, Func<float, string>? say = null)
+    /// <param name="format">formats a value for the label; a percentage by default</param>
+    public SliderRow(Node row, float min = 0, float max = 1, float step = 0, Func<float, string>? format = null)
     {
         minimum = min;
         maximum = max;
         this.step = step;
-        this.say = say ?? Percent;
+        this.format = format ?? Percent;
         bar = row.Find<Widget>("slideBar");
         label = row.Find<Widget>("value");
         slider = new(bar, row.Find<Widget>("fill"), row.Find<Widget>("knob"));
         slider.Changed += _ =>
         {
-            label.Text = this.say(Value);
+            label.Text = this.format(Value);
             Changed?.Invoke(Value);
         };
     }
@@ -42,7 +42,7 @@ public sealed class SliderRow
     public void Show(float value, bool isUsable = true)
     {
         slider.Set((value - minimum) / (maximum - minimum), silent: true);
-        label.Text = say(Value);
+        label.Text = format(Value);
         bar.Enabled = isUsable;
         bar.Alpha = isUsable ? 1 : .5f;
     }

@@ -5,17 +5,17 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class Tooltip(Node text) : Component
 {
-    bool isKept, wasKept;
+    bool isPinned, wasPinned;
 
     protected override void OnCreate()
     {
-        App.Stage.Pressed += Leave;
-        Node.Attach(new InputHandler()).onClick += () => isKept = !wasKept;
+        App.Stage.Pressed += Unpin;
+        Node.Attach(new InputHandler()).onClick += () => isPinned = !wasPinned;
     }
 
-    protected override void OnHide() => isKept = text.Visible = false;
-    protected override void OnDestroy() => App.Stage.Pressed -= Leave;
-    protected override void OnUpdate(float time) => text.Visible = isKept || ((Widget)Node).IsPressed;
+    protected override void OnHide() => isPinned = text.Visible = false;
+    protected override void OnDestroy() => App.Stage.Pressed -= Unpin;
+    protected override void OnUpdate(float time) => text.Visible = isPinned || ((Widget)Node).IsPressed;
 
-    void Leave(Node? _) => (wasKept, isKept) = (isKept, false);
+    void Unpin(Node? _) => (wasPinned, isPinned) = (isPinned, false);
 }

@@ -9,8 +9,8 @@ namespace Velmora.Client.Core;
 /// </summary>
 /// <param name="key">the preference that stores the IDs, each followed by "&amp;"</param>
 /// <param name="places">maximum number of entries</param>
-/// <param name="usual">IDs for players who haven't chosen any yet</param>
-public sealed class QuickChatSet(string key, int places, int[] usual, Predicate<int> isKnown)
+/// <param name="defaultIds">IDs for players who haven't chosen any yet</param>
+public sealed class QuickChatSet(string key, int places, int[] defaultIds, Predicate<int> isKnown)
 {
     /// <summary>The messages; an ID is an index into this list.</summary>
     public static readonly string[] quickMessageString =
@@ -25,12 +25,12 @@ public sealed class QuickChatSet(string key, int places, int[] usual, Predicate<
         Emoticons = new("local_emoticon_ids", 10, [], id => EmoticonList.GetEmoticonInfo(id) != null);
 
     public int Places => places;
-    public IReadOnlyList<int> Defaults => usual;
+    public IReadOnlyList<int> Defaults => defaultIds;
 
     /// <summary>Returns the stored IDs. Invalid and unknown ones are left out.</summary>
     public List<int> Read(Preferences preferences)
     {
-        if (!preferences.Has(key)) return [.. usual];
+        if (!preferences.Has(key)) return [.. defaultIds];
         var ids = new List<int>();
         foreach (string part in preferences.GetText(key).Split('&'))
             if (int.TryParse(part, NumberStyles.None, CultureInfo.InvariantCulture, out int id) && isKnown(id))

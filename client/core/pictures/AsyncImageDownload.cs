@@ -32,7 +32,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     readonly Dictionary<string, Task<SKImage?>> downloads = [];
 
     // A list row may show another player by the time an avatar arrives, so only the last URL for each widget counts.
-    readonly ConditionalWeakTable<Widget, string> wanted = [];
+    readonly ConditionalWeakTable<Widget, string> lastUrls = [];
 
     public static AsyncImageDownload Instance => instance.Value;
 
@@ -44,10 +44,10 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         if (image.IsDestroyed) return;
         if (isLocal && !url.StartsWith(RandomAvatarData.AddressPrefix))
             url = ImageMogr2Util.ConvertImageUrl(url.Split('?')[0], ImageMogr2Util.ImageMogrSize.SIZE_270);
-        wanted.AddOrUpdate(image, url);
+        lastUrls.AddOrUpdate(image, url);
         if (image.Scene is not { } scene)
         {
-            image.Attach(new OnAdded(() => SetAsyncImage(url, image, isLocal, callback)));
+            image.Attach(new CreationCallback(() => SetAsyncImage(url, image, isLocal, callback)));
             return;
         }
         if (url.StartsWith(RandomAvatarData.AddressPrefix))
@@ -56,7 +56,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
             Show(RandomAvatarData.IsKnown(url) ? url : DefaultAvatar);
             return;
         }
-        string name = Key(url).ToString(CultureInfo.InvariantCulture);
+        string name = Hash(url).ToString(CultureInfo.InvariantCulture);
         string file = Path.Combine(folder, name + ".png");
         var photos = scene.App.Art.Photos;
         if (photos.Has(name)) Show("photo/" + name);
@@ -64,12 +64,12 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         else
             try
             {
-                if (!downloads.TryGetValue(name, out var loading))
+                if (!downloads.TryGetValue(name, out var download))
                 {
-                    loading = Task.Run<SKImage?>(async () => Open(file) ?? await Download(url, file));
-                    downloads[name] = loading;
+                    download = Task.Run<SKImage?>(async () => Open(file) ?? await Download(url, file));
+                    downloads[name] = download;
                 }
-                var photo = await loading;
+                var photo = await download;
                 if (photo == null) return;
                 photos.Add(name, photo);
                 if (isLocal) UserManager.Instance.AvatarSprite = "photo/" + name;
@@ -84,7 +84,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
 
         void Show(string look)
         {
-            if (image.IsDestroyed || !wanted.TryGetValue(image, out var last) || last != url) return;
+            if (image.IsDestroyed || !lastUrls.TryGetValue(image, out var lastUrl) || lastUrl != url) return;
             image.Look = look;
             callback?.Invoke();
         }
@@ -94,7 +94,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         Uri.TryCreate(ImageMogr2Util.UseHttps(url), UriKind.Absolute, out var address)
             && address.Scheme == Uri.UriSchemeHttps && hosts().Contains(address.Host);
 
-    sealed class OnAdded(Action then) : Component { protected override void OnCreate() => then(); }
+    sealed class CreationCallback(Action callback) : Component { protected override void OnCreate() => callback(); }
 
     /// <summary>Returns null if the file is missing or damaged. It is then downloaded again.</summary>
     static SKImage? Open(string file)
@@ -116,5 +116,5 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     }
 
     /// <summary>Returns a hash that is the same on every device and after every start.</summary>
-    static int Key(string url) => BinaryPrimitives.ReadInt32LittleEndian(SHA1.HashData(Encoding.UTF8.GetBytes(url)));
+    static int Hash(string url) => BinaryPrimitives.ReadInt32LittleEndian(SHA1.HashData(Encoding.UTF8.GetBytes(url)));
 }

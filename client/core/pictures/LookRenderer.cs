@@ -32,14 +32,14 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
     public Box GetDrawnArea(Look look, Box box, LookDetail detail)
     {
         if (look.Category is not ("cat" or "fx")) return box;
-        var (name, sequence, frame) = Moment(look, detail);
+        var (name, sequence, frame) = ParsePose(look, detail);
         float scale = ScaleOf(look, box.Height, detail);
-        var covered = puppets.Get(name).Pose(sequence).GetBounds(frame) * scale;
+        var covered = puppets.Get(name).GetPose(sequence).GetBounds(frame) * scale;
         float ground = look.Category == "cat" ? box.Bottom : box.Middle.Y;
         return covered with { X = covered.X + box.Middle.X, Y = covered.Y + ground };
     }
 
-    static (string Name, string Sequence, float Frame) Moment(Look look, LookDetail detail)
+    static (string Name, string Sequence, float Frame) ParsePose(Look look, LookDetail detail)
     {
         var words = look.Value.Split(':');
         string suffix = detail.Foe ? "!" : "";
@@ -52,7 +52,7 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
     /// <summary>Returns the scale of an effect, or the scale at which a hero is as high as its box.</summary>
     static float ScaleOf(Look look, float height, LookDetail detail)
     {
-        if (look.Category == "cat") return height / PuppetNode.Tall;
+        if (look.Category == "cat") return height / PuppetNode.DesignHeight;
         return detail.Zoom > 0 ? detail.Zoom : .5f;
     }
 
@@ -60,70 +60,70 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
     {
         switch (look.Category)
         {
-            case "item": Fit(canvas, "items/" + look.Value, box, detail); break;
-            case "rank": Fit(canvas, "ranks/rank_" + look.Value, box, detail); break;
+            case "item": DrawFitted(canvas, "items/" + look.Value, box, detail); break;
+            case "rank": DrawFitted(canvas, "ranks/rank_" + look.Value, box, detail); break;
             case "skill":
-                Round(canvas, box, box.Width * (detail.Round ?? .15f));
-                Fit(canvas, "icons/" + look.Value, box, detail);
+                ClipRounded(canvas, box, box.Width * (detail.Round ?? .15f));
+                DrawFitted(canvas, "icons/" + look.Value, box, detail);
                 break;
             // Heroes are 500 units high and stand on the lower edge. Effects touch the ground in the middle of the box.
             case "cat" or "fx":
-                var (name, sequence, frame) = Moment(look, detail);
+                var (name, sequence, frame) = ParsePose(look, detail);
                 canvas.Translate(box.MidX, look.Category == "cat" ? box.Bottom : box.MidY);
-                Pose(canvas, name, sequence, frame, ScaleOf(look, box.Height, detail), !detail.NoShadow);
+                DrawPose(canvas, name, sequence, frame, ScaleOf(look, box.Height, detail), !detail.NoShadow);
                 break;
-            case "face": Face(canvas, look.Value, box, detail); break;
+            case "face": DrawFace(canvas, look.Value, box, detail); break;
             case "avatar" or "photo":
-                var inside = SKRect.Inflate(box, -box.Width * .09f, -box.Width * .09f);
-                if (look.Category == "avatar") Face(canvas, look.Value, inside, detail);
-                else Photo(canvas, files.Photos.Get(look.Value)!, inside);
+                var innerBox = SKRect.Inflate(box, -box.Width * .09f, -box.Width * .09f);
+                if (look.Category == "avatar") DrawFace(canvas, look.Value, innerBox, detail);
+                else DrawPhoto(canvas, files.Photos.Get(look.Value)!, innerBox);
                 if (lookCache.FindPart("portrait_ring") is { } ring)
                     LookCache.Draw(canvas, ring, box.Width, box.Height, 1);
                 break;
             case "bust":                                                   // head and shoulders, clipped to the box
-                Round(canvas, box, detail.Round ?? 16);
-                if (detail.Back is { } back) Fill(canvas, box, back);
+                ClipRounded(canvas, box, detail.Round ?? 16);
+                if (detail.Back is { } back) FillBackground(canvas, box, back);
                 float scale = box.Width / detail.Wide;
                 canvas.Translate(box.MidX + detail.Shift, box.Top + box.Height * detail.Eyes + 285 * scale);
-                Pose(canvas, "puppets/" + look.Value, "idle", 0, scale, false);
+                DrawPose(canvas, "puppets/" + look.Value, "idle", 0, scale, false);
                 break;
-            case "scene": Scene(canvas, "scenes/" + look.Value, box, detail); break;
+            case "scene": DrawScene(canvas, "scenes/" + look.Value, box, detail); break;
         }
     }
 
-    void Face(SKCanvas canvas, string cat, SKRect box, LookDetail detail)
+    void DrawFace(SKCanvas canvas, string cat, SKRect box, LookDetail detail)
     {
         float radius = box.Width / 2;
         canvas.Save();
-        Round(canvas, box, radius);
-        Fill(canvas, box, detail.Back ?? "#FFD98A #F0806A");
+        ClipRounded(canvas, box, radius);
+        FillBackground(canvas, box, detail.Back ?? "#FFD98A #F0806A");
         canvas.Translate(box.MidX, box.MidY + 1.95f * radius);
-        Pose(canvas, "puppets/" + cat, "idle", 0, radius / 127, false);
+        DrawPose(canvas, "puppets/" + cat, "idle", 0, radius / 127, false);
         canvas.Restore();
     }
 
-    static void Photo(SKCanvas canvas, SKImage photo, SKRect box)
+    static void DrawPhoto(SKCanvas canvas, SKImage photo, SKRect box)
     {
         canvas.Save();
-        Round(canvas, box, box.Width / 2);
+        ClipRounded(canvas, box, box.Width / 2);
         float side = Math.Min(photo.Width, photo.Height);
         canvas.DrawImage(photo, SKRect.Create((photo.Width - side) / 2, (photo.Height - side) / 2, side, side), box,
             new SKSamplingOptions(SKCubicResampler.Mitchell));
         canvas.Restore();
     }
 
-    void Pose(SKCanvas canvas, string name, string sequence, float frame, float scale, bool shadow)
+    void DrawPose(SKCanvas canvas, string name, string sequence, float frame, float scale, bool shadow)
     {
         canvas.Scale(scale);
-        foreach (ref readonly var part in puppets.Get(name).Pose(sequence).PlaceParts(frame, shadow))
+        foreach (ref readonly var part in puppets.Get(name).GetPose(sequence).PlaceParts(frame, shadow))
         {
             var m = part.Transform;
             canvas.Save();
             canvas.Concat(new SKMatrix(m.M11, m.M21, m.M31, m.M12, m.M22, m.M32, 0, 0, 1));
             if (part.Alpha < .997f)
             {
-                using var pale = new SKPaint { Color = SKColors.White.WithAlpha((byte)(part.Alpha * 255)) };
-                canvas.SaveLayer(pale);
+                using var alphaPaint = new SKPaint { Color = SKColors.White.WithAlpha((byte)(part.Alpha * 255)) };
+                canvas.SaveLayer(alphaPaint);
             }
             canvas.DrawPicture(part.Part.Picture);
             if (part.Alpha < .997f) canvas.Restore();
@@ -131,7 +131,7 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         }
     }
 
-    void Fit(SKCanvas canvas, string file, SKRect box, LookDetail detail)
+    void DrawFitted(SKCanvas canvas, string file, SKRect box, LookDetail detail)
     {
         var art = files.ReadWhole(file);
         float k = Math.Min(box.Width / art.Size.X, box.Height / art.Size.Y);
@@ -142,15 +142,15 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
             canvas.DrawPicture(art.Picture);
             return;
         }
-        using var pale = new SKPaint { ColorFilter = grey };
-        canvas.SaveLayer(pale);
+        using var greyPaint = new SKPaint { ColorFilter = grey };
+        canvas.SaveLayer(greyPaint);
         canvas.DrawPicture(art.Picture);
         canvas.Restore();
     }
 
     // A scene fills its whole box. A blurred scene is first drawn at a smaller size, because blurring the full size
     // would take seconds.
-    void Scene(SKCanvas canvas, string file, SKRect box, LookDetail detail)
+    void DrawScene(SKCanvas canvas, string file, SKRect box, LookDetail detail)
     {
         var art = files.ReadParts(file);
         float cover = Math.Max(box.Width / art.Size.X, box.Height / art.Size.Y);
@@ -158,40 +158,42 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         canvas.Scale(cover);
         if (detail.Blur == 0)
         {
-            Scene(canvas, art, detail);
+            DrawScene(canvas, art, detail);
             return;
         }
-        float small = 1 / Math.Min(detail.Blur, 8);
-        int width = (int)(art.Size.X * small);
-        int height = (int)(art.Size.Y * small);
-        using var sharp = SKSurface.Create(new SKImageInfo(width, height, SKColorType.Rgba8888, SKAlphaType.Premul));
-        sharp.Canvas.Scale(small);
-        Scene(sharp.Canvas, art, detail);
-        using var image = sharp.Snapshot();
-        float sigma = detail.Blur * small * .6f;
+        float reducedScale = 1 / Math.Min(detail.Blur, 8);
+        int width = (int)(art.Size.X * reducedScale);
+        int height = (int)(art.Size.Y * reducedScale);
+        using var sharpSurface = SKSurface.Create(new SKImageInfo(width, height, SKColorType.Rgba8888,
+            SKAlphaType.Premul));
+        sharpSurface.Canvas.Scale(reducedScale);
+        DrawScene(sharpSurface.Canvas, art, detail);
+        using var image = sharpSurface.Snapshot();
+        float sigma = detail.Blur * reducedScale * .6f;
         using var blur = SKImageFilter.CreateBlur(sigma, sigma, SKShaderTileMode.Clamp);
         using var paint = new SKPaint { ImageFilter = blur };
-        using var soft = SKSurface.Create(
+        using var blurredSurface = SKSurface.Create(
             new SKImageInfo(image.Width, image.Height, SKColorType.Rgba8888, SKAlphaType.Premul));
-        soft.Canvas.DrawImage(image, 0, 0, new SKSamplingOptions(SKFilterMode.Linear), paint);
-        using var done = soft.Snapshot();
-        canvas.DrawImage(done, SKRect.Create(art.Size.X, art.Size.Y), new SKSamplingOptions(SKCubicResampler.Mitchell));
+        blurredSurface.Canvas.DrawImage(image, 0, 0, new SKSamplingOptions(SKFilterMode.Linear), paint);
+        using var blurredImage = blurredSurface.Snapshot();
+        canvas.DrawImage(blurredImage, SKRect.Create(art.Size.X, art.Size.Y),
+            new SKSamplingOptions(SKCubicResampler.Mitchell));
     }
 
-    static void Scene(SKCanvas canvas, Artwork art, LookDetail detail)
+    static void DrawScene(SKCanvas canvas, Artwork art, LookDetail detail)
     {
         foreach (var part in art.Parts)
             if (part.Id != detail.Without) canvas.DrawPicture(part.Picture);
     }
 
-    static void Round(SKCanvas canvas, SKRect box, float radius)
+    static void ClipRounded(SKCanvas canvas, SKRect box, float radius)
     {
         if (radius <= 0) return;
         using var shape = new SKRoundRect(box, radius);
         canvas.ClipRoundRect(shape, antialias: true);
     }
 
-    static void Fill(SKCanvas canvas, SKRect box, string colours)
+    static void FillBackground(SKCanvas canvas, SKRect box, string colours)
     {
         var list = colours.Split(' ').Select(SKColor.Parse).ToArray();
         using var paint = new SKPaint { Color = list[0] };

@@ -11,9 +11,9 @@ public static class PlayerAvatars
     const string DefaultFace = "avatar/cat";
 
     // By widget: the URL of the shown avatar, the player of the shown avatar, the player of the shown rank.
-    static readonly PerGame<ConditionalWeakTable<Widget, string>> faces = new(static () => []);
-    static readonly PerGame<ConditionalWeakTable<Widget, string>> players = new(static () => []);
-    static readonly PerGame<ConditionalWeakTable<Widget, string>> ranks = new(static () => []);
+    static readonly PerGame<ConditionalWeakTable<Widget, string>> shownAvatars = new(static () => []);
+    static readonly PerGame<ConditionalWeakTable<Widget, string>> avatarOwners = new(static () => []);
+    static readonly PerGame<ConditionalWeakTable<Widget, string>> rankOwners = new(static () => []);
 
     /// <summary>Seconds after which a row requests the rank again, because it may have changed.</summary>
     const double RequestInterval = 30;
@@ -27,61 +27,62 @@ public static class PlayerAvatars
     /// <param name="avatar">URL of the avatar; "" for the default one</param>
     public static void ShowAvatar(this Widget image, string avatar)
     {
-        if (faces.Value.TryGetValue(image, out var last) && last == avatar) return;
-        faces.Value.AddOrUpdate(image, avatar);
+        if (shownAvatars.Value.TryGetValue(image, out var shownAvatar) && shownAvatar == avatar) return;
+        shownAvatars.Value.AddOrUpdate(image, avatar);
         image.Look = DefaultFace;
         AsyncImageDownload.Instance.SetAsyncImage(avatar, image);
     }
 
     /// <summary>Shows the avatar of a player. If its URL isn't known, looks it up first.</summary>
-    /// <param name="known">URL of the avatar; "" if it isn't known</param>
-    public static void ShowAvatarOf(this Widget image, string player, string known)
+    /// <param name="avatar">URL of the avatar; "" if it isn't known</param>
+    public static void ShowAvatarOf(this Widget image, string player, string avatar)
     {
-        bool isSame = players.Value.TryGetValue(image, out var last) && last == player;
-        players.Value.AddOrUpdate(image, player);
-        if (known != "" || !isSame) image.ShowAvatar(known);
-        if (known == "" && !isSame) _ = Cloud.RunAndLogErrors(() => LookUp(image, player));
+        bool isSame = avatarOwners.Value.TryGetValue(image, out var shownPlayer) && shownPlayer == player;
+        avatarOwners.Value.AddOrUpdate(image, player);
+        if (avatar != "" || !isSame) image.ShowAvatar(avatar);
+        if (avatar == "" && !isSame) _ = Cloud.RunAndLogErrors(() => LookUp(image, player));
     }
 
     static async Task LookUp(Widget image, string player)
     {
-        string found = (await TapDataStorage.Instance.GetUserData(userId: player))?.As<Account>().userAvatar ?? "";
-        if (!image.IsDestroyed && players.Value.TryGetValue(image, out var last) && last == player)
-            image.ShowAvatar(found);
+        string avatar = (await TapDataStorage.Instance.GetUserData(userId: player))?.As<Account>().userAvatar ?? "";
+        if (!image.IsDestroyed && avatarOwners.Value.TryGetValue(image, out var shownPlayer) && shownPlayer == player)
+            image.ShowAvatar(avatar);
     }
 
     /// <param name="level">0 if the player has no rank</param>
-    /// <param name="beside">a text beside the badge; it takes the badge's place if the player has no rank</param>
-    public static void ShowRank(this Widget badge, int level, Widget? beside = null)
+    /// <param name="neighbour">a text beside the badge; it takes the badge's place if the player has no rank</param>
+    public static void ShowRank(this Widget badge, int level, Widget? neighbour = null)
     {
         var badges = UserManager.Instance.rankingSmallIcons;
         badge.Visible = level > 0 && badges.Count > 0;
         if (badge.Visible) badge.Look = badges[Math.Min(level, badges.Count) - 1];
-        if (beside == null) return;
-        float left = Left(badge) - Left(beside), right = left + badge.Size.X - beside.Size.X;
-        if (badge.Visible) beside.Padding = default;
-        else beside.Padding = left < 0 ? new(left, 0, 0, 0) : new(0, 0, -right, 0);
+        if (neighbour == null) return;
+        float left = Left(badge) - Left(neighbour), right = left + badge.Size.X - neighbour.Size.X;
+        if (badge.Visible) neighbour.Padding = default;
+        else neighbour.Padding = left < 0 ? new(left, 0, 0, 0) : new(0, 0, -right, 0);
     }
 
     /// <summary>Shows the rank of a player, and requests it from the server if necessary.</summary>
-    public static async void ShowRankOf(this Widget badge, string player, Widget? beside = null)
+    public static async void ShowRankOf(this Widget badge, string player, Widget? neighbour = null)
     {
-        int known = UserManager.Instance.RankOf(player);
+        int knownLevel = UserManager.Instance.RankOf(player);
         double now = badge.Scene?.App.Time ?? 0;
-        bool isSame = ranks.Value.TryGetValue(badge, out string? last) && last == player;
-        ranks.Value.AddOrUpdate(badge, player);
-        if (known > 0 || !isSame) badge.ShowRank(known, beside);
-        bool isAsked = rankRequests.Value.TryGetValue(player, out var request) && now < request.When + RequestInterval;
-        if (known > 0 || isSame && isAsked) return;
+        bool isSame = rankOwners.Value.TryGetValue(badge, out string? shownPlayer) && shownPlayer == player;
+        rankOwners.Value.AddOrUpdate(badge, player);
+        if (knownLevel > 0 || !isSame) badge.ShowRank(knownLevel, neighbour);
+        bool isRecentlyRequested = rankRequests.Value.TryGetValue(player, out var request)
+            && now < request.When + RequestInterval;
+        if (knownLevel > 0 || isSame && isRecentlyRequested) return;
         if (rankRequests.Value.Count > MaxRemembered) rankRequests.Value.Clear();
-        if (!isAsked)
+        if (!isRecentlyRequested)
         {
-            request = (now, Rank(player));
+            request = (now, GetRank(player));
             rankRequests.Value[player] = request;
         }
         int level = await request.Level;
-        if (!badge.IsDestroyed && ranks.Value.TryGetValue(badge, out last) && last == player)
-            badge.ShowRank(level, beside);
+        if (!badge.IsDestroyed && rankOwners.Value.TryGetValue(badge, out shownPlayer) && shownPlayer == player)
+            badge.ShowRank(level, neighbour);
     }
 
     /// <summary>Fills a row of a friend list with avatar, name, status and rank.</summary>
@@ -101,12 +102,12 @@ public static class PlayerAvatars
     /// Returns the current rank of a player; 0 if they have none. If the server doesn't respond, returns the last rank
     /// that this device knows.
     /// </summary>
-    public static async Task<int> Rank(string player)
+    public static async Task<int> GetRank(string player)
     {
-        int known = UserManager.Instance.RankOf(player);
-        if (player == UserManager.Instance.ObjectId) return known;
-        var rank = await Cloud.OrDefault(() => TapDataStorage.Instance.GetQualifyingData(player));
-        return rank?.level ?? known;
+        int knownLevel = UserManager.Instance.RankOf(player);
+        if (player == UserManager.Instance.ObjectId) return knownLevel;
+        var rank = await Cloud.TryRequest(() => TapDataStorage.Instance.GetQualifyingData(player));
+        return rank?.level ?? knownLevel;
     }
 
     static float Left(Node node) => node.Position.X - node.Size.X * node.Pivot.X;

@@ -13,7 +13,7 @@ public static class PendingPurchase
 
     static readonly PerGame<Preferences?> device = new();
 
-    public static void Begin(Preferences preferences) => device.Value = preferences;
+    public static void StoreIn(Preferences preferences) => device.Value = preferences;
 
     /// <summary>
     /// Null if this player has no pending choice on this device. An empty key means that the player owned every hero,

@@ -11,12 +11,12 @@ public readonly record struct LevelInfo(int currentXp, int playerLevel, int next
 public static class PlayerLevel
 {
     static readonly PerGame<Action<LevelInfo>?> listeners = new();
-    static readonly PerPlayer<(string Owner, int Level)> known = new(static () => ("", 0));
+    static readonly PerPlayer<(string Owner, int Level)> lastLevel = new(static () => ("", 0));
 
     static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Whether the level of the signed-in player has been loaded.</summary>
-    public static bool IsKnown => known.Value.Owner != "" && known.Value.Owner == CurrentUser.ObjectId;
+    public static bool IsKnown => lastLevel.Value.Owner != "" && lastLevel.Value.Owner == CurrentUser.ObjectId;
 
     public static LevelInfo GetLevelInfo() =>
         new(CurrentUser.PlayerXP, CurrentUser.PlayerLevel, PlayerLevels.XpToNextLevel(CurrentUser.PlayerLevel),
@@ -36,8 +36,8 @@ public static class PlayerLevel
     /// <summary>Called when the player's experience record has changed.</summary>
     internal static void OnRecordChanged()
     {
-        int before = IsKnown ? known.Value.Level : PlayerLevels.MaxLevel;
-        known.Value = (CurrentUser.ObjectId, CurrentUser.PlayerLevel);
+        int before = IsKnown ? lastLevel.Value.Level : PlayerLevels.MaxLevel;
+        lastLevel.Value = (CurrentUser.ObjectId, CurrentUser.PlayerLevel);
         listeners.Value?.Invoke(GetLevelInfo() with { levelUp = CurrentUser.PlayerLevel > before });
     }
 }

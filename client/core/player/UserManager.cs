@@ -144,10 +144,10 @@ public sealed partial class UserManager
     /// </summary>
     public void ForgetAccount()
     {
-        var fresh = new UserManager();
+        var defaults = new UserManager();
         const BindingFlags All = BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic;
         foreach (var field in typeof(UserManager).GetFields(All))
-            if (!field.IsDefined(typeof(KeptAtSignOutAttribute))) field.SetValue(this, field.GetValue(fresh));
+            if (!field.IsDefined(typeof(KeptAtSignOutAttribute))) field.SetValue(this, field.GetValue(defaults));
     }
 
     [AttributeUsage(AttributeTargets.Field)] sealed class KeptAtSignOutAttribute : Attribute;

@@ -40,7 +40,7 @@ public partial class TapDataStorage
     public async Task<GiftCodeResult> Exchange(string code)
     {
         var response = await Cloud.Connection.Request(new RedeemGiftCode(code));
-        await Cloud.OrDefault(Of<Account>().Request);
+        await Cloud.TryRequest(Of<Account>().Request);
         return response;
     }
 

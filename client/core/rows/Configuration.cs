@@ -10,5 +10,5 @@ public partial class TapDataStorage
 
     /// <summary>Returns the prices. Tries several times, because there is no shop without them.</summary>
     [PartnerApi] public Task<Row?> GetHeroPriceList() =>
-        If(() => Retry.Run(() => Read<Prices>(null), PriceAttempts, TimeSpan.Zero));
+        RequestIfSignedIn(() => Retry.Run(() => Read<Prices>(null), PriceAttempts, TimeSpan.Zero));
 }

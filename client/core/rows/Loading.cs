@@ -12,33 +12,34 @@ public partial class TapDataStorage
     {
         string accountId = CurrentUser.ObjectId;
         var user = CurrentUser.CurrentUser;
-        int eventCount = DataRefresher.Instance.BeginReload();
-        var before = Array.ConvertAll(all, static row => row.Latest);
+        int reconnectCount = DataRefresher.Instance.BeginReload();
+        var previousRows = Array.ConvertAll(rowCaches, static row => row.Latest);
         Cloud.Connection.Subscribe<RowsNotice>(OnRowsChanged);
-        var snapshot = await If(() => Cloud.Connection.Request(new LoadPlayer()));
+        var snapshot = await RequestIfSignedIn(() => Cloud.Connection.Request(new LoadPlayer()));
         if (snapshot == null || accountId != CurrentUser.ObjectId || !ReferenceEquals(user, CurrentUser.CurrentUser))
             return false;
-        DateTimeUtil.Follow(snapshot.Now);
+        DateTimeUtil.UseServerTime(snapshot.Now);
         globalRows = [.. snapshot.Everybodys.Select(static row => new Row(row))];
-        foreach (var (held, known) in all.Zip(before))
+        foreach (var (cache, previousRow) in rowCaches.Zip(previousRows))
         {
-            var rows = held.IsGlobal ? snapshot.Everybodys : snapshot.Own;
-            var found = rows.FirstOrDefault(row => row.Class == held.Class);
-            held.Apply(found != null ? new(found) : null, known);
+            var rows = cache.IsGlobal ? snapshot.Everybodys : snapshot.Own;
+            var newRow = rows.FirstOrDefault(row => row.Class == cache.Class);
+            cache.Apply(newRow != null ? new(newRow) : null, previousRow);
         }
         SetTiers(GetGlobalRows(RankLevel.Class));
         await Cloud.RunAndLogErrors(() =>
-            Task.WhenAll(all.Where(static row => !row.IsGlobal).Select(static row => row.UnsyncedSettings.Sync())));
+            Task.WhenAll(rowCaches.Where(static row => !row.IsGlobal)
+                .Select(static row => row.UnsyncedSettings.Sync())));
         if (!ReferenceEquals(user, CurrentUser.CurrentUser)) return false;
         if (CurrentUser.SignedInAt == default) CurrentUser.SignedInAt = snapshot.Now;
-        DataRefresher.Instance.CompleteReload(eventCount);
+        DataRefresher.Instance.CompleteReload(reconnectCount);
         return true;
     }
 
-    void OnRowsChanged(RowsNotice changed)
+    void OnRowsChanged(RowsNotice notice)
     {
-        if (changed.Player == CurrentUser.ObjectId) sent.AddRange(changed.Rows);
-        Follow();
+        if (notice.Player == CurrentUser.ObjectId) unappliedRows.AddRange(notice.Rows);
+        ApplyReceivedRows();
     }
 
     /// <summary>
@@ -54,14 +55,14 @@ public partial class TapDataStorage
             var progress = GetOwn<DailyTaskProgress>();
             var card = GetOwn<MonthlyCard>();
             var now = DateTimeUtil.GetBeiJingTime();
-            string last = progress.SwitchTo(Beijing.FormatDay(now)).lastDay;
-            bool wasHere = last != ""
-                && string.CompareOrdinal(last, Beijing.FormatDay(Beijing.FromUtc(CurrentUser.SignedInAt))) >= 0
-                && string.CompareOrdinal(last, progress.day) < 0;
-            if (wasHere)
+            string lastDay = progress.SwitchTo(Beijing.FormatDay(now)).lastDay;
+            bool isLastDayClaimable = lastDay != ""
+                && string.CompareOrdinal(lastDay, Beijing.FormatDay(Beijing.FromUtc(CurrentUser.SignedInAt))) >= 0
+                && string.CompareOrdinal(lastDay, progress.day) < 0;
+            if (isLastDayClaimable)
             {
-                var before = DailyTasks.Read(progress, catalogue, card, now, last);
-                if (before.challenges.Exists(static task => task.IsWaiting)) return before;
+                var lastDayTasks = DailyTasks.Read(progress, catalogue, card, now, lastDay);
+                if (lastDayTasks.challenges.Exists(static task => task.IsWaiting)) return lastDayTasks;
             }
             return DailyTasks.Read(progress, catalogue, card, now);
         }
@@ -75,8 +76,8 @@ public partial class TapDataStorage
     /// <summary>
     /// Returns the player's record of this type, including changes that the server hasn't confirmed yet.
     /// </summary>
-    public T GetOwn<T>() where T : class, IRow, new() => Of<T>().Held<T>();
+    public T GetOwn<T>() where T : class, IRow, new() => Of<T>().GetData<T>();
 
     /// <summary>Returns the player's row as the server has sent it; null if there is none.</summary>
-    public Row? GetOwn(string className) => all.First(row => row.Class == className).Latest;
+    public Row? GetOwn(string className) => rowCaches.First(row => row.Class == className).Latest;
 }

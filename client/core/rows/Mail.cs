@@ -4,11 +4,12 @@ namespace Velmora.Client.Core;
 public partial class TapDataStorage
 {
     /// <summary>Returns the player's mails, newest first.</summary>
-    public Task<List<Row>?> GetMail(bool isNewMail) => If(() => ListAll(last => new ListMail(isNewMail, last)));
+    public Task<List<Row>?> GetMail(bool isNewMail) =>
+        RequestIfSignedIn(() => ListAll(last => new ListMail(isNewMail, last)));
 
     public async Task SetMailType(int type, params string[] mails)
     {
-        foreach (string[] some in mails.Chunk(Online.SetMailType.MaxMails))
-            await Cloud.Connection.Request(new SetMailType(type, some));
+        foreach (string[] batch in mails.Chunk(Online.SetMailType.MaxMails))
+            await Cloud.Connection.Request(new SetMailType(type, batch));
     }
 }

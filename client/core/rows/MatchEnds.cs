@@ -5,9 +5,9 @@ namespace Velmora.Client.Core;
 /// </summary>
 public partial class TapDataStorage
 {
-    const int Attempts = 30;
+    const int ResultAttempts = 30;
 
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(2);
+    static readonly TimeSpan resultRetryDelay = TimeSpan.FromSeconds(2);
 
     Task pendingResults = Task.CompletedTask;
 
@@ -58,11 +58,12 @@ public partial class TapDataStorage
         string accountId = CurrentUser.ObjectId;
         try
         {
-            var done = await Retry.Run(() => Cloud.Connection.Request(new GetMatchOutcome(match)), Attempts, pause,
+            var response = await Retry.Run(() => Cloud.Connection.Request(new GetMatchOutcome(match)), ResultAttempts,
+                resultRetryDelay,
                 exception => exception is CloudException { IsTransient: true } && accountId == CurrentUser.ObjectId);
             if (accountId != CurrentUser.ObjectId) return null;
-            ApplyVersions(done.Rows);
-            return done;
+            ApplyVersions(response.Rows);
+            return response;
         }
         catch (CloudException exception)
         {

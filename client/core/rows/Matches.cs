@@ -10,7 +10,7 @@ public partial class TapDataStorage
         IsSignedIn ? await Find(MatchHistoryEntry.Class, objectId) : null;
 
     /// <summary>Returns one page of a player's matches, newest first, including those that don't count.</summary>
-    public Task<List<Row>?> GetCompetitionRecord(string userId, int limit, int pages) => If(async () =>
+    public Task<List<Row>?> GetCompetitionRecord(string userId, int limit, int pages) => RequestIfSignedIn(async () =>
     {
         var rows = await ListAll(last => new ListMatches(userId, last), limit * (pages + 1));
         return rows.Skip(limit * pages).ToList();

@@ -22,8 +22,9 @@ public partial class TapDataStorage
         classes = [Account.Class, .. classes];
         try
         {
-            var done = await RunInOrder(classes, () => Cloud.Connection.Request(action), static done => done.Rows);
-            return (Outcome.Done, done.Result);
+            var response = await RunInOrder(classes, () => Cloud.Connection.Request(action),
+                static response => response.Rows);
+            return (Outcome.Done, response.Result);
         }
         catch (CloudException exception)
         {
@@ -31,8 +32,8 @@ public partial class TapDataStorage
             // The player may have done this on another device, or the price may have changed, so reload the rows.
             if (exception.Code != CloudError.NoResponse)
             {
-                var affected = all.Where(row => row.Class == Prices.Class || classes.Contains(row.Class));
-                await Cloud.OrDefault(() => Task.WhenAll(affected.Select(static row => row.RunInOrder(row.Request))));
+                var affected = rowCaches.Where(row => row.Class == Prices.Class || classes.Contains(row.Class));
+                await Cloud.TryRequest(() => Task.WhenAll(affected.Select(static row => row.RunInOrder(row.Request))));
             }
             return (Of(exception), default);
         }
@@ -49,10 +50,10 @@ public partial class TapDataStorage
         var rows = new List<Row>();
         foreach (string name in (string[])[Account.Class, Prices.Class, .. action.Classes])
         {
-            var held = all.First(row => row.Class == name);
-            if (held.Latest == null && (held.IsGlobal || !held.IsKnown || name == Account.Class))
+            var cache = rowCaches.First(row => row.Class == name);
+            if (cache.Latest == null && (cache.IsGlobal || !cache.IsKnown || name == Account.Class))
                 return (Outcome.Failed, default);
-            rows.Add(held.Latest?.Copy() ?? Row.Empty(name));
+            rows.Add(cache.Latest?.Copy() ?? Row.Empty(name));
         }
         try { return (Outcome.Done, action.Apply(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
         catch (CloudException exception) { return (Of(exception), default); }
@@ -71,16 +72,16 @@ public partial class TapDataStorage
     /// <summary>
     /// Runs a request while no other request changes these classes, and stores the rows from its response.
     /// </summary>
-    async Task<T> RunInOrder<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
+    async Task<T> RunInOrder<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> getRows)
     {
         string player = CurrentUser.ObjectId;
-        foreach (var row in all.Where(row => !row.IsGlobal && classes.Contains(row.Class)))
+        foreach (var row in rowCaches.Where(row => !row.IsGlobal && classes.Contains(row.Class)))
         {
             var inner = save;
             save = () => row.RunInOrder(inner);
         }
         var response = await save();
-        if (player == CurrentUser.ObjectId) ApplyVersions(rowsOf(response) ?? []);
+        if (player == CurrentUser.ObjectId) ApplyVersions(getRows(response) ?? []);
         return response;
     }
 }

@@ -5,12 +5,13 @@ public partial class TapDataStorage
 {
     /// <param name="isNewRequest">whether to request the row even if it is already known</param>
     public async Task<MonthlyCard?> GetMonthlyCardInfo(bool isNewRequest) =>
-        (await If(() => isNewRequest ? Of<MonthlyCard>().Request() : Read<MonthlyCard>(null)))?.As<MonthlyCard>();
+        (await RequestIfSignedIn(() => isNewRequest ? Of<MonthlyCard>().Request()
+            : Read<MonthlyCard>(null)))?.As<MonthlyCard>();
 
     /// <returns>the order ID; empty if the order failed</returns>
     public async Task<string> PlaceOrder(string channel, ProductInfo product, string title) =>
-        await Cloud.OrDefault(() => Cloud.Connection.Request(new PlaceOrder(channel, product.id, title))!) ?? "";
+        await Cloud.TryRequest(() => Cloud.Connection.Request(new PlaceOrder(channel, product.id, title))!) ?? "";
 
     public async Task<bool> IsPaid(string order) =>
-        (await Cloud.OrDefault(() => Find(Purchase.Class, order)))?.As<Purchase>().state == Purchase.Paid;
+        (await Cloud.TryRequest(() => Find(Purchase.Class, order)))?.As<Purchase>().state == Purchase.Paid;
 }

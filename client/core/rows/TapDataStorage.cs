@@ -9,7 +9,7 @@ public sealed partial class TapDataStorage
     static readonly PerGame<TapDataStorage> instance = new(static () => new());
 
     /// <summary>The classes whose rows have special behaviour.</summary>
-    static HeldRow[] Special =>
+    static RowCache[] SpecialRows =>
     [
         new(Account.Class) { Changed = static _ => ShowBalances() },
         new(Experience.Class) { Changed = static _ => PlayerLevel.OnRecordChanged() },
@@ -25,11 +25,11 @@ public sealed partial class TapDataStorage
         .Select(static type => (string)type.GetProperty(nameof(IRow.Class))!.GetValue(null)!).Distinct()];
 
     /// <summary>The player's rows, one for each class.</summary>
-    internal readonly HeldRow[] all =
-        [.. Special.UnionBy(classNames.Select(static name => new HeldRow(name)), static row => row.Class)];
+    internal readonly RowCache[] rowCaches =
+        [.. SpecialRows.UnionBy(classNames.Select(static name => new RowCache(name)), static row => row.Class)];
 
-    /// <summary>Rows that the server has sent, but that <see cref="Follow"/> hasn't applied yet.</summary>
-    readonly List<RowData> sent = [];
+    /// <summary>Rows that the server has sent, but that <see cref="ApplyReceivedRows"/> hasn't applied yet.</summary>
+    readonly List<RowData> unappliedRows = [];
 
     public static TapDataStorage Instance => instance.Value;
 
@@ -40,33 +40,33 @@ public sealed partial class TapDataStorage
     public bool IsKnown<T>() where T : IRow => Of<T>().IsKnown;
 
     /// <summary>Increases whenever one of the player's rows or the prices change.</summary>
-    public int ChangeCount => all.Sum(static row => row.ChangeCount);
+    public int ChangeCount => rowCaches.Sum(static row => row.ChangeCount);
 
     /// <summary>
     /// Clears everything that belongs to the player. The ranks stay, because they are the same for all players.
     /// </summary>
     public void ClearMemoryData()
     {
-        foreach (var row in all) row.Clear();
-        sent.Clear();
+        foreach (var row in rowCaches) row.Clear();
+        unappliedRows.Clear();
     }
 
     /// <summary>Whether the player has changed settings that the server hasn't received.</summary>
-    internal bool HasUnsentChanges => Array.Exists(all, static row => row.UnsyncedSettings.AreWaiting);
+    internal bool HasUnsentChanges => Array.Exists(rowCaches, static row => row.UnsyncedSettings.HasFields);
 
     /// <summary>Completes when all changes requested so far have their responses, or have failed.</summary>
-    public Task WaitForWrites() => Task.WhenAll([pendingResults, .. all.Select(static row => row.Settled)]);
+    public Task WaitForWrites() => Task.WhenAll([pendingResults, .. rowCaches.Select(static row => row.Settled)]);
 
     /// <summary>
     /// Applies rows that another device or the server has changed. Does nothing while this device waits for a response,
     /// and during a match, so that the result page shows the rewards first.
     /// </summary>
-    internal void Follow()
+    internal void ApplyReceivedRows()
     {
-        if (sent.Count == 0 || !IsKnown<Account>() || RunningMatches.Current != null
-            || !Array.TrueForAll(all, static row => row.Settled.IsCompleted)) return;
-        RowData[] versions = [.. sent];
-        sent.Clear();
+        if (unappliedRows.Count == 0 || !IsKnown<Account>() || RunningMatches.Current != null
+            || !Array.TrueForAll(rowCaches, static row => row.Settled.IsCompleted)) return;
+        RowData[] versions = [.. unappliedRows];
+        unappliedRows.Clear();
         ApplyVersions(versions);
     }
 
@@ -75,24 +75,25 @@ public sealed partial class TapDataStorage
     void ApplyVersions(IEnumerable<RowData?> versions)
     {
         foreach (var row in versions)
-            if (row != null) Array.Find(all, held => held.Class == row.Class)?.Apply(new(row));
+            if (row != null) Array.Find(rowCaches, cache => cache.Class == row.Class)?.Apply(new(row));
     }
 
-    HeldRow Of<T>() where T : IRow => all.First(static row => row.Class == T.Class);
+    RowCache Of<T>() where T : IRow => rowCaches.First(static row => row.Class == T.Class);
 
     /// <param name="player">null or empty for the signed-in player</param>
     async Task<Row?> Read<T>(string? player) where T : IRow
     {
         if (!string.IsNullOrEmpty(player) && player != CurrentUser.ObjectId) return await Of<T>().Others.Find(player);
-        Follow();
-        return Of<T>() is { IsKnown: true } held ? held.Latest : await Of<T>().Request();
+        ApplyReceivedRows();
+        return Of<T>() is { IsKnown: true } cache ? cache.Latest : await Of<T>().Request();
     }
 
     async Task<T?> Get<T>(string? player = null) where T : class, IRow, new() =>
-        (await If(() => Read<T>(player)))?.As<T>();
+        (await RequestIfSignedIn(() => Read<T>(player)))?.As<T>();
 
     /// <summary>Returns the response; the default value if nobody is signed in or the server refuses.</summary>
-    static async Task<T?> If<T>(Func<Task<T>> request) => IsSignedIn ? await Cloud.OrDefault(request) : default;
+    static async Task<T?> RequestIfSignedIn<T>(Func<Task<T>> request) =>
+        IsSignedIn ? await Cloud.TryRequest(request) : default;
 
     /// <summary>
     /// Saves settings in the player's row. They apply at once, even before the sign-in is complete.
@@ -123,7 +124,7 @@ public sealed partial class TapDataStorage
 
     /// <summary>Requests one page after the other, until it has all rows or the wanted number of rows.</summary>
     /// <param name="request">creates the request for the page after the row with this ID, or for the first page</param>
-    static async Task<List<Row>> ListAll(Func<string?, IRequest<RowData[]>> request, int wanted = int.MaxValue)
+    static async Task<List<Row>> ListAll(Func<string?, IRequest<RowData[]>> request, int maxRows = int.MaxValue)
     {
         var rows = new List<Row>();
         RowData[] page;
@@ -131,7 +132,7 @@ public sealed partial class TapDataStorage
         {
             page = await Cloud.Connection.Request(request(rows.LastOrDefault()?.Id));
             rows.AddRange(page.Select(static row => new Row(row)));
-        } while (page.Length == RowPage.Length && rows.Count < wanted);
-        return [.. rows.Take(wanted)];
+        } while (page.Length == RowPage.Length && rows.Count < maxRows);
+        return [.. rows.Take(maxRows)];
     }
 }

@@ -7,23 +7,24 @@ public sealed partial class TapFriendsAPI
         new(static () => new(static request => request.Id, static () => CurrentUser.friendRequests));
 
     /// <summary>IDs of the requests that the player has seen.</summary>
-    static readonly PerPlayer<HashSet<string>> seen = new(static () => []);
+    static readonly PerPlayer<HashSet<string>> seenRequestIds = new(static () => []);
 
-    static readonly PerPlayer<List<FriendRequest>> declined = new(static () => []);
+    static readonly PerPlayer<List<FriendRequest>> declinedRequests = new(static () => []);
 
     /// <summary>Whether the server has more requests than the first page, which it has sent.</summary>
-    bool areMore;
+    bool hasMoreRequests;
 
-    public bool HasNewRequests => CurrentUser.friendRequests.Exists(static request => !seen.Value.Contains(request.Id));
+    public bool HasNewRequests =>
+        CurrentUser.friendRequests.Exists(static request => !seenRequestIds.Value.Contains(request.Id));
 
     /// <summary>Requests that the player has declined but can still accept, latest first.</summary>
-    public IEnumerable<FriendRequest> DeclinedRequests => declined.Value.Where(request =>
+    public IEnumerable<FriendRequest> DeclinedRequests => declinedRequests.Value.Where(request =>
         GetFriendInfo(request.From.Id) == null
         && !CurrentUser.friendBlockList.Contains(request.From.Id)
         && !CurrentUser.friendRequests.Exists(other => other.Id == request.Id));
 
     public void MarkRequestsSeen() =>
-        seen.Value.UnionWith(CurrentUser.friendRequests.Select(static request => request.Id));
+        seenRequestIds.Value.UnionWith(CurrentUser.friendRequests.Select(static request => request.Id));
 
     /// <summary>Answers that haven't reached the server yet, by request.</summary>
     static Dictionary<string, FriendAnswer> UnsentAnswers => Outbox.Instance.Pending
@@ -34,30 +35,30 @@ public sealed partial class TapFriendsAPI
 
     public Task LoadRequests() => requests.Value.Read(async () =>
     {
-        var answered = UnsentAnswers;
-        var first = await QueryFriendRequestList();
-        areMore = first?.Length == PageSize;
-        return first?.Where(request => !answered.ContainsKey(request.Id)).ToArray();
+        var unsentAnswers = UnsentAnswers;
+        var firstPage = await QueryFriendRequestList();
+        hasMoreRequests = firstPage?.Length == PageSize;
+        return firstPage?.Where(request => !unsentAnswers.ContainsKey(request.Id)).ToArray();
     });
 
     public async Task LookForDeclinedRequests()
     {
-        var known = declined.Value;
-        var answered = UnsentAnswers;
-        var latest = await Cloud.OrDefault(static () => RequestIfSignedIn(new ListDeclinedRequests(0, PageSize)));
+        var shownRequests = declinedRequests.Value;
+        var unsentAnswers = UnsentAnswers;
+        var latest = await Cloud.TryRequest(static () => RequestIfSignedIn(new ListDeclinedRequests(0, PageSize)));
         if (latest == null) return;                             // without a response, the list stays as it is
-        known.RemoveAll(request => answered.GetValueOrDefault(request.Id) != FriendAnswer.Decline);
-        known.AddRange(latest.Where(request => !answered.ContainsKey(request.Id)));
+        shownRequests.RemoveAll(request => unsentAnswers.GetValueOrDefault(request.Id) != FriendAnswer.Decline);
+        shownRequests.AddRange(latest.Where(request => !unsentAnswers.ContainsKey(request.Id)));
     }
 
-    static void AddRequest(User from)
+    static void AddRequest(User sender)
     {
-        var request = FriendRequest.Create(CurrentUser.ObjectId, from);
-        seen.Value.Remove(request.Id);
+        var request = FriendRequest.Create(CurrentUser.ObjectId, sender);
+        seenRequestIds.Value.Remove(request.Id);
         requests.Value.OnEntryChanged(request.Id, request);
     }
 
     /// <summary>Removes this player's friend request, if there is one.</summary>
-    static void EndRequest(string from) =>
-        requests.Value.OnEntryChanged(FriendRequest.GetId(CurrentUser.ObjectId, from), null);
+    static void RemoveRequest(string senderId) =>
+        requests.Value.OnEntryChanged(FriendRequest.GetId(CurrentUser.ObjectId, senderId), null);
 }

@@ -6,13 +6,13 @@ namespace Velmora.Client.Core;
 /// </summary>
 public partial class TapFriendsAPI
 {
-    const string Latest = "opType";
+    const string LatestChangeKey = "opType";
 
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(0.5);
+    static readonly TimeSpan sendInterval = TimeSpan.FromSeconds(0.5);
 
     /// <summary>Changes that haven't been sent yet, oldest first.</summary>
     OrderedDictionary<string, string> pending = [];
-    Task sending = Task.CompletedTask;
+    Task sendTask = Task.CompletedTask;
 
     readonly SemaphoreSlim sendLock = new(1);
 
@@ -23,7 +23,7 @@ public partial class TapFriendsAPI
     readonly Dictionary<string, string?> sentValues = [];
 
     public Task Online() => Cloud.RunAndLogErrors(() =>
-        Send(new(Online: true, Keys: sentValues.Count == 0 ? null : new(sentValues) { [Latest] = null })));
+        Send(new(Online: true, Keys: sentValues.Count == 0 ? null : new(sentValues) { [LatestChangeKey] = null })));
 
     /// <summary>
     /// After a reconnect, restores the player's status and reloads the friends, whose status may have changed.
@@ -52,9 +52,9 @@ public partial class TapFriendsAPI
     {
         if (!IsSignedIn) return Task.CompletedTask;
         sentValues[key] = pending[key] = value;
-        if (!sending.IsCompleted) return Task.CompletedTask;
-        sending = SendPending(pending);
-        return sending;
+        if (!sendTask.IsCompleted) return Task.CompletedTask;
+        sendTask = SendPending(pending);
+        return sendTask;
     }
 
     async Task SendPending(OrderedDictionary<string, string> changes)
@@ -65,7 +65,7 @@ public partial class TapFriendsAPI
             changes.RemoveAt(0);
             try { await SetRichPresenceAwait(key, value); }
             catch (CloudException) { return; }                  // the rest is sent with the next change
-            if (changes.Count > 0) await Task.Delay(pause, DateTimeUtil.Clock);
+            if (changes.Count > 0) await Task.Delay(sendInterval, DateTimeUtil.Clock);
         }
     }
 
@@ -73,7 +73,7 @@ public partial class TapFriendsAPI
     public void ForgetRichPresence()
     {
         pending.Clear();                                        // ends the loop that is sending them
-        (pending, sending) = ([], Task.CompletedTask);           // the next account needs its own list
+        (pending, sendTask) = ([], Task.CompletedTask);           // the next account needs its own list
         sentValues.Clear();
     }
 
@@ -81,7 +81,7 @@ public partial class TapFriendsAPI
     public Task SetRichPresenceAwait(string key, string value)
     {
         if (IsSignedIn) sentValues[key] = value;
-        return Send(new(Keys: new() { [key] = value, [Latest] = key }));
+        return Send(new(Keys: new() { [key] = value, [LatestChangeKey] = key }));
     }
 
     public Task ClearRichPresence(string key)
@@ -96,7 +96,7 @@ public partial class TapFriendsAPI
     {
         foreach (string key in keys) sentValues[key] = null;
         return Cloud.RunAndLogErrors(() =>
-            Send(new(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null))));
+            Send(new(Keys: keys.Append(LatestChangeKey).ToDictionary(key => key, string? (_) => null))));
     }
 
     /// <summary>Subscribes to changes of friends and friend requests. A later call replaces the earlier one.</summary>
@@ -107,7 +107,7 @@ public partial class TapFriendsAPI
             var friend = notice.Friend;
             if (notice.Event == FriendEvent.RequestReceived) AddRequest(friend.User);
             if (notice.Event is FriendEvent.RequestReceived or FriendEvent.RequestDeclined) return;
-            EndRequest(friend.User.Id);
+            RemoveRequest(friend.User.Id);
             friends.Value.OnEntryChanged(friend.User.Id, notice.Event == FriendEvent.FriendshipEnded ? null : friend);
             if (notice.Event == FriendEvent.PresenceChanged) onRichPresenceChanged(friend, friend.RichPresence ?? []);
         });

@@ -5,50 +5,50 @@ namespace Velmora.Client.Core;
 /// the changes. If the client reloaded the list at each change, other players could use up this player's rate limit.
 /// Changes that arrive during a load replace the loaded entries, which may be older.
 /// </summary>
-/// <param name="all">returns the list to update</param>
-/// <param name="changed">runs after each change</param>
-sealed class SyncedList<T>(Func<T, string> id, Func<List<T>> all, Action? changed = null) where T : class
+/// <param name="getList">returns the list to update</param>
+/// <param name="onChanged">runs after each change</param>
+sealed class SyncedList<T>(Func<T, string> getId, Func<List<T>> getList, Action? onChanged = null) where T : class
 {
     readonly List<(string Id, T? Now)> recentChanges = [];
-    int requestCount, answered, reading;
+    int requestCount, lastAppliedRequest, openRequests;
 
     /// <returns>false if there was no response, or if the response to a later request has arrived first</returns>
-    public async Task<bool> Read(Func<Task<T[]?>> question)
+    public async Task<bool> Read(Func<Task<T[]?>> request)
     {
         requestCount++;
         int number = requestCount;
-        reading++;
+        openRequests++;
         try
         {
-            var entries = await question();
-            if (entries == null || number < answered) return false;
-            answered = number;
-            all().Clear();
-            all().AddRange(entries);
+            var entries = await request();
+            if (entries == null || number < lastAppliedRequest) return false;
+            lastAppliedRequest = number;
+            getList().Clear();
+            getList().AddRange(entries);
             foreach (var (key, value) in recentChanges) Replace(key, value);
-            changed?.Invoke();
+            onChanged?.Invoke();
             return true;
         }
         finally
         {
-            reading--;
-            if (reading == 0) recentChanges.Clear();
+            openRequests--;
+            if (openRequests == 0) recentChanges.Clear();
         }
     }
 
     /// <param name="entry">the new state; null if the entry no longer exists</param>
     public void OnEntryChanged(string key, T? entry)
     {
-        if (reading > 0) recentChanges.Add((key, entry));
+        if (openRequests > 0) recentChanges.Add((key, entry));
         Replace(key, entry);
-        changed?.Invoke();
+        onChanged?.Invoke();
     }
 
     void Replace(string key, T? entry)
     {
-        int index = all().FindIndex(known => id(known) == key);
-        if (index >= 0 && entry != null) all()[index] = entry;
-        else if (index >= 0) all().RemoveAt(index);
-        else if (entry != null) all().Add(entry);
+        int index = getList().FindIndex(known => getId(known) == key);
+        if (index >= 0 && entry != null) getList()[index] = entry;
+        else if (index >= 0) getList().RemoveAt(index);
+        else if (entry != null) getList().Add(entry);
     }
 }

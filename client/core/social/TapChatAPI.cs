@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class TapChatAPI
 {
-    public const string Lost = "消息没有送达";
+    public const string MessageLost = "消息没有送达";
     const int PageSize = 20;
 
     /// <summary>How long a message to a room may wait for a connection. Later it would be out of date.</summary>
@@ -38,26 +38,26 @@ public sealed class TapChatAPI
     /// <summary>
     /// Subscribes to new messages, replacing any earlier listener, and replays the private messages so far.
     /// </summary>
-    public Task AddListener(MessageHandler message, RecordHandler? onShowMessageRecordings = null) =>
+    public Task AddListener(MessageHandler handler, RecordHandler? onShowMessageRecordings = null) =>
         RunWithClient(async chat =>
     {
         chat.OnReconnected = () => _ = TapFriendsAPI.Instance.RestoreAfterReconnect();
         chat.OnMessage = received => Cloud.RunAndLogErrors(() =>
         {
-            Receive(received, message);
+            Receive(received, handler);
             return Task.CompletedTask;
         });
         chat.OnUnread = unread => Cloud.RunAndLogErrors(async () =>
         {
             foreach (var (conversation, count) in unread)
                 foreach (var received in await chat.GetUnread(conversation, count))
-                    if (received.From != CurrentUser.ObjectId) Receive(received, message);
+                    if (received.From != CurrentUser.ObjectId) Receive(received, handler);
         });
         if (onShowMessageRecordings == null) return;
         foreach (var (userId, messages) in messageRecordings.ToArray())
-            foreach (var kept in messages.ToArray())
-                if (Sender(kept) is { } sender)
-                    onShowMessageRecordings(userId, sender, kept, isUnreadMessages.GetValueOrDefault(userId));
+            foreach (var storedMessage in messages.ToArray())
+                if (GetSender(storedMessage) is { } sender)
+                    onShowMessageRecordings(userId, sender, storedMessage, isUnreadMessages.GetValueOrDefault(userId));
     });
 
     public void RemoveListener()
@@ -73,26 +73,26 @@ public sealed class TapChatAPI
 
     /// <summary>Joins a chat room and loads its latest page.</summary>
     /// <returns>false if a response was lost; then the caller must try again</returns>
-    public async Task<bool> JoinComprehensiveChatRoom(ChatRoom open, HistoryHandler message)
+    public async Task<bool> JoinComprehensiveChatRoom(ChatRoom chatRoom, HistoryHandler handler)
     {
         bool isLost = Chat != null;
         await RunWithClient(async chat =>
         {
             Conversation? room = null;
-            long last = 0;
+            long lastNumber = 0;
             await chat.DeferMessagesDuring(async () =>
             {
                 await chat.Open();
-                room = (await chat.FindRooms(open.Name)).FirstOrDefault();
-                if (room != null) last = await chat.Join(room);
-                room ??= await chat.GetOrCreateRoom(open.Name);
-                conversations[open.Key] = room;
+                room = (await chat.FindRooms(chatRoom.Name)).FirstOrDefault();
+                if (room != null) lastNumber = await chat.Join(room);
+                room ??= await chat.GetOrCreateRoom(chatRoom.Name);
+                conversations[chatRoom.Key] = room;
             });
             // The server pushes all messages after this page.
-            if (last > 0)
+            if (lastNumber > 0)
             {
-                var page = await chat.GetMessages(room!, PageSize, before: last + 1);
-                HandOver(open, page, message, isFirstPage: true);
+                var page = await chat.GetMessages(room!, PageSize, before: lastNumber + 1);
+                HandlePage(chatRoom, page, handler, isFirstPage: true);
             }
             isLost = false;
         });
@@ -101,15 +101,16 @@ public sealed class TapChatAPI
 
     /// <summary>Loads the page before the oldest known message.</summary>
     /// <returns>whether the request succeeded</returns>
-    public async Task<bool> RefreshComprehensiveChat(ChatRoom open, HistoryHandler message)
+    public async Task<bool> RefreshComprehensiveChat(ChatRoom chatRoom, HistoryHandler handler)
     {
         bool isRead = false;
         await RunWithClient(async chat =>
         {
-            if (conversations.TryGetValue(open.Key, out var room) && oldestMessage.TryGetValue(open, out var oldest))
+            if (conversations.TryGetValue(chatRoom.Key, out var room)
+                && oldestMessage.TryGetValue(chatRoom, out var oldest))
             {
                 var page = await chat.GetMessages(room, PageSize, oldest.Number);
-                HandOver(open, page, message, isFirstPage: false);
+                HandlePage(chatRoom, page, handler, isFirstPage: false);
             }
             isRead = true;
         });
@@ -121,9 +122,10 @@ public sealed class TapChatAPI
     public PostedChange? SendChat(string key, string content)
     {
         if (Chat == null) return null;
-        if (ChatRoom.Of(key) is { } open)
-            return Outbox.Instance.Post(new WriteTo(open.Name, IsRoom: true, content), Lost, roomMessageLifetime);
-        return Outbox.Instance.Post(new WriteTo(key, IsRoom: false, content), Lost);
+        if (ChatRoom.Of(key) is { } chatRoom)
+            return Outbox.Instance.Post(new WriteTo(chatRoom.Name, IsRoom: true, content), MessageLost,
+                roomMessageLifetime);
+        return Outbox.Instance.Post(new WriteTo(key, IsRoom: false, content), MessageLost);
     }
 
     /// <summary>Returns the messages to a player that haven't been sent yet.</summary>
@@ -156,39 +158,40 @@ public sealed class TapChatAPI
 
     void Receive(ChatMessage message, MessageHandler handler)
     {
-        if (Sender(message) is not { } sender || Chat is not { OnMessage: not null } chat) return;
+        if (GetSender(message) is not { } sender || Chat is not { OnMessage: not null } chat) return;
         message = message with { Text = SensitiveWordsManager.Mask(message.Text) };
-        var open = Array.Find(ChatRoom.All, room => room.Name == message.Conversation.Name);
-        if (open == null)
+        var chatRoom = Array.Find(ChatRoom.All, room => room.Name == message.Conversation.Name);
+        if (chatRoom == null)
         {
             AddToHistory(sender.User.Id, message);
             isUnreadMessages[sender.User.Id] = true;
             conversations[sender.User.Id] = message.Conversation;
         }
         chat.MarkSeen(message);
-        handler(open?.Key ?? sender.User.Id, sender, message.Text, message.Time);
+        handler(chatRoom?.Key ?? sender.User.Id, sender, message.Text, message.Time);
     }
 
     void AddToHistory(string userId, ChatMessage message)
     {
         friendChatOrder.Remove(userId);
         friendChatOrder.Add(userId);
-        if (!messageRecordings.TryGetValue(userId, out var kept))
+        if (!messageRecordings.TryGetValue(userId, out var history))
         {
-            kept = [];
-            messageRecordings[userId] = kept;
+            history = [];
+            messageRecordings[userId] = history;
         }
-        kept.Add(message);
+        history.Add(message);
     }
 
-    void HandOver(ChatRoom open, ChatMessage[] page, HistoryHandler handler, bool isFirstPage)
+    void HandlePage(ChatRoom chatRoom, ChatMessage[] page, HistoryHandler handler, bool isFirstPage)
     {
-        if (page.Length > 0) oldestMessage[open] = page[0];
+        if (page.Length > 0) oldestMessage[chatRoom] = page[0];
         foreach (var message in page.Reverse())
-            if (Sender(message) is { } sender)
+            if (GetSender(message) is { } sender)
                 handler(sender, SensitiveWordsManager.Mask(message.Text), message.Time, isFirstPage);
     }
 
     /// <summary>Returns null if the sender's account no longer exists.</summary>
-    static FriendRecord? Sender(ChatMessage message) => message.Sender is { } writer ? new(writer, true, null) : null;
+    static FriendRecord? GetSender(ChatMessage message) =>
+        message.Sender is { } writer ? new(writer, true, null) : null;
 }

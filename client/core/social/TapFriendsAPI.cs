@@ -20,32 +20,33 @@ public sealed partial class TapFriendsAPI
         IsSignedIn ? await Cloud.Connection.Request(request) : default;
 
     /// <summary>
-    /// Sends a change and then runs <paramref name="then"/>. Failures are thrown, so that the caller can report them to
+    /// Sends a change and then runs <paramref name="onSuccess"/>. Failures are thrown, so that the caller can report
+    /// them to
     /// the player.
     /// </summary>
-    static async Task Change<T>(IRequest<T> request, Func<Task>? then = null)
+    static async Task SendChange<T>(IRequest<T> request, Func<Task>? onSuccess = null)
     {
         if (!IsSignedIn) return;
         await Cloud.Connection.Request(request);
-        if (then != null) await then();
+        if (onSuccess != null) await onSuccess();
     }
 
     /// <summary>Requests one page after the other, until one isn't full. Returns null if nobody is signed in.</summary>
-    static async Task<FriendRecord[]?> AskAll(Func<int, IRequest<FriendRecord[]>> page)
+    static async Task<FriendRecord[]?> RequestAllPages(Func<int, IRequest<FriendRecord[]>> page)
     {
-        var all = new List<FriendRecord>();
-        for (int before = 0; ; before = all.Count)
+        var entries = new List<FriendRecord>();
+        for (int startIndex = 0; ; startIndex = entries.Count)
         {
-            if (await RequestIfSignedIn(page(before)) is not { } more) return null;
-            all.AddRange(more);
-            if (more.Length < PageSize) return [.. all];
+            if (await RequestIfSignedIn(page(startIndex)) is not { } nextPage) return null;
+            entries.AddRange(nextPage);
+            if (nextPage.Length < PageSize) return [.. entries];
         }
     }
 
     // ---- lists and searches
 
-    public Task<FriendRecord[]?> QueryFriendList() => AskAll(static from => new ListFriends(from, PageSize));
-    public Task<FriendRecord[]?> QueryBlockList() => AskAll(static from => new ListBlocked(from, PageSize));
+    public Task<FriendRecord[]?> QueryFriendList() => RequestAllPages(static from => new ListFriends(from, PageSize));
+    public Task<FriendRecord[]?> QueryBlockList() => RequestAllPages(static from => new ListBlocked(from, PageSize));
     public Task<FriendRequest[]?> QueryFriendRequestList() => RequestIfSignedIn(new ListFriendRequests(0, PageSize));
 
     /// <summary>
@@ -134,21 +135,21 @@ public sealed partial class TapFriendsAPI
     // ---- friendship
 
     /// <summary>Sends a friend request, now or when the client is online again. Unblocks the player.</summary>
-    /// <param name="sent">runs when the server has received the request</param>
-    public void AddFriend(string objectId, Action? sent = null) => PostRequest(new(Id: objectId), () =>
+    /// <param name="onReceived">runs when the server has received the request</param>
+    public void AddFriend(string objectId, Action? onReceived = null) => PostRequest(new(Id: objectId), () =>
     {
         CurrentUser.friendBlockList.Remove(objectId);
-        sent?.Invoke();
+        onReceived?.Invoke();
     });
 
     [PartnerApi] public void AddFriendByShortCode(string shortId) => PostRequest(new(ShortId: shortId));
 
-    static void PostRequest(AskFriendship request, Action? sent = null)
+    static void PostRequest(AskFriendship request, Action? onReceived = null)
     {
-        if (IsSignedIn) Outbox.Instance.Post(request, "好友申请没有送达", arrived: sent);
+        if (IsSignedIn) Outbox.Instance.Post(request, "好友申请没有送达", onArrival: onReceived);
     }
 
-    public Task DeleteFriend(string objectId) => Change(new EndFriendship(objectId), () =>
+    public Task DeleteFriend(string objectId) => SendChange(new EndFriendship(objectId), () =>
     {
         friends.Value.OnEntryChanged(objectId, null);
         return UpdateFriendInfos();
@@ -157,31 +158,32 @@ public sealed partial class TapFriendsAPI
     public void ReplyFriendshipRequest(FriendRequest request, ReplyType type)
     {
         if (!IsSignedIn) return;
-        EndRequest(request.From.Id);
-        declined.Value.RemoveAll(other => other.Id == request.Id);
-        if (type == ReplyType.Decline) declined.Value.Insert(0, request);
+        RemoveRequest(request.From.Id);
+        declinedRequests.Value.RemoveAll(other => other.Id == request.Id);
+        if (type == ReplyType.Decline) declinedRequests.Value.Insert(0, request);
         var answer = type switch
         {
             ReplyType.Accept => FriendAnswer.Accept,
             ReplyType.Decline => FriendAnswer.Decline,
             _ => FriendAnswer.Delete
         };
-        Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请", arrived: () =>
+        Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请", onArrival: () =>
         {
             if (type == ReplyType.Accept) _ = UpdateFriendInfos();
-            if (CurrentUser.friendRequests.Count == 0 && areMore) _ = Cloud.RunAndLogErrors(LoadRequests);
+            if (CurrentUser.friendRequests.Count == 0 && hasMoreRequests) _ = Cloud.RunAndLogErrors(LoadRequests);
         });
     }
 
-    /// <param name="done">runs when the player has been blocked</param>
-    public Task BlockFriend(string objectId, Action? done = null) => Change(new BlockPlayer(objectId, true), () =>
+    /// <param name="onBlocked">runs when the player has been blocked</param>
+    public Task BlockFriend(string objectId, Action? onBlocked = null) =>
+        SendChange(new BlockPlayer(objectId, true), () =>
     {
         AddBlocked(objectId);
-        done?.Invoke();
+        onBlocked?.Invoke();
         return Task.CompletedTask;
     });
 
-    public Task UnblockFriend(string objectId) => Change(new BlockPlayer(objectId, false), () =>
+    public Task UnblockFriend(string objectId) => SendChange(new BlockPlayer(objectId, false), () =>
     {
         CurrentUser.friendBlockList.Remove(objectId);
         return Task.CompletedTask;
@@ -190,7 +192,7 @@ public sealed partial class TapFriendsAPI
     static void AddBlocked(string id)
     {
         if (!CurrentUser.friendBlockList.Contains(id)) CurrentUser.friendBlockList.Add(id);
-        EndRequest(id);
+        RemoveRequest(id);
         friends.Value.OnEntryChanged(id, null);
     }
 }

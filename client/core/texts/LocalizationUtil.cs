@@ -31,9 +31,9 @@ public static partial class LocalizationUtil
     /// Returns the translation; null if the table doesn't contain the text. Use this for texts that may come from
     /// players or contain names, because it logs no error.
     /// </summary>
-    public static string? FindTranslation(string text) => Row(MenuManager.GetLookupKey(text));
+    public static string? FindTranslation(string text) => FindText(MenuManager.GetLookupKey(text));
 
-    static string? Row(string key) => Table?.Find(key) is { Length: > 0 } text ? text : null;
+    static string? FindText(string key) => Table?.Find(key) is { Length: > 0 } text ? text : null;
 
     /// <summary>
     /// Returns the translation; without one, the Chinese term. Logs missing translations, because players would see
@@ -41,7 +41,7 @@ public static partial class LocalizationUtil
     /// </summary>
     internal static string Find(string term, string key)
     {
-        if (Row(key) is { } text) return text;
+        if (FindText(key) is { } text) return text;
         if (Table != null && term.Any(static letter => letter is >= '\u4e00' and <= '\u9fff')
             && missing.Value.Add(term))
             Engine.Log.Error($"{Untranslated}: \"{term}\"");

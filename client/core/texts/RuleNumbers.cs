@@ -11,7 +11,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 static unsafe partial class RuleNumbers
 {
-    static readonly IReadOnlyDictionary<string, Func<double>> all = new Dictionary<string, Func<double>>
+    static readonly IReadOnlyDictionary<string, Func<double>> numbers = new Dictionary<string, Func<double>>
     {
         ["quickCredit"] = static () => MatchMode.Of(MatchModeType.Matching).CreditRequirement!.Credit,
         ["rankedCredit"] = static () => MatchMode.Of(MatchModeType.Qualifying).CreditRequirement!.Credit,
@@ -20,7 +20,7 @@ static unsafe partial class RuleNumbers
         ["creditForgiven"] = static () => Credit.MaxRestoredCredit,
         ["countedMinutes"] = static () => RewardCalculator.MinCountedSeconds / 60,
         ["ladderStart"] = static () => TapLeaderboard.FirstScore,
-        ["fromHouse"] = static () => HeroResult.HouseStake,
+        ["fromHouse"] = static () => HeroResult.GameStake,
         ["raiseSeconds"] = static () => RuntimeConfig.RaiseUntil,
         ["bestLoser"] = static () => MatchScores.ConsolationShare * 100,
         ["recallSeconds"] = static () => RuntimeConfig.RecallTime.ToFloat(),
@@ -37,7 +37,7 @@ static unsafe partial class RuleNumbers
             var card = tasks.First(static task => task["challengeId"]?.Text == TaskConstants.MonthlyCard);
             return double.Parse(card["rewardAmount"]!.Text, CultureInfo.InvariantCulture);
         },
-        ["fullBowl"] = static () => PetHomeRules.Full
+        ["fullBowl"] = static () => PetHomeRules.FullBowl
     };
 
     /// <summary>
@@ -55,7 +55,7 @@ static unsafe partial class RuleNumbers
     static T* Hero<T>() where T : unmanaged => GameData.Content.Assets.Find(GameData.Heroes[0].Prototype)!.Find<T>();
 
     public static string? Find(string name) =>
-        all.TryGetValue(name, out var number) ? Numbers.FormatDecimal(number()) : null;
+        numbers.TryGetValue(name, out var number) ? Numbers.FormatDecimal(number()) : null;
 
     /// <summary>Checks that texts refer to numbers of the rules by name instead of repeating them.</summary>
     /// <param name="data">the root folder of the data</param>
@@ -69,15 +69,15 @@ static unsafe partial class RuleNumbers
                 if (cells.Length < 6) continue;                                         // reported by another check
                 string place = $"data/texts/{Path.GetFileName(file)}:{number + 1}";
                 string[] note = cells[5].Split(" = ", 2);
-                string[] shown = [note.Length > 1 ? note[1] : cells[0], .. cells[1..5]];
-                var names = shown.SelectMany(static text => TextTable.PlaceholderPattern.Matches(text))
+                string[] texts = [note.Length > 1 ? note[1] : cells[0], .. cells[1..5]];
+                var names = texts.SelectMany(static text => TextTable.PlaceholderPattern.Matches(text))
                     .Select(static match => match.Groups[1].Value).Distinct();
                 foreach (string name in names)
-                    if (!all.ContainsKey(name))
+                    if (!numbers.ContainsKey(name))
                         yield return $"{place}: unknown number {{{name}}}; "
-                            + $"RuleNumbers.cs has {string.Join(", ", all.Keys)}";
+                            + $"RuleNumbers.cs has {string.Join(", ", numbers.Keys)}";
                 if (!cells[0].EndsWith(DescriptionSuffix) && !note[0].Contains(UnrelatedNote)
-                    && shown.Any(static text => Digit.IsMatch(Mark.Replace(text, ""))))
+                    && texts.Any(static text => NumberPattern.IsMatch(MarkupPattern.Replace(text, ""))))
                     yield return $"{place}: where does this number come from? "
                         + "Write a number of the rules by its name in RuleNumbers.cs, such as {renaming},"
                         + $" or as {{0}} if code fills it in. If no rule has it, add \"{UnrelatedNote}\" to its note";
@@ -85,8 +85,8 @@ static unsafe partial class RuleNumbers
     }
 
     /// <summary>Matches numbers, except for a single 1, which counts as a word.</summary>
-    [GeneratedRegex(@"[02-9]|\d\d")] private static partial Regex Digit { get; }
+    [GeneratedRegex(@"[02-9]|\d\d")] private static partial Regex NumberPattern { get; }
 
     /// <summary>Matches parts whose digits players don't see: placeholders, and tags for colours and sizes.</summary>
-    [GeneratedRegex(@"\{[^}]*\}|<[^>]*>")] private static partial Regex Mark { get; }
+    [GeneratedRegex(@"\{[^}]*\}|<[^>]*>")] private static partial Regex MarkupPattern { get; }
 }

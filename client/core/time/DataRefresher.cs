@@ -14,16 +14,16 @@ public sealed class DataRefresher
     public static DataRefresher Instance => instance.Value;
 
     Connection? connection;
-    string days = "";
-    int resumed, seenEvents;
+    string loadedDays = "";
+    int reconnectCount, loadedReconnectCount;
     bool isLoading;
-    float wait;
+    float secondsToCheck;
 
     /// <summary>Increases with each reload.</summary>
     public int RefreshCount { get; private set; }
 
     /// <summary>Daily content changes at midnight in Beijing; weeks, seasons and sign-ins follow UTC.</summary>
-    static string Days =>
+    static string CurrentDays =>
         Beijing.FormatDay(DateTimeUtil.GetBeiJingTime()) + " " + Beijing.FormatDay(DateTimeUtil.GetWorldTime());
 
     /// <summary>Call this before requesting the player's data.</summary>
@@ -33,30 +33,30 @@ public sealed class DataRefresher
         if (connection != Cloud.Connection)
         {
             connection = Cloud.Connection;
-            connection.Reconnected += () => Interlocked.Increment(ref resumed);
+            connection.Reconnected += () => Interlocked.Increment(ref reconnectCount);
         }
-        return Volatile.Read(ref resumed);
+        return Volatile.Read(ref reconnectCount);
     }
 
     /// <summary>Call this when the player's data have arrived.</summary>
-    /// <param name="eventCount">the result of <see cref="BeginReload"/></param>
-    internal void CompleteReload(int eventCount)
+    /// <param name="countAtRequest">the result of <see cref="BeginReload"/></param>
+    internal void CompleteReload(int countAtRequest)
     {
-        days = Days;
-        seenEvents = eventCount;
+        loadedDays = CurrentDays;
+        loadedReconnectCount = countAtRequest;
         RefreshCount++;
     }
 
     public void Step(float time)
     {
-        TapDataStorage.Instance.Follow();
-        wait -= time;
-        if (wait > 0) return;
-        wait = CheckInterval;
+        TapDataStorage.Instance.ApplyReceivedRows();
+        secondsToCheck -= time;
+        if (secondsToCheck > 0) return;
+        secondsToCheck = CheckInterval;
         // No player has signed in yet, and there may be no server.
-        if (days == "") return;
+        if (loadedDays == "") return;
         if (isLoading || RunningMatches.Current != null || connection!.SignedIn == null) return;
-        if (Volatile.Read(ref resumed) == seenEvents && days == Days) return;
+        if (Volatile.Read(ref reconnectCount) == loadedReconnectCount && loadedDays == CurrentDays) return;
         _ = Cloud.RunAndLogErrors(LoadPlayer);
     }
 
@@ -67,7 +67,7 @@ public sealed class DataRefresher
         finally
         {
             isLoading = false;
-            wait = ReloadPause;
+            secondsToCheck = ReloadPause;
         }
     }
 }

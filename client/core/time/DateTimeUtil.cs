@@ -25,7 +25,7 @@ public static class DateTimeUtil
     }
 
     /// <summary>Uses the server's time from now on, because the device's clock may be wrong.</summary>
-    public static void Follow(DateTime now) => serverTime.Value = (now, Clock.GetTimestamp());
+    public static void UseServerTime(DateTime now) => serverTime.Value = (now, Clock.GetTimestamp());
 
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
@@ -36,8 +36,8 @@ public static class DateTimeUtil
         serverTime.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
 
     /// <summary>The player's local time.</summary>
-    public static DateTime GetLocalTime() => Local(GetWorldTime());
-    public static DateTime Local(DateTime utc) => TimeZoneInfo.ConvertTimeFromUtc(utc, Clock.LocalTimeZone);
+    public static DateTime GetLocalTime() => ToLocalTime(GetWorldTime());
+    public static DateTime ToLocalTime(DateTime utc) => TimeZoneInfo.ConvertTimeFromUtc(utc, Clock.LocalTimeZone);
 
     /// <summary>Converts a Unix time in milliseconds to Beijing time.</summary>
     [PartnerApi] public static DateTime FormatTimestamp(long timestamp) =>
@@ -47,7 +47,7 @@ public static class DateTimeUtil
     public static string ShortDate(DateTime time) => Beijing.FormatDay(time);
 
     /// <summary>Formats a time for a player, relative to today. Both times are local.</summary>
-    public static string DayAndClock(DateTime time, DateTime now)
+    public static string FormatDayAndClock(DateTime time, DateTime now)
     {
         string clock = time.ToString(" HH:mm", CultureInfo.InvariantCulture);
         return (now.Date - time.Date).Days switch

@@ -7,13 +7,13 @@ namespace Velmora.Client.Core;
 sealed class FocusHole : Node
 {
     Color shade, rim;
-    float thick;
+    float rimWidth;
 
     /// <summary>The centre of the hole, relative to the middle of the screen, and its size.</summary>
     public Vector2 Middle, Opening;
 
     /// <summary>The width of the hole when it stops moving. Its edge is drawn for this width.</summary>
-    public float Rest;
+    public float RestWidth;
 
     /// <summary>Opacity of the dimmed area, from 0 to 1.</summary>
     public float Shade = 1;
@@ -29,7 +29,7 @@ sealed class FocusHole : Node
             Grow = widget.Grow,
             shade = look.Colors[0],
             rim = look.Colors[1],
-            thick = widget.Detail.Ring
+            rimWidth = widget.Detail.Ring
         };
         widget.AddBehind(hole);
         widget.Destroy();
@@ -39,8 +39,8 @@ sealed class FocusHole : Node
     protected override void Draw(Painter painter)
     {
         // A hole that is opening up to disappear has no rim.
-        float stillness = Math.Clamp(2 - Opening.X / Math.Max(Rest, 1), 0, 1);
-        painter.DrawAroundHole(Bounds, new(Bounds.Middle + Middle - Opening / 2, Opening), Rest,
-            shade * (Shade * TotalAlpha), rim * (stillness * TotalAlpha), thick);
+        float rimOpacity = Math.Clamp(2 - Opening.X / Math.Max(RestWidth, 1), 0, 1);
+        painter.DrawAroundHole(Bounds, new(Bounds.Middle + Middle - Opening / 2, Opening), RestWidth,
+            shade * (Shade * TotalAlpha), rim * (rimOpacity * TotalAlpha), rimWidth);
     }
 }

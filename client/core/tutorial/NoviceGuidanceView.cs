@@ -79,7 +79,7 @@ public sealed class NoviceGuidanceView : Component
     {
         if (CurrentUser.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete) return;
         if (TutorialController.instance is not { } teacher) return;
-        teacher.Node.ToFront();
+        teacher.Node.MoveToFront();
         teacher.ShowStep(page);
     }
 }

@@ -9,10 +9,11 @@ namespace Velmora.Client.Core;
 /// <param name="tutorial_steps">the steps in order</param>
 public sealed record Tutorial(TutorialStep[] tutorial_steps)
 {
-    static readonly JsonSerializerOptions loose =
+    static readonly JsonSerializerOptions readOptions =
         new() { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true,
             RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true };
-    static readonly JsonSerializerOptions plain = new() { Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping };
+    static readonly JsonSerializerOptions writeOptions =
+        new() { Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping };
 
     /// <summary>
     /// Reads a script. If it is missing or invalid, logs the error and returns null, so that the client goes on without
@@ -42,13 +43,14 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
     }
 
     public static Tutorial Parse(string json) =>
-        JsonSerializer.Deserialize<Tutorial>(json, loose) ?? throw new JsonException("the file contains no script");
+        JsonSerializer.Deserialize<Tutorial>(json, readOptions)
+            ?? throw new JsonException("the file contains no script");
 
     /// <summary>Returns the script as it is written to a file: one line for each step.</summary>
     public string Write() => $$"""
         {
           "tutorial_steps": [
-            {{string.Join(",\n    ", tutorial_steps.Select(step => JsonSerializer.Serialize(step, plain)))}}
+            {{string.Join(",\n    ", tutorial_steps.Select(step => JsonSerializer.Serialize(step, writeOptions)))}}
           ]
         }
         """;

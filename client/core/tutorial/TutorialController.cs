@@ -12,23 +12,24 @@ public sealed partial class TutorialController : Component
 
     // ---- state shared by all controllers
 
-    sealed class Course
+    sealed class SharedState
     {
         public State State;
         public bool IsSkippable, AutoNext = true;
         public float Delay;
     }
 
-    static readonly PerGame<Course> course = new(static () => new());
+    static readonly PerGame<SharedState> sharedState = new(static () => new());
 
-    public static State tutorialState { get => course.Value.State; private set => course.Value.State = value; }
+    public static State tutorialState { get => sharedState.Value.State; private set =>
+        sharedState.Value.State = value; }
 
     /// <summary>Whether the player can dismiss the teacher.</summary>
-    public static ref bool isSkippable => ref course.Value.IsSkippable;
+    public static ref bool isSkippable => ref sharedState.Value.IsSkippable;
 
     /// <summary>Whether the next step appears by itself, after <see cref="delay"/> seconds.</summary>
-    public static ref bool autoNext => ref course.Value.AutoNext;
-    public static ref float delay => ref course.Value.Delay;
+    public static ref bool autoNext => ref sharedState.Value.AutoNext;
+    public static ref float delay => ref sharedState.Value.Delay;
 
     static readonly PerGame<TutorialController?> running = new();
     public static TutorialController? instance { get => running.Value; private set => running.Value = value; }
@@ -117,7 +118,7 @@ public sealed partial class TutorialController : Component
         popup.Center();
         popup.Open();
         HideButton();
-        Begin();
+        StartHoleMotion();
         tutorialState = State.Playing;
     }
 
@@ -193,15 +194,17 @@ public sealed partial class TutorialController : Component
 
     void OnHiddenClick()
     {
-        bool leadsOn = current.isReplacingNextButton;          // read before the click, which may request another step
+        bool continuesTutorial =
+            current.isReplacingNextButton;          // read before the click, which may request another step
         ((Widget)currentTarget!).Click();
-        if (leadsOn) PressNext();
+        if (continuesTutorial) PressNext();
     }
 
     /// <summary>
     /// Returns the invisible button that covers this button and takes its taps; null if there is none.
     /// </summary>
-    public Widget? FindHoleOver(Widget button) => button == currentTarget && hiddenBtn.IsShown ? hiddenBtn : null;
+    public Widget? FindHiddenButtonOver(Widget button) =>
+        button == currentTarget && hiddenBtn.IsShown ? hiddenBtn : null;
 
     /// <summary>Does the same as a tap on the next button.</summary>
     public void PressNext() => popup.nextBtn.Click();

@@ -8,14 +8,14 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed partial class TutorialController
 {
-    const float Outside = 7000, Near = 100, size1Duration = .2f;
+    const float OffScreen = 7000, ArrivalDistance = 100, size1Duration = .2f;
 
     Spring2 popupPlace = new(2.5f, .8f), maskPlace = new(2.5f), maskSize = new(3);
     Spring shade;
     double currentEndPositionChangeTime;
 
     /// <summary>Dims the screen, and starts the motion of the hole from above.</summary>
-    void Begin()
+    void StartHoleMotion()
     {
         maskPlace.Value = new(0, -1000);
         maskSize.Value = new(200);
@@ -35,9 +35,9 @@ public sealed partial class TutorialController
 
     void FadeOut(float time)
     {
-        hole.Opening = maskSize.Update(time, new(Outside));
-        popup.Node.Position = popupPlace.Update(time, new(Outside, -Outside));
-        if (Vector2.Distance(hole.Opening, new(Outside)) > Near) return;
+        hole.Opening = maskSize.Update(time, new(OffScreen));
+        popup.Node.Position = popupPlace.Update(time, new(OffScreen, -OffScreen));
+        if (Vector2.Distance(hole.Opening, new(OffScreen)) > ArrivalDistance) return;
         hole.Visible = false;
         popup.Hide();
         tutorialState = currentStep + 1 < steps.Length ? State.Inactive : State.Completed;
@@ -50,23 +50,23 @@ public sealed partial class TutorialController
         if (currentTarget == null)
         {
             popup.Node.Position = popupPlace.Update(time,
-                popup.Beside(Vector2.Zero, [.. AreasToKeepVisible().Select(FromMiddle)]));
+                popup.FindFreePosition(Vector2.Zero, [.. AreasToKeepVisible().Select(MakeRelativeToMiddle)]));
             return;
         }
         var target = Measure(currentTarget);
-        float wide = Math.Max(target.Width, target.Height) * maskScale;
+        float holeWidth = Math.Max(target.Width, target.Height) * maskScale;
         bool isSqueezed = App.Time - currentEndPositionChangeTime < size1Duration;
-        hole.Rest = wide;
+        hole.RestWidth = holeWidth;
         hole.Middle = maskPlace.Update(time, target.Middle);
-        hole.Opening = maskSize.Update(time, isSqueezed ? new(wide * .3f, wide * 2) : new(wide));
-        var preferred = popup.CalculatePopupPosition(target.Middle, wide);
-        var holeArea = new Box(target.Middle - new Vector2(wide / 2), new(wide));
+        hole.Opening = maskSize.Update(time, isSqueezed ? new(holeWidth * .3f, holeWidth * 2) : new(holeWidth));
+        var preferred = popup.CalculatePopupPosition(target.Middle, holeWidth);
+        var holeArea = new Box(target.Middle - new Vector2(holeWidth / 2), new(holeWidth));
         popup.Node.Position = popupPlace.Update(time,
-            popup.Beside(preferred, [holeArea, .. AreasToKeepVisible().Select(FromMiddle)]));
-        (hiddenBtn.Position, hiddenBtn.Size) = (target.Middle, new(wide));
+            popup.FindFreePosition(preferred, [holeArea, .. AreasToKeepVisible().Select(MakeRelativeToMiddle)]));
+        (hiddenBtn.Position, hiddenBtn.Size) = (target.Middle, new(holeWidth));
     }
 
-    Box Measure(Node target) => FromMiddle(target.Bounds);
+    Box Measure(Node target) => MakeRelativeToMiddle(target.Bounds);
 
-    Box FromMiddle(Box place) => new(place.Position - Node.Bounds.Middle, place.Size);
+    Box MakeRelativeToMiddle(Box place) => new(place.Position - Node.Bounds.Middle, place.Size);
 }

@@ -16,21 +16,21 @@ sealed class BackupInheritView
 
     readonly Node view;
     InheritInfoAsset[] pieces = [];
-    InheritInfoAsset? shown;
-    int equipped;
+    InheritInfoAsset? shownPiece;
+    int equippedId;
 
-    /// <param name="say">shows a message</param>
-    public BackupInheritView(Node view, Action<string> say)
+    /// <param name="showMessage">shows a message</param>
+    public BackupInheritView(Node view, Action<string> showMessage)
     {
         this.view = view;
         IdAttribute.Bind(this, view);
-        attributeItems.Bind = (row, i) => InheritAttributeItem.Show(row, shown!.AttributeInfos[i].Type,
-            shown.AttributeInfos[i].At(LevelOf(shown)));
+        attributeItems.Bind = (row, i) => InheritAttributeItem.Show(row, shownPiece!.AttributeInfos[i].Type,
+            shownPiece.AttributeInfos[i].GetValueAt(LevelOf(shownPiece)));
         backupItems.Bind = (row, i) => Show(row, pieces[i]);
         backupItems.OnTap(i =>
         {
             if (IsFound(pieces[i])) Choose(pieces[i]);
-            else say("尚未解锁");
+            else showMessage("尚未解锁");
         });
     }
 
@@ -47,27 +47,27 @@ sealed class BackupInheritView
     public void Show(int place, int id)
     {
         pieces = [.. HeirloomSets.GetHeirlooms((InheritType)place)];
-        equipped = id;
+        equippedId = id;
         backupItems.Count = pieces.Length;
         Choose(HeirloomSets.FindHeirloom(id));
     }
 
     public void Equip(int id)
     {
-        equipped = id;
+        equippedId = id;
         backupItems.Refresh();
     }
 
     void Choose(InheritInfoAsset? piece)
     {
-        (shown, Chosen) = (piece, piece == null ? null : HeirloomSets.Owned(piece.PieceId));
+        (shownPiece, Chosen) = (piece, piece == null ? null : HeirloomSets.FindOwned(piece.PieceId));
         backupItems.Refresh();
         foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems])
             part.Visible = piece != null;
         (tips.Visible, tips.Text) = (piece == null, InheritItem.Advice);
         // Without an heirloom the buttons are grey but enabled, because a tap says what is missing.
         var screens = view.Scene!.App.Screens;
-        screens.ApplyLook(equip, Chosen == null || Chosen.id == equipped ? "btn_disabled" : "btn_blue");
+        screens.ApplyLook(equip, Chosen == null || Chosen.id == equippedId ? "btn_disabled" : "btn_blue");
         screens.ApplyLook(upgrade, Chosen == null ? "btn_disabled" : "btn_gold");
         if (piece == null) return;
         var colours = InheritItem.Colours(piece.Quality);
@@ -83,25 +83,25 @@ sealed class BackupInheritView
     }
 
     /// <summary>Updates the view after an upgrade.</summary>
-    public void Refresh() => Choose(shown);
+    public void Refresh() => Choose(shownPiece);
 
     void Show(Node row, InheritInfoAsset piece)
     {
-        var heirloom = HeirloomSets.Owned(piece.PieceId) ?? new() { id = piece.PieceId, level = 1 };
+        var heirloom = HeirloomSets.FindOwned(piece.PieceId) ?? new() { id = piece.PieceId, level = 1 };
         bool isFound = IsFound(piece);
         row.Find<Widget>("bg").Look = InheritItem.Cell(piece);
         row.Find<Widget>("iconImg").Look = InheritItem.Picture(piece);
         row.Find("iconImg").Alpha = isFound ? 1 : .35f;
         row.Find<Widget>("levelTxt").Text = Numbers.Format(heirloom.level);
         row.Find("unLock").Visible = !isFound;
-        row.Find("equipped").Visible = piece.PieceId == equipped;
-        row.Find("selectionFrame").Visible = piece == shown;
+        row.Find("equipped").Visible = piece.PieceId == equippedId;
+        row.Find("selectionFrame").Visible = piece == shownPiece;
         InheritItem.ShowProgress(row.Find<Widget>("progressBar"), row.Find<Widget>("progressValueTxt"), heirloom);
     }
 
-    static int LevelOf(InheritInfoAsset piece) => HeirloomSets.Owned(piece.PieceId)?.level ?? 1;
+    static int LevelOf(InheritInfoAsset piece) => HeirloomSets.FindOwned(piece.PieceId)?.level ?? 1;
 
     /// <summary>Returns whether the player has an heirloom, or at least a part of it.</summary>
     static bool IsFound(InheritInfoAsset piece) =>
-        HeirloomSets.Owned(piece.PieceId) is { } heirloom && (heirloom.level > 1 || heirloom.debris > 0);
+        HeirloomSets.FindOwned(piece.PieceId) is { } heirloom && (heirloom.level > 1 || heirloom.debris > 0);
 }

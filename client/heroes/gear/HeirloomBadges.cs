@@ -13,7 +13,7 @@ public static class HeirloomBadges
 
     static int GetCanUpgradeCount(InheritType type) =>
         HeirloomSets.GetHeirlooms(type)
-            .Count(static piece => HeirloomSets.Owned(piece.PieceId) is { } heirloom
+            .Count(static piece => HeirloomSets.FindOwned(piece.PieceId) is { } heirloom
                 && HeirloomLevel.CanUpgrade(heirloom));
 
     /// <param name="place">the slot in the set, from 0; each slot has its own type</param>
@@ -21,7 +21,7 @@ public static class HeirloomBadges
     public static (bool IsRed, int Green) GetBadges(int place, int id)
     {
         bool isRed = HeirloomSets.FindHeirloom(id) == null ? IsExistTypeInherit((InheritType)place)
-            : HeirloomSets.Owned(id) is { } heirloom && HeirloomLevel.CanUpgrade(heirloom);
+            : HeirloomSets.FindOwned(id) is { } heirloom && HeirloomLevel.CanUpgrade(heirloom);
         return (isRed, isRed ? 0 : GetCanUpgradeCount((InheritType)place));
     }
 

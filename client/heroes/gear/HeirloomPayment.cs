@@ -11,19 +11,19 @@ static class HeirloomPayment
     static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>Pays for an upgrade. If the player has too few vouchers, offers to buy some.</summary>
-    /// <param name="again">repeats the upgrade after the player has bought vouchers</param>
+    /// <param name="retry">repeats the upgrade after the player has bought vouchers</param>
     /// <returns>whether the upgrade has succeeded</returns>
-    public static async Task<bool> Raise(Panel panel, UpgradeHeirlooms raise, Func<Task> again)
+    public static async Task<bool> PayUpgrade(Panel panel, UpgradeHeirlooms upgrade, Func<Task> retry)
     {
-        if (!raise.WithVouchers || CurrentUser.Voucher >= raise.Price)
-            return await Pay(panel, raise,
-                raise.WithVouchers ? FailureTexts.GearForVouchers : FailureTexts.GearForTickets);
-        Panel.GetOrCreate<InsufficientVoucherView>(panel.Scene).Offer(raise.Price - CurrentUser.Voucher, "Inherit",
-            again);
+        if (!upgrade.WithVouchers || CurrentUser.Voucher >= upgrade.Price)
+            return await Pay(panel, upgrade,
+                upgrade.WithVouchers ? FailureTexts.GearForVouchers : FailureTexts.GearForTickets);
+        Panel.GetOrCreate<InsufficientVoucherView>(panel.Scene).Offer(upgrade.Price - CurrentUser.Voucher, "Inherit",
+            retry);
         return false;
     }
 
-    public static async Task<bool> Pay<T>(Panel panel, PlayerAction<T> action, FailureTexts wanted)
+    public static async Task<bool> Pay<T>(Panel panel, PlayerAction<T> action, FailureTexts texts)
     {
         if (isPaying.Value) return Reject("请勿重复点击");
         isPaying.Value = true;
@@ -32,7 +32,7 @@ static class HeirloomPayment
             string accountId = CurrentUser.ObjectId;
             var (outcome, _) = await TapDataStorage.Instance.Execute(action);
             return accountId == CurrentUser.ObjectId
-                && (outcome == Outcome.Done || Reject(outcome.GetFailureText(wanted)));
+                && (outcome == Outcome.Done || Reject(outcome.GetFailureText(texts)));
         }
         finally { isPaying.Value = false; }
 

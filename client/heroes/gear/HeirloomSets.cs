@@ -23,7 +23,7 @@ public static class HeirloomSets
     public static IEnumerable<InheritInfoAsset> GetHeirlooms(InheritQuality quality) =>
         pieces.Values.Where(piece => piece.Quality == quality);
 
-    public static InheritInfo? Owned(int id) => CurrentUser.Heirlooms.infos.Find(heirloom => heirloom.id == id);
+    public static InheritInfo? FindOwned(int id) => CurrentUser.Heirlooms.infos.Find(heirloom => heirloom.id == id);
 
     // ---- the set that a hero wears
 
@@ -44,12 +44,13 @@ public static class HeirloomSets
     public static string NameOf(InheritPage page)
     {
         const string term = "传承页";
-        string name = page.name, own = MenuManager.Localization(term);
-        if (name == "") return own + (CurrentUser.Heirlooms.inheritPageInfos.IndexOf(page) + 1);
-        var made = LocalizationUtil.Table?.FindAll(term)
+        string name = page.name, localizedTerm = MenuManager.Localization(term);
+        if (name == "") return localizedTerm + (CurrentUser.Heirlooms.inheritPageInfos.IndexOf(page) + 1);
+        var defaultPrefix = LocalizationUtil.Table?.FindAll(term)
             .FirstOrDefault(word => name.StartsWith(word, StringComparison.Ordinal)
                 && int.TryParse(name.AsSpan(word.Length), out _));
-        return made != null ? own + name[made.Length..] : Screen.Text.RichText.Escape(name).Replace(term, own);
+        return defaultPrefix != null ? localizedTerm + name[defaultPrefix.Length..]
+            : Screen.Text.RichText.Escape(name).Replace(term, localizedTerm);
     }
 
     // ---- value

@@ -10,7 +10,7 @@ public static class InheritAttributeItem
         ["最大生命", "每秒回血", "物理攻击", "法术攻击", "物理防御", "法术防御", "移动速度", "攻击速度", "冷却缩减", "物理穿透", "法术穿透", "暴击率", "暴击效果", "物理吸血",
             "法术吸血"];
 
-    public static void Show(Node row, AttributeInfo adds) => Show(row, adds.Type, adds.Value);
+    public static void Show(Node row, AttributeInfo attribute) => Show(row, attribute.Type, attribute.Value);
 
     public static void Show(Node row, AttributeType type, Fp value)
     {

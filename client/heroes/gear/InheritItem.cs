@@ -29,13 +29,13 @@ static class InheritItem
     /// </summary>
     public static void ShowProgress(Widget bar, Widget text, InheritInfo heirloom)
     {
-        int need = HeirloomLevel.GetUpgradeDebris(heirloom.level);
-        bool isHighest = heirloom.level >= HeirloomLevel.MaxLevel, canRise = heirloom.debris >= need;
+        int neededDebris = HeirloomLevel.GetUpgradeDebris(heirloom.level);
+        bool isHighest = heirloom.level >= HeirloomLevel.MaxLevel, canUpgrade = heirloom.debris >= neededDebris;
         if (isHighest) bar.Tint = Colour("#FFC93A");
-        else bar.Tint = Colour(canRise ? "#5AC85A" : "#6FA8FF");
-        bar.Fill = isHighest || canRise ? 1 : (float)heirloom.debris / need;
+        else bar.Tint = Colour(canUpgrade ? "#5AC85A" : "#6FA8FF");
+        bar.Fill = isHighest || canUpgrade ? 1 : (float)heirloom.debris / neededDebris;
         bar.Visible = bar.Fill > 0;
-        text.Text = isHighest ? "Max" : $"{heirloom.debris}/{need}";
+        text.Text = isHighest ? "Max" : $"{heirloom.debris}/{neededDebris}";
     }
 
     static Color Colour(string text) => Screen.Drawing.Colours.Parse(text);
@@ -55,7 +55,7 @@ static class InheritItem
         else
         {
             icon.Look = Picture(piece);
-            row.Find<Widget>("levelTxt").Text = Numbers.Level(HeirloomSets.Owned(id)?.level ?? 1);
+            row.Find<Widget>("levelTxt").Text = Numbers.FormatLevel(HeirloomSets.FindOwned(id)?.level ?? 1);
             name.Text = MenuManager.Localization(piece.Title);
         }
         var (isRed, green) = HeirloomBadges.GetBadges(place, id);

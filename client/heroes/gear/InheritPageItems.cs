@@ -13,39 +13,41 @@ sealed class InheritPageItems
     [Id] readonly Node attributeView = null!;
 
     readonly ScrollList items, attributes;
-    readonly Func<int> worn;
+    readonly Func<int> getWornSet;
     readonly Dictionary<Node, int> rows = [];
-    readonly List<int> shown = [];
+    readonly List<int> shownSets = [];
     List<AttributeInfo> totals = [];
 
     /// <param name="window">contains an "attributeView"</param>
-    /// <param name="worn">returns the set that the hero wears</param>
-    /// <param name="use">lets the hero wear another set</param>
-    /// <param name="renamed">called after a set has been renamed</param>
-    public InheritPageItems(Node window, ScrollList items, ScrollList attributes, Func<int> worn, Action<int> use,
-        Action renamed)
+    /// <param name="getWornSet">returns the set that the hero wears</param>
+    /// <param name="wearSet">lets the hero wear another set</param>
+    /// <param name="onRenamed">called after a set has been renamed</param>
+    public InheritPageItems(Node window, ScrollList items, ScrollList attributes, Func<int> getWornSet,
+        Action<int> wearSet,
+        Action onRenamed)
     {
         IdAttribute.Bind(this, window);
         this.items = items;
         this.attributes = attributes;
-        this.worn = worn;
+        this.getWornSet = getWornSet;
         attributes.Bind = (row, i) => InheritAttributeItem.Show(row, totals[i]);
         items.Bind = Fill;
         items.OnTap(i =>
         {
-            use(shown[i]);
+            wearSet(shownSets[i]);
             items.Refresh();
         }, "useBtn");
         items.OnTap(i =>
         {
-            int number = shown[i];
+            int number = shownSets[i];
             var scene = window.Scene!;
             NewNameView.GetOrCreate(scene).Show("传承页名称",
-                Pages[number].name is { Length: > 0 } own ? own : HeirloomSets.NameOf(Pages[number]), name =>
+                Pages[number].name is { Length: > 0 } storedName ? storedName : HeirloomSets.NameOf(Pages[number]),
+                name =>
             {
                 Pages[number].name = name;
                 items.Refresh();
-                renamed();
+                onRenamed();
                 _ = TapDataStorage.Instance.UpdateInheritPage(number, scene.App);
             }, filter: UpdateHeirloomSets.Truncate);
         }, "changeNameBtn");
@@ -56,8 +58,8 @@ sealed class InheritPageItems
     /// <param name="places">number of rows; those without a set are locked</param>
     public void Show(int places)
     {
-        shown.Clear();
-        for (int i = 0; i < places; i++) shown.Add(i < Pages.Count ? i : Locked);
+        shownSets.Clear();
+        for (int i = 0; i < places; i++) shownSets.Add(i < Pages.Count ? i : Locked);
         items.Count = places;
         items.Offset = 0;
         attributeView.Visible = false;
@@ -67,7 +69,7 @@ sealed class InheritPageItems
     /// <summary>Shows the new set in the row where the player has bought it, until the list is opened again.</summary>
     public void Unlock(int entry)
     {
-        shown[entry] = Pages.Count - 1;
+        shownSets[entry] = Pages.Count - 1;
         items.Refresh();
     }
 
@@ -75,10 +77,10 @@ sealed class InheritPageItems
     {
         if (rows.TryAdd(row, entry))
             ((Widget)row).Touched += touch => OnShowDetails(touch.Phase is TouchPhase.Down or TouchPhase.Move,
-                shown[rows[row]]);
+                shownSets[rows[row]]);
         rows[row] = entry;
-        int page = shown[entry];
-        bool isUsed = page == worn(), isLocked = page == Locked;
+        int page = shownSets[entry];
+        bool isUsed = page == getWornSet(), isLocked = page == Locked;
         ((Widget)row).Look = isUsed ? "row_dark_selected" : "row_dark";
         foreach (string part in (string[])["levelTxt", "nameTxt", "changeNameBtn"]) row.Find(part).Visible = !isLocked;
         (row.Find("useBtn").Visible, row.Find("inUse").Visible) = (!isUsed && !isLocked, isUsed);
@@ -89,7 +91,8 @@ sealed class InheritPageItems
         row.Find<Widget>("nameTxt").Text = HeirloomSets.NameOf(Pages[page]);
     }
 
-    public static string LevelOf(InheritPage page) => Numbers.Level(HeirloomSets.GetInheritPageInfo(page.ids, out _));
+    public static string LevelOf(InheritPage page) =>
+        Numbers.FormatLevel(HeirloomSets.GetInheritPageInfo(page.ids, out _));
 
     void OnShowDetails(bool isDown, int page)
     {

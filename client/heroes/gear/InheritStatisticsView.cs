@@ -24,7 +24,7 @@ sealed class InheritStatisticsView
     public void UpdateInfo(InheritPage page)
     {
         int level = HeirloomSets.GetInheritPageInfo(page.ids, out totals);
-        (nameTxt.Text, levelTxt.Text) = (HeirloomSets.NameOf(page), Numbers.Level(level));
+        (nameTxt.Text, levelTxt.Text) = (HeirloomSets.NameOf(page), Numbers.FormatLevel(level));
         itemParent.Count = totals.Count;
         tips.Visible = level == 0;
         tips.Text = InheritItem.Advice;

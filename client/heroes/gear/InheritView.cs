@@ -47,14 +47,14 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         stage = new(hero);
         statisticsView = new(Widgets.Find("statisticsView"));
         backupInheritView = new(Widgets.Find("backupInheritView"), text => ShowToast(text));
-        oneClickUpgradeView = AddWindow("oneClickUpgradeView", new OneClickUpgradeView(Upgraded));
+        oneClickUpgradeView = AddWindow("oneClickUpgradeView", new OneClickUpgradeView(OnUpgraded));
         var pages = AddWindow("InheritPageView", new InheritPageView(() => pageIndex, UsePage, UpdateInfo));
         slots.Bind = (row, place) => InheritItem.Show(row, place, Page!.ids[place], place == equipIndex);
         slots.OnTap(OnSelectionInheritItem);
         OnTap("page", pages.SetActive);
         OnTap("oneClickUnloadBtn", OnOneClickUnload);
         OnTap("oneClickUpgradeBtn", () => oneClickUpgradeView.ShowOneClickUpgrade(Page!.ids));
-        OnTap("closeInfo", CloseCabinet);
+        OnTap("closeInfo", CloseAlternatives);
         Widgets.Find("closeInfo").Attach(new KeyShortcut());
         OnTap("equip", () => WithChosen(OnEquip));
         OnTap("upgrade", () => WithChosen(oneClickUpgradeView.ShowInheritUpgrade));
@@ -64,15 +64,15 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         OnSelectionHeroAction(GameData.Heroes[0]);
     }
 
-    void OnTap(string id, Action act) => Widgets.Find<Widget>(id).Clicked += () =>
+    void OnTap(string id, Action action) => Widgets.Find<Widget>(id).Clicked += () =>
     {
-        if (Page != null) act();
+        if (Page != null) action();
     };
 
     /// <summary>Refreshes the page, because chests may have contained new heirlooms since it was last shown.</summary>
     protected override async void OnShow()
     {
-        CloseCabinet();
+        CloseAlternatives();
         if (Page != null && LoginManager.PlayerLoaded.IsCompleted)
         {
             UpdateInfo();
@@ -97,14 +97,14 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         pageIndex = HeirloomSets.GetSelectedSet(wearer.HeroName, App.Preferences);
         selectionHero.Text = MenuManager.Localization(wearer.HeroName);
         stage.Show(HeroCollection.GetArtName(wearer, HeroCollection.GetSelectedSkin(wearer)));
-        CloseCabinet();
+        CloseAlternatives();
     }
 
     void UsePage(int page)
     {
         pageIndex = page;
         HeirloomSets.SelectSet(wearer.HeroName, page, App.Preferences);
-        CloseCabinet();
+        CloseAlternatives();
     }
 
     /// <summary>Refreshes the page, because players open chests above it and get new heirlooms.</summary>
@@ -125,12 +125,12 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         if (backupInheritView.Visible) backupInheritView.Refresh();
     }
 
-    void Upgraded(IReadOnlyCollection<int> pieces)
+    void OnUpgraded(IReadOnlyCollection<int> pieces)
     {
         UpdateInfo();
-        float wait = 0;
+        float glowDelay = 0;
         foreach (var (place, slot) in slots.Children.Index())
-            if (pieces.Contains(Page!.ids[place])) GlowEffect.Attach(slot, slot.Find("bg"), wait += GloryDelay);
+            if (pieces.Contains(Page!.ids[place])) GlowEffect.Attach(slot, slot.Find("bg"), glowDelay += GloryDelay);
     }
 
     // ---- slots and their alternatives
@@ -143,16 +143,16 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         slots.Refresh();
     }
 
-    void CloseCabinet()
+    void CloseAlternatives()
     {
         equipIndex = -1;
         (statisticsView.Visible, backupInheritView.Visible) = (true, false);
         UpdateInfo();
     }
 
-    void WithChosen(Action<InheritInfo> act)
+    void WithChosen(Action<InheritInfo> action)
     {
-        if (backupInheritView.Chosen is { } chosen) act(chosen);
+        if (backupInheritView.Chosen is { } chosen) action(chosen);
         else ShowToast("请选择装备");
     }
 

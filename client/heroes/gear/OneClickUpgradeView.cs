@@ -5,14 +5,14 @@ using Velmora.Engine;
 namespace Velmora.Client.Heroes;
 
 /// <summary>Upgrades heirlooms: a whole set as far as its parts allow, or a single heirloom level by level.</summary>
-/// <param name="upgraded">receives the heirlooms that have been upgraded</param>
-sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Panel("")
+/// <param name="onUpgraded">receives the heirlooms that have been upgraded</param>
+sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : Panel("")
 {
     /// <summary>How much further right a single heirloom stands than the left one of two.</summary>
     const float ToMiddle = 174;
 
-    static readonly Color paid = Screen.Drawing.Colours.Parse("#F0E9C9"),
-        missing = Screen.Drawing.Colours.Parse("#D73131"), redColor = new(237, 120, 120);
+    static readonly Color affordableColour = Screen.Drawing.Colours.Parse("#F0E9C9"),
+        unaffordableColour = Screen.Drawing.Colours.Parse("#D73131"), redColor = new(237, 120, 120);
 
     [Id] readonly Widget titleTxt = null!, cashCountTxt = null!, currentLevelTxt = null!, upgradedLevelTxt = null!,
         tipsTxt = null!;
@@ -25,13 +25,13 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
     /// <summary>The heirloom to upgrade; null for the whole set.</summary>
     InheritInfo? piece;
     IReadOnlyList<int> page = [];
-    float place;
+    float firstPieceX;
 
     static UserManager CurrentUser => UserManager.Instance;
 
     protected override void OnCreate()
     {
-        place = currentInherit.Position.X;
+        firstPieceX = currentInherit.Position.X;
         stats.Bind = (row, i) => ShowGain(row, plan.Attributes[i]);
         cashBtn.OnTapAsync(() => Upgrade(PayCash));
         voucherBtn.OnTapAsync(() => Upgrade(PayVouchers));
@@ -57,7 +57,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
     protected override void OnDataChanged()
     {
         if (piece == null) ShowOneClickUpgrade(page);
-        else ShowInheritUpgrade(HeirloomSets.Owned(piece.id)!);
+        else ShowInheritUpgrade(HeirloomSets.FindOwned(piece.id)!);
     }
 
     void Show()
@@ -67,36 +67,37 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
         currentInherit.Visible = piece != null;
         upgradedInherit.Visible = piece != null && !plan.IsHighest;
         upgradeIcon.Visible = piece == null || !plan.IsHighest;
-        currentInherit.Position.X = plan.IsHighest ? place + ToMiddle : place;
+        currentInherit.Position.X = plan.IsHighest ? firstPieceX + ToMiddle : firstPieceX;
         if (piece != null) ShowPieces(piece);
         currentLevelTxt.Text = Numbers.Format(plan.Level);
         upgradedLevelTxt.Text = Numbers.Format(plan.UpgradedLevel);
-        tipsTxt.Visible = piece == null || plan.IsNothing;
-        tipsTxt.Text = MenuManager.Localization(!plan.IsNothing ? "优先升级等级低的传承装备" : Hindrance);
+        tipsTxt.Visible = piece == null || plan.IsEmpty;
+        tipsTxt.Text = MenuManager.Localization(!plan.IsEmpty ? "优先升级等级低的传承装备" : Obstacle);
         ShowPrices();
         stats.Count = plan.Attributes.Count;
         stats.Refresh();
         Open();
     }
 
-    string Hindrance => plan.IsHighest ? "物品已升至最高等级" : "物品不足";
+    string Obstacle => plan.IsHighest ? "物品已升至最高等级" : "物品不足";
 
     void ShowPrices()
     {
         cashCountTxt.Text = Numbers.Format(CurrentUser.Cash);
         cashPrice.Text = Numbers.Format(plan.Cash);
         voucherPrice.Text = Numbers.Format(plan.Vouchers);
-        bool isOpen = piece == null || plan.IsHighest || !plan.IsNothing;
+        bool isOpen = piece == null || plan.IsHighest || !plan.IsEmpty;
         cashBtn.Enabled = isOpen;
         voucherBtn.Enabled = isOpen;
         PriceTag.ApplyStyle(cashBtn, "btn_gold", isOpen && CurrentUser.Cash >= plan.Cash);
         PriceTag.ApplyStyle(voucherBtn, "btn_blue", isOpen && CurrentUser.Voucher >= plan.Vouchers);
-        cashPrice.Style = cashPrice.Style with { Colour = CurrentUser.Cash < plan.Cash ? missing : paid };
+        cashPrice.Style = cashPrice.Style with { Colour = CurrentUser.Cash < plan.Cash
+            ? unaffordableColour : affordableColour };
     }
 
     void ShowPieces(InheritInfo heirloom)
     {
-        ShowPiece(currentInherit, heirloom, isShort: plan is { IsNothing: true, IsHighest: false });
+        ShowPiece(currentInherit, heirloom, isShort: plan is { IsEmpty: true, IsHighest: false });
         int debrisLeft = Math.Max(0, heirloom.debris - HeirloomLevel.GetUpgradeDebris(heirloom.level));
         ShowPiece(upgradedInherit, new() { id = heirloom.id, level = heirloom.level + 1, debris = debrisLeft },
             isShort: false);
@@ -117,53 +118,54 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
         progress.Style = progress.Style with { Colour = isShort ? redColor : Color.White };
     }
 
-    static void ShowGain(Node row, AttributeInfo adds)
+    static void ShowGain(Node row, AttributeInfo attribute)
     {
-        InheritAttributeItem.Show(row, adds);
-        if (adds.Type == AttributeType.HealthRegen)
+        InheritAttributeItem.Show(row, attribute);
+        if (attribute.Type == AttributeType.HealthRegen)
             row.Find<Widget>("attributeTxt").Text = MenuManager.Localization("生命恢复");
-        row.Find<Widget>("addValueTxt").Text = adds.UpgradeableValue == Fp.Zero
-            ? "" : InheritAttributeItem.TextOf(adds.Type, adds.UpgradeableValue);
+        row.Find<Widget>("addValueTxt").Text = attribute.UpgradeableValue == Fp.Zero
+            ? "" : InheritAttributeItem.TextOf(attribute.Type, attribute.UpgradeableValue);
     }
 
     // ---- paying
 
     async Task Upgrade(Func<UpgradePlan, Task<bool>> pay)
     {
-        if (plan.IsNothing)
+        if (plan.IsEmpty)
         {
-            ShowToast(Hindrance);
+            ShowToast(Obstacle);
             return;
         }
         // Keep the plan whose price the player saw, because the fields may change while the server responds.
-        var bought = plan;
-        var raised = piece;
-        var set = page;
-        bool isDone = await pay(bought);
+        var boughtPlan = plan;
+        var upgradedPiece = piece;
+        var upgradedPage = page;
+        bool isDone = await pay(boughtPlan);
         if (IsDestroyed) return;
         ShowPrices();
         if (!isDone) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
-        upgraded(bought.UpgradedIds);
-        if (raised == null) ShowToast("升级成功");
+        onUpgraded(boughtPlan.UpgradedIds);
+        if (upgradedPiece == null) ShowToast("升级成功");
         else
         {
-            string message = string.Format(MenuManager.Localization("升级至{0}级"), HeirloomSets.Owned(raised.id)!.level);
+            string message = string.Format(MenuManager.Localization("升级至{0}级"),
+                HeirloomSets.FindOwned(upgradedPiece.id)!.level);
             MessagesUI.AddTo(Scene).AddMessageRaw(message, "", MessageLevel.None);
         }
-        if (!IsOpen || (piece?.id, page) != (raised?.id, set)) return;
-        if (raised == null) Widgets.Visible = false;
+        if (!IsOpen || (piece?.id, page) != (upgradedPiece?.id, upgradedPage)) return;
+        if (upgradedPiece == null) Widgets.Visible = false;
         else
         {
-            ShowInheritUpgrade(HeirloomSets.Owned(raised.id)!);
+            ShowInheritUpgrade(HeirloomSets.FindOwned(upgradedPiece.id)!);
             GlowEffect.Attach(currentInherit, currentInherit.Find("bg2"));
             foreach (var row in stats.Children) new ScaleFeedback(row.Find("valueTxt")).Play(App);
         }
     }
 
-    Task<bool> PayCash(UpgradePlan bought) =>
-        HeirloomPayment.Raise(this, bought.CreateRequest(withVouchers: false), () => Upgrade(PayCash));
+    Task<bool> PayCash(UpgradePlan boughtPlan) =>
+        HeirloomPayment.PayUpgrade(this, boughtPlan.CreateRequest(withVouchers: false), () => Upgrade(PayCash));
 
-    Task<bool> PayVouchers(UpgradePlan bought) =>
-        HeirloomPayment.Raise(this, bought.CreateRequest(withVouchers: true), () => Upgrade(PayVouchers));
+    Task<bool> PayVouchers(UpgradePlan boughtPlan) =>
+        HeirloomPayment.PayUpgrade(this, boughtPlan.CreateRequest(withVouchers: true), () => Upgrade(PayVouchers));
 }

@@ -28,18 +28,18 @@ public sealed class UpgradePlan
     public List<AttributeInfo> Attributes { get; } = [];
 
     public bool IsHighest { get; private init; }
-    public bool IsNothing => UpgradedLevel == Level;
+    public bool IsEmpty => UpgradedLevel == Level;
 
     /// <summary>Plans to upgrade every heirloom of a set as far as its parts allow.</summary>
     public static UpgradePlan OfPage(IReadOnlyList<int> ids)
     {
-        var pieces = ids.Distinct().Select(HeirloomSets.Owned).OfType<InheritInfo>()
+        var pieces = ids.Distinct().Select(HeirloomSets.FindOwned).OfType<InheritInfo>()
             .Where(static heirloom => HeirloomSets.FindHeirloom(heirloom.id) != null).ToArray();
         int level = pieces.Sum(static heirloom => heirloom.level);
         var plan = new UpgradePlan { IsHighest = level == HeirloomSets.SlotCount * HeirloomLevel.MaxLevel };
         foreach (var heirloom in pieces) plan.Add(heirloom, HeirloomLevel.MaxLevel);
         // If nothing can be upgraded, show the price of the cheapest next level.
-        if (plan.IsNothing) plan.Cash = pieces.Select(Price).DefaultIfEmpty(10000).Min();
+        if (plan.IsEmpty) plan.Cash = pieces.Select(Price).DefaultIfEmpty(10000).Min();
         return plan;
     }
 
@@ -48,12 +48,13 @@ public sealed class UpgradePlan
     {
         var plan = new UpgradePlan { IsHighest = heirloom.level >= HeirloomLevel.MaxLevel };
         plan.Add(heirloom, 1);
-        if (!plan.IsNothing) return plan;
+        if (!plan.IsEmpty) return plan;
         plan.Cash = Price(heirloom);
         // Show the increase even if the player has too few parts.
         if (!plan.IsHighest)
-            foreach (var (adds, growth) in plan.Attributes.Zip(HeirloomSets.FindHeirloom(heirloom.id)!.AttributeInfos))
-                adds.UpgradeableValue = growth.GrowthValue;
+            foreach (var (attribute,
+                growth) in plan.Attributes.Zip(HeirloomSets.FindHeirloom(heirloom.id)!.AttributeInfos))
+                attribute.UpgradeableValue = growth.GrowthValue;
         return plan;
     }
 
@@ -72,16 +73,16 @@ public sealed class UpgradePlan
         Level += heirloom.level;
         UpgradedLevel += upgraded.level;
         steps[heirloom.id] = (heirloom.level, upgraded.level);
-        foreach (var adds in HeirloomSets.FindHeirloom(heirloom.id)!.AttributeInfos)
+        foreach (var attribute in HeirloomSets.FindHeirloom(heirloom.id)!.AttributeInfos)
         {
-            var sum = Attributes.Find(known => known.Type == adds.Type);
+            var sum = Attributes.Find(known => known.Type == attribute.Type);
             if (sum == null)
             {
-                sum = new() { Type = adds.Type };
+                sum = new() { Type = attribute.Type };
                 Attributes.Add(sum);
             }
-            sum.Value += adds.At(heirloom.level);
-            sum.UpgradeableValue += adds.GrowthValue * (upgraded.level - heirloom.level);
+            sum.Value += attribute.GetValueAt(heirloom.level);
+            sum.UpgradeableValue += attribute.GrowthValue * (upgraded.level - heirloom.level);
         }
     }
 

@@ -10,9 +10,9 @@ namespace Velmora.Client.Match;
 public sealed partial class InputManager
 {
     /// <summary>Range in ground units from which a skill is shown as unlimited.</summary>
-    const float Unlimited = 20;
+    const float MinUnlimitedRange = 20;
 
-    AbilityData aimed;
+    AbilityData aimedAbility;
     Vector2 targetPos, moveDirection;
     bool hasTargetTrigger, isMoveDirectionDrift;
     int aimedSkillId = None;
@@ -25,7 +25,7 @@ public sealed partial class InputManager
     void UpdateSkillMarkerData(in EventSkillData e)
     {
         if (e.Owner != entity) return;
-        aimed = e.AbilityData;
+        aimedAbility = e.AbilityData;
         aimedSkillId = curPressedSkillId;
         targetPos = ToVector(e.TargetPos);
         hasTargetTrigger = true;
@@ -41,20 +41,20 @@ public sealed partial class InputManager
         if (curPressedSkillId == None || !hasTargetTrigger || aimedSkillId != curPressedSkillId) return;
         var aim = curSkillMakerPos;
         if (GameManager.Instance?.isMirrorFlip == true) aim.X = -aim.X;
-        bool isFree = aim == Vector2.Zero;
-        if (isFree && targetPos != Vector2.Zero) aim = targetPos - hero.Ground;
-        if (aimed.Field == AbilityData.RANGESKILL)
+        bool isUnaimed = aim == Vector2.Zero;
+        if (isUnaimed && targetPos != Vector2.Zero) aim = targetPos - hero.Ground;
+        if (aimedAbility.Field == AbilityData.RANGESKILL)
         {
-            ref var area = ref aimed.RangeSkill;
+            ref var area = ref aimedAbility.RangeSkill;
             indicator.ShowTriggerAndLightColorRange(area.AttackRange.ToFloat(), area.SkillRange.ToFloat(),
                 hero.Ground + aim);
         }
-        else if (aimed.Field == AbilityData.SKILLSHOT && (curPressedSkillId != Attack || isShowAttackIndicator))
+        else if (aimedAbility.Field == AbilityData.SKILLSHOT && (curPressedSkillId != Attack || isShowAttackIndicator))
         {
-            ref var shot = ref aimed.SkillShot;
+            ref var shot = ref aimedAbility.SkillShot;
             indicator.SetPosition(hero.Ground, shot.IsSetHeight ? 1 : 0);
-            indicator.SetArrowAndUnlimitIndicatorRotation(isFree && isMoveDirectionDrift ? moveDirection : aim);
-            if (shot.AttackRange > (Fp)Unlimited) indicator.ShowUnlimitIndicator();
+            indicator.SetArrowAndUnlimitIndicatorRotation(isUnaimed && isMoveDirectionDrift ? moveDirection : aim);
+            if (shot.AttackRange > (Fp)MinUnlimitedRange) indicator.ShowUnlimitIndicator();
             else if (shot.Directional) indicator.ShowArrowAndLightColorRange(shot.AttackRange.ToFloat());
             else indicator.ShowLightColorRange(shot.AttackRange.ToFloat());
         }
@@ -91,15 +91,15 @@ public sealed partial class InputManager
     /// Returns whether the attack reaches an opponent of one of these types. Each small attack button only attacks some
     /// types.
     /// </summary>
-    bool Reaches(Frame frame, in AbilityData data, params ReadOnlySpan<UnitType> wanted)
+    bool Reaches(Frame frame, in AbilityData data, params ReadOnlySpan<UnitType> unitTypes)
     {
         if (data.Field != AbilityData.SKILLSHOT) return true;
         int team = frame.Get<CharacterData>(entity).TeamID;
         foreach (var unit in frame.With<CharacterData, Transform2D>())
         {
             ref readonly var character = ref frame.Get<CharacterData>(unit);
-            if (character.TeamID == team || !wanted.Contains(character.Type)) continue;
-            if (data.SkillShot.Reaches(frame, entity, frame.Get<Abilities>(entity), unit)) return true;
+            if (character.TeamID == team || !unitTypes.Contains(character.Type)) continue;
+            if (data.SkillShot.CanTarget(frame, entity, frame.Get<Abilities>(entity), unit)) return true;
         }
         return false;
     }

@@ -5,7 +5,7 @@ public enum AnalogMode { Free, SemiFixed, Fixed }
 /// <summary>A stick for walking or moving the camera. The base of the walking stick can move to the finger.</summary>
 public sealed class AnalogStick : UniversalButton
 {
-    const float ArrowFrom = .01f;
+    const float MinArrowDeflection = .01f;
 
     /// <summary>
     /// Minimum distance for a full deflection of a stick without a base, in canvas units. With less, a
@@ -27,7 +27,7 @@ public sealed class AnalogStick : UniversalButton
         base.OnCreate();
         if (aimer != null) initialPos = aimer.Position;
         // The base takes touches, too: the player may have moved it out of the corner that the stick's node covers.
-        if (dpadInner is Widget home) home.Touched += Touch;
+        if (dpadInner is Widget stickBase) stickBase.Touched += Touch;
         Reset();
     }
 
@@ -45,21 +45,21 @@ public sealed class AnalogStick : UniversalButton
         {
             float scale = aimer.Parent!.TotalScale;
             float radius = aimer.Size.X / 2 * AimerScale;
-            var home = aimer.Parent.Bounds.Position + aimer.Parent.LocalSize * aimer.Anchor * scale
+            var restCentre = aimer.Parent.Bounds.Position + aimer.Parent.LocalSize * aimer.Anchor * scale
                 + (initialPos + aimer.Size * (new Vector2(.5f) - aimer.Pivot)) * scale;
-            var middle = home;
+            var newCentre = restCentre;
             if (analogMode == AnalogMode.Free)
             {
-                float away = Vector2.Distance(at, home);
-                middle = away < radius ? at : at + (home - at) / away * Math.Min(away, radius);
-                middle.Y = Math.Min(middle.Y, App.Stage.Root.Size.Y - radius);
+                float distance = Vector2.Distance(at, restCentre);
+                newCentre = distance < radius ? at : at + (restCentre - at) / distance * Math.Min(distance, radius);
+                newCentre.Y = Math.Min(newCentre.Y, App.Stage.Root.Size.Y - radius);
             }
-            aimer.Position = initialPos + (middle - home) / scale;
+            aimer.Position = initialPos + (newCentre - restCentre) / scale;
             origin = analogMode switch
             {
-                AnalogMode.Free => middle,
+                AnalogMode.Free => newCentre,
                 AnalogMode.SemiFixed => at,
-                _ => home,
+                _ => restCentre,
             };
             if (dpadCosmetic != null) dpadCosmetic.Visible = false;
         }
@@ -82,7 +82,7 @@ public sealed class AnalogStick : UniversalButton
         float knobRadius = (pointer?.Size.X ?? 0) / 2 * AimerScale;
         Aim(at - origin, radius - knobRadius, radius);
         if (directionalPointer == null) return;
-        directionalPointer.Visible = direction.Length() > ArrowFrom;
+        directionalPointer.Visible = direction.Length() > MinArrowDeflection;
         if (!directionalPointer.Visible) return;
         float angle = MathF.Atan2(-direction.Y, direction.X);
         directionalPointer.Rotation = angle * 180 / MathF.PI;

@@ -6,12 +6,12 @@ namespace Velmora.Client.Match;
 /// <summary>Marks on the ground that show where a held skill will hit.</summary>
 public sealed class Indicator : Component
 {
-    const float ArrowWidth = 2, HeadingFrom = 1.3f, HeadingSize = .8f, FarLength = 30, MissTime = .9f;
+    const float ArrowWidth = 2, HeadingOffset = 1.3f, HeadingSize = .8f, FarLength = 30, MissTime = .9f;
 
     /// <summary>
     /// The look of the ring that shows the hero's own range. It is thin and white, because red marks mean danger.
     /// </summary>
-    const string OwnReach = "own_reach";
+    const string OwnRangeLook = "own_reach";
 
     World World => (World)Node;
 
@@ -19,7 +19,7 @@ public sealed class Indicator : Component
     public bool isCanShow = true;
 
     bool isTriggerShown, isArrowShown, isUnlimitShown;
-    float missed, missAlpha, lightColorRange, triggerScale, arrowRange, height;
+    float missRange, missAlpha, lightColorRange, triggerScale, arrowRange, height;
     Vector2 position, triggerPosition, direction = Vector2.UnitX;
 
     internal bool IsMissShown => missAlpha > 0;
@@ -83,18 +83,18 @@ public sealed class Indicator : Component
     {
         if (!isCanShow) return;
         App.Tweens.Kill(this);
-        App.Tweens.Run(this, MissTime, t => (missed, missAlpha) = (range, 1 - t), Ease.In);
+        App.Tweens.Run(this, MissTime, t => (missRange, missAlpha) = (range, 1 - t), Ease.In);
     }
 
     internal void Draw(Painter painter)
     {
-        if (IsMissShown) World.DrawRing(painter, OwnReach, position, missed, Color.White * missAlpha);
-        if (lightColorRange > 0) World.DrawRing(painter, OwnReach, position, lightColorRange, Color.White, height);
+        if (IsMissShown) World.DrawRing(painter, OwnRangeLook, position, missRange, Color.White * missAlpha);
+        if (lightColorRange > 0) World.DrawRing(painter, OwnRangeLook, position, lightColorRange, Color.White, height);
         if (isTriggerShown) World.DrawRing(painter, "spot", triggerPosition, triggerScale / 2, Color.White);
         if (isArrowShown)
         {
             World.DrawArrow(painter, "way", position, direction, 0, new(arrowRange, ArrowWidth), height);
-            World.DrawArrow(painter, "heading", position, direction, HeadingFrom, new(HeadingSize), height);
+            World.DrawArrow(painter, "heading", position, direction, HeadingOffset, new(HeadingSize), height);
         }
         if (isUnlimitShown) World.DrawArrow(painter, "far_way", position, direction, 0, new(FarLength, ArrowWidth),
             height);

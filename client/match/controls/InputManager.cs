@@ -10,17 +10,17 @@ namespace Velmora.Client.Match;
 public sealed partial class InputManager : Component
 {
     public const int Attack = 3, None = -1;
-    const float WalkFrom = .02f, DragFrom = .1f;
+    const float MinWalkInputSquared = .02f, MinDragInputSquared = .1f;
 
     /// <summary>Seconds between two attacks that a held button requests.</summary>
-    const float StrikePause = .3f;
+    const float AttackRequestPause = .3f;
 
     static readonly SingletonComponent<InputManager> instance = new();
     public static InputManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     // ---- the current input
 
-    sealed class Pressed
+    sealed class PendingInput
     {
         public Vector2 inputUV, skillPos;
         public int skillId = None, levelUpSkillId = None, pressedSkillId = None, cancelSkillId = None,
@@ -28,40 +28,40 @@ public sealed partial class InputManager : Component
         public bool isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase;
 
         /// <summary>Presses that wait for the next ticks, because each tick takes only one attack or skill.</summary>
-        public readonly Queue<(int Control, Vector2 Aim)> Waiting = [];
+        public readonly Queue<(int Control, Vector2 Aim)> WaitingPresses = [];
     }
 
-    static readonly PerGame<Pressed> pressed = new(static () => new());
+    static readonly PerGame<PendingInput> pendingInput = new(static () => new());
 
     /// <summary>Direction in which the hero walks: x to the right, y up the screen.</summary>
-    public static ref Vector2 inputUV => ref pressed.Value.inputUV;
+    public static ref Vector2 inputUV => ref pendingInput.Value.inputUV;
 
     /// <summary>
     /// Where a released skill was aimed, in ground units from the hero: x to the right, y up the screen.
     /// </summary>
-    public static ref Vector2 skillPos => ref pressed.Value.skillPos;
+    public static ref Vector2 skillPos => ref pendingInput.Value.skillPos;
 
-    public static ref int skillId => ref pressed.Value.skillId;
-    public static ref int levelUpSkillId => ref pressed.Value.levelUpSkillId;
-    public static ref int pressedSkillId => ref pressed.Value.pressedSkillId;
-    public static ref int cancelSkillId => ref pressed.Value.cancelSkillId;
-    public static ref int portraitLockId => ref pressed.Value.portraitLockId;
-    public static ref bool isBackToCity => ref pressed.Value.isBackToCity;
-    public static ref bool isRecovery => ref pressed.Value.isRecovery;
-    public static ref bool isAttackMinion => ref pressed.Value.isAttackMinion;
-    public static ref bool isAttackTowerBase => ref pressed.Value.isAttackTowerBase;
+    public static ref int skillId => ref pendingInput.Value.skillId;
+    public static ref int levelUpSkillId => ref pendingInput.Value.levelUpSkillId;
+    public static ref int pressedSkillId => ref pendingInput.Value.pressedSkillId;
+    public static ref int cancelSkillId => ref pendingInput.Value.cancelSkillId;
+    public static ref int portraitLockId => ref pendingInput.Value.portraitLockId;
+    public static ref bool isBackToCity => ref pendingInput.Value.isBackToCity;
+    public static ref bool isRecovery => ref pendingInput.Value.isRecovery;
+    public static ref bool isAttackMinion => ref pendingInput.Value.isAttackMinion;
+    public static ref bool isAttackTowerBase => ref pendingInput.Value.isAttackTowerBase;
 
     public static void ResetInput()
     {
         pressedSkillId = cancelSkillId = portraitLockId = None;
-        bool isWaiting = pressed.Value.Waiting.TryDequeue(out var next);
-        (skillId, skillPos) = isWaiting ? next : (None, Vector2.Zero);
+        bool isWaiting = pendingInput.Value.WaitingPresses.TryDequeue(out var nextPress);
+        (skillId, skillPos) = isWaiting ? nextPress : (None, Vector2.Zero);
     }
 
     /// <summary>Drops input that hasn't been sent. It would arrive too late to do what the player meant.</summary>
     static void DropPendingInput()
     {
-        pressed.Value.Waiting.Clear();
+        pendingInput.Value.WaitingPresses.Clear();
         ResetInput();
         isBackToCity = isRecovery = false;
     }
@@ -69,8 +69,8 @@ public sealed partial class InputManager : Component
     static void Cast(int control, Vector2 aim = default)
     {
         if (skillId == None) (skillId, skillPos) = (control, aim);
-        else if (skillId != control && pressed.Value.Waiting.All(press => press.Control != control))
-            pressed.Value.Waiting.Enqueue((control, aim));
+        else if (skillId != control && pendingInput.Value.WaitingPresses.All(press => press.Control != control))
+            pendingInput.Value.WaitingPresses.Enqueue((control, aim));
     }
 
     // ---- the controls
@@ -89,7 +89,7 @@ public sealed partial class InputManager : Component
     int curPressedSkillId = None, curDragSkillId = None;
     Vector2 curSkillMakerPos;
     bool isShowPortraitLock, isShowAttackIndicator = true;
-    float dragFieldSensitivity = 1, strikeWait;
+    float dragFieldSensitivity = 1, attackRequestWait;
     EntityRef entity;
 
     /// <summary>
@@ -115,35 +115,35 @@ public sealed partial class InputManager : Component
         Node.Attach(new Listener(EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, ChangeDragSensitivity));
         Node.Attach(new Listener(EventTypeName.CONTROLLER_TOGGLE, ToggleController));
         specialEffects = Node.Attach(new MobileControllerSpecialEffects());
-        Wire();
+        CreateControls();
         SubscribeToSkillData();
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
-    void ChangePortraitLock(UEvent e) => isShowPortraitLock = Value(e) == 1;
-    void ChangeAttackIndicator(UEvent e) => isShowAttackIndicator = Value(e) == 1;
-    void ChangeDragSensitivity(UEvent e) => dragFieldSensitivity = Value(e);
+    void ChangePortraitLock(UEvent e) => isShowPortraitLock = GetNumber(e) == 1;
+    void ChangeAttackIndicator(UEvent e) => isShowAttackIndicator = GetNumber(e) == 1;
+    void ChangeDragSensitivity(UEvent e) => dragFieldSensitivity = GetNumber(e);
     void ToggleController(UEvent e) => Node.Find("MobileController").Alpha = ((BoolData)e.eventParams!).value ? 1 : 0;
 
     void ChangeAnalogMode(UEvent e)
     {
-        if (Value(e) is 0 or 1 or 2) inputMove.analogMode = (AnalogMode)Value(e);
+        if (GetNumber(e) is 0 or 1 or 2) inputMove.analogMode = (AnalogMode)GetNumber(e);
     }
 
-    static float Value(UEvent e) => ((FloatData)e.eventParams!).value;
+    static float GetNumber(UEvent e) => ((FloatData)e.eventParams!).value;
 
-    T Control<T>(string id, int index, Action<T>? set = null) where T : UniversalButton, new()
+    T CreateControl<T>(string id, int index, Action<T>? set = null) where T : UniversalButton, new()
     {
         var control = new T { btnIndex = index };
         set?.Invoke(control);
         return Node.Find(id).Attach(control);
     }
 
-    void Wire()
+    void CreateControls()
     {
         canceller = Node.Find("SkillCancel").Attach(new SkillCanceller());
-        void Aimed(UniversalButton button, string aimer)
+        void MakeAimable(UniversalButton button, string aimer)
         {
             button.isAimable = true;
             button.aimer = Node.Find(aimer);
@@ -152,7 +152,7 @@ public sealed partial class InputManager : Component
             canceller.associateBtns.Add(button);
         }
 
-        inputMove = Control<AnalogStick>("DPadOuter", 0, stick =>
+        inputMove = CreateControl<AnalogStick>("DPadOuter", 0, stick =>
         {
             stick.aimer = Node.Find("stickAimer");
             stick.pointer = stick.aimer.Find("pointer");
@@ -160,17 +160,18 @@ public sealed partial class InputManager : Component
             stick.dpadInner = Node.Find("dpadInner");
             stick.dpadCosmetic = Node.Find("DPadInner");
         });
-        cornerMove = Control<AnalogStick>("cameraCornerMove", 0);
-        cornerMove2 = Control<AnalogStick>("cameraCornerMove2", 0);
+        cornerMove = CreateControl<AnalogStick>("cameraCornerMove", 0);
+        cornerMove2 = CreateControl<AnalogStick>("cameraCornerMove2", 0);
         skillButtons = [.. Enumerable.Range(0, 3)
-            .Select(i => Control<UniversalButton>("Skill" + i, i, b => Aimed(b, "skillAimer" + i)))];
-        skillLevelUpButtons = [.. Enumerable.Range(0, 3).Select(i => Control<UniversalButton>("LevelUpSkill" + i, i))];
-        attackButton = Control<UniversalButton>("Atk0", Attack);
-        towerBaseAttackButton = Control<UniversalButton>("Atk1", Attack);
-        minionAttackButton = Control<UniversalButton>("Atk2", Attack);
+            .Select(i => CreateControl<UniversalButton>("Skill" + i, i, b => MakeAimable(b, "skillAimer" + i)))];
+        skillLevelUpButtons = [.. Enumerable.Range(0, 3)
+            .Select(i => CreateControl<UniversalButton>("LevelUpSkill" + i, i))];
+        attackButton = CreateControl<UniversalButton>("Atk0", Attack);
+        towerBaseAttackButton = CreateControl<UniversalButton>("Atk1", Attack);
+        minionAttackButton = CreateControl<UniversalButton>("Atk2", Attack);
         // These two buttons also get a cancel area, because a button without one never reports its activation.
-        backToCityButton = Control<UniversalButton>("Optional0", 0, b => Aimed(b, "optionalAimer0"));
-        recoveryButton = Control<UniversalButton>("Optional1", 0, b => Aimed(b, "optionalAimer1"));
+        backToCityButton = CreateControl<UniversalButton>("Optional0", 0, b => MakeAimable(b, "optionalAimer0"));
+        recoveryButton = CreateControl<UniversalButton>("Optional1", 0, b => MakeAimable(b, "optionalAimer1"));
         recoveryButtonMask = Node.Find<Widget>("recoveryButtonMask");
         portraits = [.. Enumerable.Range(0, 3).Select(i => Node.Find<Widget>("Portrait" + i))];
         if (MatchSimulation.IsWatching)
@@ -210,16 +211,16 @@ public sealed partial class InputManager : Component
 
     void OnSkillButtonPressed(int i)
     {
-        ReleaseOthers(skillButtons[i]);         // must come first, because it clears curPressedSkillId
+        ReleaseOtherButtons(skillButtons[i]);         // must come first, because it clears curPressedSkillId
         curPressedSkillId = pressedSkillId = i;
         specialEffects.SkillButtonPressed(i);
     }
 
     /// <summary>Releases all other buttons, because only one can be held at a time.</summary>
-    void ReleaseOthers(UniversalButton pressed)
+    void ReleaseOtherButtons(UniversalButton pressedButton)
     {
         foreach (var button in (UniversalButton[])[.. skillButtons, .. AttackButtons])
-            if (button != pressed) button.Cancel();
+            if (button != pressedButton) button.Cancel();
     }
 
     void OnActivateSkill(int i)
@@ -242,22 +243,23 @@ public sealed partial class InputManager : Component
         specialEffects[i].ShowLvlupEffect();
     }
 
-    void OnAttackPressed(UniversalButton pressed)
+    void OnAttackPressed(UniversalButton pressedButton)
     {
-        ReleaseOthers(pressed);
+        ReleaseOtherButtons(pressedButton);
         curPressedSkillId = pressedSkillId = Attack;
-        (isAttackMinion, isAttackTowerBase) = (pressed == minionAttackButton, pressed == towerBaseAttackButton);
+        isAttackMinion = pressedButton == minionAttackButton;
+        isAttackTowerBase = pressedButton == towerBaseAttackButton;
         if (isAttackMinion) specialEffects.MinionAttackPressed();
         else if (isAttackTowerBase) specialEffects.TowerBaseAttackPressed();
         else specialEffects.AttackPressed();
-        Strike();
+        RequestAttack();
         ShowMissedRange(Attack);
     }
 
-    void Strike()
+    void RequestAttack()
     {
         Cast(Attack);
-        strikeWait = StrikePause;
+        attackRequestWait = AttackRequestPause;
     }
 
     public unsafe void OnPortraitClick(int index)

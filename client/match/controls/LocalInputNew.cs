@@ -12,7 +12,7 @@ public sealed class LocalInputNew : Component
     bool isInvincible, isCooling, isAiDisable;
     int autoAttackMode = 1, attackLockFixed = 1;
     float sendMessageCD;
-    UInt128 last;
+    UInt128 lastInput;
     Node? hangUpPrompt;
 
     protected override void OnCreate()
@@ -26,37 +26,39 @@ public sealed class LocalInputNew : Component
         }));
         Subscribe(EventTypeName.SELL_EQUIPMENT, e =>
         {
-            var sold = ((IntListData)e.eventParams!).values;
-            SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = sold[0], CommodityIndex = sold[1] });
+            var soldItem = ((IntListData)e.eventParams!).values;
+            SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = soldItem[0],
+                CommodityIndex = soldItem[1] });
         });
-        Subscribe(EventTypeName.INVINCIBLE_TOGGLE, e => ChangePractice(ref isInvincible, Flag(e)));
-        Subscribe(EventTypeName.COOLING, e => ChangePractice(ref isCooling, Flag(e)));
-        Subscribe(EventTypeName.AI_DISABLE_TOGGLE, e => ChangePractice(ref isAiDisable, Flag(e)));
-        Subscribe(EventTypeName.LEVEL_UP, _ => Practice(new() { IsLevelUp = true }));
-        Subscribe(EventTypeName.RESET_LEVEL, _ => Practice(new() { IsResetLevel = true }));
-        Subscribe(EventTypeName.ADD_COINS, _ => Practice(new() { IsAddCoins = true }));
+        Subscribe(EventTypeName.INVINCIBLE_TOGGLE, e => ChangePractice(ref isInvincible, GetFlag(e)));
+        Subscribe(EventTypeName.COOLING, e => ChangePractice(ref isCooling, GetFlag(e)));
+        Subscribe(EventTypeName.AI_DISABLE_TOGGLE, e => ChangePractice(ref isAiDisable, GetFlag(e)));
+        Subscribe(EventTypeName.LEVEL_UP, _ => SendPracticeCommand(new() { IsLevelUp = true }));
+        Subscribe(EventTypeName.RESET_LEVEL, _ => SendPracticeCommand(new() { IsResetLevel = true }));
+        Subscribe(EventTypeName.ADD_COINS, _ => SendPracticeCommand(new() { IsAddCoins = true }));
         Subscribe(EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => ChangeSetting(ref autoAttackMode, (int)GetNumber(e)));
         Subscribe(EventTypeName.CHANGE_ATTACK_FIXED, e => ChangeSetting(ref attackLockFixed, (int)GetNumber(e)));
         Subscribe(EventTypeName.SURRENDER_INITIATE, e =>
         {
-            if (Flag(e)) SendCommand(new SurrenderCommand { IsSurrender = true });
+            if (GetFlag(e)) SendCommand(new SurrenderCommand { IsSurrender = true });
         });
         Subscribe(EventTypeName.SURRENDER_VOTE,
-            e => SendCommand(new SurrenderCommand { IsAgree = Flag(e), IsRefuse = !Flag(e) }));
+            e => SendCommand(new SurrenderCommand { IsAgree = GetFlag(e), IsRefuse = !GetFlag(e) }));
 
-        void Subscribe(string name, UEventListener.EventListenerDelegate hear) => Node.Attach(new Listener(name, hear));
+        void Subscribe(string name, UEventListener.EventListenerDelegate handler) =>
+            Node.Attach(new Listener(name, handler));
     }
 
-    static bool Flag(UEvent e) => ((BoolData)e.eventParams!).value;
+    static bool GetFlag(UEvent e) => ((BoolData)e.eventParams!).value;
     static float GetNumber(UEvent e) => ((FloatData)e.eventParams!).value;
 
     /// <summary>Returns what the local player does in the next tick.</summary>
     UInt128 Poll()
     {
-        float side = GameManager.Instance?.isMirrorFlip == true ? -1 : 1;
+        float mirrorFactor = GameManager.Instance?.isMirrorFlip == true ? -1 : 1;
         var input = new Input
         {
-            Direction = Encode(InputManager.inputUV * new Vector2(side, 1)),
+            Direction = Encode(InputManager.inputUV * new Vector2(mirrorFactor, 1)),
             curPressedSkillId = (byte)(InputManager.pressedSkillId + 1),
             cancelSkillId = (byte)(InputManager.cancelSkillId + 1),
             skillId = (byte)(InputManager.skillId + 1), LockHeroId = (byte)(InputManager.portraitLockId + 1),
@@ -65,15 +67,15 @@ public sealed class LocalInputNew : Component
         };
         if (InputManager.skillId != InputManager.None)
         {
-            var aim = InputManager.skillPos * new Vector2(side, 1);
+            var aim = InputManager.skillPos * new Vector2(mirrorFactor, 1);
             (input.AbilityDirection, input.AbilityDistance) = (Encode(aim), (Fp)(double)aim.Length());
         }
         if (hangUpPrompt != null && (input.skillId != 0 || input.Direction != 0)) hangUpPrompt.Visible = false;
         InputManager.ResetInput();
-        var packed = Unsafe.BitCast<Input, UInt128>(input);
-        if (Screen.Trace.IsOn && packed != last) Screen.Trace.Record("input", input);
-        last = packed;
-        return packed;
+        var packedInput = Unsafe.BitCast<Input, UInt128>(input);
+        if (Screen.Trace.IsOn && packedInput != lastInput) Screen.Trace.Record("input", input);
+        lastInput = packedInput;
+        return packedInput;
     }
 
     static byte Encode(Vector2 direction) =>
@@ -111,10 +113,10 @@ public sealed class LocalInputNew : Component
     void ChangePractice(ref bool setting, bool value)
     {
         setting = value;
-        Practice(new());
+        SendPracticeCommand(new());
     }
 
-    void Practice(PracticeSettingCommand command)
+    void SendPracticeCommand(PracticeSettingCommand command)
     {
         command.IsInvincible = isInvincible;
         command.IsCooling = isCooling;

@@ -11,7 +11,7 @@ public sealed class MobileControllerSpecialEffects : Component
     Widget[] skillLevelUpButtonEffects = [];
     Node[] graphics = [];
     List<Widget>[] atkEffectPool = [];
-    float beat;
+    float pulsePhase;
 
     protected override void OnCreate()
     {
@@ -33,7 +33,7 @@ public sealed class MobileControllerSpecialEffects : Component
     public void SetHero(EntityRef hero)
     {
         for (int i = 0; i < skills.Length; i++)
-            skills[i].SetImage($"skill/{HeroLooks.WithoutSkin(HeroLooks.FolderOf(hero))}_{i + 1}");
+            skills[i].SetImage($"skill/{HeroLooks.WithoutSkin(HeroLooks.GetDrawing(hero))}_{i + 1}");
     }
 
     public void AttackPressed() => Flash(0);
@@ -46,37 +46,38 @@ public sealed class MobileControllerSpecialEffects : Component
     void Flash(int button)
     {
         var flashes = atkEffectPool[button];
-        var free = flashes.Find(static flash => !flash.Visible);
-        if (free == null)
+        var freeFlash = flashes.Find(static flash => !flash.Visible);
+        if (freeFlash == null)
         {
-            var first = flashes[0];
-            free = first.Parent!.Add(new Widget
+            var firstFlash = flashes[0];
+            freeFlash = firstFlash.Parent!.Add(new Widget
             {
-                Look = first.Look, Position = first.Position, Size = first.Size, Anchor = first.Anchor,
-                Pivot = first.Pivot, Grow = first.Grow,
+                Look = firstFlash.Look, Position = firstFlash.Position, Size = firstFlash.Size,
+                Anchor = firstFlash.Anchor,
+                Pivot = firstFlash.Pivot, Grow = firstFlash.Grow,
             });
-            flashes.Add(free);
+            flashes.Add(freeFlash);
         }
-        SkillButtonEffects.Play(free);
+        SkillButtonEffects.Play(freeFlash);
     }
 
     public void SkillButtonPressed(int skill) => skills[skill].SetButtonScale(scaleButtonPressedMultiplier);
     public void SkillButtonReleased(int skill) => skills[skill].SetButtonScale(1);
 
-    public void ShowSkillLevelUpButtonEffects(ReadOnlySpan<bool> shown)
+    public void ShowSkillLevelUpButtonEffects(ReadOnlySpan<bool> canLevelUp)
     {
-        for (int i = 0; i < shown.Length; i++)
+        for (int i = 0; i < canLevelUp.Length; i++)
         {
             var button = skillLevelUpButtonEffects[i];
-            if (shown[i] && !button.Visible && EntityViews.Instance is { HasJumped: false })
-                HeroGainAnimation.FromHero(button);
-            button.Visible = shown[i];
+            if (canLevelUp[i] && !button.Visible && EntityViews.Instance is { HasJumped: false })
+                HeroGainAnimation.FlyFromHero(button);
+            button.Visible = canLevelUp[i];
         }
     }
 
     protected override void OnUpdate(float time)
     {
-        beat += time * PulseRate;
-        foreach (var button in skillLevelUpButtonEffects) button.Scale = 1 + .06f * MathF.Sin(beat);
+        pulsePhase += time * PulseRate;
+        foreach (var button in skillLevelUpButtonEffects) button.Scale = 1 + .06f * MathF.Sin(pulsePhase);
     }
 }

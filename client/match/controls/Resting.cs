@@ -9,71 +9,71 @@ public sealed partial class InputManager
     /// Seconds of playing with only the keyboard until the sticks fade; the share of their opacity that remains; and
     /// the change of opacity per second while controls fade.
     /// </summary>
-    const float KeysAlone = 5, Rested = .25f, Haste = 4;
-    static readonly Key[] playing = [Key.Up, Key.Down, Key.Left, Key.Right, Key.Space, Key.Q, Key.W, Key.E];
-    static readonly Color idle = new(128, 116, 150);
+    const float KeyboardOnlyTime = 5, FadedAlphaFactor = .25f, FadeRate = 4;
+    static readonly Key[] matchKeys = [Key.Up, Key.Down, Key.Left, Key.Right, Key.Space, Key.Q, Key.W, Key.E];
+    static readonly Color deadTint = new(128, 116, 150);
 
     (Node Node, float Alpha)[] sticks = [];
-    float keysFor;
-    bool isIdle;
+    float keyboardTime;
+    bool hasDeadTint;
 
-    void Rest(float time, in CharacterData unit)
+    void FadeUnusedControls(float time, in CharacterData unit)
     {
         if (sticks.Length == 0)
         {
             Node[] nodes = [inputMove.dpadCosmetic!, cornerMove.Node, cornerMove2.Node];
             sticks = [.. nodes.Select(static node => (node, node.Alpha))];
         }
-        if (inputMove.isFingerDown || cornerMove.isFingerDown || cornerMove2.isFingerDown) keysFor = 0;
-        else if (keysFor > 0 || Array.Exists(playing, App.Keys.IsDown)) keysFor += time;
+        if (inputMove.isFingerDown || cornerMove.isFingerDown || cornerMove2.isFingerDown) keyboardTime = 0;
+        else if (keyboardTime > 0 || Array.Exists(matchKeys, App.Keys.IsDown)) keyboardTime += time;
         foreach (var (stick, alpha) in sticks)
         {
-            bool isUnused = keysFor > KeysAlone && !MatchComponents.HasLessons
+            bool isUnused = keyboardTime > KeyboardOnlyTime && !MatchComponents.HasLessons
                 || unit.IsDead && stick == inputMove.dpadCosmetic;
-            bool rests = isUnused && !stick.Bounds.Contains(App.Stage.Mouse);
-            stick.Alpha = rests ? Math.Max(alpha * Rested, stick.Alpha - time * Haste) : alpha;
+            bool isFaded = isUnused && !stick.Bounds.Contains(App.Stage.Mouse);
+            stick.Alpha = isFaded ? Math.Max(alpha * FadedAlphaFactor, stick.Alpha - time * FadeRate) : alpha;
         }
         for (int i = 0; i < skillButtons.Length; i++)
-            specialEffects[i].ShowThrough(HidesHero(skillButtons[i].Node.Bounds), time);
+            specialEffects[i].FadeOverHero(HidesHero(skillButtons[i].Node.Bounds), time);
         FadeOverHeroes(time);
-        if (isIdle == unit.IsDead) return;
-        isIdle = unit.IsDead;
+        if (hasDeadTint == unit.IsDead) return;
+        hasDeadTint = unit.IsDead;
         foreach (var button in (UniversalButton[])[.. AttackButtons, backToCityButton, recoveryButton])
-            Tint((Widget)button.Node, isIdle ? idle : Color.White);
+            Tint((Widget)button.Node, hasDeadTint ? deadTint : Color.White);
     }
 
     /// <summary>
     /// IDs of widgets that become translucent while a hero is behind them. Clock and score aren't among them, because
     /// they must stay readable.
     /// </summary>
-    static readonly string[] informative =
+    static readonly string[] informativeWidgetIds =
     [
         "minimap", "miniHeroItems", "own", "messageButton", "statisticsBtn", "settingBtn", "shopBtn", "mask",
         "attackSignal", "defendSignal", "gatherSignal", "quickMessageBroadcast", "scrollMsg",
         "tipsObj", "skipTutorialObj",
     ];
     /// <summary>Opacity of these widgets while a hero is behind them.</summary>
-    const float Through = .4f;
-    Node[]? screens;
+    const float AlphaOverHeroes = .4f;
+    Node[]? informativeWidgets;
 
     void FadeOverHeroes(float time)
     {
-        screens ??= [.. informative.SelectMany(Scene.Root.FindAll<Node>)];
-        foreach (var screen in screens)
+        informativeWidgets ??= [.. informativeWidgetIds.SelectMany(Scene.Root.FindAll<Node>)];
+        foreach (var widget in informativeWidgets)
         {
-            if (!screen.IsShown) continue;
-            float change = (HidesHero(screen.Bounds) ? -time : time) * Haste;
-            screen.Alpha = Math.Clamp(screen.Alpha + change, Through, 1);
+            if (!widget.IsShown) continue;
+            float change = (HidesHero(widget.Bounds) ? -time : time) * FadeRate;
+            widget.Alpha = Math.Clamp(widget.Alpha + change, AlphaOverHeroes, 1);
         }
     }
 
     /// <summary>Returns whether a hero is behind this area of the screen.</summary>
-    static bool HidesHero(Box button)
+    static bool HidesHero(Box area)
     {
         if (EntityViews.Instance is not { } views) return false;
         for (int i = 0; i < views.Count; i++)
             if (views[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero
-                && !hero.Figure.Intersect(button).IsEmpty)
+                && !hero.Figure.Intersect(area).IsEmpty)
                 return true;
         return false;
     }

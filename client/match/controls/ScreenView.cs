@@ -8,7 +8,7 @@ public sealed partial class InputManager
     AnalogStick? cameraScreenMove;
     bool isScreenView;
 
-    AnalogStick ScreenStick => cameraScreenMove ??= Control<AnalogStick>("cameraScreenMove", 0);
+    AnalogStick ScreenStick => cameraScreenMove ??= CreateControl<AnalogStick>("cameraScreenMove", 0);
 
     /// <param name="showMask">whether the map is drawn pale, because the hero is dead</param>
     public void StartScreenView(bool showMask)

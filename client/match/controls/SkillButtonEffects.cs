@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class SkillButtonEffects(Node node)
 {
-    const float Flash = .45f;
+    const float FlashTime = .45f;
 
     readonly Node button = node.Find("button"), notLevelUpMask = node.Find("notLevelUpMask"),
         nonRelease = node.Find("nonRelease");
@@ -21,9 +21,9 @@ public sealed class SkillButtonEffects(Node node)
     public void SetImage(string look) => image.Look = look;
     public void SetButtonScale(float scale) => button.Scale = scale;
     /// <summary>Makes the button translucent while a hero is behind it.</summary>
-    public void ShowThrough(bool isOverHero, float time) =>
+    public void FadeOverHero(bool isOverHero, float time) =>
         button.Alpha = Math.Clamp(button.Alpha + (isOverHero ? -time : time) * 4, .4f, 1);
-    public void SetNonRelease(bool shown) => nonRelease.Visible = shown;
+    public void SetNonRelease(bool isLocked) => nonRelease.Visible = isLocked;
 
     public void SetLevel(int level)
     {
@@ -34,20 +34,20 @@ public sealed class SkillButtonEffects(Node node)
     }
 
     /// <summary>Shows the remaining cooldown as a mask, which is full directly after the skill was used.</summary>
-    public void UpdateCooldown(Fp rest, Fp whole, bool isDead)
+    public void UpdateCooldown(Fp secondsLeft, Fp totalSeconds, bool isDead)
     {
-        bool isGrey = rest > 0 || isDead;
-        cdMask.Visible = rest > 0;
-        if (rest > 0) cdMask.Fill = Math.Min(1, Fp.SafeDiv(rest, whole).ToFloat());
+        bool isGrey = secondsLeft > 0 || isDead;
+        cdMask.Visible = secondsLeft > 0;
+        if (secondsLeft > 0) cdMask.Fill = Math.Min(1, Fp.SafeDiv(secondsLeft, totalSeconds).ToFloat());
         if (image.Detail.Grey != isGrey) image.Detail = image.Detail with { Grey = isGrey };
         ring.Look = isGrey || shownLevel == 0 ? "toe_off" : "toe";
     }
 
     /// <summary>Shows the remaining duration of the skill as a ring around the button.</summary>
-    public void ShowDuration(Fp left, Fp whole)
+    public void ShowDuration(Fp secondsLeft, Fp totalSeconds)
     {
-        durationImage.Visible = left > 0;
-        if (left > 0) durationImage.Fill = Math.Min(1, Fp.SafeDiv(left, whole).ToFloat());
+        durationImage.Visible = secondsLeft > 0;
+        if (secondsLeft > 0) durationImage.Fill = Math.Min(1, Fp.SafeDiv(secondsLeft, totalSeconds).ToFloat());
     }
 
     public void ShowActivateEffect() => Play(activate);
@@ -59,7 +59,7 @@ public sealed class SkillButtonEffects(Node node)
         var tweens = flash.Scene!.App.Tweens;
         tweens.Kill(flash);
         flash.Visible = true;
-        tweens.Run(flash, Flash, t =>
+        tweens.Run(flash, FlashTime, t =>
         {
             flash.Alpha = 1 - t;
             flash.Scale = 1 + t * .25f;

@@ -22,15 +22,15 @@ public sealed partial class InputManager
         ReadKeys();
         if (Cloud.Connectivity.IsMatchStalled) DropPendingInput();
         if (pressedSkillId == None) pressedSkillId = curPressedSkillId;
-        inputUV = Walk();
+        inputUV = GetWalkDirection();
         if (CustomLayout.isCustomLayout) return;
         MoveCamera();
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame) return;
         if (!frame.Has<CharacterData>(entity)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
-        Rest(time, unit);
+        FadeUnusedControls(time, unit);
         RepeatAttack(frame, time);
-        bool isControlled = Lock(frame, unit);
+        bool isControlled = LockSkills(frame, unit);
         UpdateAim(frame);
         UpdateIndicator();
         UpdateLevelUps(unit);
@@ -64,21 +64,22 @@ public sealed partial class InputManager
     /// </summary>
     void RepeatAttack(Frame frame, float time)
     {
-        strikeWait -= time;
-        if (curPressedSkillId != Attack || strikeWait > 0 || !frame.Has<Abilities>(entity)) return;
-        if (!frame.Get<Abilities>(entity).IsAutoAttack) Strike();
+        attackRequestWait -= time;
+        if (curPressedSkillId != Attack || attackRequestWait > 0 || !frame.Has<Abilities>(entity)) return;
+        if (!frame.Get<Abilities>(entity).IsAutoAttack) RequestAttack();
     }
 
-    Vector2 Walk()
+    Vector2 GetWalkDirection()
     {
         if (IgnoresMovement) return Vector2.Zero;
         if (inputMove.isFingerDown)
-            return inputMove.direction.LengthSquared() > WalkFrom ? inputMove.direction : Vector2.Zero;
-        Vector2 keys = new(Axis(Key.Right, Key.Left), Axis(Key.Up, Key.Down));
+            return inputMove.direction.LengthSquared() > MinWalkInputSquared ? inputMove.direction : Vector2.Zero;
+        Vector2 keys = new(GetAxis(Key.Right, Key.Left), GetAxis(Key.Up, Key.Down));
         return keys == Vector2.Zero ? keys : Vector2.Normalize(keys) * .9f;
     }
 
-    int Axis(Key more, Key less) => (App.Keys.IsDown(more) ? 1 : 0) - (App.Keys.IsDown(less) ? 1 : 0);
+    int GetAxis(Key positive, Key negative) =>
+        (App.Keys.IsDown(positive) ? 1 : 0) - (App.Keys.IsDown(negative) ? 1 : 0);
 
     void MoveCamera()
     {
@@ -104,7 +105,7 @@ public sealed partial class InputManager
     /// Disables the skills of a hero that is stunned or busy, and returns whether it is. A held skill is released
     /// without being used.
     /// </summary>
-    unsafe bool Lock(Frame frame, in CharacterData unit)
+    unsafe bool LockSkills(Frame frame, in CharacterData unit)
     {
         bool isDisabled = unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable
             or PlayerState.Silenced or PlayerState.Disappear;
@@ -134,7 +135,7 @@ public sealed partial class InputManager
             curSkillMakerPos = stick;
             return;
         }
-        if (stick.LengthSquared() > DragFrom) curDragSkillId = curPressedSkillId;
+        if (stick.LengthSquared() > MinDragInputSquared) curDragSkillId = curPressedSkillId;
         curSkillMakerPos = curDragSkillId == None ? Vector2.Zero : stick * range;
     }
 
@@ -143,7 +144,7 @@ public sealed partial class InputManager
         var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + skill);
         if (ability == null) return 0;
         // A strengthened skill may reach farther.
-        return RangeOf(aimedSkillId == skill ? aimed : ability->Data);
+        return RangeOf(aimedSkillId == skill ? aimedAbility : ability->Data);
     }
 
     static float RangeOf(in AbilityData data) => data.Field switch
@@ -156,17 +157,17 @@ public sealed partial class InputManager
     void UpdateLevelUps(in CharacterData unit)
     {
         ref readonly var levels = ref unit.InputInfo;
-        HeroMovementSystem.GetCurMaxSkillLevel(unit.Level + 1, out int most1, out int most2, out int most3);
+        HeroMovementSystem.GetCurMaxSkillLevel(unit.Level + 1, out int maxLevel1, out int maxLevel2, out int maxLevel3);
         bool canLearn = unit.HasSkillPoint;
         bool canLearnOthers = canLearn && !LearnsOnlyFirstSkill;
-        ReadOnlySpan<bool> shown =
+        ReadOnlySpan<bool> canLevelUp =
         [
-            canLearn && levels.Skill1Level < most1,
-            canLearnOthers && levels.Skill2Level < most2,
-            canLearnOthers && levels.Skill3Level < most3,
+            canLearn && levels.Skill1Level < maxLevel1,
+            canLearnOthers && levels.Skill2Level < maxLevel2,
+            canLearnOthers && levels.Skill3Level < maxLevel3,
         ];
-        for (int i = 0; i < 3; i++) skillLevelUpButtons[i].Node.Visible = shown[i];
-        specialEffects.ShowSkillLevelUpButtonEffects(shown);
+        for (int i = 0; i < 3; i++) skillLevelUpButtons[i].Node.Visible = canLevelUp[i];
+        specialEffects.ShowSkillLevelUpButtonEffects(canLevelUp);
     }
 
     unsafe void UpdateCooldowns(Frame frame, in CharacterData unit, bool isControlled)
@@ -174,30 +175,31 @@ public sealed partial class InputManager
         ref readonly var abilities = ref frame.Get<Abilities>(entity);
         for (int i = 0; i < 3; i++)
         {
-            int level = SkillTexts.LevelOf(unit, i);
+            int level = SkillTexts.GetLevel(unit, i);
             var ability = level > 0 ? abilities.GetAbility(frame, AbilityType.Skill_1 + i) : null;
             if (ability == null && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
-            Fp left = ability != null ? ability->TimeControl.Time : 0;
-            Fp cooldown = left > 0 ? WholeCooldown(*ability, unit) : 0;
+            Fp remainingCooldown = ability != null ? ability->TimeControl.Time : 0;
+            Fp cooldown = remainingCooldown > 0 ? GetFullCooldown(*ability, unit) : 0;
             specialEffects[i].SetLevel(level);
-            specialEffects[i].UpdateCooldown(left, cooldown, unit.IsDead);
-            Fp lasts = 0, duration = 0;
-            if (ability != null) lasts = Lasts(*ability, out duration);
-            specialEffects[i].ShowDuration(lasts, duration);
-            bool isReady = UpdateButton(skillButtons[i], left, ability != null && !isControlled);
+            specialEffects[i].UpdateCooldown(remainingCooldown, cooldown, unit.IsDead);
+            Fp remainingDuration = 0, duration = 0;
+            if (ability != null) remainingDuration = GetRemainingDuration(*ability, out duration);
+            specialEffects[i].ShowDuration(remainingDuration, duration);
+            bool isReady = UpdateButton(skillButtons[i], remainingCooldown, ability != null && !isControlled);
             if (isReady) specialEffects[i].ShowReadyEffect();
         }
-        Fp heal = abilities.Recovery.TimeControl.Time;
-        UpdateButton(recoveryButton, heal, true);
-        recoveryButtonMask.Visible = heal > 0;
-        recoveryButtonMask.Fill = Math.Min(1, Fp.SafeDiv(heal, abilities.Recovery.TimeControl.Cooldown).ToFloat());
+        Fp healCooldown = abilities.Recovery.TimeControl.Time;
+        UpdateButton(recoveryButton, healCooldown, true);
+        recoveryButtonMask.Visible = healCooldown > 0;
+        recoveryButtonMask.Fill = Math.Min(1, Fp.SafeDiv(healCooldown, abilities.Recovery.TimeControl.Cooldown)
+            .ToFloat());
     }
 
     /// <summary>Returns for how many more seconds a skill changes the hero, or 0.</summary>
-    static Fp Lasts(in Ability ability, out Fp whole)
+    static Fp GetRemainingDuration(in Ability ability, out Fp duration)
     {
         var parts = ability.CompositeAnimation;
-        whole = parts.StartAnimationTime + parts.LoopAnimationTime;
+        duration = parts.StartAnimationTime + parts.LoopAnimationTime;
         if (!parts.IsEnabled || ability.StrengthenAbilityType == AbilityType.None) return 0;
         return parts.State switch
         {
@@ -208,7 +210,7 @@ public sealed partial class InputManager
     }
 
     /// <summary>Returns the whole cooldown of a skill, as it is directly after use.</summary>
-    static Fp WholeCooldown(in Ability ability, in CharacterData unit)
+    static Fp GetFullCooldown(in Ability ability, in CharacterData unit)
     {
         var cooldown = ability.TimeControl;
         cooldown.Reset(false, ability.ReductionFactor, ability.Type, unit);
@@ -216,9 +218,9 @@ public sealed partial class InputManager
     }
 
     /// <summary>Returns whether the button has just become ready.</summary>
-    static bool UpdateButton(UniversalButton button, Fp left, bool mayBeActive)
+    static bool UpdateButton(UniversalButton button, Fp remainingCooldown, bool mayBeActive)
     {
-        int seconds = left > 0 ? left.CeilToInt : 0;
+        int seconds = remainingCooldown > 0 ? remainingCooldown.CeilToInt : 0;
         if (seconds > 0)
         {
             button.SetText(Numbers.Format(seconds));
@@ -243,7 +245,7 @@ public sealed partial class InputManager
                 && frame.Open(abilities.TargetInView).Contains(opponent) && frame.Has<CharacterData>(opponent);
             if (!portrait.Visible) continue;
             var picture = portrait.Find<Widget>("portraitImgs");
-            if (!wasVisible) picture.Look = "face/" + HeroLooks.FolderOf(opponent);
+            if (!wasVisible) picture.Look = "face/" + HeroLooks.GetDrawing(opponent);
             ref readonly var health = ref frame.Get<CharacterData>(opponent).BaseStats.Health;
             float share = Fp.SafeDiv(health.Value, health.MaxValue).ToFloat();
             bool isLocked = abilities.LockTarget == opponent;

@@ -78,7 +78,7 @@ public class UniversalButton : Component
     public virtual void OnPointerUp(int id)
     {
         if (!isFingerDown || id != fingerId) return;
-        LetGo();
+        EndPress();
         UpdateSkillCancellerState();
         UpdateButtonState();
         if (canActivateSkill && onActivateSkill != null) onActivateSkill(btnIndex);
@@ -95,7 +95,7 @@ public class UniversalButton : Component
         OnPointerUp(fingerId);
     }
 
-    void LetGo()
+    void EndPress()
     {
         isFingerDown = false;
         fingerId = NoFinger;
@@ -124,9 +124,9 @@ public class UniversalButton : Component
         direction = new Vector2(offset.X, -offset.Y) / radius;
     }
 
-    void ShowAimer(bool shown)
+    void ShowAimer(bool isVisible)
     {
-        if (aimer != null) aimer.Visible = shown;
+        if (aimer != null) aimer.Visible = isVisible;
     }
 
     /// <summary>
@@ -137,7 +137,7 @@ public class UniversalButton : Component
     {
         isActive = active;
         bool isDropped = isFingerDown && !active;
-        if (isDropped) LetGo();
+        if (isDropped) EndPress();
         UpdateButtonState();
         if (isDropped) onPointerUp?.Invoke(btnIndex);
     }
@@ -162,8 +162,8 @@ public class UniversalButton : Component
     {
         if (skillCanceller == null) return;
         var area = skillCanceller.Node.Bounds;
-        bool over = Vector2.Distance(fingerPosition, area.Middle) < area.Width / 2;
-        canActivateSkill = !over;
-        skillCanceller.state = over ? ButtonState.Pressed : ButtonState.Active;
+        bool isOverCancelArea = Vector2.Distance(fingerPosition, area.Middle) < area.Width / 2;
+        canActivateSkill = !isOverCancelArea;
+        skillCanceller.state = isOverCancelArea ? ButtonState.Pressed : ButtonState.Active;
     }
 }

@@ -5,25 +5,26 @@ namespace Velmora.Client.Match;
 /// <summary>Explains a skill, recall or healing when its button is held for two seconds.</summary>
 public sealed class AbilityInfo : Component
 {
-    const int Skills = 3;
+    const int SkillCount = 3;
     const float pressTime = 2;
 
     /// <summary>
     /// A drag hides the explanation if its distance is between these two values, in canvas units.
     /// </summary>
-    const float Still = 50, Far = 200;
+    const float MinDragDistance = 50, MaxDragDistance = 200;
 
     /// <summary>Position of the explanation of each ability, relative to the middle of the screen.</summary>
-    static readonly Vector2[] places = [new(117, 198), new(210, 34), new(373, -55), new(117, 198), new(520, -20)];
+    static readonly Vector2[] popUpPositions = [new(117, 198), new(210, 34), new(373, -55), new(117, 198),
+        new(520, -20)];
 
     /// <summary>The abilities that every hero has besides its skills.</summary>
-    static readonly (string Button, string Name, string Text)[] others =
+    static readonly (string Button, string Name, string Text)[] commonAbilities =
         [("Optional0", "回城", "站着别动，{recallSeconds}秒后回到基地"), ("Optional1", "恢复生命", "恢复一部分生命，每{healSeconds}秒一次")];
 
     Node popUp = null!;
     Widget skillName = null!, skillDesc = null!;
     int abilityIndex;
-    float held;
+    float heldTime;
     bool isStart;
     Vector2? mousePosition;
 
@@ -34,10 +35,10 @@ public sealed class AbilityInfo : Component
         skillName = popUp.Find<Widget>("skillName");
         skillDesc = popUp.Find<Widget>("skillDesc");
         popUp.Anchor = popUp.Pivot = new(.5f);
-        for (int i = 0; i < places.Length; i++)
+        for (int i = 0; i < popUpPositions.Length; i++)
         {
             int skill = i;
-            string button = i < Skills ? "Skill" + i : others[i - Skills].Button;
+            string button = i < SkillCount ? "Skill" + i : commonAbilities[i - SkillCount].Button;
             Node.Find<Widget>(button).Touched += touch =>
             {
                 if (touch.Phase == TouchPhase.Down) OnPointerDown(skill);
@@ -51,7 +52,7 @@ public sealed class AbilityInfo : Component
     {
         abilityIndex = skill;
         isStart = true;
-        held = 0;
+        heldTime = 0;
         mousePosition = null;
     }
 
@@ -60,24 +61,24 @@ public sealed class AbilityInfo : Component
     void OnDrag2(Vector2 at)
     {
         mousePosition ??= at;
-        if (Vector2.Distance(at, mousePosition.Value) is > Still and < Far) OnPointerUp();
+        if (Vector2.Distance(at, mousePosition.Value) is > MinDragDistance and < MaxDragDistance) OnPointerUp();
     }
 
     protected override void OnUpdate(float time)
     {
         if (!isStart) return;
-        held += time;
-        if (held <= pressTime) return;
+        heldTime += time;
+        if (heldTime <= pressTime) return;
         isStart = false;
         ShowAbilityInfo();
     }
 
     void ShowAbilityInfo()
     {
-        if (abilityIndex < Skills) ShowSkill();
+        if (abilityIndex < SkillCount) ShowSkill();
         else
         {
-            var (_, name, text) = others[abilityIndex - Skills];
+            var (_, name, text) = commonAbilities[abilityIndex - SkillCount];
             Show(MenuManager.Localization(name), MenuManager.Localization(text));
         }
     }
@@ -86,19 +87,19 @@ public sealed class AbilityInfo : Component
     {
         var localHero = GameManager.GetLocalPlayer();
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(localHero)) return;
-        if (HeroLooks.InfoOf(localHero) is not { } hero) return;
+        if (HeroLooks.FindInfo(localHero) is not { } hero) return;
         ref readonly var unit = ref frame.Get<CharacterData>(localHero);
         var skill = hero.Skills[abilityIndex];
-        int level = SkillTexts.LevelOf(unit, abilityIndex);
+        int level = SkillTexts.GetLevel(unit, abilityIndex);
         if (level > 0 && skill.InvisibleOnTouch) return;
-        Show(SkillTexts.Name(skill, level), SkillTexts.Describe(skill, unit.BaseStats, level));
+        Show(SkillTexts.FormatName(skill, level), SkillTexts.Describe(skill, unit.BaseStats, level));
     }
 
     void Show(string name, string text)
     {
         skillName.Text = name;
         skillDesc.Text = text;
-        popUp.Position = places[abilityIndex];
+        popUp.Position = popUpPositions[abilityIndex];
         popUp.Visible = true;
     }
 }

@@ -26,13 +26,13 @@ public sealed class CharacterInfoUI()
         skills.Bind = SetAbilityInfo;
     }
 
-    public void SetCharacterInfos(EntityRef chosen)
+    public void SetCharacterInfos(EntityRef heroEntity)
     {
-        entity = chosen;
-        hero = HeroLooks.InfoOf(chosen);
+        entity = heroEntity;
+        hero = HeroLooks.FindInfo(heroEntity);
         if (hero == null) return;
         HeroName.Text = MenuManager.Localization(hero.HeroName);
-        var puppet = App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(chosen));
+        var puppet = App.PuppetFiles.Get("puppets/" + HeroLooks.GetDrawing(heroEntity));
         if (figure == null) figure = PuppetNode.Replace(heroImg, puppet);
         else figure.ClipPlayer.Puppet = puppet;
         skills.Count = hero.Skills.Length;
@@ -52,17 +52,18 @@ public sealed class CharacterInfoUI()
     bool Update()
     {
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return false;
-        ref readonly var now = ref frame.Get<CharacterData>(entity).BaseStats;
+        ref readonly var currentStats = ref frame.Get<CharacterData>(entity).BaseStats;
         // Whole numbers, as on the page that compares all heroes.
-        bool hasChanged = Set(0, (int)now.Health.MaxValue);
-        hasChanged |= Set(1, -(int)(now.BaseDamage.ModifiedValue + now.PhysicalDamage.ModifiedViewValue));
-        hasChanged |= Set(2, (int)now.PhysicalResistance.ModifiedViewValue);
-        hasChanged |= Set(3, (int)now.MagicResistance.ModifiedViewValue);
-        hasChanged |= Set(4, (int)Math.Round((now.Speed.ModifiedValue * 100).ToDouble()));
+        bool hasChanged = UpdateValue(0, (int)currentStats.Health.MaxValue);
+        hasChanged |= UpdateValue(1,
+            -(int)(currentStats.BaseDamage.ModifiedValue + currentStats.PhysicalDamage.ModifiedViewValue));
+        hasChanged |= UpdateValue(2, (int)currentStats.PhysicalResistance.ModifiedViewValue);
+        hasChanged |= UpdateValue(3, (int)currentStats.MagicResistance.ModifiedViewValue);
+        hasChanged |= UpdateValue(4, (int)Math.Round((currentStats.Speed.ModifiedValue * 100).ToDouble()));
         return hasChanged;
     }
 
-    bool Set(int index, int value)
+    bool UpdateValue(int index, int value)
     {
         if (value == values[index]) return false;
         values[index] = value;
@@ -80,9 +81,9 @@ public sealed class CharacterInfoUI()
         if (hero == null || MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return;
         var skill = hero.Skills[index];
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
-        int level = SkillTexts.LevelOf(unit, index);
-        row.Find<Widget>("icon").Look = HeroLooks.OfSkill(hero, index);
-        row.Find<Widget>("skillName").Text = SkillTexts.Name(skill, level);
+        int level = SkillTexts.GetLevel(unit, index);
+        row.Find<Widget>("icon").Look = HeroLooks.GetSkillIcon(hero, index);
+        row.Find<Widget>("skillName").Text = SkillTexts.FormatName(skill, level);
         row.Find<Widget>("skillDesc").Text = SkillTexts.Describe(skill, unit.BaseStats, level);
         Fp cooldown = skill.Cd + skill.CdAddPerLevel * Math.Max(level - 1, 0);
         row.Find("cd").Visible = cooldown > 0;

@@ -10,22 +10,22 @@ public sealed class ConnectionLostPrompt : Component
     const float FirstWait = 8, NextWait = 30;
 
     /// <summary>Tells the player what leaving costs.</summary>
-    public const string Price = "对局断线了。现在返回大厅，对局要是继续，就算你中途离开";
+    public const string LeaveWarning = "对局断线了。现在返回大厅，对局要是继续，就算你中途离开";
 
     PopUpUI? question;
-    float left = FirstWait;
+    float secondsUntilQuestion = FirstWait;
 
     protected override void OnUpdate(float time)
     {
         if (!Cloud.Connectivity.IsMatchStalled)
         {
-            left = FirstWait;
+            secondsUntilQuestion = FirstWait;
             if (question != null) question.Node.Visible = false;
             return;
         }
         if (question is { IsShown: true }) return;
-        left -= time;
-        if (left < 0) Show();
+        secondsUntilQuestion -= time;
+        if (secondsUntilQuestion < 0) Show();
     }
 
     /// <summary>Asks when the player presses Esc and no open panel uses the key.</summary>
@@ -36,13 +36,13 @@ public sealed class ConnectionLostPrompt : Component
 
     public void Show()
     {
-        left = NextWait;
+        secondsUntilQuestion = NextWait;
         if (question == null)
         {
             question = PopUpUI.AddTo<PopUpUI>(Scene);
             question.Node.Ids = ["wayHome"];
         }
-        string text = MatchSimulation.IsWatching ? "连不上服务器，正在重试" : Price;
+        string text = MatchSimulation.IsWatching ? "连不上服务器，正在重试" : LeaveWarning;
         question.ShowPopUp("提示", text, "返回大厅", "继续等待", () => GameManager.Leave(App));
         question.HighlightCancel();
     }

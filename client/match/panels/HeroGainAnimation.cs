@@ -8,26 +8,26 @@ static class HeroGainAnimation
     /// <summary>
     /// Duration in seconds, height of the curve in canvas units, and size of the picture at the hero.
     /// </summary>
-    const float Lasts = .5f, Bend = 90, Small = .4f;
+    const float Duration = .5f, CurveHeight = 90, ScaleAtHero = .4f;
 
     /// <summary>
     /// Shows a new level: the picture of a button that can now be used flies from the hero to its place.
     /// </summary>
-    public static void FromHero(Widget place)
+    public static void FlyFromHero(Widget button)
     {
-        var scene = place.Scene!;
+        var scene = button.Scene!;
         if (FindHeroChest(scene) is not { } hero) return;
-        place.Alpha = 0;
-        Fly(scene, place.Look, place.Size, hero, () => place.Bounds.Middle, static t => t, () => place.Alpha = 1);
+        button.Alpha = 0;
+        Fly(scene, button.Look, button.Size, hero, () => button.Bounds.Middle, static t => t, () => button.Alpha = 1);
     }
 
     /// <summary>Shows a purchase: the picture of the equipment flies from the pressed button to the hero.</summary>
-    public static void ToHero(string look, Node from)
+    public static void FlyToHero(string look, Node button)
     {
-        var scene = from.Scene!;
-        var start = from.Bounds.Middle;
-        if (FindHeroChest(scene) is { } first)
-            Fly(scene, look, new(64), start, () => FindHeroChest(scene) ?? first, static t => 1 - t, null);
+        var scene = button.Scene!;
+        var start = button.Bounds.Middle;
+        if (FindHeroChest(scene) is { } firstPosition)
+            Fly(scene, look, new(64), start, () => FindHeroChest(scene) ?? firstPosition, static t => 1 - t, null);
     }
 
     static Vector2? FindHeroChest(Scene scene)
@@ -36,20 +36,21 @@ static class HeroGainAnimation
         return hero.World.Bounds.Position + hero.World.ToCanvas(hero.Ground, hero.Height + 1);
     }
 
-    static void Fly(Scene scene, string look, Vector2 size, Vector2 from, Func<Vector2> to, Func<float, float> grown,
-        Action? then)
+    static void Fly(Scene scene, string look, Vector2 size, Vector2 start, Func<Vector2> getTarget,
+        Func<float, float> getGrowth,
+        Action? onArrival)
     {
         var canvas = scene.Root.Find("Canvas");
-        var piece = canvas.Add(new Widget { Look = look, Size = size, Anchor = Vector2.Zero, Alpha = 0 });
-        scene.App.Tweens.Run(piece, Lasts, t =>
+        var picture = canvas.Add(new Widget { Look = look, Size = size, Anchor = Vector2.Zero, Alpha = 0 });
+        scene.App.Tweens.Run(picture, Duration, t =>
         {
-            piece.Alpha = Math.Min(1, t * 8);
-            piece.Scale = Small + (1 - Small) * grown(t);
-            piece.Position = Vector2.Lerp(from, to(), t) - new Vector2(0, Bend * 4 * t * (1 - t));
-        }, Ease.InOut, then: () =>
+            picture.Alpha = Math.Min(1, t * 8);
+            picture.Scale = ScaleAtHero + (1 - ScaleAtHero) * getGrowth(t);
+            picture.Position = Vector2.Lerp(start, getTarget(), t) - new Vector2(0, CurveHeight * 4 * t * (1 - t));
+        }, Ease.InOut, onEnd: () =>
         {
-            piece.Destroy();
-            then?.Invoke();
+            picture.Destroy();
+            onArrival?.Invoke();
         });
     }
 }

@@ -12,7 +12,7 @@ public abstract unsafe class HeroRow
     readonly NumberLabel deathCD, level;
     readonly Toggle estoppelToggle;
     EntityRef entityRef;
-    bool isOwn;
+    bool isLocalHero;
 
     protected HeroRow(Node widgets)
     {
@@ -27,26 +27,26 @@ public abstract unsafe class HeroRow
 
     public Node Widgets { get; }
 
-    internal static string ColourOf(bool isOwn, bool isTeamMate)
+    internal static string GetNameColour(bool isLocalHero, bool isTeamMate)
     {
-        if (isOwn) return "#FFD800";
+        if (isLocalHero) return "#FFD800";
         return isTeamMate ? "#83E0F5" : "#FF7273";
     }
 
     private protected NumberLabel FindNumber(string id) => new(Widgets.Find<Widget>(id));
 
-    void SetMuted(bool isSilent)
+    void SetMuted(bool isMuted)
     {
-        if (GameManager.Instance?.Estoppel is not { } silent) return;
-        silent.Remove(entityRef);
-        if (isSilent) silent.Add(entityRef);
+        if (GameManager.Instance?.Estoppel is not { } mutedHeroes) return;
+        mutedHeroes.Remove(entityRef);
+        if (isMuted) mutedHeroes.Add(entityRef);
     }
 
     /// <param name="localTeamID">the viewer's team</param>
     protected void Show(Frame frame, int localTeamID, in CharacterProxy hero)
     {
         bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);               // changes for spectators
-        if (entityRef != hero.Entity || isOwn != isFollowed) Init(frame, localTeamID, hero, isFollowed);
+        if (entityRef != hero.Entity || isLocalHero != isFollowed) Init(frame, localTeamID, hero, isFollowed);
         ref readonly var unit = ref *hero.CharacterData;
         estoppelToggle.Set(GameManager.Instance?.Estoppel.Contains(entityRef) == true, silent: true);
         deathMask.Visible = unit.IsDead;
@@ -58,15 +58,15 @@ public abstract unsafe class HeroRow
     void Init(Frame frame, int localTeamID, in CharacterProxy hero, bool isFollowed)
     {
         entityRef = hero.Entity;
-        isOwn = isFollowed;
+        isLocalHero = isFollowed;
         bool isTeamMate = hero.CharacterData->TeamID == localTeamID;
         (Widgets.Find("blueImg").Visible, Widgets.Find("redImage").Visible) = (isTeamMate, !isTeamMate);
-        (Widgets.Find("ownerBg").Visible, Widgets.Find("estoppelToggle").Visible) = (isOwn, !isOwn);
+        (Widgets.Find("ownerBg").Visible, Widgets.Find("estoppelToggle").Visible) = (isLocalHero, !isLocalHero);
         var icon = Widgets.Find<Widget>("heroIcon");
-        icon.Look = "avatar/" + HeroLooks.FolderOf(entityRef);
+        icon.Look = "avatar/" + HeroLooks.GetDrawing(entityRef);
         icon.Flip = !isTeamMate;
         Widgets.Find<Widget>("heroName").Text = GameManager.HeroNameOf(frame, entityRef);
         Widgets.Find<Widget>("playerName").Text =
-            $"<color={ColourOf(isOwn, isTeamMate)}>{GameManager.NameOf(frame, entityRef)}</color>";
+            $"<color={GetNameColour(isLocalHero, isTeamMate)}>{GameManager.NameOf(frame, entityRef)}</color>";
     }
 }

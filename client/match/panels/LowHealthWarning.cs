@@ -10,16 +10,16 @@ public sealed class LowHealthWarning : Component
     /// Shares of full health. The warning appears below the first one, or if more than the second one was lost
     /// recently.
     /// </summary>
-    const float Low = .2f, Loss = .25f;
+    const float LowHealth = .2f, HighLoss = .25f;
 
     /// <summary>
     /// Rates per second: how quickly a loss stops counting as recent, the edge changes its opacity, and the edge
     /// pulses.
     /// </summary>
-    const float Forget = .7f, FadeRate = 9, Beat = 7;
+    const float LossDecayRate = .7f, FadeRate = 9, PulseRate = 7;
 
     Node edge = null!;
-    float before = 1, lost, strength;
+    float lastHealth = 1, recentLoss, strength;
 
     protected override void OnCreate() => edge = Node.Find("danger");
 
@@ -29,19 +29,20 @@ public sealed class LowHealthWarning : Component
         if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(hero)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(hero);
         ref readonly var health = ref unit.BaseStats.Health;
-        float left = unit.IsDead ? 0 : Fp.SafeDiv(health.Value, health.MaxValue).ToFloat();
-        lost = lost * MathF.Exp(-time * Forget) + Math.Max(0, before - left);
-        if (EntityViews.Instance is { HasJumped: true }) lost = 0;
-        before = left;
+        float healthShare = unit.IsDead ? 0 : Fp.SafeDiv(health.Value, health.MaxValue).ToFloat();
+        recentLoss = recentLoss * MathF.Exp(-time * LossDecayRate) + Math.Max(0, lastHealth - healthShare);
+        if (EntityViews.Instance is { HasJumped: true }) recentLoss = 0;
+        lastHealth = healthShare;
         bool isFighting = !unit.IsDead && frame.Global.Status == GamePlayStatus.Game;
-        float danger = isFighting ? GetDanger(left) : 0;
+        float danger = isFighting ? GetDanger(healthShare) : 0;
         strength += (danger - strength) * Math.Min(1, time * FadeRate);
         edge.Visible = strength > .02f;
-        edge.Alpha = strength * (.85f + .15f * MathF.Sin((float)App.Time * Beat));
+        edge.Alpha = strength * (.85f + .15f * MathF.Sin((float)App.Time * PulseRate));
     }
 
     /// <summary>Returns how strongly to warn, from 0 to 1.</summary>
-    /// <param name="left">share of full health that the hero still has</param>
-    float GetDanger(float left) =>
-        left < Low ? 1 - left / Low * .4f : Math.Clamp((lost - Loss) / Loss, 0, 1) * .8f;
+    /// <param name="healthShare">share of full health that the hero still has</param>
+    float GetDanger(float healthShare) =>
+        healthShare < LowHealth ? 1 - healthShare / LowHealth * .4f
+            : Math.Clamp((recentLoss - HighLoss) / HighLoss, 0, 1) * .8f;
 }

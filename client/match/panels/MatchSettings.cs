@@ -50,7 +50,7 @@ public sealed class MatchSettings() : SettingView("matchsettings")
     {
         base.Open();
         if (!MatchComponents.HasLessons) return;
-        Widgets.ToFront();
+        Widgets.MoveToFront();
         layoutBtn.Enabled = !TutorialController.IsTutorialActive;
     }
 

@@ -12,8 +12,8 @@ public sealed class MatchSucceededView()
         closes: static sounds => sounds.PlayEnterGameRoomSound())
 {
     const int LastSeconds = 12;
-    const string Stranger = "avatar/cat";
-    const float Asleep = .47f;
+    const string AnonymousAvatar = "avatar/cat";
+    const float WaitingAlpha = .47f;
 
     [Id] readonly ScrollList players = null!;
     [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, priceTxt = null!, confirmBtn = null!,
@@ -47,10 +47,10 @@ public sealed class MatchSucceededView()
         {
             var seat = check!.Seats[i];
             var face = row.Find<Widget>("avatrImg");
-            if (isLadder) face.Look = Stranger;
+            if (isLadder) face.Look = AnonymousAvatar;
             else if (seat.UserId == "" && seat.IsReady) face.Look = seat.Avatar;
             else face.ShowAvatar(seat.Avatar ?? "");
-            face.Alpha = seat.IsReady ? 1 : Asleep;
+            face.Alpha = seat.IsReady ? 1 : WaitingAlpha;
             row.Find("ready").Visible = seat.IsReady;
         };
         confirmBtn.Clicked += OnConfirmStartGame;
@@ -60,7 +60,7 @@ public sealed class MatchSucceededView()
 
     protected override void OnShow()
     {
-        isAsking = check is { IsOn: true };
+        isAsking = check is { IsActive: true };
         int minutes = (TapDataStorage.Instance.DeclineSuspensionSeconds + 59) / 60;
         priceTxt.Text = string.Format(MenuManager.Localization("不来的话，要等{0}分钟才能再匹配"), minutes);
     }
@@ -95,7 +95,7 @@ public sealed class MatchSucceededView()
             GameManager.Leave(App);                         // the match counts the player as absent when the time is up
             return;
         }
-        if (isAsking && !check.IsOn)
+        if (isAsking && !check.IsActive)
         {
             Close();
             return;
@@ -103,27 +103,27 @@ public sealed class MatchSucceededView()
         ShowButton();
         // These texts are outdated while the match has no connection.
         headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Connectivity.IsMatchStalled;
-        ShowReady();
-        int left = Math.Max(0, (int)check.Left);
-        ShowTime(left);
-        if (left >= LastSeconds) return;
+        ShowReadyCount();
+        int secondsLeft = Math.Max(0, (int)check.TimeLeft);
+        ShowTime(secondsLeft);
+        if (secondsLeft >= LastSeconds) return;
         tempTime += time;
         if (tempTime < 1) return;
         tempTime = 0;
         GUISoundManager.Instance?.PlayCountDownSound();
     }
 
-    void ShowReady()
+    void ShowReadyCount()
     {
-        if (check!.Ready == shownReady) return;
-        shownReady = check.Ready;
-        readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady}/{check.Players}";
+        if (check!.ReadyCount == shownReady) return;
+        shownReady = check.ReadyCount;
+        readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady}/{check.PlayerCount}";
     }
 
-    void ShowTime(int left)
+    void ShowTime(int seconds)
     {
-        if (left == shownTime) return;
-        shownTime = left;
-        timeTxt.Text = Numbers.Format(left);
+        if (seconds == shownTime) return;
+        shownTime = seconds;
+        timeTxt.Text = Numbers.Format(seconds);
     }
 }

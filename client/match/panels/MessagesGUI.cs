@@ -19,7 +19,7 @@ public readonly record struct KillMessageData(string Message, int TeamID, string
 public sealed unsafe class MessagesGUI : Component
 {
     const float InTime = .25f, StayTime = 1.5f, OutTime = .25f, MultiKillTime = 10;
-    const int Shutdown = 4;
+    const int ShutdownStreak = 4;
 
     static readonly string[] streaks =
     [
@@ -30,7 +30,7 @@ public sealed unsafe class MessagesGUI : Component
     ];
 
     /// <summary>Returns the text of an announcement; null if it is only spoken.</summary>
-    static string? Words(string line) => line switch
+    static string? FindAnnouncementText(string line) => line switch
     {
         EventAnnounceParam.FIRST_BLOOD => "第一抓", EventAnnounceParam.DOUBLE_KILL => "一扑两个",
         EventAnnounceParam.TRIPLE_KILL => "一筐三个", EventAnnounceParam.YOU_SLAIN_ENEMY => "你抓到一个",
@@ -43,11 +43,11 @@ public sealed unsafe class MessagesGUI : Component
         _ => null
     };
 
-    const string Tower = "tower";
+    const string TowerPortrait = "tower";
 
     readonly Queue<KillMessageData> messages = [];
-    KillMessageData shown;
-    string lastLine = "";
+    KillMessageData shownMessage;
+    string lastAnnouncement = "";
     Node KillMessage = null!;
     Widget KillingContainer = null!, MessageText = null!, LeftPortrait = null!, RightPortrait = null!;
     float multiKillingCountdown = -1;
@@ -74,54 +74,55 @@ public sealed unsafe class MessagesGUI : Component
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
         return unit.Type switch
         {
-            UnitType.Hero => "avatar/" + HeroLooks.FolderOf(entity), UnitType.Minion => "minion",
-            UnitType.Tower => Tower, UnitType.Base => "mark_palace", _ => "",
+            UnitType.Hero => "avatar/" + HeroLooks.GetDrawing(entity), UnitType.Minion => "minion",
+            UnitType.Tower => TowerPortrait, UnitType.Base => "mark_palace", _ => "",
         };
     }
 
     protected override void OnUpdate(float time)
     {
-        if (KillMessage.Visible) Paint();
-        else if (messages.TryDequeue(out shown))
+        if (KillMessage.Visible) ApplyTeamColours();
+        else if (messages.TryDequeue(out shownMessage))
         {
-            lastLine = "";
-            PlayAnnouncement(shown);
-            Show(shown);
+            lastAnnouncement = "";
+            PlayAnnouncement(shownMessage);
+            Show(shownMessage);
         }
         if (multiKillingCountdown > 0) multiKillingCountdown -= time;
         else multiKillingCount = 0;
     }
 
     /// <summary>Colours the message for the viewer's team.</summary>
-    void Paint()
+    void ApplyTeamColours()
     {
-        bool isOwn = shown.SameTeam;
-        KillingContainer.Look = isOwn ? "KillingContainerSprite" : "KilledContainerSprite";
-        LeftPortrait.Look = Painted(shown.LeftPortrait, isOwn);
-        RightPortrait.Look = Painted(shown.RightPortrait, !isOwn);
+        bool isOwnTeam = shownMessage.SameTeam;
+        KillingContainer.Look = isOwnTeam ? "KillingContainerSprite" : "KilledContainerSprite";
+        LeftPortrait.Look = GetPortraitLook(shownMessage.LeftPortrait, isOwnTeam);
+        RightPortrait.Look = GetPortraitLook(shownMessage.RightPortrait, !isOwnTeam);
 
-        static string Painted(string portrait, bool isOwn) => portrait == Tower && !isOwn ? "tower_foe" : portrait;
+        static string GetPortraitLook(string portrait, bool isOwnTeam) =>
+            portrait == TowerPortrait && !isOwnTeam ? "tower_foe" : portrait;
     }
 
     void Show(in KillMessageData message)
     {
-        Paint();
-        string? words = Words(lastLine);
-        MessageText.Text = MenuManager.Localization(words ?? message.Message);
-        float size = words != null ? 1 : .7f;
+        ApplyTeamColours();
+        string? announcement = FindAnnouncementText(lastAnnouncement);
+        MessageText.Text = MenuManager.Localization(announcement ?? message.Message);
+        float size = announcement != null ? 1 : .7f;
         KillMessage.Visible = true;
         App.Tweens.Run(KillMessage, InTime, t =>
         {
             KillMessage.Alpha = Math.Min(t, 1);
             KillMessage.Scale = size * (1.5f - .5f * t);
         }, Ease.OutBack);
-        App.Tweens.Run(KillMessage, OutTime, t => KillMessage.Alpha = 1 - t, wait: InTime + StayTime,
-            then: () => KillMessage.Visible = false);
+        App.Tweens.Run(KillMessage, OutTime, t => KillMessage.Alpha = 1 - t, delay: InTime + StayTime,
+            onEnd: () => KillMessage.Visible = false);
     }
 
     void Announce(string line)
     {
-        lastLine = line;
+        lastAnnouncement = line;
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, line), this);
     }
 
@@ -132,18 +133,18 @@ public sealed unsafe class MessagesGUI : Component
         {
             if (!frame.Has<CharacterData>(message.Target)) return;
             if (frame.Get<CharacterData>(message.Target).Type == UnitType.Hero) AnnounceOwnKill(frame, message.Owner);
-            else SayOther(frame, message.Target);
+            else AnnounceOtherKill(frame, message.Target);
         }
         else if (GameManager.IsLocalPlayer(message.Target, true))
         {
-            if (frame.Has<Score>(message.Target) && lastContinuousKills > Shutdown)
+            if (frame.Has<Score>(message.Target) && lastContinuousKills > ShutdownStreak)
             {
                 Announce(EventAnnounceParam.SHUTDOWN);
                 lastContinuousKills = 0;
             }
             Announce(EventAnnounceParam.YOU_BEEN_SLAIN);
         }
-        else if (frame.Has<CharacterData>(message.Target)) SayOther(frame, message.Target);
+        else if (frame.Has<CharacterData>(message.Target)) AnnounceOtherKill(frame, message.Target);
     }
 
     void AnnounceOwnKill(Frame frame, EntityRef localHero)
@@ -164,13 +165,13 @@ public sealed unsafe class MessagesGUI : Component
         else if (multiKillingCount <= 1) Announce(EventAnnounceParam.YOU_SLAIN_ENEMY);
     }
 
-    void SayOther(Frame frame, EntityRef victim)
+    void AnnounceOtherKill(Frame frame, EntityRef victim)
     {
         ref readonly var unit = ref frame.Get<CharacterData>(victim);
-        bool isOwn = unit.TeamID == GameManager.GetLocalEntityTeamID();
+        bool isOwnTeam = unit.TeamID == GameManager.GetLocalEntityTeamID();
         if (unit.Type == UnitType.Hero)
-            Announce(isOwn ? EventAnnounceParam.AN_ALLY_SLAIN : EventAnnounceParam.AN_ENEMY_SLAIN);
+            Announce(isOwnTeam ? EventAnnounceParam.AN_ALLY_SLAIN : EventAnnounceParam.AN_ENEMY_SLAIN);
         else if (unit.Type == UnitType.Tower)
-            Announce(isOwn ? EventAnnounceParam.TOWER_DESTROYED : EventAnnounceParam.DESTROY_TOWER);
+            Announce(isOwnTeam ? EventAnnounceParam.TOWER_DESTROYED : EventAnnounceParam.DESTROY_TOWER);
     }
 }

@@ -9,7 +9,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed unsafe class MiniHeroItem
 {
-    const float Low = .333f;
+    const float LowHealth = .333f;
 
     static readonly Color SkillReadyGreen = new(80, 220, 60), SkillReadyGrey = new(70, 70, 70),
         NormalHealthColor = new(10, 170, 40), LowHealthColor = new(200, 70, 20);
@@ -45,40 +45,40 @@ public sealed unsafe class MiniHeroItem
     public void SetInfo(Frame frame, in CharacterProxy hero, int localTeam)
     {
         ref readonly var unit = ref *hero.CharacterData;
-        bool isSeen = unit.TeamID == localTeam || MatchSimulation.Mode == RunMode.Spectating;
-        if (entityRef != hero.Entity) Init(hero.Entity, unit.TeamID == localTeam, isSeen);
+        bool areDetailsVisible = unit.TeamID == localTeam || MatchSimulation.Mode == RunMode.Spectating;
+        if (entityRef != hero.Entity) Init(hero.Entity, unit.TeamID == localTeam, areDetailsVisible);
         deathMask.Visible = unit.IsDead;
         if (unit.IsDead) deathCD.Show((int)unit.Cooldown + 1);
         else deathCD.Clear();
         level.Show(unit.Level + 1);
-        if (isSeen) ShowStrength(frame, hero);
+        if (areDetailsVisible) ShowHealthAndSkill(frame, hero);
         if (MatchSimulation.ModeType != MatchModeType.LadderMatching) return;
         Raise.Visible = true;
-        RaiseCount.Show((int)hero.PlayerData->RaiseCount + HeroResult.HouseStake);
+        RaiseCount.Show((int)hero.PlayerData->RaiseCount + HeroResult.GameStake);
     }
 
-    void Init(EntityRef hero, bool isOwn, bool isSeen)
+    void Init(EntityRef hero, bool isTeamMate, bool areDetailsVisible)
     {
         entityRef = hero;
-        heroIcon.Look = "face/" + HeroLooks.FolderOf(hero);
+        heroIcon.Look = "face/" + HeroLooks.GetDrawing(hero);
         heroIcon.Visible = true;
-        heroIcon.Flip = !isOwn;
+        heroIcon.Flip = !isTeamMate;
         Raise.Visible = false;
         widgets.Find("defaultAvatar").Visible = false;
-        (widgets.Find("SameTeamFrame").Visible, widgets.Find("EmenyTeamFrame").Visible) = (isOwn, !isOwn);
-        HealthNode.Visible = SkillReadyNode.Visible = isSeen;
+        (widgets.Find("SameTeamFrame").Visible, widgets.Find("EmenyTeamFrame").Visible) = (isTeamMate, !isTeamMate);
+        HealthNode.Visible = SkillReadyNode.Visible = areDetailsVisible;
     }
 
-    void ShowStrength(Frame frame, in CharacterProxy hero)
+    void ShowHealthAndSkill(Frame frame, in CharacterProxy hero)
     {
         ref readonly var unit = ref *hero.CharacterData;
         ref readonly var health = ref unit.BaseStats.Health;
         HealthNode.Visible = !unit.IsDead;
         float share = Fp.SafeDiv(health.ModifiedValue, health.MaxValue + health.Modifier).ToFloat();
         HealthBar.Fill = Math.Clamp(share, 0, 1);
-        HealthBar.Tint = HealthBar.Fill <= Low ? LowHealthColor : NormalHealthColor;
-        var third = hero.Abilities->GetAbility(frame, AbilityType.Skill_3);
-        bool isReady = unit.InputInfo.Skill3Level > 0 && third != null && third->TimeControl.Time <= 0;
+        HealthBar.Tint = HealthBar.Fill <= LowHealth ? LowHealthColor : NormalHealthColor;
+        var thirdSkill = hero.Abilities->GetAbility(frame, AbilityType.Skill_3);
+        bool isReady = unit.InputInfo.Skill3Level > 0 && thirdSkill != null && thirdSkill->TimeControl.Time <= 0;
         SkillReadyImage.Tint = isReady ? SkillReadyGreen : SkillReadyGrey;
     }
 }

@@ -17,7 +17,7 @@ public sealed class MinimapPins()
     [Id] readonly Node bigMap = null!, OptionsPanel = null!, AttackLabel = null!, DefendLabel = null!, hintTxt = null!;
     [Id("MinimapPins")] readonly Widget map = null!;
     [Id] readonly Widget shade = null!;
-    Vector2 pressed;
+    Vector2 pressPosition;
 
     /// <summary>1 for attack, -1 for defend, 0 for neither.</summary>
     int choice;
@@ -32,7 +32,7 @@ public sealed class MinimapPins()
         });
         dots.Attach(new MinimapUI("bigmap", "heroMark") { Sheet = sheet, Offset = map.Size * -middle, Marks = bigMap });
         foreach (var sample in bigMap.Children.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
-        OptionsPanel.ToFront();
+        OptionsPanel.MoveToFront();
         if (MatchSimulation.IsWatching) hintTxt.Visible = false;            // spectators have no team to call
         else map.Touched += Touch;
         Node.Find<Widget>("minimap").Clicked += SetActive;
@@ -51,19 +51,19 @@ public sealed class MinimapPins()
 
     void OnPointerDown(Vector2 at)
     {
-        pressed = at;
+        pressPosition = at;
         choice = 0;
-        var room = OptionsPanel.Parent!;
+        var parent = OptionsPanel.Parent!;
         OptionsPanel.Anchor = Vector2.Zero;
         OptionsPanel.Pivot = new(.5f);
-        OptionsPanel.Position = (at - room.Bounds.Position) / room.TotalScale;
+        OptionsPanel.Position = (at - parent.Bounds.Position) / parent.TotalScale;
         OptionsPanel.Visible = true;
         AttackLabel.Visible = DefendLabel.Visible = false;
     }
 
     void OnDrag(Vector2 at)
     {
-        float pull = pressed.Y - at.Y;
+        float pull = pressPosition.Y - at.Y;
         choice = Math.Abs(pull) > ActiveThreshold ? Math.Sign(pull) : 0;
         (AttackLabel.Visible, DefendLabel.Visible) = (choice == 1, choice == -1);
     }
@@ -72,7 +72,7 @@ public sealed class MinimapPins()
     {
         OptionsPanel.Visible = false;
         if (!isLifted || choice == 0) return;
-        var at = ToGarden(pressed);
+        var at = ToGarden(pressPosition);
         var position = new FpVec2((Fp)(double)at.X, (Fp)(double)at.Y);
         var type = choice < 0 ? PinedMessageType.Defend : PinedMessageType.Attack;
         MatchSimulation.Send(new PinnedMessage { Position = position, Type = type });

@@ -62,8 +62,9 @@ public sealed class MinimapUI : Component
         if (ForOfWar.Instance is not { } fog || MatchSimulation.Verified is not { } frame) return;
         if (Cells?.Mask is { } mask) ShowCells(fog, mask);
         var ownColour = UISettings.Default.HeroFriendTeamHealthColor;
-        var other = UISettings.Default.HeroEnemyTeamHealthColor;
-        (leftPalace.Tint, rightPalace.Tint) = fog.teamID == 0 || IsMirrored ? (ownColour, other) : (other, ownColour);
+        var opponentColour = UISettings.Default.HeroEnemyTeamHealthColor;
+        (leftPalace.Tint, rightPalace.Tint) = fog.teamID == 0 || IsMirrored
+            ? (ownColour, opponentColour) : (opponentColour, ownColour);
         UpdateDot(frame, fog);
         UpdateActiveState(frame);
     }
@@ -75,34 +76,34 @@ public sealed class MinimapUI : Component
         for (int row = 0; row < mask.Rows; row++)
             for (int column = 0; column < mask.Columns; column++)
             {
-                int shown = isMirrored ? mirroredColumn - column : column;
-                if (shown < mask.Columns && fog.IsVisibleForLocals(row * mask.Columns + column))
-                    mask[shown, mask.Rows - 1 - row] = true;
+                int shownColumn = isMirrored ? mirroredColumn - column : column;
+                if (shownColumn < mask.Columns && fog.IsVisibleForLocals(row * mask.Columns + column))
+                    mask[shownColumn, mask.Rows - 1 - row] = true;
             }
     }
 
     void UpdateDot(Frame frame, ForOfWar fog)
     {
-        int heroes = 0;
+        int heroCount = 0;
         foreach (var hero in frame.With<Transform2D, PlayerData, CharacterData>())
         {
-            if (heroes == heroDots.Count) heroDots.Add(AddMark(screen, this.dot));
-            var dot = heroDots[heroes];
-            heroes++;
+            if (heroCount == heroDots.Count) heroDots.Add(AddMark(screen, this.dot));
+            var dot = heroDots[heroCount];
+            heroCount++;
             ref readonly var unit = ref frame.Get<CharacterData>(hero);
             var at = frame.Get<Transform2D>(hero).Position;
             dot.Tint = hero == fog.localHero ? UISettings.Default.LocalPlayerHealthColor
-                : ColourOf(isOwn: unit.TeamID == fog.teamID);
+                : GetTeamColour(isOwnTeam: unit.TeamID == fog.teamID);
             dot.Visible = fog.IsVisibleForLocals(at.X, at.Y, unit.TeamID, unit.Invisible.IsInvisible);
             dot.Position = ToMap(at);
         }
         // There may be fewer heroes than before, because practice can replace a hero.
-        for (; heroes < heroDots.Count; heroes++) heroDots[heroes].Visible = false;
+        for (; heroCount < heroDots.Count; heroCount++) heroDots[heroCount].Visible = false;
     }
 
     /// <summary>Returns the colour of the viewer's own team, or of the opposing team.</summary>
-    static Color ColourOf(bool isOwn) =>
-        isOwn ? UISettings.Default.HeroFriendTeamHealthColor : UISettings.Default.HeroEnemyTeamHealthColor;
+    static Color GetTeamColour(bool isOwnTeam) =>
+        isOwnTeam ? UISettings.Default.HeroFriendTeamHealthColor : UISettings.Default.HeroEnemyTeamHealthColor;
 
     void UpdateActiveState(Frame frame)
     {

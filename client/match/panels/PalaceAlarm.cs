@@ -6,10 +6,10 @@ namespace Velmora.Client.Match;
 /// <summary>Warns the player when their palace is attacked, wherever their hero is.</summary>
 public sealed class PalaceAlarm : Component
 {
-    const float Pause = 12;
+    const float PauseBetweenWarnings = 12;
 
     double quietUntil;
-    ChangeDetector<int> lastBlow;
+    ChangeDetector<int> lastHit;
 
     protected override void OnUpdate(float time)
     {
@@ -20,9 +20,9 @@ public sealed class PalaceAlarm : Component
         {
             if (frame.Get<CharacterData>(building) is not { Type: UnitType.Base } palace || palace.TeamID != team)
                 continue;
-            bool isHit = lastBlow.DetectChange(palace.InjuredFrame);
+            bool isHit = lastHit.DetectChange(palace.InjuredFrame);
             if (!isHit || App.Time < quietUntil) continue;
-            quietUntil = App.Time + Pause;
+            quietUntil = App.Time + PauseBetweenWarnings;
             Node.GetComponent<SignalView>()?.ShowQuickMessage("mark_palace", MenuManager.Localization("我方宫殿正被攻击"));
             var position = frame.Get<Transform2D>(building).Position;
             Node.Find("minimap").GetComponent<MinimapUI>()?.ShowPin("defendPin", position);

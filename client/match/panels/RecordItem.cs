@@ -12,7 +12,7 @@ public sealed unsafe class RecordItem : HeroRow
     readonly (ShapeMember Count, NumberLabel Label)[] counts;
     readonly NumberLabel coin;
     readonly List<Widget> equipmentIcon;
-    readonly int[] shown = new int[Inventory.MAX_ITEMS];
+    readonly int[] shownItems = new int[Inventory.MAX_ITEMS];
 
     public RecordItem(Node widgets) : base(widgets)
     {
@@ -36,12 +36,12 @@ public sealed unsafe class RecordItem : HeroRow
         coin.Show((int)hero.CharacterData->TotalCoins);
         if (hero.Inventory == null) return;
         var items = frame.Open(hero.Inventory->Items);
-        for (int slot = 0; slot < items.Count && slot < shown.Length; slot++)
+        for (int slot = 0; slot < items.Count && slot < shownItems.Length; slot++)
         {
-            int held = Math.Max(0, items[slot].Index);
-            if (held == shown[slot]) continue;
-            shown[slot] = held;
-            equipmentIcon[slot].Look = held > 0 ? "item/" + held : "fill/#00000094";
+            int itemIndex = Math.Max(0, items[slot].Index);
+            if (itemIndex == shownItems[slot]) continue;
+            shownItems[slot] = itemIndex;
+            equipmentIcon[slot].Look = itemIndex > 0 ? "item/" + itemIndex : "fill/#00000094";
         }
     }
 }

@@ -11,8 +11,8 @@ public sealed class StartCountdown(World world) : Component
 {
     Node panel = null!;
     Widget seconds = null!;
-    EntityView? cat;
-    int shown;
+    EntityView? heroPreview;
+    int shownSeconds;
 
     protected override void OnCreate()
     {
@@ -26,18 +26,18 @@ public sealed class StartCountdown(World world) : Component
     {
         if (MatchSimulation.Verified is not { } frame) return;
         ref var global = ref frame.Global;
-        if (cat != null && !GameManager.GetLocalPlayer().IsNone) RemoveHeroPreview();
-        panel.Visible = global.Status == GamePlayStatus.Prepare && !CharacterSelectionManager.IsIn(frame);
+        if (heroPreview != null && !GameManager.GetLocalPlayer().IsNone) RemoveHeroPreview();
+        panel.Visible = global.Status == GamePlayStatus.Prepare && !CharacterSelectionManager.HasHeroSelection(frame);
         if (global.Status >= GamePlayStatus.Game) return;
         MoveCameraToStart(frame);
-        cat?.ClipPlayer!.Update(time);
-        int left = LobbySystem.PrepareTime - (int)global.GameTime;
-        if (!panel.Visible || left == shown || left <= 0) return;
-        shown = left;
-        seconds.Text = Numbers.Format(left);
+        heroPreview?.ClipPlayer!.Update(time);
+        int secondsLeft = LobbySystem.PrepareTime - (int)global.GameTime;
+        if (!panel.Visible || secondsLeft == shownSeconds || secondsLeft <= 0) return;
+        shownSeconds = secondsLeft;
+        seconds.Text = Numbers.Format(secondsLeft);
         App.Tweens.Run(seconds, .35f, t => seconds.Scale = 1.6f - .6f * t, Ease.OutBack);
         GUISoundManager.Instance?.PlayCountDownSound();
-        if (left == 1) cat?.ClipPlayer!.Play("cheers", loops: true);
+        if (secondsLeft == 1) heroPreview?.ClipPlayer!.Play("cheers", loops: true);
     }
 
     /// <summary>
@@ -47,30 +47,30 @@ public sealed class StartCountdown(World world) : Component
     {
         if (HeroLooks.FindDrawing(player.HeroPrototype.Id) is not { } look) return;
         int seat = 0;
-        for (int other = 0; other < slot; other++)
-            if (frame.GetPlayerData(other) is { } teamMate && teamMate.TeamID == player.TeamID) seat++;
-        var place = frame.LanePaths.GetHeroSpawnPoint(player.TeamID, seat);
+        for (int otherSlot = 0; otherSlot < slot; otherSlot++)
+            if (frame.GetPlayerData(otherSlot) is { } teamMate && teamMate.TeamID == player.TeamID) seat++;
+        var position = frame.LanePaths.GetHeroSpawnPoint(player.TeamID, seat);
         var view = world.Add(new EntityView(EntityRef.None, null)
         {
             ClipPlayer = new(App.PuppetFiles.Get("puppets/" + look)),
-            Ground = new(place.X.ToFloat(), place.Y.ToFloat()), FaceRight = player.TeamID == 0,
+            Ground = new(position.X.ToFloat(), position.Y.ToFloat()), FaceRight = player.TeamID == 0,
         });
-        App.Tweens.Run(view, EntityView.ArrivalTime, t => view.Arrived = t, Ease.OutBack);
-        cat = view;
+        App.Tweens.Run(view, EntityView.ArrivalTime, t => view.ArrivedShare = t, Ease.OutBack);
+        heroPreview = view;
     }
 
     /// <summary>Removes the picture when the hero has appeared.</summary>
     void RemoveHeroPreview()
     {
-        cat!.Destroy();
-        cat = null;
+        heroPreview!.Destroy();
+        heroPreview = null;
     }
 
     void MoveCameraToStart(Frame frame)
     {
         if (MatchSimulation.Session!.LocalSlots is not [var slot, ..]) return;
         if (frame.GetPlayerData(slot) is not { TeamID: var team } player) return;
-        if (cat == null && panel.Visible) ShowHeroPreview(frame, slot, player);
+        if (heroPreview == null && panel.Visible) ShowHeroPreview(frame, slot, player);
         world.IsMirrored = team == 1;
         ForOfWar.Instance!.teamID = team;
         var start = frame.LanePaths.GetHeroSpawnPoint(team, 0);

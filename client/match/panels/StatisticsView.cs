@@ -10,7 +10,7 @@ public sealed unsafe class StatisticsView()
     : Panel("scoreboard", "statisticsView", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayBackReturnSound())
 {
-    const int Side = 3, HeroPage = 2;
+    const int TeamSize = 3, HeroPage = 2;
 
     readonly List<RecordItem> recordItems = [];
     readonly List<AttributeItem> attributeItems = [];
@@ -32,21 +32,21 @@ public sealed unsafe class StatisticsView()
     /// Index of the first portrait that the viewer's team uses. It isn't 0 for small teams, because portraits begin
     /// next to the score in the middle.
     /// </summary>
-    int firstOwn;
+    int firstOwnPortrait;
 
     protected override void OnCreate()
     {
         miniHeroUI = Node.Find("miniHeroUI");
-        miniHeroItems = [.. Enumerable.Range(0, Side * 2).Select(i => new MiniHeroItem(Node.Find("miniHero" + i)))];
+        miniHeroItems = [.. Enumerable.Range(0, TeamSize * 2).Select(i => new MiniHeroItem(Node.Find("miniHero" + i)))];
         Node.Find<Widget>("statisticsBtn").Clicked += OnChangeActive;
         totalKillBlue = new(killsBlue);
         totalKillRed = new(killsRed);
         pool.Visible = MatchSimulation.ModeType == MatchModeType.LadderMatching;
-        toggles = Pages(Widgets, 0);
+        toggles = CreateTabs(Widgets, 0);
         heroContent = AddTo(Scene, new CharacterInfoUI());
-        Pages(heroContent.Widgets, HeroPage);
-        recordContent = PageOf(records);
-        attributeContent = PageOf(attributes);
+        CreateTabs(heroContent.Widgets, HeroPage);
+        recordContent = ReplaceByPage(records);
+        attributeContent = ReplaceByPage(attributes);
     }
 
     public void Init()
@@ -57,18 +57,19 @@ public sealed unsafe class StatisticsView()
         foreach (var row in (HeroRow[])[.. recordItems, .. attributeItems]) row.Widgets.Destroy();
         recordItems.Clear();
         attributeItems.Clear();
-        int own = 0, other = 0;
+        int ownCount = 0, opponentCount = 0;
         foreach (var hero in GameManager.Heroes)
         {
             bool isOwn = frame.Get<CharacterData>(hero).TeamID == localTeamID;
-            var place = isOwn ? new Vector2(0, own) : new Vector2(1, other);
+            var place = isOwn ? new Vector2(0, ownCount) : new Vector2(1, opponentCount);
             recordItems.Add(new(AddRow("line", recordContent, place * records.Step)));
             attributeItems.Add(new(AddRow("strength", attributeContent, place * attributes.Step)));
-            if (isOwn) own++;
-            else other++;
+            if (isOwn) ownCount++;
+            else opponentCount++;
         }
-        firstOwn = Math.Max(0, Side - own);
-        for (int i = 0; i < miniHeroItems.Length; i++) miniHeroItems[i].IsUsed = i >= firstOwn && i < Side + other;
+        firstOwnPortrait = Math.Max(0, TeamSize - ownCount);
+        for (int i = 0; i < miniHeroItems.Length; i++)
+            miniHeroItems[i].IsUsed = i >= firstOwnPortrait && i < TeamSize + opponentCount;
         UpdateStatisticsInfo(frame);
         miniHeroUI.Visible = true;
         heroContent.SetCharacterInfos(GameManager.GetLocalPlayer());
@@ -79,7 +80,7 @@ public sealed unsafe class StatisticsView()
     /// <summary>
     /// Replaces the list by an empty page. A list can't show two columns of different lengths, one for each team.
     /// </summary>
-    static Node PageOf(ScrollList rows)
+    static Node ReplaceByPage(ScrollList rows)
     {
         var page = rows.Parent!.Add(new Node
         {
@@ -99,14 +100,14 @@ public sealed unsafe class StatisticsView()
         return row;
     }
 
-    Tabs Pages(Node panel, int first)
+    Tabs CreateTabs(Node panel, int pageIndex)
     {
         Widget[] buttons =
             [panel.Find<Widget>("record"), panel.Find<Widget>("attribute"), panel.Find<Widget>("hero")];
-        var tabs = new Tabs(buttons, first);
+        var tabs = new Tabs(buttons, pageIndex);
         tabs.Changed += value =>
         {
-            tabs.Choose(first, silent: true);
+            tabs.Select(pageIndex, silent: true);
             OnChangeToggle(value);
         };
         return tabs;
@@ -136,7 +137,7 @@ public sealed unsafe class StatisticsView()
             return;
         }
         (recordContent.Visible, attributeContent.Visible) = (value == 0, value == 1);
-        toggles.Choose(value, silent: true);
+        toggles.Select(value, silent: true);
     }
 
     protected override void OnUpdate(float time)
@@ -168,11 +169,11 @@ public sealed unsafe class StatisticsView()
     {
         if (shownCoins == (blue, red)) return;
         shownCoins = (blue, red);
-        totalCoinBlue.Text = Thousands(blue);
-        totalCoinRed.Text = Thousands(red);
+        totalCoinBlue.Text = FormatThousands(blue);
+        totalCoinRed.Text = FormatThousands(red);
     }
 
-    static string Thousands(int coins) => Numbers.FormatDecimal(coins / 1000f, "0.0") + "k";
+    static string FormatThousands(int coins) => Numbers.FormatDecimal(coins / 1000f, "0.0") + "k";
 
     public int GetTotalCoin(int team)
     {
@@ -192,7 +193,7 @@ public sealed unsafe class StatisticsView()
         foreach (var hero in GameManager.Heroes)
         {
             var player = frame.Find<PlayerData>(hero);
-            if (player != null) pot += HeroResult.HouseStake + (int)player->RaiseCount;
+            if (player != null) pot += HeroResult.GameStake + (int)player->RaiseCount;
         }
         if (pot == shownPot) return;
         shownPot = pot;
@@ -204,16 +205,17 @@ public sealed unsafe class StatisticsView()
     {
         if (MatchSimulation.Verified is not { } frame) return;
         int team = GameManager.GetLocalEntityTeamID();
-        int own = firstOwn, other = Side;
+        int nextOwnPortrait = firstOwnPortrait, nextOpponentPortrait = TeamSize;
         foreach (var entity in GameManager.Heroes)
         {
             var hero = CharacterProxy.Resolve(frame, entity);
             if (hero.CharacterData == null) continue;
             bool isOwn = hero.CharacterData->TeamID == team;
-            int place = isOwn ? own : other;
-            if (isOwn) own++;
-            else other++;
-            if (own <= Side && other <= Side * 2) miniHeroItems[place].SetInfo(frame, hero, team);
+            int place = isOwn ? nextOwnPortrait : nextOpponentPortrait;
+            if (isOwn) nextOwnPortrait++;
+            else nextOpponentPortrait++;
+            if (nextOwnPortrait <= TeamSize && nextOpponentPortrait <= TeamSize * 2)
+                miniHeroItems[place].SetInfo(frame, hero, team);
         }
     }
 }

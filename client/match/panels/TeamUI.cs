@@ -12,20 +12,20 @@ public enum WifiState { Green, Yellow, Red }
 /// </summary>
 public sealed unsafe class TeamUI : Component
 {
-    const int MaxPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
+    const int MaxPing = 460, MinYellowPing = 100, MinRedPing = 300, RefreshTicks = 60;
 
     static readonly (string Icon, Color Colour)[] signals =
         [("WifiImageGreen", new(0, 255, 0)), ("WifiImageYellow", new(255, 235, 4)), ("WifiImageRed", new(255, 0, 0))];
 
-    readonly StringBuilder own = new(64, 1024), others = new(64, 1024);
+    readonly StringBuilder ownLine = new(64, 1024), otherLines = new(64, 1024);
     NumberLabel ScoreUITeamA = null!, ScoreUITeamB = null!, PlayerKillScore = null!, PlayerDeathScore = null!,
         PlayerAssistScore = null!, PingText = null!;
     Widget TimeUI = null!, FpsText = null!, WifiIcon = null!, FinalScoreTeam0 = null!, FinalScoreTeam1 = null!;
     Node FinalScorePanel = null!;
     float framesAccumulated, framesDrawnInTheInterval;
-    int shownSecond = -1, interval = -1, currentFPS = -1;
+    int shownSecond = -1, lastInterval = -1, currentFPS = -1;
     WifiState? wifiState;
-    bool isAway;
+    bool isOffline;
 
     protected override void OnCreate()
     {
@@ -81,9 +81,9 @@ public sealed unsafe class TeamUI : Component
         framesDrawnInTheInterval++;
         framesAccumulated += 1 / time;
         // Updates once per interval of 60 ticks, and when the connection is lost or restored.
-        if (frame.Tick / RefreshTicks == interval && isAway == Cloud.Connectivity.IsOffline) return;
-        isAway = Cloud.Connectivity.IsOffline;
-        interval = frame.Tick / RefreshTicks;
+        if (frame.Tick / RefreshTicks == lastInterval && isOffline == Cloud.Connectivity.IsOffline) return;
+        isOffline = Cloud.Connectivity.IsOffline;
+        lastInterval = frame.Tick / RefreshTicks;
         int fps = (int)Math.Clamp(MathF.Round(framesAccumulated / framesDrawnInTheInterval), 0, 60);
         framesAccumulated = framesDrawnInTheInterval = 0;
         if (fps != currentFPS) FpsText.Text = "FPS " + Numbers.Format(fps);
@@ -93,13 +93,13 @@ public sealed unsafe class TeamUI : Component
 
     void ShowPing(int ping)
     {
-        if (isAway) PingText.Clear();
+        if (isOffline) PingText.Clear();
         else PingText.Show(ping);
         var state = ping switch
         {
-            _ when isAway => WifiState.Red,
-            < YellowFrom => WifiState.Green,
-            < RedFrom => WifiState.Yellow,
+            _ when isOffline => WifiState.Red,
+            < MinYellowPing => WifiState.Green,
+            < MinRedPing => WifiState.Yellow,
             _ => WifiState.Red,
         };
         if (state == wifiState) return;
@@ -111,18 +111,18 @@ public sealed unsafe class TeamUI : Component
 
     void UpdateFinalScores(Frame frame)
     {
-        own.Clear();
-        others.Clear();
+        ownLine.Clear();
+        otherLines.Clear();
         foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
         {
             if (frame.Get<PlayerData>(hero).Player.IsNone) continue;
-            var text = GameManager.IsLocalPlayer(hero, true) ? own : others;
+            var text = GameManager.IsLocalPlayer(hero, true) ? ownLine : otherLines;
             AppendNickLevel(GameManager.NameOf(frame, hero), frame.Get<CharacterData>(hero), text);
             GetScore(frame.Get<Score>(hero), text);
         }
-        if (own.Length + others.Length == 0) return;
+        if (ownLine.Length + otherLines.Length == 0) return;
         // Trimmed, because an empty line at the end would take up space.
-        (FinalScoreTeam0.Text, FinalScoreTeam1.Text) = (own.ToString().TrimEnd(), others.ToString().TrimEnd());
+        (FinalScoreTeam0.Text, FinalScoreTeam1.Text) = (ownLine.ToString().TrimEnd(), otherLines.ToString().TrimEnd());
     }
 
     static void AppendNickLevel(string name, in CharacterData unit, StringBuilder text) =>

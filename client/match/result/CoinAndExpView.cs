@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class CoinAndExpView
 {
-    const float Gap = 14, Edge = 40, OneAfterTheOther = .12f, Popping = .25f, Counting = .6f;
+    const float Gap = 14, Edge = 40, NextLineDelay = .12f, PopTime = .25f, CountTime = .6f;
 
     readonly Widget panel;
     readonly MatchEnd end;
@@ -31,47 +31,47 @@ public sealed class CoinAndExpView
     void Fill()
     {
         lines.Clear();
-        var gains = end.Rewards;
+        var rewards = end.Rewards;
         // Players who were away get keys, but no coins or experience.
-        bool getsOnlyKeys = gains is { Coin: 0, Xp: null };
+        bool getsOnlyKeys = rewards is { Coin: 0, Xp: null };
         bool wasIdle = end.Scores is { LocalHero: { } localHero } scores
             && RewardCalculator.ForfeitsReward(scores.Seconds, localHero.Did.HangUpTime);
-        bool wasShort = gains is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
-        ShowAmount("coin", "coinTxt", getsOnlyKeys || wasShort ? null : gains.Coin);
-        ShowNote("away", gains.HasLeft || getsOnlyKeys && wasIdle);
+        bool wasShort = rewards is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
+        ShowAmount("coin", "coinTxt", getsOnlyKeys || wasShort ? null : rewards.Coin);
+        ShowNote("away", rewards.HasLeft || getsOnlyKeys && wasIdle);
         ShowNote("lost", end.CountsForNobody);
         ShowNote("short", wasShort);
-        ShowAmount("XpValue", "xpValueTxt", wasShort ? null : gains.Xp);
-        ShowAmount("keyObj", "keyCountTxt", gains.Keys);
-        ShowAmount("cash", "cashTxt", wasShort ? null : gains.Cash);
-        ShowAmount("MatchingScore", "matchingScoreTxt", gains.LadderScore, plainZero: true);
+        ShowAmount("XpValue", "xpValueTxt", wasShort ? null : rewards.Xp);
+        ShowAmount("keyObj", "keyCountTxt", rewards.Keys);
+        ShowAmount("cash", "cashTxt", wasShort ? null : rewards.Cash);
+        ShowAmount("MatchingScore", "matchingScoreTxt", rewards.LadderScore, plainZero: true);
         float width = lines.Sum(static line => line.Size.X) + Gap * (lines.Count - 1);
         panel.Size.X = width + 2 * Edge;
-        float at = -width / 2;
+        float x = -width / 2;
         foreach (var line in lines)
         {
             line.Anchor = new(.5f, line.Anchor.Y);
             line.Pivot = new(.5f, line.Pivot.Y);
-            line.Position.X = at + line.Size.X / 2;
-            at += line.Size.X + Gap;
+            line.Position.X = x + line.Size.X / 2;
+            x += line.Size.X + Gap;
         }
     }
 
-    void ShowNote(string id, bool isSo)
+    void ShowNote(string id, bool isVisible)
     {
         var line = panel.Find(id);
-        line.Visible = isSo;
-        if (isSo) lines.Add(line);
+        line.Visible = isVisible;
+        if (isVisible) lines.Add(line);
     }
 
     void ShowAmount(string id, string label, int? amount, bool plainZero = false)
     {
         var line = panel.Find(id);
         line.Visible = amount != null;
-        if (amount is not { } given) return;
+        if (amount is not { } value) return;
         lines.Add(line);
-        string sign = given > 0 || given == 0 && !plainZero ? "+" : "";
-        line.Find<Widget>(label).Text = sign + given.ToString(CultureInfo.InvariantCulture);
+        string sign = value > 0 || value == 0 && !plainZero ? "+" : "";
+        line.Find<Widget>(label).Text = sign + value.ToString(CultureInfo.InvariantCulture);
     }
 
     public void Show(App app)
@@ -81,25 +81,25 @@ public sealed class CoinAndExpView
         {
             var line = lines[i];
             line.Alpha = 0;
-            app.Tweens.Run(line, Popping, t =>
+            app.Tweens.Run(line, PopTime, t =>
             {
                 line.Alpha = Math.Min(t, 1);
                 line.Scale = .5f + .5f * t;
-            }, Ease.OutBack, wait: OneAfterTheOther * (i + 1));
+            }, Ease.OutBack, delay: NextLineDelay * (i + 1));
         }
-        if (end.Rewards.Coin is > 0) Count(app, panel.Find<Widget>("coinTxt"));
+        if (end.Rewards.Coin is > 0) CountUpCoins(app, panel.Find<Widget>("coinTxt"));
     }
 
     /// <summary>
     /// Counts up to the number of coins, with a sound. If the server corrects the number, counts to the new one.
     /// </summary>
-    void Count(App app, Widget coins)
+    void CountUpCoins(App app, Widget coins)
     {
         GUISoundManager.Instance?.PlayCoinsCountedSound();
-        app.Tweens.Run(coins, Counting, t =>
+        app.Tweens.Run(coins, CountTime, t =>
         {
-            int counted = (int)MathF.Round((end.Rewards.Coin ?? 0) * t);
-            coins.Text = "+" + counted.ToString(CultureInfo.InvariantCulture);
+            int shownCoins = (int)MathF.Round((end.Rewards.Coin ?? 0) * t);
+            coins.Text = "+" + shownCoins.ToString(CultureInfo.InvariantCulture);
         });
     }
 }

@@ -39,9 +39,9 @@ public sealed class FinalStatisticsManager : Component
         Show($"Team{side}{result}");
     }
 
-    void Show(params string[] shown)
+    void Show(params string[] bannerIds)
     {
-        foreach (string banner in shown) Node.Find(banner).Visible = true;
+        foreach (string banner in bannerIds) Node.Find(banner).Visible = true;
         BG.Visible = Teams.Visible = true;
         if (MatchSimulation.Verified is { } frame) Fill(frame);
     }
@@ -62,8 +62,8 @@ public sealed class FinalStatisticsManager : Component
                 ? PlayerText.ToSingleLine(player.Nickname ?? "") : "Bot";
             Cell("kills").Text = Numbers.Format(score.HeroKills);
             Cell("assists").Text = Numbers.Format(score.HeroAssists);
-            if (Teams.FindOrNull($"hero{side}{place}") is Widget still)
-                PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(hero)));
+            if (Teams.FindOrNull($"hero{side}{place}") is Widget picture)
+                PuppetNode.Replace(picture, App.PuppetFiles.Get("puppets/" + HeroLooks.GetDrawing(hero)));
             if (score.HeroKills > 0) star = (team == 0 ? StarsA : StarsB)[place];
 
             Widget Cell(string name) => Teams.Find<Widget>($"{name}{side}{place}");

@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 /// <summary>The results of the match that has just ended, and what the player can do next.</summary>
 public sealed partial class FinishView
 {
-    const int MatchesBeforeOpinion = 5, Triumph = 12;
+    const int MatchesBeforeReview = 5, HighScore = 12;
 
     [Id] readonly Node cashview = null!;
     MatchEnd? end;
@@ -29,21 +29,21 @@ public sealed partial class FinishView
 
     public void Show(MatchEnd end)
     {
-        var scores = Begin(end);
+        var scores = SetEnd(end);
         var mode = MatchMode.Of(scores.Mode);
         cashview.Visible = false;
-        Arrange(mode.HasTeamRoom && !end.IsWatching ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
-        var sheet = SheetOf(end);
+        ArrangeButtons(mode.HasTeamRoom && !end.IsWatching ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
+        var sheet = CreateSheet(end);
         accusationBtnBtn.Visible = mode.Opponents == Opponents.Strangers && !end.IsWatching;
         if (!accusationBtnBtn.Visible) addFriendSwitch.Position = accusationBtnBtn.Position;
         overviewBtn.Visible = dataviewBtn.Visible = true;
         Show(sheet);
-        if (end.IsWatching || !scores.IsWin || UserManager.Instance.totalField <= MatchesBeforeOpinion) return;
-        if (scores.GetLocalScoreRanking() == 1 && scores.GetLocalScore() > Triumph)
+        if (end.IsWatching || !scores.IsWin || UserManager.Instance.totalField <= MatchesBeforeReview) return;
+        if (scores.GetLocalScoreRanking() == 1 && scores.GetLocalScore() > HighScore)
             ReviewPrompt.Store.CountPositiveEvent();
     }
 
-    MatchScores Begin(MatchEnd end)
+    MatchScores SetEnd(MatchEnd end)
     {
         if (this.end == null)
         {
@@ -58,34 +58,36 @@ public sealed partial class FinishView
     /// Places these buttons in the middle of the lower edge and hides all others. The last button is highlighted, and
     /// Esc presses it, because most players choose it. If the player came with friends, it returns to them.
     /// </summary>
-    void Arrange(params Widget[] shown)
+    void ArrangeButtons(params Widget[] visibleButtons)
     {
         const float step = 400;
         foreach (var button in (Widget[])[backLobbyBtn, backRoomBtn, continueBtn])
-            button.Visible = shown.Contains(button);
-        for (int i = 0; i < shown.Length; i++) shown[i].Position.X = step * (i - (shown.Length - 1) / 2f);
-        var last = shown[^1];
-        last.Look = continueBtn.Look;
-        last.Style = continueBtn.Style;
-        CloseButton = last;
+            button.Visible = visibleButtons.Contains(button);
+        for (int i = 0; i < visibleButtons.Length; i++)
+            visibleButtons[i].Position.X = step * (i - (visibleButtons.Length - 1) / 2f);
+        var lastButton = visibleButtons[^1];
+        lastButton.Look = continueBtn.Look;
+        lastButton.Style = continueBtn.Style;
+        CloseButton = lastButton;
     }
 
-    static ResultSheet SheetOf(MatchEnd end)
+    static ResultSheet CreateSheet(MatchEnd end)
     {
         var scores = end.Scores;
-        int own = scores.LocalHero?.Team ?? 0;
-        var lines = scores.Heroes.ToLookup(hero => hero.Team == own, LineOf);
+        int ownTeam = scores.LocalHero?.Team ?? 0;
+        var lines = scores.Heroes.ToLookup(hero => hero.Team == ownTeam, LineOf);
         // Replays don't store when the match was played.
-        string begun = MatchSimulation.Mode == RunMode.Replay ? ""
+        string startTime = MatchSimulation.Mode == RunMode.Replay ? ""
             : end.StartTime.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture);
-        return new(scores.IsWin, Numbers.Format(scores.Kills[own]), Numbers.Format(scores.Kills[1 - own]), begun,
+        return new(scores.IsWin, Numbers.Format(scores.Kills[ownTeam]), Numbers.Format(scores.Kills[1 - ownTeam]),
+            startTime,
             DateTimeUtil.FormatTimeForSeconds(scores.Seconds), [.. lines[true]], [.. lines[false]]);
 
         ResultLine LineOf(HeroResult hero)
         {
             bool isLocal = hero == scores.LocalHero;
             bool isOtherPlayer = !isLocal && hero.UserId != LobbySystem.BotUserId;
-            return new(scores.GetPlayerInfo(hero), isLocal, hero.Team == own, hero.Team == scores.WinTeam)
+            return new(scores.GetPlayerInfo(hero), isLocal, hero.Team == ownTeam, hero.Team == scores.WinTeam)
             {
                 Look = HeroLooks.FindDrawing(hero.Worn) ?? "",
                 IsStranger = !end.IsWatching && isOtherPlayer && !IsFriend(hero.UserId),
@@ -97,21 +99,21 @@ public sealed partial class FinishView
 
     // ---- stakes of a ladder match
 
-    public void ShowStakes(MatchEnd end, Action next)
+    public void ShowStakes(MatchEnd end, Action onContinue)
     {
-        var scores = Begin(end);
-        ShowHead(SheetOf(end));
-        continueBtn.Clicked += next;
-        Arrange(continueBtn);
+        var scores = SetEnd(end);
+        ShowHead(CreateSheet(end));
+        continueBtn.Clicked += onContinue;
+        ArrangeButtons(continueBtn);
         cashview.Visible = true;
-        Node[] others = [finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn, addFriendSwitch];
-        foreach (var other in others) other.Visible = false;
-        int own = scores.LocalHero?.Team ?? 0;
+        Node[] hiddenNodes = [finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn, addFriendSwitch];
+        foreach (var node in hiddenNodes) node.Visible = false;
+        int ownTeam = scores.LocalHero?.Team ?? 0;
         for (int side = 0; side < 2; side++)
         {
-            var team = scores.Team(side == 0 ? own : 1 - own).ToArray();
-            for (int i = 0; i < Side; i++)
-                CashFinishItem.Show(cashview.Children[side * Side + i], scores, team.ElementAtOrDefault(i));
+            var team = scores.Team(side == 0 ? ownTeam : 1 - ownTeam).ToArray();
+            for (int i = 0; i < TeamSize; i++)
+                CashFinishItem.Show(cashview.Children[side * TeamSize + i], scores, team.ElementAtOrDefault(i));
         }
         base.Open();
     }
@@ -127,7 +129,7 @@ public sealed partial class FinishView
         {
             end.ReportPlayer(line.Player.userId, [.. dialog.indexs], dialog.Explanation);
             dialog.Close();
-            Change(line, line with { IsReportable = false });
+            ReplaceLine(line, line with { IsReportable = false });
         });
     }
 }

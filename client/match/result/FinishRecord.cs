@@ -12,7 +12,7 @@ public sealed partial class FinishView
     /// <summary>
     /// Whether the match is from another player's history. The viewer can't open the players' cards there.
     /// </summary>
-    bool isForeign;
+    bool isOtherPlayersHistory;
 
     /// <summary>Whether the view shows an earlier match, and not the one that has just ended.</summary>
     bool isRecord;
@@ -22,22 +22,23 @@ public sealed partial class FinishView
     /// <returns>false if there is nothing to show, and the view stays closed</returns>
     public bool Show(string userId, Row record, Row finished)
     {
-        var own = record.As<MatchHistoryEntry>();
+        var entry = record.As<MatchHistoryEntry>();
         var match = finished.As<MatchHistoryDetails>();
         var teamA = PlayerInfo.Split(match.TeamA);
         var teamB = PlayerInfo.Split(match.TeamB);
         if (match.gameDuration <= 0 || teamA.Count + teamB.Count == 0) return false;
-        bool isTeamB = own.teamId == 1;
+        bool isTeamB = entry.teamId == 1;
         string[] kills = match.totalScore.Split('/');
         ResultLine[] a = [.. teamA.Select(player => LineOf(player, !isTeamB, match.winTeam == 0))];
         ResultLine[] b = [.. teamB.Select(player => LineOf(player, isTeamB, match.winTeam == 1))];
-        string mode = MatchRows.GetGameMode(own.type);
+        string mode = MatchRows.GetGameMode(entry.type);
         string duration = DateTimeUtil.FormatTimeForSeconds(match.gameDuration);
-        string time = DateTimeUtil.Local(finished.UpdatedAt).ToString("yyyy/MM/dd HH:mm", CultureInfo.InvariantCulture);
-        var sheet = new ResultSheet(own.isWin, Kills(0), Kills(1), $"{mode}  {duration}", time, a, b);
+        string time = DateTimeUtil.ToLocalTime(finished.UpdatedAt).ToString("yyyy/MM/dd HH:mm",
+            CultureInfo.InvariantCulture);
+        var sheet = new ResultSheet(entry.isWin, Kills(0), Kills(1), $"{mode}  {duration}", time, a, b);
         if (isTeamB) sheet = sheet with { KillsLeft = Kills(1), KillsRight = Kills(0), Left = b, Right = a };
-        if (!isRecord) Settle();
-        isForeign = userId != UserManager.Instance.ObjectId;
+        if (!isRecord) ShowOnlyBackButton();
+        isOtherPlayersHistory = userId != UserManager.Instance.ObjectId;
         // Old rows only have the data for the first page.
         dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];
         ShowPage(isData: false);
@@ -58,7 +59,7 @@ public sealed partial class FinishView
     }
 
     /// <summary>Hides all buttons except the one that returns to the list of matches.</summary>
-    void Settle()
+    void ShowOnlyBackButton()
     {
         isRecord = true;
         backRoomBtn.Visible = continueBtn.Visible = accusationBtnBtn.Visible = false;

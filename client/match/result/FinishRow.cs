@@ -35,9 +35,9 @@ public abstract class FinishRow
     public ResultLine? Line { get; private set; }
 
     /// <summary>Sets the actions for taps on the portrait and on the buttons at the end.</summary>
-    public void OnTap(Action<ResultLine> card, Action<ResultLine> addFriend, Action<ResultLine> report)
+    public void OnTap(Action<ResultLine> showCard, Action<ResultLine> addFriend, Action<ResultLine> report)
     {
-        face.Clicked += () => card(Line!);
+        face.Clicked += () => showCard(Line!);
         addFriendBtn.Clicked += () => addFriend(Line!);
         accusationBtn.Clicked += () => report(Line!);
     }
@@ -49,10 +49,10 @@ public abstract class FinishRow
         Widgets.Visible = line != null;
         if (line == null) return;
         var player = line.Player;
-        string look = LookOf(line);
+        string look = GetLook(line);
         face.Look = look == "" ? "" : "bust/" + look;
-        name.Text = NameOf(player.userName, line.IsOwn, line.IsTeamMate);
-        side.Look = SideOf(line.IsTeamMate);
+        name.Text = FormatName(player.userName, line.IsOwn, line.IsTeamMate);
+        side.Look = GetTeamLook(line.IsTeamMate);
         level.Text = Numbers.Format(player.level);
         scoreTxt.Text = line.Score;
         ownerBg.Visible = line.IsOwn;
@@ -61,12 +61,12 @@ public abstract class FinishRow
     }
 
     /// <summary>Returns the hero's drawing; empty if this version doesn't know the hero.</summary>
-    internal static string LookOf(ResultLine line) =>
+    internal static string GetLook(ResultLine line) =>
         line.Look != "" ? line.Look : GameData.HeroOf(line.Player.heroGuid)?.Folder ?? "";
 
-    internal static string NameOf(string name, bool isOwn, bool isTeamMate) =>
-        $"<color={HeroRow.ColourOf(isOwn, isTeamMate)}>{PlayerText.ToSingleLine(name)}</color>";
-    internal static string SideOf(bool isTeamMate) => isTeamMate ? Blue : Red;
+    internal static string FormatName(string name, bool isOwn, bool isTeamMate) =>
+        $"<color={HeroRow.GetNameColour(isOwn, isTeamMate)}>{PlayerText.ToSingleLine(name)}</color>";
+    internal static string GetTeamLook(bool isTeamMate) => isTeamMate ? Blue : Red;
 
     /// <summary>
     /// Shows the buttons for an action in place of the medal, the score and the tickets. None shows these three again.
@@ -77,11 +77,11 @@ public abstract class FinishRow
         if (Line == null) return;
         addFriendBtn.Visible = action == FinishAction.AddFriend && Line.IsStranger;
         accusationBtn.Visible = action == FinishAction.Report && Line.IsReportable;
-        bool isPlain = !addFriendBtn.Visible && !accusationBtn.Visible;
-        bool hasMedal = isPlain && Line.Player.isMvp;
+        bool hasNoButton = !addFriendBtn.Visible && !accusationBtn.Visible;
+        bool hasMedal = hasNoButton && Line.Player.isMvp;
         mvpWin.Visible = hasMedal && Line.IsWinner;
         mvpFail.Visible = hasMedal && !Line.IsWinner;
-        scoreTxt.Visible = isPlain;
+        scoreTxt.Visible = hasNoButton;
         cashObj.Visible = Line.Cash != null && action == FinishAction.None;
     }
 }
@@ -89,24 +89,24 @@ public abstract class FinishRow
 /// <summary>A row with kills, deaths, assists and equipment.</summary>
 public sealed class FinishItem : FinishRow
 {
-    const int Places = 6, MaxScoreLength = 12;
+    const int SlotCount = 6, MaxScoreLength = 12;
 
-    static readonly IReadOnlySet<string> known =
+    static readonly IReadOnlySet<string> knownItems =
         GameData.ShopEquipment.Select(static commodity => Numbers.Format(commodity.Index)).ToHashSet();
 
     readonly Widget kda;
     readonly ScrollList equipImgs;
-    string[] carried = [];
+    string[] itemIndexes = [];
 
     public FinishItem(Node widgets) : base(widgets, "hero", "nickname")
     {
         kda = widgets.Find<Widget>("kda");
         equipImgs = widgets.Find<ScrollList>("equipImgs");
-        equipImgs.Count = Places;
+        equipImgs.Count = SlotCount;
         equipImgs.Bind = (slot, i) =>
         {
-            bool isKnown = i < carried.Length && known.Contains(carried[i]);
-            slot.Find<Widget>("item").Look = isKnown ? "item/" + carried[i] : "";
+            bool isKnown = i < itemIndexes.Length && knownItems.Contains(itemIndexes[i]);
+            slot.Find<Widget>("item").Look = isKnown ? "item/" + itemIndexes[i] : "";
         };
     }
 
@@ -115,7 +115,7 @@ public sealed class FinishItem : FinishRow
         base.SetInfo(line);
         if (line == null) return;
         kda.Text = PlayerText.ToSingleLine(line.Player.kda, MaxScoreLength);
-        carried = line.Player.equipmentId.Split('/');
+        itemIndexes = line.Player.equipmentId.Split('/');
         equipImgs.Refresh();
     }
 }
@@ -126,21 +126,21 @@ public sealed class FinishItem : FinishRow
 /// </summary>
 public sealed class FinishDataItem(Node widgets) : FinishRow(widgets, "heroIcon", "playerName")
 {
-    const string Share = "PercentVal";
+    const string ShareSuffix = "PercentVal";
 
     static readonly (FieldInfo Amount, FieldInfo Share)[] numbers = [.. typeof(PlayerInfo).GetFields()
-        .Where(static field => field.Name.EndsWith(Share))
-        .Select(static share => (typeof(PlayerInfo).GetField(share.Name[..^Share.Length])!, share))];
+        .Where(static field => field.Name.EndsWith(ShareSuffix))
+        .Select(static share => (typeof(PlayerInfo).GetField(share.Name[..^ShareSuffix.Length])!, share))];
 
     public override void SetInfo(ResultLine? line)
     {
         base.SetInfo(line);
         if (line?.Player is not { } player) return;
         foreach (var (amount, share) in numbers)
-            Bar(amount.Name, (int)amount.GetValue(player)!, (float)share.GetValue(player)!);
+            ShowBar(amount.Name, (int)amount.GetValue(player)!, (float)share.GetValue(player)!);
     }
 
-    void Bar(string id, int amount, float share)
+    void ShowBar(string id, int amount, float share)
     {
         var bar = Widgets.Find(id);
         bar.Find<Widget>("num").Text = Numbers.Format(amount);

@@ -9,12 +9,12 @@ namespace Velmora.Client.Match;
 public sealed partial class FinishView()
     : Panel("result", "FinishView", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
-    const int Side = 3;
+    const int TeamSize = 3;
 
     /// <summary>
     /// Seconds that the best player's hero takes to appear. It begins to appear after a delay of the same length.
     /// </summary>
-    const float Entrance = .3f;
+    const float StarEntranceTime = .3f;
 
     [Id("overview")] readonly Node finishContent = null!;
     [Id("dataview")] readonly Node finishDataContent = null!;
@@ -24,21 +24,21 @@ public sealed partial class FinishView()
     [Id] readonly Widget backLobbyBtn = null!, backRoomBtn = null!, continueBtn = null!;
     [Id] readonly Node star = null!, evening = null!, dusk = null!;
     [Id] readonly Widget starCat = null!, starName = null!;
-    PuppetNode best = null!;
+    PuppetNode bestHero = null!;
     FinishRow[] rows = [];
     FinishAction action;
 
     protected override void OnCreate()
     {
         CloseButton ??= backLobbyBtn;
-        best = PuppetNode.Replace(starCat, App.PuppetFiles.Get("puppets/cat"));
+        bestHero = PuppetNode.Replace(starCat, App.PuppetFiles.Get("puppets/cat"));
         rows = [.. finishContent.Children.Select(static row => new FinishItem(row)),
             .. finishDataContent.Children.Select(static row => new FinishDataItem(row))];
         foreach (var row in rows) row.OnTap(ShowCard, AddFriend, ShowAccusationView);
         overviewBtn.Clicked += ShowOverview;
         dataviewBtn.Clicked += ShowDataview;
-        accusationBtnBtn.Clicked += () => Switch(FinishAction.Report);
-        addFriendSwitch.Clicked += () => Switch(FinishAction.AddFriend);
+        accusationBtnBtn.Clicked += () => ToggleAction(FinishAction.Report);
+        addFriendSwitch.Clicked += () => ToggleAction(FinishAction.AddFriend);
     }
 
     public void Show(ResultSheet sheet)
@@ -47,8 +47,8 @@ public sealed partial class FinishView()
         ShowPage(isData: false);
         for (int i = 0; i < rows.Length; i++)
         {
-            var team = i / Side % 2 == 0 ? sheet.Left : sheet.Right;
-            rows[i].SetInfo(team.ElementAtOrDefault(i % Side));
+            var team = i / TeamSize % 2 == 0 ? sheet.Left : sheet.Right;
+            rows[i].SetInfo(team.ElementAtOrDefault(i % TeamSize));
         }
         ShowFriendSwitch();
         ShowStar(sheet.Left.Concat(sheet.Right).FirstOrDefault(static line => line.Player.isMvp && line.IsWinner));
@@ -58,13 +58,13 @@ public sealed partial class FinishView()
     /// <summary>Shows the best player of the winning team.</summary>
     void ShowStar(ResultLine? line)
     {
-        star.Visible = line != null && FinishRow.LookOf(line) != "";
+        star.Visible = line != null && FinishRow.GetLook(line) != "";
         if (!star.Visible) return;
-        best.ClipPlayer.Puppet = App.PuppetFiles.Get("puppets/" + FinishRow.LookOf(line!));
-        best.ClipPlayer.Play("cheers", loops: true);
+        bestHero.ClipPlayer.Puppet = App.PuppetFiles.Get("puppets/" + FinishRow.GetLook(line!));
+        bestHero.ClipPlayer.Play("cheers", loops: true);
         starName.Text = PlayerText.ToSingleLine(line!.Player.userName);
         if (IsOpen) return;
-        App.Tweens.Enter(star, Entrance, wait: Entrance);
+        App.Tweens.Appear(star, StarEntranceTime, delay: StarEntranceTime);
     }
 
     /// <summary>Hides the button if there is nobody to add as a friend.</summary>
@@ -95,11 +95,11 @@ public sealed partial class FinishView()
     /// <summary>
     /// Shows the buttons for an action in all rows, or the scores if these buttons are already shown.
     /// </summary>
-    void Switch(FinishAction wanted) => ShowPage(action == wanted ? FinishAction.None : wanted);
+    void ToggleAction(FinishAction newAction) => ShowPage(action == newAction ? FinishAction.None : newAction);
 
-    void ShowPage(FinishAction wanted)
+    void ShowPage(FinishAction newAction)
     {
-        action = wanted;
+        action = newAction;
         foreach (var row in rows) row.Show(action);
     }
 
@@ -107,15 +107,15 @@ public sealed partial class FinishView()
 
     void ShowCard(ResultLine line)
     {
-        if (isForeign || line.Player.userId is "" or Sim.LobbySystem.BotUserId) return;
+        if (isOtherPlayersHistory || line.Player.userId is "" or Sim.LobbySystem.BotUserId) return;
         GetOrCreate<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line),
             level: isRecord ? null : 0);
     }
 
     Vector2 PlaceOf(ResultLine line)
     {
-        var shown = rows.First(row => row.Line == line && row.Widgets.IsShown);
-        return shown.Widgets.Bounds.Middle;
+        var visibleRow = rows.First(row => row.Line == line && row.Widgets.IsShown);
+        return visibleRow.Widgets.Bounds.Middle;
     }
 
     void AddFriend(ResultLine line)
@@ -123,16 +123,16 @@ public sealed partial class FinishView()
         const string sent = "已发送好友申请";
         if (line.Player.userId is "" or Sim.LobbySystem.BotUserId) ShowToast(sent);
         else TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => ShowToast(sent));
-        Change(line, line with { IsStranger = false });
+        ReplaceLine(line, line with { IsStranger = false });
         ShowFriendSwitch();
         if (!addFriendSwitch.Visible) ShowPage(FinishAction.None);
     }
 
     /// <summary>Changes the player's row on both pages.</summary>
-    void Change(ResultLine line, ResultLine now)
+    void ReplaceLine(ResultLine line, ResultLine newLine)
     {
         foreach (var row in rows)
-            if (row.Line == line) row.SetInfo(now);
+            if (row.Line == line) row.SetInfo(newLine);
     }
 
     /// <summary>Returns whether the ID belongs to the local player or to one of their friends.</summary>

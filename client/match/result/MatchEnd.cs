@@ -8,8 +8,8 @@ namespace Velmora.Client.Match;
 /// The result of a match for the local player. The server calculates the rewards. Until they arrive, this device shows
 /// the rewards that it expects. Spectators get nothing. Works without a window.
 /// </summary>
-/// <param name="match">the match's ID at the server; empty if it was played on this device</param>
-public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences preferences, string match = "")
+/// <param name="matchId">the match's ID at the server; empty if it was played on this device</param>
+public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences preferences, string matchId = "")
 {
     public MatchScores Scores => scores;
     public bool IsWatching => isWatching;
@@ -44,30 +44,30 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     public void Settle()
     {
         if (isWatching || scores.LocalHero == null) return;
-        if (Rules.Rewards.HasFlag(Sim.MatchRewards.Lesson)) CompleteLesson();
-        else if (match != "")
+        if (Rules.Rewards.HasFlag(Sim.MatchRewards.Tutorial)) CompleteLesson();
+        else if (matchId != "")
         {
             Rewards = Store.PredictRewards(Result);
-            ServerRewards = Correct(Store.EndMatch(match));
+            ServerRewards = CorrectRewards(Store.EndMatch(matchId));
         }
         if (Rules.HasTeamRoom) _ = Cloud.RunAndLogErrors(LoadReturnPlan);
     }
 
-    async Task<MatchOutcome?> Correct(Task<ActionResult<MatchOutcome>?> told)
+    async Task<MatchOutcome?> CorrectRewards(Task<ActionResult<MatchOutcome>?> request)
     {
-        var result = await told;
-        if (result is not var (booked, _)) return null;
-        bool wasRight = booked == Rewards;
-        Rewards = booked;
-        CountsForNobody = booked == new MatchOutcome();
+        var result = await request;
+        if (result is not var (serverRewards, _)) return null;
+        bool wasRight = serverRewards == Rewards;
+        Rewards = serverRewards;
+        CountsForNobody = serverRewards == new MatchOutcome();
         if (!wasRight) Corrected?.Invoke();
-        return booked;
+        return serverRewards;
     }
 
     /// <summary>Reports a player. The server handles it as soon as it knows the result of the match.</summary>
-    public void ReportPlayer(string player, int[] reasons, string words)
+    public void ReportPlayer(string player, int[] reasons, string explanation)
     {
-        if (match != "") Outbox.Instance.Post(new Accuse(match, player, reasons, words), "举报没有送达");
+        if (matchId != "") Outbox.Instance.Post(new Accuse(matchId, player, reasons, explanation), "举报没有送达");
     }
 
     /// <summary>The result according to this device, from which it predicts the rewards.</summary>
@@ -77,10 +77,10 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         {
             var heroes = scores.Heroes.Select(static hero =>
                 hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 });
-            var people = scores.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
+            var players = scores.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
                 .Select(static hero => new MatchParticipant(hero.UserId, WasReady: true, SawEnd: true,
                     CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt));
-            return new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills, [.. heroes], [.. people])
+            return new(matchId, Mode, scores.GameTime, scores.WinTeam, scores.Kills, [.. heroes], [.. players])
             {
                 Towers = scores.Towers,
             };
@@ -101,8 +101,8 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     void CompleteLesson()
     {
         UserManager.Instance.isCompletedNoviceGuidanceGame = true;
-        preferences.SetInt(LoginManager.GuidanceDone, 1);
-        preferences.SetText(LoginManager.Taught, UserManager.Instance.ObjectId);
+        preferences.SetInt(LoginManager.TutorialCompletedKey, 1);
+        preferences.SetText(LoginManager.TutorialPlayerKey, UserManager.Instance.ObjectId);
         if (UserManager.Instance.Account.isCompletedNoviceGuidance) return;             // the reward is only given once
         Rewards = new(RewardCalculator.TutorialReward.Coin, RewardCalculator.TutorialReward.Xp);
         _ = Store.Execute(new CompleteTutorial());

@@ -12,40 +12,40 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
 {
     /// <summary>Rendered frames for which the screen flashes, and the opacity of the flash.</summary>
     const int FlashFrames = 2;
-    const float White = .8f;
+    const float FlashAlpha = .8f;
 
     /// <summary>
     /// Seconds from the last hit until the ball of yarn on the palace bursts. Until then, more hits are shown, with
     /// pauses that get shorter from the first to the last.
     /// </summary>
-    const float Standing = 3, FirstPause = .5f, LastPause = .1f;
+    const float BurstDelay = 3, FirstPause = .5f, LastPause = .1f;
 
     /// <summary>The frame of the palace's last clip in which the roof hits the ground.</summary>
-    const float Crash = 11;
+    const float RoofFallFrame = 11;
 
     /// <summary>How far everything shakes, in canvas units, and for how many seconds.</summary>
-    const float Shake = 6, ShakeTime = .3f;
+    const float ShakeDistance = 6, ShakeTime = .3f;
 
     /// <summary>
     /// The area in which hits appear, the height of the ball of yarn, and the radius of the dust, in ground units from
     /// the palace's foot.
     /// </summary>
-    static readonly Vector2 walls = new(2.6f, 5.2f);
-    const float Top = 4.6f, Dust = 5.5f;
-    static readonly string[] blows = ["hit_heavy", "death_puff", "death_puff"];
+    static readonly Vector2 hitArea = new(2.6f, 5.2f);
+    const float YarnHeight = 4.6f, DustRadius = 5.5f;
+    static readonly string[] hitEffects = ["hit_heavy", "death_puff", "death_puff"];
 
     Widget? flash;
-    float time, next = FirstPause, shaken;
+    float time, nextHitTime = FirstPause, shakeTimeLeft;
     int frames;
-    bool hasBurst, isDown;
+    bool hasBurst, hasCollapsed;
 
     World World => (World)Node;
 
     /// <summary>Shows the fall of a team's palace.</summary>
-    public static void Show(World world, int loser)
+    public static void Show(World world, int losingTeam)
     {
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
-            if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Base } view && view.Team == loser)
+            if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Base } view && view.Team == losingTeam)
                 world.Attach(new PalaceFall(view));
     }
 
@@ -53,28 +53,28 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     {
         flash = Scene.Root.Add(new Widget
         {
-            Look = "fill/#FFFFFF", Alpha = White, Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
+            Look = "fill/#FFFFFF", Alpha = FlashAlpha, Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
             Size = Stage.DesignSize,
         });
-        shaken = ShakeTime;
-        Gather();
-        FogOfWarClient.Dismiss(unit => unit.Post == null
+        shakeTimeLeft = ShakeTime;
+        PlaceWinners();
+        FogOfWarClient.HideUnits(unit => unit.EndPosition == null
             && (unit.Type == UnitType.Minion || !unit.Figure.Intersect(palace.Figure).IsEmpty));
     }
 
     /// <summary>Where the winners cheer: beside the palace, towards the middle of the map.</summary>
-    static readonly Vector2[] posts = [new(6.2f, -2), new(7.9f, 1.3f), new(9.5f, -1.7f)];
+    static readonly Vector2[] winnerPositions = [new(6.2f, -2), new(7.9f, 1.3f), new(9.5f, -1.7f)];
 
-    void Gather()
+    void PlaceWinners()
     {
         int winners = 0;
         bool isOnRight = palace.Ground.X > (GameData.Map.Left + GameData.Map.Right) / 2;
         var inwards = new Vector2(isOnRight ? -1 : 1, 1);
-        for (int i = 0; i < EntityViews.Instance!.Count && winners < posts.Length; i++)
+        for (int i = 0; i < EntityViews.Instance!.Count && winners < winnerPositions.Length; i++)
         {
             if (EntityViews.Instance[i] is not CharacterEntityView { Type: UnitType.Hero } hero) continue;
             if (hero.HasFallen || hero.BodyAlpha <= 0 || hero.Team == palace.Team) continue;
-            hero.Post = palace.Ground + posts[winners] * inwards;
+            hero.EndPosition = palace.Ground + winnerPositions[winners] * inwards;
             winners++;
         }
     }
@@ -88,54 +88,57 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
             flash.Destroy();
             flash = null;
         }
-        Tremble(step);
-        if (isDown) return;
-        if (time < Standing) Strike();
+        ShakeWorld(step);
+        if (hasCollapsed) return;
+        if (time < BurstDelay) ShowHits();
         else if (!hasBurst) Burst();
         else if (!IsRoofUp) Collapse();
     }
 
-    bool IsRoofUp => palace.ClipPlayer is { Sequence: "death_loop" } or { Sequence: "death_explosion", Frame: < Crash };
+    bool IsRoofUp =>
+        palace.ClipPlayer is { Sequence: "death_loop" } or { Sequence: "death_explosion", Frame: < RoofFallFrame };
 
-    void Tremble(float step)
+    void ShakeWorld(float step)
     {
-        if (shaken <= 0) return;
-        shaken = Math.Max(0, shaken - step);
-        float force = Shake * shaken / ShakeTime;
+        if (shakeTimeLeft <= 0) return;
+        shakeTimeLeft = Math.Max(0, shakeTimeLeft - step);
+        float force = ShakeDistance * shakeTimeLeft / ShakeTime;
         World.Position = new Vector2(MathF.Sin(time * 90), MathF.Cos(time * 70)) * force;
     }
 
-    void Strike()
+    void ShowHits()
     {
-        if (time < next) return;
-        next = time + FirstPause + (LastPause - FirstPause) * time / Standing;
-        var at = new Vector2((Random.Shared.NextSingle() * 2 - 1) * walls.X, Random.Shared.NextSingle() * walls.Y);
-        Puff(blows[Random.Shared.Next(blows.Length)], at, 1.5f + Random.Shared.NextSingle());
+        if (time < nextHitTime) return;
+        nextHitTime = time + FirstPause + (LastPause - FirstPause) * time / BurstDelay;
+        var position = new Vector2((Random.Shared.NextSingle() * 2 - 1) * hitArea.X,
+            Random.Shared.NextSingle() * hitArea.Y);
+        ShowPuff(hitEffects[Random.Shared.Next(hitEffects.Length)], position, 1.5f + Random.Shared.NextSingle());
         App.Sound.Play("hits/PhysicalHeavy", .5f);
     }
 
     void Burst()
     {
         hasBurst = true;
-        Puff("hit_heavy", new(0, Top), 5);
+        ShowPuff("hit_heavy", new(0, YarnHeight), 5);
         App.Sound.Play("hits/PhysicalHeavy");
     }
 
     void Collapse()
     {
-        isDown = true;
-        FogOfWarClient.Dismiss(static unit => unit.Post != null);            // the title shows the winners larger
-        shaken = ShakeTime;
-        Views.ShowEffect("rubble", palace.Ground, 0).SetRadius(Dust);
+        hasCollapsed = true;
+        FogOfWarClient.HideUnits(static unit =>
+            unit.EndPosition != null);            // the title shows the winners larger
+        shakeTimeLeft = ShakeTime;
+        Views.ShowEffect("rubble", palace.Ground, 0).SetRadius(DustRadius);
         foreach (float side in (float[])[-1, 1])
         {
-            Puff("death_puff", new(side * walls.X * 1.3f, 0), 2.2f);
-            Puff("death_puff", new(side * walls.X * .8f, -.3f), 1.5f);
+            ShowPuff("death_puff", new(side * hitArea.X * 1.3f, 0), 2.2f);
+            ShowPuff("death_puff", new(side * hitArea.X * .8f, -.3f), 1.5f);
         }
     }
 
     static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;
 
-    void Puff(string effect, Vector2 at, float size) =>
-        Views.ShowPuff(effect, palace.Ground - new Vector2(0, .3f), at, size);
+    void ShowPuff(string effect, Vector2 offset, float size) =>
+        Views.ShowPuff(effect, palace.Ground - new Vector2(0, .3f), offset, size);
 }

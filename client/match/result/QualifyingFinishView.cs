@@ -7,12 +7,12 @@ namespace Velmora.Client.Match;
 /// Animates the change of rank after a ranked match: the old badge and a star that appears or disappears, or the new
 /// badge. The server has stored the new rank before, so closing the client doesn't undo it.
 /// </summary>
-/// <param name="settled">null if the player's rank is unknown</param>
-public sealed class QualifyingFinishView(RankChange? settled, Action next)
+/// <param name="rankChange">null if the player's rank is unknown</param>
+public sealed class QualifyingFinishView(RankChange? rankChange, Action showNextPage)
     : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
 {
-    const float Entrance = .6f, Settled = 33 / 30f, StarMoves = 1.36f, Fall = .1f, FallHeight = 1200,
-        BadgeBreaks = 22 / 30f, NewStars = 2.2f;
+    const float EntranceTime = .6f, SettleTime = 33 / 30f, StarChangeDelay = 1.36f, FallTime = .1f, FallHeight = 1200,
+        BreakTime = 22 / 30f, NewStarsDelay = 2.2f;
 
     [Id] readonly Widget skipBtn = null!, continueBtn = null!, contentTxt = null!, addIntegralTxt = null!,
         maxIntegralTxt = null!, protectIntegralTxt = null!;
@@ -29,7 +29,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         picture = new(Widgets, App);
         badgeHeight = picture.Badge.Position.Y;
         skipBtn.Clicked += OnSkinAnim;
-        continueBtn.Clicked += next;
+        continueBtn.Clicked += showNextPage;
         foreach (var button in (Widget[])[skipBtn, continueBtn]) button.Attach(new KeyShortcut());
         skipBtn.Visible = continueBtn.Visible = stage.Visible = false;
     }
@@ -37,13 +37,13 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
     protected override void OnShow()
     {
         if (change != null) return;
-        if (settled == null) next();
-        else Play(settled);
+        if (rankChange == null) showNextPage();
+        else Play(rankChange);
     }
 
-    void Play(RankChange settled)
+    void Play(RankChange newChange)
     {
-        change = settled;
+        change = newChange;
         var before = change.Before;
         var tier = Qualifying.TierOf(before.Level)!;
         stage.Visible = true;
@@ -60,7 +60,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         {
             picture.ShowStars(before.Level, before.Stars, tier.maxStars);
             Enter(before.Level);
-            RunAfter(StarMoves, () => ShowNewStars(before.Level));
+            RunAfter(StarChangeDelay, () => ShowNewStars(before.Level));
         }
     }
 
@@ -77,23 +77,23 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
     {
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
         picture.ShowBadge(level);
-        App.Tweens.Run(picture.Badge, Entrance, t =>
+        App.Tweens.Run(picture.Badge, EntranceTime, t =>
         {
             picture.Badge.Scale = .3f + .7f * t;
             picture.Badge.Alpha = Math.Min(1, t * 2);
         }, Ease.OutBack);
-        RunAfter(Settled, Settle);
+        RunAfter(SettleTime, ShowResult);
     }
 
-    void Settle()
+    void ShowResult()
     {
         (skipBtn.Visible, continueBtn.Visible) = (false, true);
         picture.ShowName(change.After.Level);
-        contentTxt.Text = Words(change);
+        contentTxt.Text = Describe(change);
         firstStarTxt.Visible = change.Earned == null;
     }
 
-    static string Words(RankChange change) => (change.Kind, change.After.Stars - change.Before.Stars) switch
+    static string Describe(RankChange change) => (change.Kind, change.After.Stars - change.Before.Stars) switch
     {
         (QualifyingAnimType.UpgradeTheAnim, _) => Localize("段位") + " +1",
         (QualifyingAnimType.DemoteAnim, _) => Localize("段位") + " -1",
@@ -109,20 +109,20 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         GUISoundManager.Instance?.PlayPurplebadgeEntranceSound();
         var badge = picture.Badge;
         picture.HideStars();
-        App.Tweens.Run(badge, Fall, t => badge.Position.Y = badgeHeight - FallHeight * (1 - t), Ease.Linear,
-            then: BreakBadge);
+        App.Tweens.Run(badge, FallTime, t => badge.Position.Y = badgeHeight - FallHeight * (1 - t), Ease.Linear,
+            onEnd: BreakBadge);
     }
 
     void BreakBadge()
     {
         var badge = picture.Badge;
-        App.Tweens.Run(badge, BadgeBreaks, t =>
+        App.Tweens.Run(badge, BreakTime, t =>
         {
             badge.Scale = 1 + .25f * MathF.Sin(t * 9) * t;
             badge.Alpha = 1 - Math.Max(0, t * 4 - 3);
         }, Ease.Linear);
-        RunAfter(BadgeBreaks, () => Enter(change.After.Level));
-        RunAfter(NewStars, () =>
+        RunAfter(BreakTime, () => Enter(change.After.Level));
+        RunAfter(NewStarsDelay, () =>
         {
             int max = Qualifying.TierOf(change.After.Level)?.maxStars ?? 0;
             picture.ShowStars(change.After.Level, change.Kind == QualifyingAnimType.UpgradeTheAnim ? 0 : max, max);
@@ -147,6 +147,6 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         picture.ShowBadge(change.After.Level);
         picture.ShowStars(change.After.Level, change.After.Stars, Qualifying.TierOf(change.After.Level)?.maxStars ?? 0);
         picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.maxIntegral);
-        Settle();
+        ShowResult();
     }
 }

@@ -13,30 +13,31 @@ public sealed class ResultUI(GameScene match) : Component
     /// Seconds from the end of the match until the title appears: after a victory, after a defeat, and in solo matches,
     /// where a tower falls instead of a palace.
     /// </summary>
-    const float Won = 3.05f, Lost = 2.78f, TowerFalls = 1.5f;
+    const float VictoryTitleDelay = 3.05f, DefeatTitleDelay = 2.78f, SoloTitleDelay = 1.5f;
     const float FadeTime = .35f;
 
     /// <summary>Seconds until the announcement is over and the singing cats can be heard.</summary>
-    const float Fanfare = 3.4f;
+    const float CheerDelay = 3.4f;
 
     /// <summary>
     /// Opacity and times, in seconds, of the light that shows whether the player has won. It is weak at first, so that
     /// the fall of the palace stays visible. Then it becomes brighter, and the heroes appear one after the other.
     /// </summary>
-    const float FirstLight = .22f, LightTime = 1.2f, DuskFrom = 1.1f, DuskTime = .9f, CatsFrom = .65f, NextCat = .12f,
-        CatTime = .3f;
+    const float WeakLightAlpha = .22f, LightTime = 1.2f, FullLightDelay = 1.1f, FullLightTime = .9f, HeroesDelay = .65f,
+        NextHeroDelay = .12f,
+        HeroEntranceTime = .3f;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
 
     MatchEnd? end;
     Node title = null!, light = null!;
-    QualifyingFinishView? ranks;
+    QualifyingFinishView? rankPanel;
     bool isShowFinishView, isLeaving, hasWon;
 
     /// <summary>The looks of the light after a victory, for a fallen palace on the right and on the left.</summary>
-    const string Glory = "glory", GloryLeft = "glory_left";
+    const string VictoryLight = "glory", VictoryLightLeft = "glory_left";
 
     /// <summary>The colours that fade into the main menu, after a victory and after a defeat.</summary>
-    const string Morning = "#FFE3B4", Night = "#20143E";
+    const string VictoryFadeColour = "#FFE3B4", DefeatFadeColour = "#20143E";
 
     protected override void OnCreate() =>
         MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e => OnGameEnded(e.VictoriousTeam));
@@ -56,10 +57,10 @@ public sealed class ResultUI(GameScene match) : Component
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
         title = App.Screens.Build(hasWon ? "victory" : "defeat");
         light = match.Root.Add(title.Find("dusk"));
-        App.Tweens.Run(light, LightTime, t => light.Alpha = FirstLight * t);
+        App.Tweens.Run(light, LightTime, t => light.Alpha = WeakLightAlpha * t);
         if (!isSolo) PalaceFall.Show(match.World, 1 - winner);
-        float palaceFalls = hasWon ? Won : Lost;
-        App.Scheduler.After(match.Root, isSolo ? TowerFalls : palaceFalls, Show);
+        float palaceDelay = hasWon ? VictoryTitleDelay : DefeatTitleDelay;
+        App.Scheduler.After(match.Root, isSolo ? SoloTitleDelay : palaceDelay, Show);
         var scores = MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer());
         end = new(scores, MatchSimulation.IsWatching, App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
         // If settling the match fails, the player can still go on.
@@ -72,16 +73,16 @@ public sealed class ResultUI(GameScene match) : Component
     {
         match.Root.Add(title);
         title.Find("world").Destroy();                                      // only a sample for previews
-        FogOfWarClient.Dismiss(static _ => true);
+        FogOfWarClient.HideUnits(static _ => true);
         var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
         if (IsPalaceLeft)
         {
-            foreach (var beside in title.Find("heroes").Children.Append(logo).Append(title.FindOrNull("rays")))
-                if (beside != null) beside.Position.X *= -1;
-            if (light is Widget { Look: Glory } glory) glory.Look = GloryLeft;
+            foreach (var widget in title.Find("heroes").Children.Append(logo).Append(title.FindOrNull("rays")))
+                if (widget != null) widget.Position.X *= -1;
+            if (light is Widget { Look: VictoryLight } lightWidget) lightWidget.Look = VictoryLightLeft;
         }
         ShowHeroes(title.Find("heroes"));
-        title.FindOrNull("rays")?.Attach(new Turning());
+        title.FindOrNull("rays")?.Attach(new SlowRotation());
         var prizes = new CoinAndExpView(title.Find<Widget>("coinAndExpView"), end!);
         var button = title.Find<Widget>("backButton");
         button.Clicked += ShowFinishView;
@@ -89,21 +90,22 @@ public sealed class ResultUI(GameScene match) : Component
         button.Visible = false;
         App.Scheduler.After(title, hasWon ? .8f : 1.2f,
             () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
-        if (hasWon) App.Scheduler.After(title, Fanfare, () => title.Attach(new Ambience("match/Cheer")));
+        if (hasWon) App.Scheduler.After(title, CheerDelay, () => title.Attach(new Ambience("match/Cheer")));
         App.Tweens.Run(title, FadeTime, t => title.Alpha = t);
-        App.Tweens.Run(light, DuskTime, t => light.Alpha = FirstLight + (1 - FirstLight) * t, wait: DuskFrom);
+        App.Tweens.Run(light, FullLightTime, t => light.Alpha = WeakLightAlpha + (1 - WeakLightAlpha) * t,
+            delay: FullLightDelay);
         if (title.FindOrNull("rays") is { } rays)
         {
             float alpha = rays.Alpha;
             rays.Alpha = 0;
-            App.Tweens.Run(rays, DuskTime, t => rays.Alpha = alpha * t, wait: DuskFrom);
+            App.Tweens.Run(rays, FullLightTime, t => rays.Alpha = alpha * t, delay: FullLightDelay);
         }
-        App.Tweens.Run(logo, FadeTime, t => logo.Scale = .6f + .4f * t, Ease.OutBack, then: () =>
+        App.Tweens.Run(logo, FadeTime, t => logo.Scale = .6f + .4f * t, Ease.OutBack, onEnd: () =>
         {
             string result = hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT;
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, result), this);
         });
-        App.Scheduler.After(title, CatsFrom, () =>
+        App.Scheduler.After(title, HeroesDelay, () =>
         {
             button.Visible = true;
             App.Tweens.Run(button, .25f, t => button.Alpha = t);
@@ -134,23 +136,24 @@ public sealed class ResultUI(GameScene match) : Component
     void ShowHeroes(Node places)
     {
         var localHero = GameManager.GetLocalPlayer();
-        var mates = GameManager.Heroes.Where(hero => hero != localHero && !GameManager.EnemyHeroes.Contains(hero));
-        var team = mates.Prepend(localHero).ToArray();
-        for (int i = 0; places.FindOrNull("hero" + i) is Widget still; i++)
+        var teamMates = GameManager.Heroes.Where(hero => hero != localHero && !GameManager.EnemyHeroes.Contains(hero));
+        var team = teamMates.Prepend(localHero).ToArray();
+        for (int i = 0; places.FindOrNull("hero" + i) is Widget picture; i++)
         {
             if (i >= team.Length)
             {
-                still.Destroy();
+                picture.Destroy();
                 continue;
             }
-            string clip = still.Look.Split(':')[1];
-            var figure = PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(team[i])));
+            string clip = picture.Look.Split(':')[1];
+            var figure = PuppetNode.Replace(picture, App.PuppetFiles.Get("puppets/" + HeroLooks.GetDrawing(team[i])));
             figure.ClipPlayer.Play(clip, loops: true);
         }
         ShowFaces(places);
         // The stage appears first, then the local hero, then its team mates.
-        var comers = places.Children.OrderBy(static child => child.Name).ToArray();
-        for (int i = 0; i < comers.Length; i++) App.Tweens.Enter(comers[i], CatTime, wait: CatsFrom + NextCat * i);
+        var widgetsInOrder = places.Children.OrderBy(static child => child.Name).ToArray();
+        for (int i = 0; i < widgetsInOrder.Length; i++)
+            App.Tweens.Appear(widgetsInOrder[i], HeroEntranceTime, delay: HeroesDelay + NextHeroDelay * i);
     }
 
     /// <summary>
@@ -159,22 +162,23 @@ public sealed class ResultUI(GameScene match) : Component
     /// </summary>
     internal static void ShowFaces(Node places)
     {
-        if (places.FindOrNull("hero0") is not PuppetNode own) return;
-        foreach (var friend in places.Children.OfType<PuppetNode>().ToArray())
-            if (friend != own && Hidden(friend, own) > Hidden(own, friend)) friend.ToFront();
+        if (places.FindOrNull("hero0") is not PuppetNode localHero) return;
+        foreach (var teamMate in places.Children.OfType<PuppetNode>().ToArray())
+            if (teamMate != localHero && GetHiddenFaceWidth(teamMate, localHero) > GetHiddenFaceWidth(localHero,
+                teamMate)) teamMate.MoveToFront();
     }
 
     /// <summary>
     /// Returns the width of the part of a hero's face that another hero would hide in front of it, in canvas units.
     /// </summary>
-    internal static float Hidden(PuppetNode cat, PuppetNode other) =>
-        Cover(cat, "face").Intersect(Cover(other)) is { IsEmpty: false } hidden ? hidden.Width : 0;
+    internal static float GetHiddenFaceWidth(PuppetNode hero, PuppetNode other) =>
+        GetBounds(hero, "face").Intersect(GetBounds(other)) is { IsEmpty: false } hidden ? hidden.Width : 0;
 
-    static Box Cover(PuppetNode cat, string parts = "")
+    static Box GetBounds(PuppetNode hero, string parts = "")
     {
-        var box = cat.ClipPlayer.Puppet.GetBounds(cat.ClipPlayer.Sequence, parts: parts);
-        var scale = cat.Size.Y / PuppetNode.Tall;
-        var feet = cat.Position + cat.Size * (new Vector2(.5f, 1) - cat.Pivot);
+        var box = hero.ClipPlayer.Puppet.GetBounds(hero.ClipPlayer.Sequence, parts: parts);
+        var scale = hero.Size.Y / PuppetNode.DesignHeight;
+        var feet = hero.Position + hero.Size * (new Vector2(.5f, 1) - hero.Pivot);
         return new(feet + box.Position * scale, box.Size * scale);
     }
 
@@ -191,11 +195,11 @@ public sealed class ResultUI(GameScene match) : Component
         if (isFirst) FadeTitle();
         if (isFirst && end!.Scores.Mode == MatchModeType.Qualifying && !end.IsWatching)
         {
-            ranks = Panel.AddTo(match, new QualifyingFinishView(end.Rewards.Rank, ShowFinishView));
-            ranks.Open();
+            rankPanel = Panel.AddTo(match, new QualifyingFinishView(end.Rewards.Rank, ShowFinishView));
+            rankPanel.Open();
             return;
         }
-        ranks?.Close();
+        rankPanel?.Close();
         var view = Panel.GetOrCreate<FinishView>(match);
         view.Leave = BackMainMenu;
         if (isFirst && end is { Scores.Mode: MatchModeType.LadderMatching, CountsForNobody: false })
@@ -212,7 +216,7 @@ public sealed class ResultUI(GameScene match) : Component
         title.Find("backButton").Visible = false;
         App.Tweens.Kill(light);
         App.Tweens.Run(title, FadeTime, t => title.Alpha = light.Alpha = 1 - t,
-            then: () => title.Visible = light.Visible = false);
+            onEnd: () => title.Visible = light.Visible = false);
     }
 
     /// <summary>Returns to the main menu, or to the friends with whom the player came.</summary>
@@ -220,7 +224,7 @@ public sealed class ResultUI(GameScene match) : Component
     {
         if (isLeaving) return;
         isLeaving = true;
-        SceneTransition.FadeOver(match, hasWon ? Morning : Night, () =>
+        SceneTransition.FadeOver(match, hasWon ? VictoryFadeColour : DefeatFadeColour, () =>
         {
             var plan = isBackTeamRoom
                 ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], SearchesAgain: false) : null;

@@ -10,16 +10,16 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed partial class CharacterSelectionManager() : Panel("picker", closes: static _ => { })
 {
-    const int LastTouches = 5, Hurry = 4, HurriedTicks = 200;
-    const float MomentOfPlay = .2f, Grace = 1;
+    const int AdjustmentTime = 5, CountdownSoundTime = 4, MaxTicksWithoutCatchUp = 200;
+    const float CloseDelay = .2f, AbortDelay = 1;
     const float ClockHeight = 44;
-    const string LastTouch = "最后调整";
+    const string AdjustmentHint = "最后调整";
 
     /// <summary>
     /// Position and size of messages, relative to the middle of the lower edge. Elsewhere they would hide heirlooms or
     /// the golden button.
     /// </summary>
-    static readonly (Vector2 At, float Zoom) free = (new(143, -104), .72f);
+    static readonly (Vector2 At, float Zoom) messageArea = (new(143, -104), .72f);
 
     [Id] readonly Widget TimeLeft = null!, HintTitle = null!;
 
@@ -28,7 +28,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     Session session = null!;
     PlayerRecords records = null!;
     string hint = "";
-    int seconds = -1, seen;
+    int shownSeconds = -1, lastTick;
     float tempTime;
     bool hasBegun, isLeaving;
 
@@ -40,13 +40,13 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     /// Returns whether the match has a hero selection for this player. There is none for spectators, in the tutorial,
     /// or if all players have chosen their heroes before the match.
     /// </summary>
-    public static bool IsIn(Frame frame) =>
+    public static bool HasHeroSelection(Frame frame) =>
         !MatchSimulation.IsWatching && frame.Config.LobbyTime >= 1
             && frame.Config.MatchModeType != MatchModeType.NoviceGuidance;
 
     public static void AddTo(GameScene scene)
     {
-        if (MatchSimulation.Verified is { } frame && IsIn(frame))
+        if (MatchSimulation.Verified is { } frame && HasHeroSelection(frame))
             AddTo(scene, new CharacterSelectionManager(), scene.Root.Add(new Node()));
         SpectatedHeroSelection.AddTo(scene);
     }
@@ -58,13 +58,13 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         int canvasIndex = Scene.Root.Children.TakeWhile(child => child != ((GameScene)Scene).Canvas).Count();
         Scene.Root.Insert(canvasIndex + 1, garden);
         records = Lobby?.Records ?? new(session, App.Preferences);
-        if (Lobby?.Records == null) records.SendFirst();
+        if (Lobby?.Records == null) records.SendProfile();
         if (Lobby is { } lobby) lobby.ChoseHeroEvent = ChoseHero;
         session.TickClosed += ShowMessages;
-        FindHeroes(session.Verified.Config.MatchModeType);
-        FindSeats();
-        FindLooks();
-        FindGear();
+        CreateHeroList(session.Verified.Config.MatchModeType);
+        CreateSeats();
+        CreateSkinSelection();
+        CreateHeirloomSelection();
     }
 
     protected override void OnDestroy()
@@ -81,7 +81,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         {
             case GamePlayStatus.ConfirmStartGame: LeaveAbortedMatch(frame); break;
             case GamePlayStatus.Lobby or GamePlayStatus.Prepare: UpdateSelection(frame, time); break;
-            case GamePlayStatus.Game when global.GameTime > (Fp)MomentOfPlay: SelfDisable(); break;
+            case GamePlayStatus.Game when global.GameTime > (Fp)CloseDelay: SelfDisable(); break;
             case GamePlayStatus.Finished when !isLeaving:
                 isLeaving = true;
                 GameLobby.Instance.Leave(null);
@@ -93,7 +93,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         if (!hasBegun)
         {
-            bool isCatchingUp = CatchesUp(frame);
+            bool isCatchingUp = IsCatchingUp(frame);
             if (isCatchingUp) return;
             Begin(frame);
         }
@@ -102,24 +102,24 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         bool endsSoon = global.Status == GamePlayStatus.Lobby && global.GameTime >= frame.Config.LobbyTime - 1;
         if (endsSoon && !global.isBanPick && !frame.Config.IsClone) HelpSelectionHero();
         UpdateTime(frame, time);
-        ShowLine();
+        ShowSendingState();
     }
 
     /// <summary>
     /// Returns whether the match is catching up after a reconnection. The selection must not open then, because it may
     /// be over.
     /// </summary>
-    bool CatchesUp(Frame frame)
+    bool IsCatchingUp(Frame frame)
     {
-        int before = seen;
-        seen = frame.Tick;
-        return seen - before > HurriedTicks;
+        int before = lastTick;
+        lastTick = frame.Tick;
+        return lastTick - before > MaxTicksWithoutCatchUp;
     }
 
     /// <summary>Leaves a match that hasn't begun in time because a player wasn't ready.</summary>
     void LeaveAbortedMatch(Frame frame)
     {
-        if (isLeaving || frame.Global.GameTime < frame.Config.ConfirmTime + (Fp)Grace) return;
+        if (isLeaving || frame.Global.GameTime < frame.Config.ConfirmTime + (Fp)AbortDelay) return;
         isLeaving = true;
         GameManager.Leave(App);
     }
@@ -128,8 +128,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         hasBegun = true;
         Open();
-        MessagesUI.AddTo(Scene).Move(free);
-        Arrange(frame.Global.isBanPick);
+        MessagesUI.AddTo(Scene).Move(messageArea);
+        ArrangeSeats(frame.Global.isBanPick);
         if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ClockHeight;      // replaces the clock
         // A player who reconnects keeps their hero.
         if (frame.GetPlayerData(Slot) is { HeroIndex: >= 0 and var hero }) ChoseHero(hero, isLock: true);
@@ -138,26 +138,27 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     void UpdateTime(Frame frame, float time)
     {
         ref var global = ref frame.Global;
-        tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // toasts have the same place
-        bool isLast = global.Status == GamePlayStatus.Prepare;
+        tryTxt.Visible = canTryHeroes
+            && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // toasts have the same place
+        bool isAdjusting = global.Status == GamePlayStatus.Prepare;
         TimeLeft.Visible = HintTitle.Visible = !Cloud.Connectivity.IsMatchStalled;      // unknown without a connection
         bool mustWait = isLock || isBanPickMatch && !isBanPick;
         string term = mustWait ? "等待其他玩家选择英雄" : "选择您的英雄";
-        ShowHint(isLast ? LastTouch : term);
-        int left = isLast ? Math.Min(LastTouches, (int)(LastTouches + 1 - global.GameTime))
+        ShowHint(isAdjusting ? AdjustmentHint : term);
+        int secondsLeft = isAdjusting ? Math.Min(AdjustmentTime, (int)(AdjustmentTime + 1 - global.GameTime))
             : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
-        if (left != seconds)
+        if (secondsLeft != shownSeconds)
         {
-            seconds = left;
+            shownSeconds = secondsLeft;
             // Moves the clock to the front, so that no dialog hides it.
             Scene.Root.Add(TimeLeft);
             // Closes an offer to buy a hero, because the player would get a random hero while they decide.
-            if (left == LastTouches && !isLast) HideOffer();
-            if (isLast) ShowNames(frame);
-            TimeLeft.Text = global.isBanPick && !isLast ? "" : left.ToString("00");
-            if (left <= LastTouches) App.Tweens.Run(TimeLeft, .3f, t => TimeLeft.Scale = 1.35f - .35f * t);
+            if (secondsLeft == AdjustmentTime && !isAdjusting) HideOffer();
+            if (isAdjusting) ShowNames(frame);
+            TimeLeft.Text = global.isBanPick && !isAdjusting ? "" : secondsLeft.ToString("00");
+            if (secondsLeft <= AdjustmentTime) App.Tweens.Run(TimeLeft, .3f, t => TimeLeft.Scale = 1.35f - .35f * t);
         }
-        if (!isLast || left > Hurry) return;
+        if (!isAdjusting || secondsLeft > CountdownSoundTime) return;
         tempTime += time;
         if (tempTime < 1) return;
         tempTime = 0;
@@ -169,7 +170,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         if (hint == term) return;
         hint = term;
         HintTitle.Text = MenuManager.Localization(term);
-        if (term == LastTouch) GUISoundManager.Instance?.PlayFinalAdjustmentSound();
+        if (term == AdjustmentHint) GUISoundManager.Instance?.PlayFinalAdjustmentSound();
     }
 
     void SelfDisable()

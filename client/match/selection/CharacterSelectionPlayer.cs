@@ -20,7 +20,7 @@ sealed class CharacterSelectionPlayer
 
     RuntimePlayer? player;
     (int Hero, bool IsLocked, QString64 Name) bot;
-    AssetRef<EntityPrototype> look;
+    AssetRef<EntityPrototype> shownPrototype;
 
     public CharacterSelectionPlayer(Node seat)
     {
@@ -34,24 +34,25 @@ sealed class CharacterSelectionPlayer
     }
 
     public string Nickname { get; private set; } = "";
-    public string ShownName => nameText.Text;
+    public string DisplayName => nameText.Text;
     public int HeroIndex { get; private set; } = -1;
     public bool IsLocked => Lock.Visible;
 
     /// <summary>Whether the player is disconnected or hasn't joined yet.</summary>
     public bool IsAway { set => seat.Alpha = value ? .5f : 1; }
 
-    /// <param name="ladder">the player's number in a ladder match, where names are hidden; 0 in other matches</param>
+    /// <param name="ladderNumber">the player's number in a ladder match, where names are hidden; 0 in other
+    /// matches</param>
     /// <param name="inTurns">whether players choose in turns</param>
-    public void SetPlayerInfo(RuntimePlayer record, bool isOwner, int ladder, bool inTurns)
+    public void SetPlayerInfo(RuntimePlayer record, bool isOwner, int ladderNumber, bool inTurns)
     {
         if (ReferenceEquals(record, player)) return;
         if (player?.UserId != record.UserId || player?.Nickname != record.Nickname)
         {
             string nickname = record.Nickname ?? "";
-            string shown = ladder > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Format(ladder)
+            string displayName = ladderNumber > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Format(ladderNumber)
                 : RichText.Escape(nickname);
-            SetName(nickname, shown, isOwner);
+            SetName(nickname, displayName, isOwner);
         }
         player = record;
         SetHero(record.HeroIndex, record.HeroPrototype, record.Lock);
@@ -70,13 +71,13 @@ sealed class CharacterSelectionPlayer
         UpdateBanPick(false, false, 0);
     }
 
-    void SetName(string nickname, string shown, bool isOwner)
+    void SetName(string nickname, string displayName, bool isOwner)
     {
         Nickname = nickname;
         seat.Visible = true;
         heroSelectFrame.Visible = true;
         ownerHeroSelectFrame.Visible = isOwner;
-        nameText.Text = isOwner ? $"<color=#FED702>{shown}</color>" : shown;
+        nameText.Text = isOwner ? $"<color=#FED702>{displayName}</color>" : displayName;
     }
 
     void SetHero(int hero, AssetRef<EntityPrototype> prototype, bool isLocked)
@@ -84,8 +85,8 @@ sealed class CharacterSelectionPlayer
         HeroIndex = hero;
         bool hasHero = hero >= 0 && hero < GameData.Heroes.Length;
         Lock.Visible = hasHero && isLocked;
-        if (hasHero == HeroPortrait.Visible && prototype.Equals(look)) return;
-        look = prototype;
+        if (hasHero == HeroPortrait.Visible && prototype.Equals(shownPrototype)) return;
+        shownPrototype = prototype;
         HeroPortrait.Visible = hasHero;
         heroNameText.Text = hasHero ? MenuManager.Localization(GameData.Heroes[hero].HeroName) : "";
         if (!hasHero) return;
@@ -93,22 +94,22 @@ sealed class CharacterSelectionPlayer
         seat.Scene!.App.Tweens.Run(HeroPortrait, .25f, t => HeroPortrait.Scale = .8f + .2f * t, Ease.OutBack);
     }
 
-    void UpdateBanPick(bool isOwner, bool isTurn, int left)
+    void UpdateBanPick(bool isOwner, bool isTurn, int secondsLeft)
     {
         (selected.Visible, ownerSelected.Visible) = (isTurn && !isOwner, isTurn && isOwner);
         unSelectedAvatarHighlight.Visible = isTurn && !HeroPortrait.Visible;
         unSelectedAvatar.Visible = !isTurn && !HeroPortrait.Visible;
-        if (isTurn && left > 0) seconds.Show(left);
+        if (isTurn && secondsLeft > 0) seconds.Show(secondsLeft);
         else seconds.Clear();
     }
 
     public void ShowChatMessagesPopup(string text)
     {
-        var calls = seat.Scene!.App.Scheduler;
+        var scheduler = seat.Scene!.App.Scheduler;
         chatMessagesPopup.Text = text;
         chatMessagesPopup.Visible = true;
-        seat.ToFront();
-        calls.Cancel(chatMessagesPopup);
-        calls.After(chatMessagesPopup, ChatTime, () => chatMessagesPopup.Visible = false);
+        seat.MoveToFront();
+        scheduler.Cancel(chatMessagesPopup);
+        scheduler.After(chatMessagesPopup, ChatTime, () => chatMessagesPopup.Visible = false);
     }
 }

@@ -9,7 +9,7 @@ public sealed partial class CharacterSelectionManager
 
     string HeroName => heroes[CurrentHeroIndex].Info.HeroName;
 
-    void FindGear()
+    void CreateHeirloomSelection()
     {
         inheritPageObj.Visible = false;
         var selection = new InheritPageSelection(() => records.GetHeirloomSet(HeroName), ChangeHeroInheritPage,

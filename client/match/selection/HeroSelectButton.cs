@@ -6,13 +6,13 @@ namespace Velmora.Client.Match;
 /// <summary>A hero to choose from, and whether the player may use it in this match.</summary>
 sealed class HeroSelectButton
 {
-    /// <param name="own">
+    /// <param name="getOwnRecord">
     /// returns the player's data in the match; once the match has begun, it lists the available heroes
     /// </param>
-    public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> own)
+    public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> getOwnRecord)
     {
         Info = info;
-        this.getOwnRecord = own;
+        this.getOwnRecord = getOwnRecord;
         limitedExemption = mode != MatchModeType.LadderMatching && HeroCollection.IsFree(info)
             || mode == MatchModeType.CreateRoom && UserManager.Instance.Prices.roomHeroExemption;
         isOwned = mode == MatchModeType.Practice || HeroCollection.Owns(info);
@@ -36,13 +36,13 @@ sealed class HeroSelectButton
 
     public void OnUnLock() => isOwned = isNew = true;
 
-    public void Show(Node row, bool isChosen, bool mayTake)
+    public void Show(Node row, bool isChosen, bool isAvailable)
     {
         row.Find<Widget>("portrait").Look = "bust/" + Info.Folder;
         row.Find<Widget>("HeroNameTxt").Text = MenuManager.Localization(Info.HeroName);
         row.Find("unLockHero").Visible = !isUnLock;
         row.Find("limitedExemption").Visible = isUnLock && !isOwned;
-        row.Find("mask").Visible = !isUnLock || !mayTake && !isChosen;
+        row.Find("mask").Visible = !isUnLock || !isAvailable && !isChosen;
         row.Find("SelectedIndicator").Visible = isChosen;
     }
 }

@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 /// <summary>Information about a hero before it is chosen: its figure, starting attributes and skills.</summary>
 sealed class HeroSheet
 {
-    const int Level = 1, Passive = 3;
+    const int ShownLevel = 1, PassiveSkill = 3;
 
     static readonly string[] attributeNames = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度", "每秒回血"];
 
@@ -17,7 +17,7 @@ sealed class HeroSheet
 
     readonly HeroStage stage;
     HeroInfo? hero;
-    CharacterStats start;
+    CharacterStats startingStats;
 
     public HeroSheet(Node panel)
     {
@@ -28,16 +28,16 @@ sealed class HeroSheet
             row.Find<Widget>("what").Text = MenuManager.Localization(attributeNames[i]);
             row.Find<Widget>("value").Text = Numbers.Format((int)Math.Round(ValueOf(i).ToDouble()));
         };
-        skills.Bind = (row, i) => row.Find<Widget>("icon").Look = HeroLooks.OfSkill(hero!, i);
+        skills.Bind = (row, i) => row.Find<Widget>("icon").Look = HeroLooks.GetSkillIcon(hero!, i);
         skills.OnTap(ShowSkillText);
         (nobody.Visible, somebody.Visible) = (true, false);
     }
 
-    public void Show(HeroInfo shown)
+    public void Show(HeroInfo newHero)
     {
-        if (shown == hero) return;
-        hero = shown;
-        start = SkillTexts.AtStart(shown);
+        if (newHero == hero) return;
+        hero = newHero;
+        startingStats = SkillTexts.GetStartingStats(newHero);
         (nobody.Visible, somebody.Visible) = (false, true);
         name.Text = MenuManager.Localization(hero.HeroName);
         stage.Show(hero.Folder);
@@ -50,17 +50,17 @@ sealed class HeroSheet
     void ShowSkillText(int skill)
     {
         var info = hero!.Skills[skill];
-        string name = SkillTexts.Name(info, skill < Passive ? Level : 0);
-        skillText.Text = $"<color=#FFD79A>{name}</color>\n{SkillTexts.Describe(info, start, Level)}";
+        string name = SkillTexts.FormatName(info, skill < PassiveSkill ? ShownLevel : 0);
+        skillText.Text = $"<color=#FFD79A>{name}</color>\n{SkillTexts.Describe(info, startingStats, ShownLevel)}";
     }
 
     Fp ValueOf(int stat) => stat switch
     {
-        0 => start.Health.Value,
-        1 => -start.BaseDamage.Value - start.PhysicalDamage.Value,
-        2 => start.PhysicalResistance.Value,
-        3 => start.MagicResistance.Value,
-        4 => start.Speed.Value * 100,
-        _ => start.HealthRegen.Value
+        0 => startingStats.Health.Value,
+        1 => -startingStats.BaseDamage.Value - startingStats.PhysicalDamage.Value,
+        2 => startingStats.PhysicalResistance.Value,
+        3 => startingStats.MagicResistance.Value,
+        4 => startingStats.Speed.Value * 100,
+        _ => startingStats.HealthRegen.Value
     };
 }

@@ -3,16 +3,17 @@ using Velmora.Client.Heroes;
 namespace Velmora.Client.Match;
 
 /// <summary>Lets the player choose the set of heirlooms that the hero takes into the match.</summary>
-/// <param name="pageOf">returns the current set</param>
-/// <param name="use">changes the current set</param>
-/// <param name="renamed">called when a set has been renamed</param>
-sealed class InheritPageSelection(Func<int> pageOf, Action<int> use, Action renamed) : Panel("", "inheritPages")
+/// <param name="getPage">returns the current set</param>
+/// <param name="usePage">changes the current set</param>
+/// <param name="onRenamed">called when a set has been renamed</param>
+sealed class InheritPageSelection(Func<int> getPage, Action<int> usePage, Action onRenamed) : Panel("", "inheritPages")
 {
     [Id] readonly ScrollList itemParent = null!, attributeItemParent = null!;
 
     InheritPageItems items = null!;
 
-    protected override void OnCreate() => items = new(Widgets, itemParent, attributeItemParent, pageOf, use, renamed);
+    protected override void OnCreate() =>
+        items = new(Widgets, itemParent, attributeItemParent, getPage, usePage, onRenamed);
 
     public override void Open()
     {

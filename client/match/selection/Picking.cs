@@ -20,22 +20,22 @@ public sealed partial class CharacterSelectionManager
     [Id] readonly ScrollList toggles = null!, HeroesContainer = null!;
     [Id] readonly Widget LockInButton = null!, InputField = null!, tryTxt = null!;
 
-    string lockIn = "";
+    string lockInText = "";
     HeroSelectButton[] heroes = [];
-    List<HeroSelectButton> shown = [];
+    List<HeroSelectButton> filteredHeroes = [];
     int role;
 
     /// <summary>Whether a hero has been chosen, or drawn because the player didn't choose.</summary>
     bool isSelectionHero;
-    bool isLock, isClone, mayTry;
+    bool isLock, isClone, canTryHeroes;
 
     /// <summary>Index of the hero that is shown as chosen, or -1.</summary>
     public int CurrentHeroIndex { get; private set; } = -1;
 
-    void FindHeroes(MatchModeType mode)
+    void CreateHeroList(MatchModeType mode)
     {
-        Func<RuntimePlayer?> own = () => session is RelaySession ? session.Verified.GetPlayerData(Slot) : null;
-        heroes = [.. GameData.Heroes.Select(hero => new HeroSelectButton(hero, mode, own))];
+        Func<RuntimePlayer?> getOwnRecord = () => session is RelaySession ? session.Verified.GetPlayerData(Slot) : null;
+        heroes = [.. GameData.Heroes.Select(hero => new HeroSelectButton(hero, mode, getOwnRecord))];
         isClone = session.Verified.Config.IsClone;
         toggles.Bind = (row, i) =>
         {
@@ -47,40 +47,40 @@ public sealed partial class CharacterSelectionManager
         toggles.Count = roles.Length;
         HeroesContainer.Bind = (row, i) =>
         {
-            int hero = shown[i].Info.Index;
-            shown[i].Show(row, hero == CurrentHeroIndex, MayTake(hero));
+            int hero = filteredHeroes[i].Info.Index;
+            filteredHeroes[i].Show(row, hero == CurrentHeroIndex, CanTake(hero));
         };
-        HeroesContainer.OnTap(i => OnClicked(shown[i]));
+        HeroesContainer.OnTap(i => OnClicked(filteredHeroes[i]));
         Filter(0);
-        mayTry = UserManager.Instance.Prices.roomHeroExemption
+        canTryHeroes = UserManager.Instance.Prices.roomHeroExemption
             && !Array.TrueForAll(heroes, static hero => hero.isUnLock);
-        lockIn = LockInButton.Text;
+        lockInText = LockInButton.Text;
         LockInButton.Visible = false;
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);
         field.Submitted += _ => field.SendText(SendChat);
     }
 
-    void Filter(int chosen)
+    void Filter(int roleIndex)
     {
-        role = chosen;
-        shown = [.. heroes.Where(hero => (hero.Info.Role & roles[chosen].Role) == roles[chosen].Role)];
-        HeroesContainer.Count = shown.Count;
+        role = roleIndex;
+        filteredHeroes = [.. heroes.Where(hero => (hero.Info.Role & roles[roleIndex].Role) == roles[roleIndex].Role)];
+        HeroesContainer.Count = filteredHeroes.Count;
         HeroesContainer.Offset = 0;
         toggles.Refresh();
         HeroesContainer.Refresh();
     }
 
-    bool MayTake(int hero) => isClone || !isTaken[hero] && (!isBanPickMatch || isBanPick);
+    bool CanTake(int hero) => isClone || !isTaken[hero] && (!isBanPickMatch || isBanPick);
 
     void OnClicked(HeroSelectButton hero)
     {
         int index = hero.Info.Index;
         if (!isLock) sheet.Show(hero.Info);
         if (!hero.isUnLock) OfferHero(hero);
-        else if (!isLock && !MayTake(index)) ShowHeroIsTaken(index);
+        else if (!isLock && !CanTake(index)) ShowHeroIsTaken(index);
         if (isLock || records.Find(Slot) is { Lock: true }) return;
-        if (hero.isUnLock && MayTake(index)) OnHeroSelection(index, isLock: false, playSound: true);
+        if (hero.isUnLock && CanTake(index)) OnHeroSelection(index, isLock: false, playSound: true);
         // The button locks the chosen hero. It is hidden while the player looks at another hero.
         else LockInButton.Visible = index == CurrentHeroIndex;
     }
@@ -95,7 +95,7 @@ public sealed partial class CharacterSelectionManager
     {
         var owner = playersTeamA.Concat(playersTeamB).FirstOrDefault(seat => seat.HeroIndex == hero);
         if (owner == null) return;
-        string message = string.Format(MenuManager.Localization("{0}已选了这只猫"), owner.ShownName);
+        string message = string.Format(MenuManager.Localization("{0}已选了这只猫"), owner.DisplayName);
         MessagesUI.AddTo(Scene).AddMessageRaw(message, "", MessageLevel.None);
     }
 
@@ -112,7 +112,7 @@ public sealed partial class CharacterSelectionManager
     public void ChoseHero(int hero, bool isLock)
     {
         if (hero < 0 || hero >= heroes.Length) return;
-        if (records.Find(Slot) is { Lock: true, HeroIndex: >= 0 and var held } && held != hero) return;
+        if (records.Find(Slot) is { Lock: true, HeroIndex: >= 0 and var lockedHero } && lockedHero != hero) return;
         isSelectionHero = true;
         Select(hero);
         records.Choose(hero, isLock, triedSkin);
@@ -149,7 +149,7 @@ public sealed partial class CharacterSelectionManager
     /// Reverts the player's choice, because a team mate has got the hero. The player may choose again.
     /// </summary>
     /// <param name="hero">the hero that the match has for the player, or -1</param>
-    void TakeBack(int hero)
+    void RevertHero(int hero)
     {
         if (CurrentHeroIndex >= 0) ShowHeroIsTaken(CurrentHeroIndex);
         heroOnStage = -1;
@@ -160,7 +160,7 @@ public sealed partial class CharacterSelectionManager
         isSelectionHero = hero >= 0;
         isLock = false;
         LockInButton.Enabled = true;
-        LockInButton.Text = lockIn;
+        LockInButton.Text = lockInText;
         if (hero >= 0)
         {
             Select(hero);
@@ -175,7 +175,7 @@ public sealed partial class CharacterSelectionManager
     /// <summary>
     /// Shows on the button that the hero is locked or, without a connection, that the choice isn't sent.
     /// </summary>
-    void ShowLine()
+    void ShowSendingState()
     {
         if (!isLock) return;
         bool isSending = Cloud.Connectivity.IsOffline && session.IsSendingRecord;
@@ -190,10 +190,11 @@ public sealed partial class CharacterSelectionManager
     {
         if (isSelectionHero) return;
         isSelectionHero = true;
-        var free = heroes.Where(hero => hero.isUnLock && !isTaken[hero.Info.Index] && hero.Info.IsDrawn).ToArray();
-        if (free.Length == 0) return;
-        var drawn = free[Random.Shared.Next(free.Length)];
-        OnHeroSelection(drawn.Info.Index, isLock: true, playSound: false);
+        var availableHeroes = heroes.Where(hero => hero.isUnLock && !isTaken[hero.Info.Index] && hero.Info.CanBeRandom)
+            .ToArray();
+        if (availableHeroes.Length == 0) return;
+        var randomHero = availableHeroes[Random.Shared.Next(availableHeroes.Length)];
+        OnHeroSelection(randomHero.Info.Index, isLock: true, playSound: false);
     }
 
     // ---- chat with the team

@@ -21,7 +21,7 @@ public sealed partial class CharacterSelectionManager
 
     int LocalTeam => records.Find(Slot)?.TeamID ?? Lobby?.TeamID ?? 0;
 
-    void FindSeats()
+    void CreateSeats()
     {
         isTaken = new bool[heroes.Length];
         wasTaken = new bool[heroes.Length];
@@ -32,7 +32,7 @@ public sealed partial class CharacterSelectionManager
         }
     }
 
-    void Arrange(bool inTurns)
+    void ArrangeSeats(bool inTurns)
     {
         isBanPickMatch = EnemyHeroSelection.Visible = inTurns;
         CharacterInfoUI.Visible = !inTurns;
@@ -50,36 +50,36 @@ public sealed partial class CharacterSelectionManager
         bool wasTurn = isBanPick;
         bool isLadder = frame.Config.MatchModeType == MatchModeType.LadderMatching;
         int team = LocalTeam;
-        int size = isBanPickMatch ? playersTeamA.Length : Math.Min(frame.Config.TeamSize, playersTeamA.Length);
-        int ours = 0, theirs = 0;
+        int teamSize = isBanPickMatch ? playersTeamA.Length : Math.Min(frame.Config.TeamSize, playersTeamA.Length);
+        int ownSeatCount = 0, opponentSeatCount = 0;
         // In ladder matches, players have numbers instead of names: 1 to 3 in the first team, 4 to 6 in the second.
-        int first = 0, second = 3;
+        int lastNumberOfFirstTeam = 0, lastNumberOfSecondTeam = 3;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } player) continue;
-            if (player.TeamID == 0) first++;
-            else second++;
-            int number = player.TeamID == 0 ? first : second;
+            if (player.TeamID == 0) lastNumberOfFirstTeam++;
+            else lastNumberOfSecondTeam++;
+            int number = player.TeamID == 0 ? lastNumberOfFirstTeam : lastNumberOfSecondTeam;
             bool isOurs = player.TeamID == team;
             bool isOwner = slot == Slot;
             if (isOwner)
             {
                 player = records.Find(slot)!;
-                Follow(frame, player);
+                ApplyOwnRecord(frame, player);
             }
             if (!isOurs && !isBanPickMatch) continue;
             if (!isOwner) MarkTaken(player.HeroIndex);
-            if (isOurs && ours < size)
+            if (isOurs && ownSeatCount < teamSize)
             {
-                var seat = playersTeamA[ours];
-                ours++;
+                var seat = playersTeamA[ownSeatCount];
+                ownSeatCount++;
                 seat.IsAway = !isOwner && (frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
                 seat.SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
             }
-            else if (!isOurs && theirs < size)
+            else if (!isOurs && opponentSeatCount < teamSize)
             {
-                var seat = playersTeamB[theirs];
-                theirs++;
+                var seat = playersTeamB[opponentSeatCount];
+                opponentSeatCount++;
                 bool wasLocked = seat.IsLocked;
                 seat.SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
                 if (seat.IsLocked && !wasLocked) GUISoundManager.Instance?.PlayEnermyHeroLockedSound();
@@ -87,13 +87,14 @@ public sealed partial class CharacterSelectionManager
         }
         foreach (ref var bot in frame.Open(frame.Global.Bots(team)))
         {
-            if (ours >= size) break;
-            playersTeamA[ours].SetBotInfo(bot);
-            ours++;
+            if (ownSeatCount >= teamSize) break;
+            playersTeamA[ownSeatCount].SetBotInfo(bot);
+            ownSeatCount++;
         }
         if (wasTurn != isBanPick || !isTaken.AsSpan().SequenceEqual(wasTaken)) HeroesContainer.Refresh();
-        if (session.IsSendingRecord || frame.GetPlayerData(Slot) is not { } known || IsDecided(frame, known)) return;
-        if (isLock || CurrentHeroIndex != known.HeroIndex) TakeBack(known.HeroIndex);
+        if (session.IsSendingRecord || frame.GetPlayerData(Slot) is not { } ownRecord || IsDecided(frame, ownRecord))
+            return;
+        if (isLock || CurrentHeroIndex != ownRecord.HeroIndex) RevertHero(ownRecord.HeroIndex);
     }
 
     static bool IsDecided(Frame frame, RuntimePlayer player) =>
@@ -107,7 +108,7 @@ public sealed partial class CharacterSelectionManager
     /// <summary>
     /// Shows whether it is the local player's turn, and the hero that the match has decided for them.
     /// </summary>
-    void Follow(Frame frame, RuntimePlayer ownRecord)
+    void ApplyOwnRecord(Frame frame, RuntimePlayer ownRecord)
     {
         isBanPick = ownRecord.IsBanPick;
         if (!IsDecided(frame, ownRecord) || heroOnStage == ownRecord.HeroIndex) return;

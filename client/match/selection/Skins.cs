@@ -15,7 +15,7 @@ public sealed partial class CharacterSelectionManager
 
     HeroSheet sheet = null!;
     HeroStage stage = null!;
-    int heroOnStage = -1, worn;
+    int heroOnStage = -1, shownSkin;
 
     /// <summary>
     /// The skin that the player has chosen for this match; null for the skin that the hero usually wears.
@@ -25,7 +25,7 @@ public sealed partial class CharacterSelectionManager
     static UserManager CurrentUser => UserManager.Instance;
     static bool IsPractice => MatchSimulation.ModeType == MatchModeType.Practice;
 
-    void FindLooks()
+    void CreateSkinSelection()
     {
         sheet = new(CharacterInfoUI);
         stage = new(heroOrSkin);
@@ -33,7 +33,7 @@ public sealed partial class CharacterSelectionManager
         {
             row.Find<Widget>("portrait").Look = "bust/" + HeroCollection.GetArtName(Hero, i);
             row.Find("unLockHero").Visible = !IsOwned(i) && !IsPractice;
-            row.Find("selectedIndicator").Visible = i == worn;
+            row.Find("selectedIndicator").Visible = i == shownSkin;
         };
         SkinParent.OnTap(OnSkinClicked);
     }
@@ -45,7 +45,7 @@ public sealed partial class CharacterSelectionManager
     void ShowHeroAndSkinsIcon(int hero)
     {
         heroOnStage = hero;
-        worn = HeroCollection.GetSelectedSkin(Hero);
+        shownSkin = HeroCollection.GetSelectedSkin(Hero);
         Content.Visible = CharacterInfoUI.Visible = false;
         locked.Visible = true;
         HideOffer();
@@ -57,7 +57,7 @@ public sealed partial class CharacterSelectionManager
 
     void HideOffer() => Scene.Root.GetComponentInChildren<ShopBuyView>()?.Hide();
 
-    void ShowHeroOrSkinModel() => stage.Show(HeroCollection.GetArtName(Hero, worn));
+    void ShowHeroOrSkinModel() => stage.Show(HeroCollection.GetArtName(Hero, shownSkin));
 
     void OnSkinClicked(int skin)
     {
@@ -68,7 +68,7 @@ public sealed partial class CharacterSelectionManager
             return;
         }
         if (IsOwned(skin)) HeroCollection.SelectSkin(Hero, skin);
-        worn = skin;
+        shownSkin = skin;
         triedSkin = skin;
         records.Choose(heroOnStage, isLock: true, skin);
         SkinParent.Refresh();

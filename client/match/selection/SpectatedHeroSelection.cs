@@ -27,7 +27,7 @@ sealed class SpectatedHeroSelection : Component
             Node.Destroy();
             return;
         }
-        int left = Math.Max(0, (int)(frame.Config.LobbyTime - frame.Global.GameTime));
-        clock.Text = frame.Global.Status == GamePlayStatus.Lobby ? $"{left}" : "";
+        int secondsLeft = Math.Max(0, (int)(frame.Config.LobbyTime - frame.Global.GameTime));
+        clock.Text = frame.Global.Status == GamePlayStatus.Lobby ? $"{secondsLeft}" : "";
     }
 }

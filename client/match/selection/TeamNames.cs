@@ -16,7 +16,7 @@ public sealed partial class CharacterSelectionManager
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { TeamID: 0 or 1 } player) continue;
-            string name = FinishRow.NameOf(player.Nickname ?? "", slot == Slot, player.TeamID == LocalTeam);
+            string name = FinishRow.FormatName(player.Nickname ?? "", slot == Slot, player.TeamID == LocalTeam);
             names[player.TeamID] += name + "\n";
         }
         (Team0Text.Text, Team1Text.Text) = (names[0], names[1]);

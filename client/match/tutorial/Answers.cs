@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 public sealed partial class NoviceGuidanceGameView
 {
     /// <summary>X position where the minions of both teams meet. No tower reaches it.</summary>
-    const float MeetingPlace = -12;
+    const float MinionMeetingX = -12;
 
     /// <summary>Ticks without damage after which a fight is over.</summary>
     const int FightEndTicks = 120;
@@ -25,30 +25,30 @@ public sealed partial class NoviceGuidanceGameView
     const float CastLessonTime = 8;
 
     /// <summary>Distance in ground units within which an opponent is near.</summary>
-    const float Sight = 9;
+    const float OpponentNearDistance = 9;
 
     /// <summary>
     /// A lesson about moving is over when the hero has walked this far from the start, or along a path of this length,
     /// in ground units. The last two values are for the camera.
     /// </summary>
-    const float WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
+    const float MinWalkDistance = 8, MinWalkPath = 12, MinCameraDistance = 20, MinCameraPath = 30;
 
     /// <summary>
     /// How far the player must move the camera stick for a swipe, 0 to 1. A swipe also completes the lesson at the edge
     /// of the map, where the camera can't move.
     /// </summary>
-    const float Swipe = .05f;
+    const float MinSwipe = .05f;
 
     /// <summary>Share of full health below which the tutorial points out the healing button.</summary>
-    const float Wounded = .5f;
+    const float HealHintHealth = .5f;
 
     /// <summary>Seconds for which the tutorial shows that it has prevented a deadly hit.</summary>
-    const float SavedTime = 4;
+    const float SurvivalNoticeTime = 4;
 
-    double savedUntil, busyUntil;
+    double survivalNoticeUntil, busyUntil;
     Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
     float moveDis, moveCameraDis;
-    bool isWalking, isLooking, isScoreShown, isFoeNear, isTowerNear, isUnderTower, isInDanger, isInMiddle, hasTip,
+    bool isWalking, isLooking, isScoreShown, isOpponentNear, isTowerNear, isUnderTower, isInDanger, isInMiddle, hasTip,
         maySkip;
 
     protected override void OnUpdate(float time)
@@ -57,14 +57,14 @@ public sealed partial class NoviceGuidanceGameView
         controls.IgnoresMovement = softMask.Visible && step is Buy or Learn;
         controls.LearnsOnlyFirstSkill = !Progress.LearningSkill;
         ReadKeys();
-        if ((isTutorial || isBeside) && step == Cast && IsTutorialNext() && App.Time > stepTime + CastLessonTime)
+        if ((isTutorial || isShownAsTip) && step == Cast && IsTutorialNext() && App.Time > stepTime + CastLessonTime)
             ContinueWith(Farm, 0);
         // Lets attacks hit the minions of the lesson, not the neutral creature that sleeps beside them.
-        if (step is >= Attack and < FellTower) InputManager.isAttackMinion = true;
+        if (step is >= Attack and < DestroyTower) InputManager.isAttackMinion = true;
         bool isCovered = Panel.IsAnyOpen(Scene);
-        tipsObj.Visible = (hasTip || !isTutorial && IsSaved) && !isCovered;
+        tipsObj.Visible = (hasTip || !isTutorial && IsSurvivalNoticeShown) && !isCovered;
         skipTutorialObj.Visible = maySkip && !isCovered;
-        lifeline.Visible = TutorialController.IsTutorialActive && !isCovered;
+        emergencyButtons.Visible = TutorialController.IsTutorialActive && !isCovered;
         if (MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity)) WatchHero(frame, isCovered);
         WatchCamera();
         if (statisticsView.IsShown != isScoreShown)
@@ -73,33 +73,34 @@ public sealed partial class NoviceGuidanceGameView
             if (isScoreShown) OnNoviceGuidanceStepViewMatchInfo();
             else OnCloseStatisticsViewEvent();
         }
-        if (isTutorial && IsBusy) StepAside();
+        if (isTutorial && IsBusy) ContinueAsTip();
     }
 
     /// <summary>Watches where the hero is and whether it is in danger.</summary>
     void WatchHero(Frame frame, bool isCovered)
     {
-        var place = PlaceOf(frame, localEntity);
+        var place = GetPosition(frame, localEntity);
         WatchWalk(place);
-        isTowerNear = IsFoeNear(frame, place, buildings: true);
+        isTowerNear = IsOpponentNear(frame, place, buildings: true);
         isUnderTower = IsUnderTower(frame, place);
-        isFoeNear = step >= FellTower ? isTowerNear : IsFoeNear(frame, place, buildings: false);
+        isOpponentNear = step >= DestroyTower ? isTowerNear : IsOpponentNear(frame, place, buildings: false);
         WatchMiddle(place);
         ref readonly var localHero = ref frame.Get<CharacterData>(localEntity);
         bool isStruck = localHero.InjuredFrame > 0 && frame.Tick - localHero.InjuredFrame < FightEndTicks;
-        isInDanger = isFoeNear || isTowerNear || isStruck;
-        if (herald.IsShown || isStruck || isInDanger && step > Cast) busyUntil = App.Time + PauseAfterFight;
+        isInDanger = isOpponentNear || isTowerNear || isStruck;
+        if (killMessage.IsShown || isStruck || isInDanger && step > Cast) busyUntil = App.Time + PauseAfterFight;
         ref readonly var health = ref localHero.BaseStats.Health;
-        lifeline.IsNeeded = health.Value < health.MaxValue * (Fp)Wounded;
-        bool isOnWay = step >= FellTower || !isInMiddle;
-        arrow.Visible = isOnWay && !isCovered && !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible);
+        emergencyButtons.IsHealingNeeded = health.Value < health.MaxValue * (Fp)HealHintHealth;
+        bool isOnWay = step >= DestroyTower || !isInMiddle;
+        arrow.Visible = isOnWay && !isCovered && !isOpponentNear && !IsSurvivalNoticeShown
+            && (step == Move || tipsObj.Visible);
     }
 
     /// <summary>Lets players complete a lesson with the key of its button instead of a tap.</summary>
     void ReadKeys()
     {
         Key? key = step switch { Learn => Key.D1, Attack => Key.Space, Cast => Key.Q, _ => null };
-        if (isTutorial && key is { } answer && App.Keys.IsPressed(answer)) Teacher.PressNext();
+        if (isTutorial && key is { } lessonKey && App.Keys.IsPressed(lessonKey)) Teacher.PressNext();
     }
 
     /// <summary>Whether the player fights or an announcement is shown. Lessons must not cover either.</summary>
@@ -110,13 +111,13 @@ public sealed partial class NoviceGuidanceGameView
     /// until no tower reaches the hero.
     /// </summary>
     bool MustWait =>
-        (step is >= BuyMore and <= Score && isInDanger && !isBeside || step is Attack or Cast && isUnderTower)
+        (step is >= BuyMore and <= Score && isInDanger && !isShownAsTip || step is Attack or Cast && isUnderTower)
             && App.Time < stepTime + MaxDelay;
 
     /// <summary>Whether an opponent is near and the skill to practise is ready.</summary>
-    bool CanTry => isFoeNear && (step != Cast || controls.skillButtons[0].GetActiveState());
+    bool CanTry => isOpponentNear && (step != Cast || controls.skillButtons[0].GetActiveState());
 
-    bool IsSaved => App.Time < savedUntil;
+    bool IsSurvivalNoticeShown => App.Time < survivalNoticeUntil;
 
     /// <summary>
     /// Heroes don't die in the tutorial. After a deadly hit, a message says so. Without it, players would think that
@@ -125,30 +126,31 @@ public sealed partial class NoviceGuidanceGameView
     void OnChangesHealth(in EventChangesHealth e)
     {
         if (e.Target != localEntity || !e.IsImmunity) return;
-        savedUntil = App.Time + SavedTime;
-        tipsTxt.Text = MenuManager.Localization(Saved);
+        survivalNoticeUntil = App.Time + SurvivalNoticeTime;
+        tipsTxt.Text = MenuManager.Localization(SurvivalNotice);
         App.Scheduler.Cancel(tipsTxt);
-        App.Scheduler.After(tipsTxt, SavedTime, () => tipsTxt.Text = MenuManager.Localization(tip));
+        App.Scheduler.After(tipsTxt, SurvivalNoticeTime, () => tipsTxt.Text = MenuManager.Localization(tip));
     }
 
-    static Vector2 PlaceOf(Frame frame, EntityRef unit)
+    static Vector2 GetPosition(Frame frame, EntityRef unit)
     {
-        ref readonly var at = ref frame.Get<Transform2D>(unit).Position;
-        return new(at.X.ToFloat(), at.Y.ToFloat());
+        ref readonly var position = ref frame.Get<Transform2D>(unit).Position;
+        return new(position.X.ToFloat(), position.Y.ToFloat());
     }
 
     /// <summary>
     /// Returns whether a living opponent is near: either towers and palaces, or all other units. Neutral creatures
     /// don't count.
     /// </summary>
-    static bool IsFoeNear(Frame frame, Vector2 place, bool buildings)
+    static bool IsOpponentNear(Frame frame, Vector2 place, bool buildings)
     {
         foreach (var unit in frame.With<Transform2D, CharacterData>())
         {
             ref readonly var opponent = ref frame.Get<CharacterData>(unit);
             bool isBuilding = opponent.Type is UnitType.Tower or UnitType.Base;
             if (opponent.TeamID != 1 || opponent.IsDead || isBuilding != buildings) continue;
-            if (Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight) return true;
+            if (Vector2.DistanceSquared(GetPosition(frame, unit), place) < OpponentNearDistance * OpponentNearDistance)
+                return true;
         }
         return false;
     }
@@ -162,7 +164,7 @@ public sealed partial class NoviceGuidanceGameView
             var attack = frame.Get<Abilities>(unit).GetAbility(frame, AbilityType.Attack);
             if (attack == null) continue;
             float range = attack->Data.AutoAbility.Range.ToFloat();
-            if (Vector2.Distance(PlaceOf(frame, unit), place) < range) return true;
+            if (Vector2.Distance(GetPosition(frame, unit), place) < range) return true;
         }
         return false;
     }
@@ -174,8 +176,8 @@ public sealed partial class NoviceGuidanceGameView
     void WatchMiddle(Vector2 place)
     {
         bool wasInMiddle = isInMiddle;
-        isInMiddle = place.X > MeetingPlace;
-        if (!isInMiddle || wasInMiddle || isFoeNear || step is not (Move or Attack)) return;
+        isInMiddle = place.X > MinionMeetingX;
+        if (!isInMiddle || wasInMiddle || isOpponentNear || step is not (Move or Attack)) return;
         controls.inputMove.Release();
         ContinueWith(Attack, 0);
     }
@@ -203,10 +205,10 @@ public sealed partial class NoviceGuidanceGameView
         movePos = place;
         if (!isTutorial || step != Move || !step3Mask.IsOpen) return;
         if (Progress.Move) ContinueWith(Attack, 0);                   // the hero has met the minions
-        else if (Vector2.Distance(beginMovePos, place) > WalkStraight || moveDis > WalkLong)
+        else if (Vector2.Distance(beginMovePos, place) > MinWalkDistance || moveDis > MinWalkPath)
         {
             HideTutorial();
-            ShowTip(ToBattle);
+            ShowTip(WalkTip);
         }
     }
 
@@ -227,9 +229,10 @@ public sealed partial class NoviceGuidanceGameView
     {
         moveCameraDis += Vector2.Distance(moveCameraPos, place);
         moveCameraPos = place;
-        bool isAsked = step7Mask.IsOpen || isBeside && step == LookAround;
-        bool hasSwiped = Math.Max(step7Mask.Swiped, eye.direction.Length()) >= Swipe;
-        bool hasLooked = Vector2.Distance(beginMoveCameraPos, place) > LookStraight || moveCameraDis > LookLong;
+        bool isAsked = step7Mask.IsOpen || isShownAsTip && step == LookAround;
+        bool hasSwiped = Math.Max(step7Mask.MaxDeflection, cameraStick.direction.Length()) >= MinSwipe;
+        bool hasLooked = Vector2.Distance(beginMoveCameraPos, place) > MinCameraDistance
+            || moveCameraDis > MinCameraPath;
         if (!hasLooked && !(isAsked && hasSwiped)) return;
         isNoviceGuidanceMoveCamera = true;
         if (isAsked) ContinueWith(Score, 3);
@@ -246,7 +249,7 @@ public sealed partial class NoviceGuidanceGameView
     {
         isNoviceGuidanceViewMatchInfo = true;
         if (step != Score) return;
-        step = FellTower;
+        step = DestroyTower;
         RunAfter(3, HideStatisticsView);
     }
 
@@ -257,13 +260,13 @@ public sealed partial class NoviceGuidanceGameView
             ShowStep();
             return;
         }
-        Point(CloseScore);
+        ShowPaws(CloseScore);
         if (IsBusy) RunAfter(RetryDelay, HideStatisticsView);
         else Teach(CloseScore, 1);
     }
 
     void OnCloseStatisticsViewEvent()
     {
-        if (step == FellTower) ShowStep();
+        if (step == DestroyTower) ShowStep();
     }
 }

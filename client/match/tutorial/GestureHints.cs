@@ -5,16 +5,16 @@ namespace Velmora.Client.Match;
 /// <summary>Animates paws that repeat a gesture, so that players copy it.</summary>
 static class GestureHints
 {
-    const float TapTime = .9f, SwipeTime = 1.5f, Reach = 26;
+    const float TapTime = .9f, SwipeTime = 1.5f, PawDistance = 26;
     static readonly Vector2 swipe = new(250, -56);
 
     /// <summary>Taps in the direction in which the paw points.</summary>
     public static void Tap(Widget hand)
     {
         var home = hand.Position;
-        float turn = hand.Rotation * MathF.PI / 180;
-        var ahead = new Vector2(MathF.Sin(turn), -MathF.Cos(turn)) * Reach;
-        Repeat(hand, TapTime, t => hand.Position = home + ahead * MathF.Pow(MathF.Sin(t * MathF.PI), 4));
+        float angle = hand.Rotation * MathF.PI / 180;
+        var offset = new Vector2(MathF.Sin(angle), -MathF.Cos(angle)) * PawDistance;
+        Repeat(hand, TapTime, t => hand.Position = home + offset * MathF.Pow(MathF.Sin(t * MathF.PI), 4));
     }
 
     /// <summary>Moves the paw along the trail beside it.</summary>
@@ -34,7 +34,7 @@ static class GestureHints
     public static void Drift(Node arrow)
     {
         var home = arrow.Position;
-        Repeat(arrow, SwipeTime, t => arrow.Position = home + new Vector2(Reach * MathF.Sin(t * MathF.PI), 0));
+        Repeat(arrow, SwipeTime, t => arrow.Position = home + new Vector2(PawDistance * MathF.Sin(t * MathF.PI), 0));
     }
 
     static void Repeat(Node hand, float seconds, Action<float> step) =>

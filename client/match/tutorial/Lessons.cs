@@ -6,17 +6,17 @@ namespace Velmora.Client.Match;
 public sealed partial class NoviceGuidanceGameView
 {
     const int Buy = 0, Learn = 1, Move = 2, Attack = 3, Cast = 4, Farm = 5, BuyMore = 6, LookAround = 7, Score = 8,
-        FellTower = 9, FellPalace = 10;
+        DestroyTower = 9, DestroyPalace = 10;
 
     /// <summary>
     /// Lessons outside the sequence: a tower is near, a tower aims at the hero, and the scoreboard must be closed. The
     /// numbers are also those of their scripts.
     /// </summary>
-    const int TowerNear = 11, TowerAims = 12, CloseScore = 13, Nothing = -1;
+    const int TowerNear = 11, TowerAims = 12, CloseScore = 13, NoLesson = -1;
 
-    const string ToBattle = "向战场(箭头)方向移动", Waiting = "小兵马上就到，在这里等一等", Attacking = "攻击敌方单位",
-        Earning = "消灭敌方单位获得金币和经验", Tower = "摧毁敌方防御塔", Palace = "摧毁敌方基地，获得胜利";
-    const string Saved = "这场教学里不会被击倒，但也快退开";
+    const string WalkTip = "向战场(箭头)方向移动", WaitTip = "小兵马上就到，在这里等一等", AttackTip = "攻击敌方单位",
+        EarnTip = "消灭敌方单位获得金币和经验", TowerTip = "摧毁敌方防御塔", PalaceTip = "摧毁敌方基地，获得胜利";
+    const string SurvivalNotice = "这场教学里不会被击倒，但也快退开";
 
     /// <summary>Seconds until the tutorial checks again whether a busy player has time for a lesson.</summary>
     const float RetryDelay = .3f;
@@ -31,7 +31,7 @@ public sealed partial class NoviceGuidanceGameView
         {
             field = value;
             stepTime = App.Time;
-            isBeside = false;
+            isShownAsTip = false;
         }
     }
 
@@ -39,7 +39,7 @@ public sealed partial class NoviceGuidanceGameView
     /// Whether the teacher shows a lesson that isn't completed; and whether the lesson is only a line at the top and a
     /// paw, because the player is busy.
     /// </summary>
-    bool isTutorial, isBeside;
+    bool isTutorial, isShownAsTip;
     bool isNoviceGuidanceMoveCamera, isNoviceGuidanceViewMatchInfo;
 
     static NoviceGuidanceDate Progress => MatchSimulation.Predicted?.Global.NoviceGuidance ?? default;
@@ -60,41 +60,41 @@ public sealed partial class NoviceGuidanceGameView
             ShowStepAfter(RetryDelay);
             return;
         }
-        while (HasDone) step++;
+        while (IsStepDone) step++;
         if (MustWait)
         {
-            Point(isUnderTower ? TowerAims : Nothing);
-            if (isTowerNear) ShowTip(Saved);
+            ShowPaws(isUnderTower ? TowerAims : NoLesson);
+            if (isTowerNear) ShowTip(SurvivalNotice);
             else hasTip = false;
             ShowStepAfter(1);
             return;
         }
         step3Mask.IsOpen = step == Move;
         step7Mask.IsOpen = step == LookAround && !IsBusy;
-        bool waits = step is Attack or Cast && !CanTry;
-        if (!waits) Point(step);
-        else Point(isFoeNear ? Attack : Nothing);
-        if (step is Farm or FellTower or FellPalace)
+        bool waitsForOpponent = step is Attack or Cast && !CanTry;
+        if (!waitsForOpponent) ShowPaws(step);
+        else ShowPaws(isOpponentNear ? Attack : NoLesson);
+        if (step is Farm or DestroyTower or DestroyPalace)
         {
             ShowTip(step switch
             {
-                Farm => Earning,
-                FellTower => Tower,
-                _ => Palace,
+                Farm => EarnTip,
+                DestroyTower => TowerTip,
+                _ => PalaceTip,
             });
             OnTutorialNext();
             return;
         }
-        if (waits)
+        if (waitsForOpponent)
         {
-            if (isFoeNear) ShowTip(Attacking);
-            else ShowTip(isInMiddle ? Waiting : ToBattle);
+            if (isOpponentNear) ShowTip(AttackTip);
+            else ShowTip(isInMiddle ? WaitTip : WalkTip);
             ShowStepAfter(RetryDelay);
             return;
         }
         if (IsBusy)
         {
-            isBeside = true;
+            isShownAsTip = true;
             ShowTip(Teacher.GetStepText(step));
             ShowStepAfter(RetryDelay);
             return;
@@ -104,10 +104,10 @@ public sealed partial class NoviceGuidanceGameView
     }
 
     /// <summary>Continues the lesson as a line at the top, so that the screen isn't dark during a fight.</summary>
-    void StepAside()
+    void ContinueAsTip()
     {
         HideTutorial();
-        isBeside = true;
+        isShownAsTip = true;
         if (statisticsView.IsShown) HideStatisticsView();
         else ShowStep();
     }
@@ -115,7 +115,7 @@ public sealed partial class NoviceGuidanceGameView
     void Teach(int lesson, float holeSize)
     {
         hasTip = false;
-        isBeside = false;
+        isShownAsTip = false;
         Teacher.maskScale = holeSize;
         Teacher.ShowStep(lesson);
         isTutorial = true;
@@ -126,7 +126,7 @@ public sealed partial class NoviceGuidanceGameView
     {
         tip = text;
         hasTip = true;
-        if (!IsSaved) tipsTxt.Text = MenuManager.Localization(text);
+        if (!IsSurvivalNoticeShown) tipsTxt.Text = MenuManager.Localization(text);
     }
 
     void HideTutorial()
@@ -135,8 +135,8 @@ public sealed partial class NoviceGuidanceGameView
         step3Mask.IsOpen = false;
         step7Mask.IsOpen = false;
         Teacher.HideTutorial();
-        Point(Nothing);
-        if (step == FellTower) ShowTip(Tower);
+        ShowPaws(NoLesson);
+        if (step == DestroyTower) ShowTip(TowerTip);
     }
 
     /// <summary>
@@ -147,7 +147,7 @@ public sealed partial class NoviceGuidanceGameView
     {
         if (!Node.IsShown) return;
         isTutorial = false;
-        Point(step is Attack or Cast ? Attack : Nothing);        // the player must attack more than once
+        ShowPaws(step is Attack or Cast ? Attack : NoLesson);        // the player must attack more than once
         if (step is Buy or Learn)
         {
             step++;
@@ -165,13 +165,13 @@ public sealed partial class NoviceGuidanceGameView
             step++;
             ShowStepAfter(3);
         }
-        else if (step is Attack or Cast) ShowTip(step == Attack ? Attacking : Earning);
+        else if (step is Attack or Cast) ShowTip(step == Attack ? AttackTip : EarnTip);
     }
 
     /// <summary>
     /// Whether the player has done what the current lesson teaches, so that it needn't be shown.
     /// </summary>
-    bool HasDone => step switch
+    bool IsStepDone => step switch
     {
         Buy => Progress.PurchaseEquipment,
         Attack => Progress.Attack && IsTutorialNext(),
@@ -182,7 +182,7 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>
     /// Whether the player hasn't used the attack or skill of the current lesson, even if minions have died nearby.
     /// </summary>
-    bool HasMissed => step == Attack && !Progress.Attack || step == Cast && !Progress.ReleaseSkill;
+    bool LacksPractice => step == Attack && !Progress.Attack || step == Cast && !Progress.ReleaseSkill;
 
     bool IsTutorialNext() => step switch
     {
@@ -194,7 +194,7 @@ public sealed partial class NoviceGuidanceGameView
         BuyMore => Progress.PurchaseEquipmentAgain,
         LookAround => isNoviceGuidanceMoveCamera,
         Score => isNoviceGuidanceViewMatchInfo,
-        FellTower => Progress.DestroyTower,
+        DestroyTower => Progress.DestroyTower,
         _ => false,
     };
 
@@ -204,12 +204,12 @@ public sealed partial class NoviceGuidanceGameView
         if (e.Step is TowerNear or TowerAims)
         {
             // A player whose hero has been shot at doesn't need the warning that a tower is near.
-            if (e.Step == TowerAims || !Progress.LeaveTowerAttackRange) Warn(e.Step);
+            if (e.Step == TowerAims || !Progress.LeaveTowerAttackRange) WarnOfTower(e.Step);
             return;
         }
         if (e.Step == step + 1 && !isTutorial)
         {
-            if (!HasMissed) step = e.Step;
+            if (!LacksPractice) step = e.Step;
             ShowStepAfter(step switch
             {
                 LookAround => 1,
@@ -217,30 +217,30 @@ public sealed partial class NoviceGuidanceGameView
                 _ => 0,
             });
         }
-        if (e.Step != FellPalace) return;
+        if (e.Step != DestroyPalace) return;
         maySkip = true;
         DisableBots(false);
     }
 
     /// <summary>Warns of a tower. Lessons wait until the warning is over.</summary>
-    void Warn(int lesson)
+    void WarnOfTower(int lesson)
     {
         if (statisticsView.IsShown) statisticsView.OnChangeActive();
         isScoreShown = false;
         HideTutorial();
-        Point(lesson);
+        ShowPaws(lesson);
         ShowTip(Teacher.GetStepText(lesson));
         RunAfter(3.5f, () =>
         {
             stepTime = App.Time;                                       // gives the player time to walk away
-            isBeside = false;
-            Point(Nothing);
+            isShownAsTip = false;
+            ShowPaws(NoLesson);
             ShowStep();
         });
     }
 
     /// <summary>Shows the paws that belong to a lesson, and hides all others.</summary>
-    void Point(int lesson)
+    void ShowPaws(int lesson)
     {
         foreach (var hands in (Node[])[handClick, handMoveRight])
             foreach (var hand in hands.Children) hand.Visible = hand.Name == "lesson" + lesson;

@@ -13,14 +13,14 @@ public sealed partial class NoviceGuidanceGameView : Component
     /// How far a pointing paw moves, in canvas units. The teacher avoids this whole area. Otherwise it would have to
     /// move whenever a paw does.
     /// </summary>
-    const float Sway = 20;
+    const float PawMovement = 20;
 
     Widget tipsTxt = null!;
-    Node arrow = null!, tipsObj = null!, skipTutorialObj = null!, softMask = null!, herald = null!,
+    Node arrow = null!, tipsObj = null!, skipTutorialObj = null!, softMask = null!, killMessage = null!,
         handClick = null!, handMoveRight = null!, handMoveLeft = null!;
     SwipeMask step3Mask = null!, step7Mask = null!;
-    AnalogStick eye = null!;
-    TutorialEmergencyButtons lifeline = null!;
+    AnalogStick cameraStick = null!;
+    TutorialEmergencyButtons emergencyButtons = null!;
     StatisticsView statisticsView = null!;
     InputManager controls = null!;
     EntityRef localEntity;
@@ -55,11 +55,12 @@ public sealed partial class NoviceGuidanceGameView : Component
         softMask = screen.Find("softMask");
         softMask.Visible = false;
         step3Mask = screen.Find("step3Mask").Attach(new SwipeMask(controls.inputMove));
-        eye = Scene.Root.Find("cameraCornerMove").GetComponent<AnalogStick>()!;
-        step7Mask = screen.Find("step7Mask").Attach(new SwipeMask(eye));
-        herald = Scene.Root.Find("KillMessage");
-        lifeline = new(controls.recoveryButton.Node, controls.backToCityButton.Node, Scene.Root.Find("settingBtn"));
-        screen.Find("hiddenBtn").AddBehind(lifeline);
+        cameraStick = Scene.Root.Find("cameraCornerMove").GetComponent<AnalogStick>()!;
+        step7Mask = screen.Find("step7Mask").Attach(new SwipeMask(cameraStick));
+        killMessage = Scene.Root.Find("KillMessage");
+        emergencyButtons = new(controls.recoveryButton.Node, controls.backToCityButton.Node,
+            Scene.Root.Find("settingBtn"));
+        screen.Find("hiddenBtn").AddBehind(emergencyButtons);
         statisticsView = Scene.Root.GetComponentInChildren<StatisticsView>()!;
         skipTutorialObj = Node.Find("skipTutorialObj");
         ((Widget)skipTutorialObj).Clicked += OnSkipTutorial;
@@ -81,7 +82,8 @@ public sealed partial class NoviceGuidanceGameView : Component
         {
             var hints = Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Append(skipTutorialObj);
             return hints.Where(static hint => hint.IsShown)
-                .Select(static hint => hint.Bounds.Shrink(-Sway, -Sway, -Sway, -Sway)).Append(FindHero());
+                .Select(static hint => hint.Bounds.Shrink(-PawMovement, -PawMovement, -PawMovement, -PawMovement))
+                    .Append(FindHero());
         };
         TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
     }
@@ -95,7 +97,7 @@ public sealed partial class NoviceGuidanceGameView : Component
     protected override void OnShow()
     {
         step = Buy;
-        Point(Nothing);
+        ShowPaws(NoLesson);
         ShowStepAfter(2);
         DisableBots(true);
     }
@@ -103,12 +105,12 @@ public sealed partial class NoviceGuidanceGameView : Component
     /// <summary>Returns the area of the screen with the hero and the units around it.</summary>
     Box FindHero()
     {
-        const float beside = 2.4f, below = .5f;
+        const float halfWidth = 2.4f, heightBelowFeet = .5f;
         if (GameManager.GetEntityTransform(localEntity) is not { } hero) return default;
         var world = hero.World;
         var feet = world.Bounds.Position + world.ToCanvas(hero.Ground);
-        return new(feet.X - beside * world.Unit, feet.Y - hero.Top, beside * 2 * world.Unit,
-            hero.Top + below * world.Unit);
+        return new(feet.X - halfWidth * world.Unit, feet.Y - hero.Top, halfWidth * 2 * world.Unit,
+            hero.Top + heightBelowFeet * world.Unit);
     }
 
     void DisableBots(bool disabled)

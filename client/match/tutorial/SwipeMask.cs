@@ -9,14 +9,14 @@ sealed class SwipeMask(AnalogStick stick) : Component
     bool isOpen;
 
     /// <summary>How far the stick has been moved at most since the mask was opened, 0 to 1.</summary>
-    public float Swiped { get; private set; }
+    public float MaxDeflection { get; private set; }
 
     public bool IsOpen
     {
         get => isOpen;
         set
         {
-            if (value && !isOpen) Swiped = 0;
+            if (value && !isOpen) MaxDeflection = 0;
             isOpen = value;
             Node.Visible |= value;
         }
@@ -25,7 +25,7 @@ sealed class SwipeMask(AnalogStick stick) : Component
     protected override void OnCreate() => ((Widget)Node).Touched += touch =>
     {
         stick.Touch(touch);
-        Swiped = Math.Max(Swiped, stick.direction.Length());
+        MaxDeflection = Math.Max(MaxDeflection, stick.direction.Length());
     };
 
     // The mask stays visible until the player lifts their finger.

@@ -6,15 +6,16 @@ namespace Velmora.Client.Match;
 /// Keeps important buttons usable during all lessons: healing, recall, and the settings, where players can leave the
 /// tutorial. While the hero needs healing, that button isn't darkened.
 /// </summary>
-sealed class TutorialEmergencyButtons(Node heart, Node home, Node settings) : Node
+sealed class TutorialEmergencyButtons(Node healButton, Node recallButton, Node settingsButton) : Node
 {
-    public bool IsNeeded;
+    public bool IsHealingNeeded;
 
-    public override Node? HitTest(Vector2 at) =>
-        Visible ? heart.HitTest(at) ?? home.HitTest(at) ?? settings.HitTest(at) : null;
+    public override Node? HitTest(Vector2 position) =>
+        Visible ? healButton.HitTest(position) ?? recallButton.HitTest(position) ?? settingsButton.HitTest(position)
+            : null;
 
     protected override void Draw(Painter painter)
     {
-        if (IsNeeded) heart.DrawAll(painter);
+        if (IsHealingNeeded) healButton.DrawAll(painter);
     }
 }

@@ -41,10 +41,10 @@ public sealed unsafe partial class AnimationSystem
         if (isDead && name is not ("death_explosion" or "broken_loop")) return true;
         if (clip.Sequence == name && name != "attack") return true;
         // These clips interrupt all others. Towers, for example, usually fall while they shoot.
-        bool cuts = name is "death" or "skill_3_loop_death" or "airborne" or "explosion" or "death_loop";
-        if (isAirborne && !cuts) return true;
+        bool interrupts = name is "death" or "skill_3_loop_death" or "airborne" or "explosion" or "death_loop";
+        if (isAirborne && !interrupts) return true;
         bool mustWait = isPlayPreAnim
-            ? name is "idle" or "walk" && animationTime > 0 : !cuts && animationTime > frameTime;
+            ? name is "idle" or "walk" && animationTime > 0 : !interrupts && animationTime > frameTime;
         if (mustWait) return true;
         if (clip.Sequence == "attack" && name == "idle" && !IsOnLastFrame && !clip.IsEnded) return true;
         return name is "attack" or "skill_1" or "skill_2" or "skill_3" or "Skill_1" or "Skill_2" or "Skill_3"

@@ -10,16 +10,17 @@ public sealed unsafe partial class AnimationSystem
     /// <summary>
     /// Angles in degrees between a hero's direction and the aim. Between these two values, an attack has its own clip.
     /// </summary>
-    static readonly Fp steepFrom = Fp.FromRaw(2949121), steepTo = Fp.FromRaw(8847359);
+    static readonly Fp minSteepAngle = Fp.FromRaw(2949121), maxSteepAngle = Fp.FromRaw(8847359);
 
     /// <summary>
     /// The collapse of a tower: its duration in seconds and the radius of the dust. Then, for the clouds of dust that
     /// appear from bottom to top: the seconds between two, their offset to the side, their size and their spacing.
     /// </summary>
-    const float Collapse = .75f, TowerFoot = 3.2f, NextCloud = .05f, Broad = .7f, CloudSize = 2.2f, Dense = .8f;
-    const int Clouds = 6;
+    const float CollapseTime = .75f, DustRadius = 3.2f, NextCloudDelay = .05f, CloudOffset = .7f, CloudSize = 2.2f,
+        CloudSpacing = .8f;
+    const int CloudCount = 6;
 
-    static readonly Random chance = Random.Shared;
+    static readonly Random random = Random.Shared;
 
     internal static void Subscribe(UnitEvents events)
     {
@@ -39,7 +40,7 @@ public sealed unsafe partial class AnimationSystem
             (component, e) => component.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
         events.Route<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner,
             (component, e) => component.OnPlayCompositeAnimation(e));
-        events.ToAll<AnimationSystem, EventGameEnded>((component, e) => component.OnGameEnded(e.VictoriousTeam));
+        events.RouteToAll<AnimationSystem, EventGameEnded>((component, e) => component.OnGameEnded(e.VictoriousTeam));
     }
 
     // ---- hits
@@ -94,7 +95,7 @@ public sealed unsafe partial class AnimationSystem
         if (View.Rotation != 0) EndStrike();
         reductionFactor = e.ReductionFactor;
         if (View.Frame is not { } frame) return;
-        if (IsFree(frame, e.Type)) animationTime = 0;
+        if (InterruptsAttack(frame, e.Type)) animationTime = 0;
         var data = frame.Find<CharacterData>(View.Entity);
         bool isSecond = data != null && data->IsSecondForm;
         switch (e.Type)
@@ -113,7 +114,7 @@ public sealed unsafe partial class AnimationSystem
     }
 
     /// <summary>Returns whether an ability can be used during another attack, whose clip it then interrupts.</summary>
-    bool IsFree(Frame frame, AbilityType type)
+    bool InterruptsAttack(Frame frame, AbilityType type)
     {
         var abilities = frame.Find<Abilities>(View.Entity);
         var ability = abilities == null ? null : abilities->GetAbility(frame, type);
@@ -123,10 +124,10 @@ public sealed unsafe partial class AnimationSystem
     string ClipOf(AbilityType type, bool isSecond, FpVec2 aim) => type switch
     {
         AbilityType.Attack => AttackClip(isSecond, aim),
-        AbilityType.Skill_2 => IsContains("skill_2") ? Steep("skill_2", "_60", "_-60", aim) : "Skill_2",
-        AbilityType.Skill_3 => FirstOf("skill_3", "Skill_3"),
+        AbilityType.Skill_2 => IsContains("skill_2") ? PickSteepClip("skill_2", "_60", "_-60", aim) : "Skill_2",
+        AbilityType.Skill_3 => PickAvailableClip("skill_3", "Skill_3"),
         AbilityType.Attack_Strengthen => isSecond && IsContains("skill_3_loop_attack")
-            ? "skill_3_loop_attack" : FirstOf("attack_strengthen", "attack"),
+            ? "skill_3_loop_attack" : PickAvailableClip("attack_strengthen", "attack"),
         AbilityType.Skill_1_Strengthen => isSecond && IsContains("skill_3_loop_skill_1")
             ? "skill_3_loop_skill_1" : "skill_1_attack",
         AbilityType.Skill_2_Strengthen => isSecond && IsContains("skill_3_loop_skill_2")
@@ -138,18 +139,18 @@ public sealed unsafe partial class AnimationSystem
     {
         if (isSecond && IsContains("skill_3_loop_attack")) return "skill_3_loop_attack";
         if (IsContains("attack") && IsContains("attack_2")) return PickRandomClip("attack_2", "attack");
-        return Steep("attack", "60", "-60", aim);
+        return PickSteepClip("attack", "60", "-60", aim);
     }
 
-    string FirstOf(string name, string other) => IsContains(name) ? name : other;
-    static string PickRandomClip(string name, string other) => chance.NextSingle() > .5f ? name : other;
+    string PickAvailableClip(string name, string other) => IsContains(name) ? name : other;
+    static string PickRandomClip(string name, string other) => random.NextSingle() > .5f ? name : other;
 
     /// <summary>Returns the clip of an attack. Some have other clips if they are aimed up or down the screen.</summary>
-    string Steep(string name, string up, string down, FpVec2 aim)
+    string PickSteepClip(string name, string up, string down, FpVec2 aim)
     {
         if (!IsContains(name + up)) return name;
         Fp angle = FpVec2.Angle(new(View.FaceRight ? 1 : -1, 0), aim) * FpMath.Rad2Deg;
-        if (angle < steepFrom || angle > steepTo) return name;
+        if (angle < minSteepAngle || angle > maxSteepAngle) return name;
         return name + (aim.Y > 0 ? up : down);
     }
 
@@ -163,7 +164,7 @@ public sealed unsafe partial class AnimationSystem
             else PlayAnim("skill_1", e.AnimationTime, false);
             return;
         }
-        string name = FirstOf("skill_1", "Skill_1");
+        string name = PickAvailableClip("skill_1", "Skill_1");
         if (name == "skill_1" && IsContains("skill_1_variation")) name = PickRandomClip("skill_1_variation", "skill_1");
         PlayAnim(name, e.AnimationTime, false);
     }
@@ -210,7 +211,7 @@ public sealed unsafe partial class AnimationSystem
         switch (e.State)
         {
             case CompositeAnimationState.Start:
-                PlayAnim(FirstOf(skill + "_start", skill), e.AnimationTime, false);
+                PlayAnim(PickAvailableClip(skill + "_start", skill), e.AnimationTime, false);
                 App.Scheduler.After(View, .05f, () => View.BarLift = height);
                 break;
             case CompositeAnimationState.Loop:
@@ -244,7 +245,7 @@ public sealed unsafe partial class AnimationSystem
             // If the player has missed the death, only the last frame is shown. Palaces always play the whole clip.
             if (isDead && EntityViews.Instance!.HasJumped && unit.Type != UnitType.Base) Clip.Frame = Clip.FrameCount;
         }
-        if (IsLocal && !hasEnded) ShowWaiting(isDead);
+        if (IsLocal && !hasMatchEnded) ShowRespawnWait(isDead);
     }
 
     void SetDead(bool dead, UnitType type)
@@ -259,7 +260,7 @@ public sealed unsafe partial class AnimationSystem
             else if (type == UnitType.Tower)
             {
                 PlayAnim("explosion", 0, false);
-                if (!EntityViews.Instance!.HasJumped) App.Scheduler.After(View, Collapse, RaiseDust);
+                if (!EntityViews.Instance!.HasJumped) App.Scheduler.After(View, CollapseTime, RaiseDust);
             }
             else
             {
@@ -276,20 +277,22 @@ public sealed unsafe partial class AnimationSystem
     void RaiseDust()
     {
         if (PooledEntityViewUpdater.Instance is not { } views) return;
-        views.ShowEffect("rubble", View.Ground, 0).SetRadius(TowerFoot);
-        var behind = View.Ground + new Vector2(0, TowerFoot / 2);
+        views.ShowEffect("rubble", View.Ground, 0).SetRadius(DustRadius);
+        var ground = View.Ground + new Vector2(0, DustRadius / 2);
         float top = -Clip.Puppet.GetBounds().Y * View.LookScale / World.PixelsPerUnit;
-        for (int i = 0; i < Clouds; i++)
+        for (int i = 0; i < CloudCount; i++)
         {
-            var at = new Vector2(i % 2 == 0 ? -Broad : Broad, top * i / Clouds * Dense - TowerFoot / 2 * World.Depth);
-            App.Scheduler.After(View, NextCloud * i, () => views.ShowPuff("death_puff", behind, at, CloudSize));
+            var offset = new Vector2(i % 2 == 0 ? -CloudOffset : CloudOffset,
+                top * i / CloudCount * CloudSpacing - DustRadius / 2 * World.Depth);
+            App.Scheduler.After(View, NextCloudDelay * i,
+                () => views.ShowPuff("death_puff", ground, offset, CloudSize));
         }
     }
 
     /// <summary>
     /// While the local hero is dead, shows the seconds until it respawns and lets the player look around.
     /// </summary>
-    void ShowWaiting(bool dead)
+    void ShowRespawnWait(bool dead)
     {
         bool isWatching = MatchSimulation.IsWatching;
         CountdownUI.Instance?.Show(dead && !isWatching);
@@ -303,7 +306,7 @@ public sealed unsafe partial class AnimationSystem
     void OnGameEnded(int winner)
     {
         baseExplodeTime = BurstTime(winner);
-        hasEnded = true;
+        hasMatchEnded = true;
         CountdownUI.Instance?.Show(false);
         if (!View.Has<CharacterData>()) return;
         // All units have stopped moving. Living heroes cheer or cry.
@@ -316,7 +319,7 @@ public sealed unsafe partial class AnimationSystem
 
     void OnChangePlayer(UEvent e)
     {
-        Bind();
+        BindToLocalHero();
         CountdownUI.Instance?.Show(false);
     }
 }

@@ -11,7 +11,7 @@ namespace Velmora.Client.Match;
 public sealed unsafe partial class AnimationSystem : Component
 {
     /// <summary>Units slower than this are shown standing.</summary>
-    public static readonly Fp MovingFrom = Fp.FromRaw(3276);
+    public static readonly Fp MinMovingSpeed = Fp.FromRaw(3276);
 
     /// <summary>
     /// A speed, and the rate of the walk clip at which the feet don't slide over the ground at that speed.
@@ -21,7 +21,7 @@ public sealed unsafe partial class AnimationSystem : Component
     const float rateScale = 1;
 
     /// <summary>Size of a hero's second form, relative to the first.</summary>
-    const float FormSize = 1.7f;
+    const float SecondFormSize = 1.7f;
 
     /// <summary>Whether the unit is a player's hero, and therefore may be the local hero.</summary>
     public bool playerCharacter { get; private set; }
@@ -31,10 +31,10 @@ public sealed unsafe partial class AnimationSystem : Component
     public bool isDead { get; private set; }
 
     /// <summary>Whether the unit is dead and won't respawn.</summary>
-    internal bool IsFading => isMortal && (isDead || isGone);
+    internal bool IsFading => isMortal && (isDead || hasLostEntity);
 
     Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;
-    bool isStunned, isAirborne, isPlayPreAnim, isMortal, isGone, isScreenView, hasEnded;
+    bool isStunned, isAirborne, isPlayPreAnim, isMortal, hasLostEntity, isScreenView, hasMatchEnded;
 
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.ClipPlayer!;
@@ -49,18 +49,18 @@ public sealed unsafe partial class AnimationSystem : Component
         {
             // The match removes the unit soon after its death, but the view must stay until it has faded.
             View.IsKept = true;
-            View.Unbound += () => isGone = true;
+            View.Unbound += () => hasLostEntity = true;
         }
         if (!playerCharacter) return;
         Node.Attach(new Listener(EventTypeName.SCREEN_VIEW, OnScreenView));
         Node.Attach(new Listener(EventTypeName.CHANGE_PLAYER, OnChangePlayer));
     }
 
-    protected override void OnStart() => Bind();
+    protected override void OnStart() => BindToLocalHero();
 
     protected override void OnDestroy() => App.Tweens.Kill(this);
 
-    void Bind()
+    void BindToLocalHero()
     {
         if (!IsLocal) return;
         if (TopDownCameraController.Instance is { } camera) camera.Target = View;
@@ -85,11 +85,11 @@ public sealed unsafe partial class AnimationSystem : Component
         if (abilityDuration > 0) abilityDuration -= frameTime;
         UpdateBaseDestruction();
         if (View.Frame is { } frame && frame.Has<KCC>(View.Entity))
-            Follow(frame, CharacterProxy.Resolve(frame, View.Entity));
+            UpdateFromFrame(frame, CharacterProxy.Resolve(frame, View.Entity));
         // Towers and creatures don't walk.
         else if (Clip.Sequence == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);
         Clip.Update(time);
-        if (isMortal && isDead && Clip.IsEnded || isGone && (!isDead || EntityViews.Instance!.HasJumped))
+        if (isMortal && isDead && Clip.IsEnded || hasLostEntity && (!isDead || EntityViews.Instance!.HasJumped))
             FadeAway(time);
     }
 
@@ -100,10 +100,10 @@ public sealed unsafe partial class AnimationSystem : Component
         if (EntityViews.Instance!.HasJumped) Clip.Alpha = 0;
         else if (Clip.Alpha == 1) PooledEntityViewUpdater.Instance?.ShowEffect("death_puff", View.Ground, 0);
         Clip.Alpha = Math.Max(0, Clip.Alpha - time * 4);
-        if (Clip.Alpha == 0 && isGone) View.Destroy();
+        if (Clip.Alpha == 0 && hasLostEntity) View.Destroy();
     }
 
-    void Follow(Frame frame, in CharacterProxy unit)
+    void UpdateFromFrame(Frame frame, in CharacterProxy unit)
     {
         ref readonly var data = ref *unit.CharacterData;
         View.FaceRight = unit.KCC->FaceRight;
@@ -123,7 +123,7 @@ public sealed unsafe partial class AnimationSystem : Component
         else if (isAirborne) Land();
 
         ShowForm(data.IsSecondForm);
-        var part = IsSecondFormHero ? PartOf(frame, unit) : CompositeAnimationState.None;
+        var part = IsSecondFormHero ? GetFormChangeState(frame, unit) : CompositeAnimationState.None;
         if (part == CompositeAnimationState.Start) return;
         if (part == CompositeAnimationState.Loop && data.IsSecondForm) UpdateCompositeAnimation(frame, isMoving);
         else if (frame.Global.Status != GamePlayStatus.Finished) Move(isMoving);
@@ -132,7 +132,7 @@ public sealed unsafe partial class AnimationSystem : Component
     /// <summary>
     /// Returns the stage of a hero's change into its second form. None if the hero was stunned before the change began.
     /// </summary>
-    static CompositeAnimationState PartOf(Frame frame, in CharacterProxy unit)
+    static CompositeAnimationState GetFormChangeState(Frame frame, in CharacterProxy unit)
     {
         var ability = unit.Abilities == null ? null : unit.Abilities->GetAbility(frame, AbilityType.Skill_3);
         return ability == null ? CompositeAnimationState.None : ability->CompositeAnimation.State;
@@ -142,7 +142,7 @@ public sealed unsafe partial class AnimationSystem : Component
     {
         Fp speed = unit.KCC->Velocity.Length;
         moveAnimSpeed = speed / moveSpeed * baseMoveAnimSpeed;
-        return speed >= MovingFrom;
+        return speed >= MinMovingSpeed;
     }
 
     void Move(bool isMoving)
@@ -154,17 +154,17 @@ public sealed unsafe partial class AnimationSystem : Component
         else if (abilityDuration > 0 && !IsSecondFormHero) PlayAnim("skill_1_run", 0, true);
         else
         {
-            int code = GetCurrentFrame();
+            int nextFrame = GetCurrentFrame();
             PlayAnim("walk", 0, true);
-            if (code >= 1 && Clip.Sequence == "walk") Clip.Frame = code;
+            if (nextFrame >= 1 && Clip.Sequence == "walk") Clip.Frame = nextFrame;
         }
         if (!IsContains("skill_1_walk")) return;
         // When the hero starts or stops walking, the skill continues with the matching clip.
-        if (isMoving && Clip.Sequence == "skill_1") SwitchOver("skill_1_walk");
-        else if (!isMoving && Clip.Sequence == "skill_1_walk") SwitchOver("skill_1");
+        if (isMoving && Clip.Sequence == "skill_1") SwitchClip("skill_1_walk");
+        else if (!isMoving && Clip.Sequence == "skill_1_walk") SwitchClip("skill_1");
     }
 
-    void SwitchOver(string name)
+    void SwitchClip(string name)
     {
         int next = (int)Clip.Frame + 1;
         Clip.Play(name, loops: Clip.Loops);
@@ -188,7 +188,7 @@ public sealed unsafe partial class AnimationSystem : Component
         string look = isSecond ? Clip.Puppet.Name + "_form" : Clip.Puppet.Name[..^"_form".Length];
         if (!App.PuppetFiles.Exists(look)) return;
         Clip.Puppet = App.PuppetFiles.Get(look);
-        View.LookScale = isSecond ? EntityView.HeroScale * FormSize : EntityView.HeroScale;
+        View.LookScale = isSecond ? EntityView.HeroScale * SecondFormSize : EntityView.HeroScale;
     }
 
     // ---- in the air

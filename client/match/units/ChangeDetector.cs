@@ -6,17 +6,18 @@ namespace Velmora.Client.Match;
 /// </summary>
 public struct ChangeDetector<T> where T : struct, IEquatable<T>
 {
-    T? last;
+    T? lastValue;
 
-    public readonly T Now => last.GetValueOrDefault();
+    public readonly T Value => lastValue.GetValueOrDefault();
 
     /// <summary>
     /// Returns whether the value has changed since the last call, and the player has seen the change.
     /// </summary>
-    public bool DetectChange(T now)
+    public bool DetectChange(T value)
     {
-        bool changes = last is { } before && !before.Equals(now) && EntityViews.Instance is { HasJumped: false };
-        last = now;
-        return changes;
+        bool hasChanged = lastValue is { } before && !before.Equals(value)
+            && EntityViews.Instance is { HasJumped: false };
+        lastValue = value;
+        return hasChanged;
     }
 }

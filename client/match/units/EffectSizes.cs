@@ -10,28 +10,28 @@ namespace Velmora.Client.Match;
 static unsafe class EffectSizes
 {
     /// <summary>Maximum factor by which a picture can be enlarged and look good.</summary>
-    const float Step = 1.2f;
+    const float MaxEnlargement = 1.2f;
 
     /// <summary>Scales for a line, which is as long as the distance between two units.</summary>
     public static readonly float[] Line = [.3f, .37f, .45f, .55f, .66f, .8f, 1, 1.2f];
 
-    public static IReadOnlyList<float> Of(Puppet puppet, EntityPrototype prototype)
+    public static IReadOnlyList<float> Predict(Puppet puppet, EntityPrototype prototype)
     {
         var kind = PooledEntityView.KindOf(puppet);
         if (kind == EffectKind.Line) return Line;
         var body = prototype.Find<PhysicsCollider2D>();
-        float? factor = LookComponent.Of(puppet).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor;
-        if (kind == EffectKind.Area) factor ??= ScaleWithCollider.OfArea;
+        float? factor = LookComponent.CreateFor(puppet).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor;
+        if (kind == EffectKind.Area) factor ??= ScaleWithCollider.AreaFactor;
         if (factor is not { } scale || body == null) return [kind is EffectKind.OnUnit or EffectKind.Mark ? .3f : .5f];
         float radius = body->Radius.ToFloat();
-        float max = radius + Growth(prototype);
+        float max = radius + GetGrowth(prototype);
         var sizes = new List<float> { max * scale };
-        for (; radius < max; radius *= Step) sizes.Add(radius * scale);
+        for (; radius < max; radius *= MaxEnlargement) sizes.Add(radius * scale);
         return sizes;
     }
 
     /// <summary>Returns by how much the object's radius grows while it exists, in ground units.</summary>
-    static float Growth(EntityPrototype prototype)
+    static float GetGrowth(EntityPrototype prototype)
     {
         var growing = prototype.Find<GrowCollider>();
         var item = prototype.Find<ItemData>();

@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 /// <summary>When the local hero kills a unit, coins jump out of it and fly to the hero.</summary>
 public sealed unsafe class GoldEffect : Component
 {
-    const float Behind = .4f, Flight = .5f;
+    const float OffsetBehindUnit = .4f, FlightTime = .5f;
 
     EntityView View => (EntityView)Node;
 
@@ -22,10 +22,11 @@ public sealed unsafe class GoldEffect : Component
         var unit = frame.Find<CharacterData>(enemy);
         if (unit == null || unit->Type == UnitType.Base) return;
         bool isMinion = unit->Type == UnitType.Minion;
-        var from = victim.Ground + new Vector2(0, Behind);
-        var coins = PooledEntityViewUpdater.Instance!.ShowEffect("gold_burst", from, 0);
+        var start = victim.Ground + new Vector2(0, OffsetBehindUnit);
+        var coins = PooledEntityViewUpdater.Instance!.ShowEffect("gold_burst", start, 0);
         if (isMinion) coins.LookScale *= .6f;
-        App.Tweens.Run(coins, Flight, t => coins.Ground = Vector2.Lerp(from, View.Ground, t), Ease.In, wait: .15f);
+        App.Tweens.Run(coins, FlightTime, t => coins.Ground = Vector2.Lerp(start, View.Ground, t), Ease.In,
+            delay: .15f);
         App.Sound.Play(isMinion ? "match/Coins" : "match/CoinsMany",
             place: View.World.ToSoundPosition(View.Ground), kind: SoundKind.Own);
     }

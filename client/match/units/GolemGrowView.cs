@@ -9,7 +9,7 @@ public sealed class GolemGrowView : PolledStateView<Fp>
     const float animScale = 1;
 
     /// <summary>Above the first scale, growth counts half. The scale jumps from 2.6 to 2.8 there.</summary>
-    const float BendFrom = 2.6f, BendBase = 2.2f;
+    const float SlowGrowthScale = 2.6f, SlowGrowthBase = 2.2f;
 
     public static bool IsFor(EntityView view) =>
         view.Has<PassiveAbility>() && view.Get<PassiveAbility>().Passive.Field == PassiveAbilityData.GROW;
@@ -22,10 +22,10 @@ public sealed class GolemGrowView : PolledStateView<Fp>
         return grow.ShapeAddition * grow.Layers;
     }
 
-    protected override void Show(Fp growth, bool changes)
+    protected override void Show(Fp growth, bool hasJustChanged)
     {
         float scale = animScale + growth.ToFloat();
-        if (scale > BendFrom) scale = (scale - BendBase) * .5f + BendFrom;
+        if (scale > SlowGrowthScale) scale = (scale - SlowGrowthBase) * .5f + SlowGrowthScale;
         View.LookScale = EntityView.HeroScale * scale;
     }
 }

@@ -13,10 +13,10 @@ public sealed class HitReaction : Component
     /// Seconds until the reaction to the hardest hit ends; the share of full health that such a hit costs; and the
     /// minimum strength of a reaction, 0 to 1.
     /// </summary>
-    const float Time = .4f, MaxShare = .1f, MinForce = .35f;
+    const float RecoveryTime = .4f, HardestHitShare = .1f, MinStrength = .35f;
 
     /// <summary>The share of full health below which a hero is in danger.</summary>
-    public const float Serious = .25f;
+    public const float LowHealth = .25f;
 
     /// <summary>
     /// Duration of a flash, and seconds between two flashes. Without the pause, a unit under many attacks would be
@@ -24,7 +24,7 @@ public sealed class HitReaction : Component
     /// </summary>
     const float FlashTime = .08f, FlashPause = .35f;
 
-    float force, side = 1, lit = FlashPause;
+    float strength, direction = 1, timeSinceFlash = FlashPause;
 
     EntityView View => (EntityView)Node;
 
@@ -35,29 +35,29 @@ public sealed class HitReaction : Component
     {
         if (e.Amount >= 0 || e.IsImmunity || !View.Has<CharacterData>()) return;
         float share = -Fp.SafeDiv(e.Amount, View.Get<CharacterData>().BaseStats.Health.MaxValue).ToFloat();
-        force = Math.Max(force, Math.Clamp(share / MaxShare, MinForce, 1));
-        if (lit >= FlashPause && (e.Flags & EffectFlags.Continuous) == 0) lit = 0;
-        if (EntityViews.Instance?.Find(e.Owner) is { } striker && striker != View)
-            side = striker.Ground.X > View.Ground.X ? -1 : 1;
+        strength = Math.Max(strength, Math.Clamp(share / HardestHitShare, MinStrength, 1));
+        if (timeSinceFlash >= FlashPause && (e.Flags & EffectFlags.Continuous) == 0) timeSinceFlash = 0;
+        if (EntityViews.Instance?.Find(e.Owner) is { } attacker && attacker != View)
+            direction = attacker.Ground.X > View.Ground.X ? -1 : 1;
     }
 
     protected override void OnUpdate(float time)
     {
-        View.HitStrength = force * side;
-        View.Flash = lit < FlashTime ? force : 0;
-        lit += time;
+        View.HitStrength = strength * direction;
+        View.Flash = timeSinceFlash < FlashTime ? strength : 0;
+        timeSinceFlash += time;
         View.ClipPlayer!.Face = FindFace();
-        force = Math.Max(0, force - time / Time);
+        strength = Math.Max(0, strength - time / RecoveryTime);
     }
 
     /// <summary>Returns the name of the unit's current face; null for its normal face.</summary>
     string? FindFace()
     {
         if (!View.Has<CharacterData>() || View.Get<CharacterData>().IsDead) return null;
-        if (force > 0) return "face_hurt";
-        return IsWeak ? "face_sad" : null;
+        if (strength > 0) return "face_hurt";
+        return HasLowHealth ? "face_sad" : null;
     }
 
-    bool IsWeak => View.Get<CharacterData>() is { Type: UnitType.Hero } unit
-        && unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue * (Fp)Serious;
+    bool HasLowHealth => View.Get<CharacterData>() is { Type: UnitType.Hero } unit
+        && unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue * (Fp)LowHealth;
 }

@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class InvisibleManager : Component
 {
-    const float Pale = .5f, OwnPale = .75f;
+    const float InvisibleAlpha = .5f, OwnBushAlpha = .75f;
 
     AnimationSystem? animation;
 
@@ -21,10 +21,12 @@ public sealed class InvisibleManager : Component
         if (!View.Has<CharacterData>() || ForOfWar.Instance is not { } fog) return;
         ref readonly var unit = ref View.Get<CharacterData>();
         var clip = View.ClipPlayer!;
-        if (unit.Invisible.IsInvisible && unit.TeamID != fog.teamID) clip.Alpha = MatchSimulation.IsWatching ? Pale : 0;
+        if (unit.Invisible.IsInvisible && unit.TeamID != fog.teamID)
+            clip.Alpha = MatchSimulation.IsWatching ? InvisibleAlpha : 0;
         else if (animation is not { isHide: false }) return;           // an ability shows something instead of the hero
         else if (unit.Invisible.IsInvisible || unit.InTheGrass)
-            clip.Alpha = unit.InTheGrass && GameManager.IsLocalPlayer(View.Entity, true) ? OwnPale : Pale;
+            clip.Alpha = unit.InTheGrass && GameManager.IsLocalPlayer(View.Entity, true)
+                ? OwnBushAlpha : InvisibleAlpha;
         else if (clip.Alpha < 1 && !animation.IsFading) clip.Alpha = 1;
     }
 }

@@ -11,7 +11,7 @@ namespace Velmora.Client.Match;
 public sealed class MatchPreloader : Component
 {
     /// <summary>Drawings that any match shows: buildings, minions, creatures, states and kills.</summary>
-    static readonly (string Look, float Scale)[] common =
+    static readonly (string Look, float Scale)[] commonLooks =
     [
         ("battle/tower", .5f), ("battle/tower!", .5f),
         ("puppets/neutral_hedgehog", .3f), ("puppets/neutral_beetle", .3f), ("puppets/neutral_frog", .3f),
@@ -29,12 +29,12 @@ public sealed class MatchPreloader : Component
         ("fx/knock_up", .3f), ("fx/silence", .3f),
     ];
 
-    /// <param name="IsOwn">whether the controls show this hero's skills</param>
-    readonly record struct Fighter(string Look, bool IsFoe, string Name, bool IsOwn);
+    /// <param name="IsLocal">whether the controls show this hero's skills</param>
+    readonly record struct MatchHero(string Look, bool IsOpponent, string Name, bool IsLocal);
 
     static readonly Lazy<Task> compiled = new(static () => Task.Run(CompileMatch));
 
-    Task<List<(string Look, float Scale)>>? read;
+    Task<List<(string Look, float Scale)>>? readTask;
     bool isDone;
 
     World World => (World)Node;
@@ -42,30 +42,30 @@ public sealed class MatchPreloader : Component
     protected override void OnUpdate(float time)
     {
         if (isDone || MatchSimulation.Verified is not { } frame) return;
-        if (read == null)
+        if (readTask == null)
         {
             if (frame.Global.Status < GamePlayStatus.Prepare) return;
-            var heroes = Fighters(frame);
+            var heroes = FindHeroes(frame);
             var assets = frame.Assets;
             var looks = App.PuppetFiles;
             PrepareNames(heroes);
             App.Prerenderer.PreparePanel(Scene.Root.Find("danger"));
             PrepareSounds(heroes);
             PreparePortraits(heroes);
-            read = Task.Run(() =>
+            readTask = Task.Run(() =>
             {
                 World.Ground!.Read();
-                return Read(heroes, assets, looks);
+                return FindLooks(heroes, assets, looks);
             });
             var setup = MatchSimulation.Session!.Setup;
             Task.Run(() => RulesWarmup.Run(setup));
             _ = compiled.Value;
         }
-        else if (read.IsCompleted)
+        else if (readTask.IsCompleted)
         {
             isDone = true;
             World.Ground!.Prepare(App.Prerenderer);
-            foreach (var (look, scale) in read.Result)
+            foreach (var (look, scale) in readTask.Result)
                 App.Prerenderer.PrepareLook(App.PuppetFiles.Get(look), scale * World.DefaultUnit / World.PixelsPerUnit);
         }
     }
@@ -83,26 +83,26 @@ public sealed class MatchPreloader : Component
         }
     }
 
-    static List<Fighter> Fighters(Frame frame)
+    static List<MatchHero> FindHeroes(Frame frame)
     {
-        var found = new List<Fighter>();
-        int own = MatchSimulation.Session!.LocalSlots.FirstOrDefault();       // spectators first follow player 0
-        int side = frame.GetPlayerData(own)?.TeamID ?? 0;
+        var heroes = new List<MatchHero>();
+        int ownSlot = MatchSimulation.Session!.LocalSlots.FirstOrDefault();       // spectators first follow player 0
+        int ownTeam = frame.GetPlayerData(ownSlot)?.TeamID ?? 0;
         void Add(long prototype, int team, string name, bool isOwn = false)
         {
-            if (HeroLooks.FindDrawing(prototype) is { } look) found.Add(new(look, team != side, name, isOwn));
+            if (HeroLooks.FindDrawing(prototype) is { } look) heroes.Add(new(look, team != ownTeam, name, isOwn));
         }
 
         for (int slot = 0; slot < frame.PlayerCount; slot++)
             if (frame.GetPlayerData(slot) is { } player)
-                Add(player.HeroPrototype.Id, player.TeamID, player.Nickname ?? "", slot == own);
+                Add(player.HeroPrototype.Id, player.TeamID, player.Nickname ?? "", slot == ownSlot);
         for (int team = 0; team < Globals.Teams; team++)
             foreach (ref var bot in frame.Open(frame.Global.Bots(team)))
                 Add(bot.HeroPrototype.Id, team, bot.Nickname.ToString());
-        return found;
+        return heroes;
     }
 
-    void PrepareNames(List<Fighter> heroes)
+    void PrepareNames(List<MatchHero> heroes)
     {
         string states = string.Concat(Enum.GetNames<PlayerState>().Append("Recall").Select(MenuManager.Localization));
         foreach (string part in (string[])["mateBar", "foeBar", "ownBar"])
@@ -112,48 +112,49 @@ public sealed class MatchPreloader : Component
             foreach (var hero in heroes) App.Prerenderer.Text(hero.Name, style);
             App.Prerenderer.Text(states, bar.Find<Widget>("what").Style);
             App.Prerenderer.Text("0123456789", bar.Find<Widget>("Level").Style);
-            if (bar.FindOrNull("taken") is Widget taken) App.Prerenderer.Text("-0123456789", taken.Style);
+            if (bar.FindOrNull("taken") is Widget damageLabel) App.Prerenderer.Text("-0123456789", damageLabel.Style);
         }
     }
 
-    void PreparePortraits(List<Fighter> heroes)
+    void PreparePortraits(List<MatchHero> heroes)
     {
-        string own = HeroLooks.WithoutSkin(heroes.Find(static hero => hero.IsOwn).Look ?? "");
+        string ownHero = HeroLooks.WithoutSkin(heroes.Find(static hero => hero.IsLocal).Look ?? "");
         for (int i = 0; i < 3; i++)
         {
             var image = Scene.Root.Find("UiSkill" + i).Find<Widget>("image");
-            App.Prerenderer.PrepareLook(image, $"skill/{own}_{i + 1}");
+            App.Prerenderer.PrepareLook(image, $"skill/{ownHero}_{i + 1}");
         }
         foreach (var hero in heroes)
         {
-            var icon = Scene.Root.Find(hero.IsFoe ? "miniHero3" : "miniHero0").Find<Widget>("heroIcon");
+            var icon = Scene.Root.Find(hero.IsOpponent ? "miniHero3" : "miniHero0").Find<Widget>("heroIcon");
             App.Prerenderer.PrepareLook(icon, "face/" + hero.Look);
         }
     }
 
-    void PrepareSounds(List<Fighter> heroes)
+    void PrepareSounds(List<MatchHero> heroes)
     {
-        string[] own = ["attack", "skill_1", "skill_2", "skill_3", "press", "death", "kill", "idle"];
-        string[] all =
+        string[] heroSounds = ["attack", "skill_1", "skill_2", "skill_3", "press", "death", "kill", "idle"];
+        string[] commonSounds =
         [
             "hits/PhysicalLight", "hits/PhysicalHeavy", "hits/Magic", "hits/Heal", "hits/Stun",
             "match/MinionDeath", "match/HeroDeath", "match/TowerShot", "match/Coins", "match/CoinsMany", "match/LvlUp",
         ];
         var folders = heroes.Select(static hero => HeroLooks.WithoutSkin(hero.Look)).Distinct();
-        App.Sound.Prepare([.. folders.SelectMany(hero => own.Select(sound => $"heroes/{hero}/{sound}")), .. all]);
+        App.Sound.Prepare([.. folders.SelectMany(hero => heroSounds.Select(sound => $"heroes/{hero}/{sound}")),
+            .. commonSounds]);
     }
 
-    static List<(string, float)> Read(List<Fighter> heroes, Assets assets, PuppetFiles looks)
+    static List<(string, float)> FindLooks(List<MatchHero> heroes, Assets assets, PuppetFiles puppetFiles)
     {
-        var found = new List<(string, float)>();
-        foreach (var hero in heroes) found.Add(("puppets/" + hero.Look, EntityView.HeroScale));
-        found.AddRange(common);
+        var drawings = new List<(string, float)>();
+        foreach (var hero in heroes) drawings.Add(("puppets/" + hero.Look, EntityView.HeroScale));
+        drawings.AddRange(commonLooks);
         foreach (var prototype in assets.All<EntityPrototype>())
         {
             string look = "fx/" + prototype.GetNote("Look");
-            if (look.Length == 3 || !looks.Exists(look)) continue;
-            var sizes = EffectSizes.Of(looks.Get(look), prototype);
-            void Add(string name) => found.AddRange(sizes.Select(size => (name, size)));
+            if (look.Length == 3 || !puppetFiles.Exists(look)) continue;
+            var sizes = EffectSizes.Predict(puppetFiles.Get(look), prototype);
+            void Add(string name) => drawings.AddRange(sizes.Select(size => (name, size)));
 
             // The effects of all equipment are needed, because every player may buy any of it.
             if (prototype.Name.StartsWith("equipment/", StringComparison.Ordinal))
@@ -165,20 +166,21 @@ public sealed class MatchPreloader : Component
             {
                 string folder = $"heroes/{HeroLooks.WithoutSkin(hero.Look)}/";
                 if (!prototype.Name.StartsWith(folder, StringComparison.Ordinal)) continue;
-                string inSkin = look + HeroLooks.SkinOf(hero.Look);
-                string worn = looks.Exists(inSkin) ? inSkin : look;
-                Add(hero.IsFoe ? worn + "!" : worn);
+                string skinLook = look + HeroLooks.GetSkinSuffix(hero.Look);
+                string heroLook = puppetFiles.Exists(skinLook) ? skinLook : look;
+                Add(hero.IsOpponent ? heroLook + "!" : heroLook);
             }
         }
-        foreach (string line in ChainItem.Lines) found.AddRange(EffectSizes.Line.Select(size => ("fx/" + line, size)));
+        foreach (string line in ChainItem.Lines)
+            drawings.AddRange(EffectSizes.Line.Select(size => ("fx/" + line, size)));
         // Adds the effects that the components of these drawings show.
-        for (int i = 0; i < found.Count; i++)
-            foreach (var component in LookComponent.Of(looks.Get(found[i].Item1)))
+        for (int i = 0; i < drawings.Count; i++)
+            foreach (var component in LookComponent.CreateFor(puppetFiles.Get(drawings[i].Item1)))
             {
-                if (component.Shows is not { } shown) continue;
-                var effect = ("fx/" + shown, .5f);
-                if (!found.Contains(effect)) found.Add(effect);
+                if (component.Shows is not { } effectName) continue;
+                var effect = ("fx/" + effectName, .5f);
+                if (!drawings.Contains(effect)) drawings.Add(effect);
             }
-        return found;
+        return drawings;
     }
 }

@@ -7,25 +7,25 @@ namespace Velmora.Client.Match;
 /// </summary>
 public abstract class PolledStateView<T> : Component where T : struct, IEquatable<T>
 {
-    T? shown;
+    T? shownState;
 
     protected EntityView View => (EntityView)Node;
 
-    protected override void OnCreate() => View.Bound += () => shown = null;
+    protected override void OnCreate() => View.Bound += () => shownState = null;
 
     /// <summary>Returns the current state; null if the entity has none.</summary>
     protected abstract T? Read();
 
-    /// <param name="changes">
+    /// <param name="hasJustChanged">
     /// whether the player sees the state change; if not, show the new state without an animation
     /// </param>
-    protected abstract void Show(T now, bool changes);
+    protected abstract void Show(T state, bool hasJustChanged);
 
     protected override void OnUpdate(float time)
     {
-        if (Read() is not { } now || shown is { } before && before.Equals(now)) return;
-        bool changes = shown != null && !EntityViews.Instance!.HasJumped;
-        shown = now;
-        Show(now, changes);
+        if (Read() is not { } state || shownState is { } before && before.Equals(state)) return;
+        bool hasJustChanged = shownState != null && !EntityViews.Instance!.HasJumped;
+        shownState = state;
+        Show(state, hasJustChanged);
     }
 }

@@ -25,7 +25,7 @@ public sealed class RangeWarningUI : Component
     {
         events.Route<RangeWarningUI, EventShowRangeCircle>(e => e.Owner,
             (component, e) => component.OnShowRangeCircle(e));
-        events.ToAll<RangeWarningUI, EventGameEnded>((component, _) => component.Circle = null);
+        events.RouteToAll<RangeWarningUI, EventGameEnded>((component, _) => component.Circle = null);
     }
 
     void OnShowRangeCircle(in EventShowRangeCircle e)

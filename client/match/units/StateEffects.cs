@@ -8,11 +8,11 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class StateEffects : Component
 {
-    const string frost = "shuangtang";
+    const string FrostHero = "shuangtang";
 
     PlayerState shownState;
-    PooledEntityView? shown;
-    EntityRef striker;
+    PooledEntityView? stateEffect;
+    EntityRef lastAttacker;
 
     EntityView View => (EntityView)Node;
     static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;
@@ -21,7 +21,7 @@ public sealed class StateEffects : Component
     {
         events.Route<StateEffects, EventChangesHealth>(e => e.Target, (component, e) =>
         {
-            if (e.Amount < 0) component.striker = e.Owner;
+            if (e.Amount < 0) component.lastAttacker = e.Owner;
         });
         events.Route<StateEffects, EventItemHit>(e => e.Target, (component, e) => component.ShowHit(e));
         events.Route<StateEffects, EventOnRevive>(e => e.Owner,
@@ -37,10 +37,10 @@ public sealed class StateEffects : Component
         if (Views.Find(hit.Item) != null) return;
         if (View.Frame?.Assets.Find(hit.Prototype) is not { } prototype) return;
         string look = prototype.GetNote("Look");
-        if (look.Length > 0 && View.LookAlpha > 0) Views.ShowEffect(Views.InSkin(look, striker), View, 0);
+        if (look.Length > 0 && View.LookAlpha > 0) Views.ShowEffect(Views.GetSkinVariant(look, lastAttacker), View, 0);
     }
 
-    protected override void OnCreate() => View.Unbound += End;
+    protected override void OnCreate() => View.Unbound += EndStateEffect;
 
     protected override void OnUpdate(float time)
     {
@@ -48,12 +48,12 @@ public sealed class StateEffects : Component
         ref readonly var unit = ref View.Get<CharacterData>();
         var state = unit.IsDead ? PlayerState.Normal : unit.PlayerState;
         if (state == shownState) return;
-        End();
+        EndStateEffect();
         shownState = state;
         string look = LookOf(state);
         // If the frost hero stuns or holds a unit, ice is shown around its feet.
         if (look is "stun" or "root" && IsStruckByFrost(unit)) look = "frozen";
-        if (look.Length > 0 && !IsShowing(look)) shown = Views.ShowEffect(look, View);
+        if (look.Length > 0 && !IsShowing(look)) stateEffect = Views.ShowEffect(look, View);
     }
 
     static string LookOf(PlayerState state) => state switch
@@ -70,8 +70,8 @@ public sealed class StateEffects : Component
     bool IsStruckByFrost(in CharacterData unit)
     {
         // The match only stores the last attacker of heroes.
-        var attacker = unit.Type == UnitType.Hero ? unit.GetLastAttackHero(View.Frame!, EntityRef.None) : striker;
-        return HeroLooks.FolderOf(attacker).StartsWith(frost, StringComparison.Ordinal);
+        var attacker = unit.Type == UnitType.Hero ? unit.GetLastAttackHero(View.Frame!, EntityRef.None) : lastAttacker;
+        return HeroLooks.GetDrawing(attacker).StartsWith(FrostHero, StringComparison.Ordinal);
     }
 
     /// <summary>
@@ -84,9 +84,9 @@ public sealed class StateEffects : Component
         return false;
     }
 
-    void End()
+    void EndStateEffect()
     {
-        shown?.GetComponent<AutoSwitchAnimation>()?.PlayClosingClip();
-        shown = null;
+        stateEffect?.GetComponent<AutoSwitchAnimation>()?.PlayClosingClip();
+        stateEffect = null;
     }
 }

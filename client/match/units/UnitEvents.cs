@@ -34,18 +34,18 @@ public sealed class UnitEvents : Component
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
-    internal void Route<TPart, TEvent>(Func<TEvent, EntityRef> whose, Action<TPart, TEvent> tell)
+    internal void Route<TPart, TEvent>(Func<TEvent, EntityRef> getEntity, Action<TPart, TEvent> handle)
         where TPart : Component where TEvent : unmanaged, IFrameEvent =>
         Events.Subscribe<TEvent>(this, e =>
         {
-            if (Views.Show(whose(e))?.GetComponent<TPart>() is { } part) tell(part, e);
+            if (Views.Show(getEntity(e))?.GetComponent<TPart>() is { } component) handle(component, e);
         });
 
-    internal void ToAll<TPart, TEvent>(Action<TPart, TEvent> tell)
+    internal void RouteToAll<TPart, TEvent>(Action<TPart, TEvent> handle)
         where TPart : Component where TEvent : unmanaged, IFrameEvent =>
         Events.Subscribe<TEvent>(this, e =>
         {
             for (int i = 0; i < Views.Count; i++)
-                if (Views[i].GetComponent<TPart>() is { } part) tell(part, e);
+                if (Views[i].GetComponent<TPart>() is { } component) handle(component, e);
         });
 }

@@ -29,10 +29,10 @@ public sealed class Battlefield
     readonly MapLook map = GameData.Map;
     readonly World world;
     readonly ArtFiles art;
-    readonly List<Piece> flat = [], upright = [];
-    readonly Dictionary<string, Picture> grounds = [];
+    readonly List<Piece> flatPieces = [], uprightPieces = [];
+    readonly Dictionary<string, Picture> groundPictures = [];
     Picture? light;
-    int edition = -1;
+    int cacheEdition = -1;
 
     sealed class Piece(World world, ArtworkPart part, Vector2 at, float scale) : IDepthSorted
     {
@@ -41,10 +41,10 @@ public sealed class Battlefield
 
         // Drawn once, for the size after the opening zoom, and stretched while the camera zooms. Drawing it again for
         // each size would take too long.
-        public Picture Picture(Painter painter)
+        public Picture GetPicture(Painter painter)
         {
             float size = Math.Abs(scale) * world.DefaultUnit / World.PixelsPerUnit * painter.PixelsPerUnit;
-            return painter.LookCache.Whole(part, size);
+            return painter.LookCache.GetUnscaled(part, size);
         }
 
         bool IsFlipped => scale < 0 != world.IsMirrored;
@@ -65,7 +65,7 @@ public sealed class Battlefield
         public void DrawBody(Painter painter)
         {
             var place = ScreenBounds;
-            if (painter.IsVisible(place)) painter.DrawPicture(Picture(painter), place, Color.White, IsFlipped);
+            if (painter.IsVisible(place)) painter.DrawPicture(GetPicture(painter), place, Color.White, IsFlipped);
         }
     }
 
@@ -82,7 +82,7 @@ public sealed class Battlefield
                 string name = piece[0].GetString()!;
                 Vector2 at = new(piece[1].GetSingle(), piece[2].GetSingle());
                 float scale = piece[3].GetSingle();
-                var list = sheet.Name == "lawn" || name.StartsWith("flat_") ? flat : upright;
+                var list = sheet.Name == "lawn" || name.StartsWith("flat_") ? flatPieces : uprightPieces;
                 list.Add(new(world, parts[name], at, scale));
                 if (at.X != map.Middle)
                     list.Add(new(world, parts[name], at with { X = 2 * map.Middle - at.X }, -scale));
@@ -93,19 +93,19 @@ public sealed class Battlefield
     /// <summary>Adds the scenery near the visible area, which is drawn among the units.</summary>
     public void Collect(List<IDepthSorted> objects)
     {
-        float half = world.LocalSize.X / 2 / world.Unit + 10;
-        foreach (var piece in upright)
-            if (Math.Abs(piece.X - world.Center.X) < half) objects.Add(piece);
+        float halfWidth = world.LocalSize.X / 2 / world.Unit + 10;
+        foreach (var piece in uprightPieces)
+            if (Math.Abs(piece.X - world.Center.X) < halfWidth) objects.Add(piece);
     }
 
     public void DrawBelow(Painter painter)
     {
-        if (edition != painter.LookCache.Edition) light = null;
-        edition = painter.LookCache.Edition;
-        if (light == null) grounds.Clear();
+        if (cacheEdition != painter.LookCache.Version) light = null;
+        cacheEdition = painter.LookCache.Version;
+        if (light == null) groundPictures.Clear();
         painter.Clear(lawn);
         foreach (var strip in map.Ground) DrawStrip(painter, strip);
-        foreach (var piece in flat) piece.DrawBody(painter);
+        foreach (var piece in flatPieces) piece.DrawBody(painter);
     }
 
     void DrawStrip(Painter painter, GroundStrip strip)
@@ -117,16 +117,16 @@ public sealed class Battlefield
         float top = world.Bounds.Y + world.ToCanvas(new(strip.From, map.Axis)).Y - picture.Size.Y / 2 * size;
         var place = new Box(Math.Min(a, b), top, Math.Abs(b - a), picture.Size.Y * size);
         if (!painter.IsVisible(place)) return;
-        painter.DrawPicture(Ground(painter, strip.Drawing), place, Color.White, b < a);
+        painter.DrawPicture(GetGroundPicture(painter, strip.Drawing), place, Color.White, b < a);
     }
 
-    Picture Ground(Painter painter, string file)
+    Picture GetGroundPicture(Painter painter, string file)
     {
-        if (grounds.TryGetValue(file, out var drawn)) return drawn;
+        if (groundPictures.TryGetValue(file, out var picture)) return picture;
         var artwork = art.ReadWhole(file);
-        drawn = Draw(painter, artwork.Picture, artwork.Size, painter.PixelsPerUnit);
-        grounds[file] = drawn;
-        return drawn;
+        picture = Draw(painter, artwork.Picture, artwork.Size, painter.PixelsPerUnit);
+        groundPictures[file] = picture;
+        return picture;
     }
 
     /// <summary>Loads the drawings of the garden. Can run on any thread.</summary>
@@ -136,10 +136,11 @@ public sealed class Battlefield
     }
 
     /// <summary>Prepares the pictures of the whole garden before play begins.</summary>
-    public void Prepare(Prerenderer soon)
+    public void Prepare(Prerenderer prerenderer)
     {
-        foreach (var strip in map.Ground) soon.Enqueue(painter => Ground(painter, strip.Drawing));
-        foreach (var piece in flat.Concat(upright)) soon.Enqueue(painter => piece.Picture(painter));
+        foreach (var strip in map.Ground) prerenderer.Enqueue(painter => GetGroundPicture(painter, strip.Drawing));
+        foreach (var piece in flatPieces.Concat(uprightPieces))
+            prerenderer.Enqueue(painter => piece.GetPicture(painter));
     }
 
     static Picture Draw(Painter painter, SKPicture picture, Vector2 size, float scale) =>

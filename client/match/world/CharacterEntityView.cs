@@ -17,52 +17,53 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     internal Vector2 MatchPosition, DisplayOffset;
 
     /// <summary>Where a winning hero is drawn after the match; null for its real position.</summary>
-    internal Vector2? Post;
+    internal Vector2? EndPosition;
 
     /// <summary>Opacity of the body. Towers and palaces stay visible in the fog, but not their effects.</summary>
     public override float BodyAlpha => IsBuilding ? 1 : LookAlpha;
 
-    public override void ApplyTransform(in EntityTransform to)
+    public override void ApplyTransform(in EntityTransform transform)
     {
         if (!IsAlive) return;
         MatchPosition = Has<CharacterData>() && Get<CharacterData>().IsTeleport
-            ? to.UninterpolatedPosition : to.Position + to.ErrorCorrection;
+            ? transform.UninterpolatedPosition : transform.Position + transform.ErrorCorrection;
         Ground = MatchPosition + DisplayOffset;
-        Arrived = Arrival();
-        Fallen = FindFallen();
+        ArrivedShare = GetArrivedShare();
+        DeathFade = GetDeathFade();
     }
 
     /// <summary>
     /// Seconds between the appearances of two heroes when play begins. The local hero is visible from the start.
     /// </summary>
-    const float Next = .12f;
+    const float NextHeroDelay = .12f;
 
-    float Arrival()
+    float GetArrivedShare()
     {
-        float since = Frame!.Global.GameTime.ToFloat() - Next;
-        if (Type != UnitType.Hero || since > 1 || !Has<PlayerData>() || GameManager.IsLocalPlayer(Entity, true))
+        float secondsSinceStart = Frame!.Global.GameTime.ToFloat() - NextHeroDelay;
+        if (Type != UnitType.Hero || secondsSinceStart > 1 || !Has<PlayerData>()
+            || GameManager.IsLocalPlayer(Entity, true))
             return 1;
-        float share = (since - Get<PlayerData>().Index.ToFloat() * Next) / ArrivalTime;
+        float share = (secondsSinceStart - Get<PlayerData>().Index.ToFloat() * NextHeroDelay) / ArrivalTime;
         return Math.Max(0, Ease.OutBack.Apply(Math.Clamp(share, 0, 1)));
     }
 
     /// <summary>Seconds after a hero's death until its figure begins to fade, and the duration of the fade.</summary>
-    const float Falling = .6f, Fading = .5f;
+    const float DeathFadeDelay = .6f, DeathFadeTime = .5f;
 
-    float FindFallen()
+    float GetDeathFade()
     {
         if (Type != UnitType.Hero || !Has<CharacterData>()) return 0;
         ref readonly var unit = ref Get<CharacterData>();
         if (!unit.IsDead) return 0;
-        return Math.Clamp((unit.TimeSinceCooldown.ToFloat() - Falling) / Fading, 0, 1);
+        return Math.Clamp((unit.TimeSinceCooldown.ToFloat() - DeathFadeDelay) / DeathFadeTime, 0, 1);
     }
 
     /// <summary>Whether the unit is a dead hero that has begun to fade.</summary>
-    internal bool HasFallen => Fallen > 0;
+    internal bool HasFallen => DeathFade > 0;
 
     bool IsBuilding => Type is UnitType.Tower or UnitType.Base;
 
-    bool IsOwn => Type == UnitType.Hero && GameManager.IsLocalPlayer(Entity, true);
+    bool IsLocalHero => Type == UnitType.Hero && GameManager.IsLocalPlayer(Entity, true);
 
     bool IsBodyShown => LookAlpha > 0 && ClipPlayer is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen;
 
@@ -74,7 +75,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     {
         get
         {
-            if (IsOwn && IsBodyShown) contour ??= new(this);
+            if (IsLocalHero && IsBodyShown) contour ??= new(this);
             else contour = null;
             return contour;
         }
@@ -89,12 +90,12 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     // ---- behind obstacles
 
     /// <summary>Opacity of a hero behind an obstacle, and of the local hero behind an obstacle.</summary>
-    const float Glimpsed = .75f, OwnGlimpsed = .92f;
+    const float HiddenAlpha = .75f, OwnHiddenAlpha = .92f;
 
-    Silhouette? glimpse;
-    Box look;
+    Silhouette? silhouette;
+    Box drawingBounds;
     bool isHidden;
-    float? place;
+    float? adjustedSortingY;
 
     /// <summary>
     /// Whether the unit is shown through obstacles. Only heroes and the local hero's target are.
@@ -105,7 +106,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     internal override bool IsHidden => isHidden;
 
     /// <summary>Returns whether an object in front hides the unit. Hidden feet alone don't count.</summary>
-    internal bool IsHiddenBy(IDepthSorted thing) => thing.SortingY < SortingY && IsUnder(thing.ScreenBounds, .4f);
+    internal bool IsHiddenBy(IDepthSorted obstacle) =>
+        obstacle.SortingY < SortingY && IsUnder(obstacle.ScreenBounds, .4f);
 
     bool IsUnder(Box cover, float share)
     {
@@ -132,24 +134,24 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         get
         {
             if (ClipPlayer == null) return default;
-            if (look.IsEmpty) look = ClipPlayer.Puppet.GetBounds();
-            return new(Feet + look.Position * Density, look.Size * Density);
+            if (drawingBounds.IsEmpty) drawingBounds = ClipPlayer.Puppet.GetBounds();
+            return new(Feet + drawingBounds.Position * Density, drawingBounds.Size * Density);
         }
     }
 
     /// <summary>Position in the drawing order. Dead heroes are drawn behind living units in the same place.</summary>
-    public override float SortingY => place ?? Depth;
+    public override float SortingY => adjustedSortingY ?? Depth;
 
     /// <summary>
     /// Changes the drawing order so that faces of heroes stay visible in a crowd. Minions and creatures move behind
     /// heroes that they would cover. The local hero moves in front of heroes that would cover it.
     /// </summary>
-    internal void FindPlace(List<EntityView> crowd)
+    internal void AdjustSorting(List<EntityView> crowd)
     {
-        place = null;
+        adjustedSortingY = null;
         if (IsBuilding || HasFallen) return;
-        bool isOwn = IsOwn;
-        if (Type == UnitType.Hero && !isOwn) return;
+        bool isLocalHero = IsLocalHero;
+        if (Type == UnitType.Hero && !isLocalHero) return;
         float ownDepth = base.SortingY;
         foreach (var view in crowd)
         {
@@ -158,40 +160,41 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
             if (other == this) continue;
             float otherDepth = other.Depth;
             // Effects on a unit are sorted .01 before or behind it, so .02 is enough to pass them.
-            if (isOwn)
+            if (isLocalHero)
             {
-                bool isCovered = otherDepth <= ownDepth && other.Covering(this) > Math.Max(.15f, Covering(other) / 2);
-                if (isCovered) place = Math.Min(place ?? ownDepth, otherDepth - .02f);
+                bool isCovered = otherDepth <= ownDepth
+                    && other.GetCoveredFaceShare(this) > Math.Max(.15f, GetCoveredFaceShare(other) / 2);
+                if (isCovered) adjustedSortingY = Math.Min(adjustedSortingY ?? ownDepth, otherDepth - .02f);
             }
             else
             {
-                bool covers = otherDepth > ownDepth && Covering(other) > .15f;
-                if (covers) place = Math.Max(place ?? ownDepth, otherDepth + .02f);
+                bool covers = otherDepth > ownDepth && GetCoveredFaceShare(other) > .15f;
+                if (covers) adjustedSortingY = Math.Max(adjustedSortingY ?? ownDepth, otherDepth + .02f);
             }
         }
     }
 
-    float Depth => base.SortingY + Fallen;
+    float Depth => base.SortingY + DeathFade;
 
     /// <summary>Returns the share of the other unit's face that this unit covers when it is drawn in front.</summary>
-    float Covering(CharacterEntityView other)
+    float GetCoveredFaceShare(CharacterEntityView other)
     {
         var face = other.Face;
         var hidden = Figure.Intersect(face);
         return hidden.IsEmpty ? 0 : hidden.Width * hidden.Height / (face.Width * face.Height);
     }
 
-    /// <param name="cover">
+    /// <param name="coverSortingY">
     /// sorting position of the front object that hides the unit; the unit's own position if nothing hides it
     /// </param>
-    internal IDepthSorted? Hide(float cover)
+    internal IDepthSorted? Hide(float coverSortingY)
     {
-        isHidden = cover < SortingY;
+        isHidden = coverSortingY < SortingY;
         if (!isHidden) return null;
-        glimpse ??= new(this);
+        silhouette ??= new(this);
         // Units behind the same object keep their order.
-        glimpse.SortingY = cover - .001f + (SortingY - cover) * .0001f;
-        return glimpse;
+        silhouette.SortingY = coverSortingY - .001f + (SortingY - coverSortingY) * .0001f;
+        return silhouette;
     }
 
     sealed class Silhouette(CharacterEntityView unit) : IDepthSorted
@@ -200,7 +203,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         public void DrawBody(Painter painter)
         {
             unit.contour?.Draw(painter, unit.Feet, unit.FigureAlpha);
-            float alpha = unit.contour != null ? OwnGlimpsed : Glimpsed;
+            float alpha = unit.contour != null ? OwnHiddenAlpha : HiddenAlpha;
             if (unit.IsTranslucent) alpha = unit.FigureAlpha;
             unit.DrawAsOne(painter, alpha);
         }
@@ -215,7 +218,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// <summary>Draws the rings of a hero in a bush over the leaves, because the leaves would hide them.</summary>
     sealed class RingOnLeaves(CharacterEntityView unit) : IDepthSorted
     {
-        public float SortingY => unit.World.LeavesBefore(unit.Ground) - .01f;
+        public float SortingY => unit.World.GetFrontLeavesY(unit.Ground) - .01f;
         public void DrawBody(Painter painter) => unit.DrawRings(painter);
     }
 
@@ -230,7 +233,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     internal override void DrawGround(Painter painter)
     {
         if (Type == UnitType.Hero && LookAlpha > 0 && ClipPlayer!.Alpha > 0 && !HasFallen)
-            DrawRing(painter, "foot_light", IsOwn ? UISettings.Default.TargetColor : SideColour, 1);
+            DrawRing(painter, "foot_light", IsLocalHero ? UISettings.Default.TargetColor : TeamColour, 1);
         if (!IsInBush) DrawRings(painter);
     }
 
@@ -252,15 +255,15 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
             DrawRing(painter, "foot_ring", UISettings.Default.TargetColor, size);
         }
         if (unit.Type != UnitType.Hero) return;
-        if (IsOwn)
+        if (IsLocalHero)
         {
             Indicator.Instance?.Draw(painter);
             DrawRing(painter, "foot_ring_own", Color.White, 1);
         }
-        else DrawRing(painter, "foot_ring", SideColour, 1);
+        else DrawRing(painter, "foot_ring", TeamColour, 1);
     }
 
-    Color SideColour => Has<CharacterData>() && Get<CharacterData>().TeamID == ForOfWar.Instance?.teamID
+    Color TeamColour => Has<CharacterData>() && Get<CharacterData>().TeamID == ForOfWar.Instance?.teamID
         ? UISettings.Default.HeroFriendTeamHealthColor : UISettings.Default.HeroEnemyTeamHealthColor;
 
     void DrawRing(Painter painter, string name, Color tint, float scale)
@@ -268,12 +271,12 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         if (painter.LookCache.FindPart(name) is not { } piece) return;
         var size = piece.Rect!.Value.Size * (World.Unit / World.PixelsPerUnit * scale);
         var place = new Box(World.ToCanvas(Ground) + World.Bounds.Position - size / 2, size);
-        painter.DrawPicture(painter.LookCache.Whole(piece, painter.PixelsPerUnit), place, tint * LookAlpha);
+        painter.DrawPicture(painter.LookCache.GetUnscaled(piece, painter.PixelsPerUnit), place, tint * LookAlpha);
     }
 }
 
 /// <summary>The effect of a recall. It changes its position at once, without a smooth movement.</summary>
 public sealed class RecallEntityView(EntityRef entity, EntityPrototype prototype) : PooledEntityView(entity, prototype)
 {
-    public override void ApplyTransform(in EntityTransform to) => Ground = to.UninterpolatedPosition;
+    public override void ApplyTransform(in EntityTransform transform) => Ground = transform.UninterpolatedPosition;
 }

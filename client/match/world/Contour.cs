@@ -9,15 +9,15 @@ sealed class Contour(EntityView hero)
     /// Distances in canvas units from the edge of the hero to the edge of the gold, and to the edge of the dark line
     /// around the gold.
     /// </summary>
-    const float Gold = 5, Ink = 7.5f;
-    static readonly Color gold = new(255, 214, 64), ink = new(44, 24, 56);
-    static readonly Vector2[] round = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
+    const float GoldWidth = 5, InkWidth = 7.5f;
+    static readonly Color goldColour = new(255, 214, 64), inkColour = new(44, 24, 56);
+    static readonly Vector2[] directions = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
 
     /// <summary>
     /// The part of the picture that is drawn, as shares of its size. Drawing less halves the cost, and few poses need
     /// more.
     /// </summary>
-    static readonly Box room = new(.16f, .14f, .68f, .7f);
+    static readonly Box drawnArea = new(.16f, .14f, .68f, .7f);
 
     /// <summary>
     /// A hero that has grown by up to this factor fits into the picture. Larger heroes are drawn smaller there, and
@@ -25,28 +25,30 @@ sealed class Contour(EntityView hero)
     /// </summary>
     const float MaxScale = 1.2f;
 
-    int group = -1, before = -1;
+    int group = -1, lastGroup = -1;
 
     float Size => Math.Max(1, hero.LookScale / EntityView.HeroScale / MaxScale);
 
     internal void DrawSeparately(Painter painter)
     {
-        before = group;
+        lastGroup = group;
         group = painter.BeginFigure(out var at);
         if (group < 0) return;
-        float whole = hero.LookScale;
+        float originalScale = hero.LookScale;
         hero.LookScale /= Size;
         hero.DrawSolid(painter, at + EntityView.FeetInGroup(hero.World), hasShadow: false);
-        hero.LookScale = whole;
+        hero.LookScale = originalScale;
         painter.TintFigure(at, Color.White);
     }
 
     /// <summary>Draws the outline: the hero's silhouette, shifted in several directions, behind the hero.</summary>
     internal void Draw(Painter painter, Vector2 feet, float alpha)
     {
-        if (before < 0) return;
+        if (lastGroup < 0) return;
         feet -= EntityView.FeetInGroup(hero.World) * Size;
-        foreach (var direction in round) painter.DrawFigure(before, feet + direction * Ink, ink * alpha, room, Size);
-        foreach (var direction in round) painter.DrawFigure(before, feet + direction * Gold, gold * alpha, room, Size);
+        foreach (var direction in directions)
+            painter.DrawFigure(lastGroup, feet + direction * InkWidth, inkColour * alpha, drawnArea, Size);
+        foreach (var direction in directions)
+            painter.DrawFigure(lastGroup, feet + direction * GoldWidth, goldColour * alpha, drawnArea, Size);
     }
 }

@@ -18,7 +18,7 @@ public readonly record struct EntityTransform(Vector2 Position, Vector2 Uninterp
 public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IDepthSorted
 {
     /// <summary>Maximum distance between the middle of a body and the edge of its drawing, in drawing units.</summary>
-    const float Reach = 480;
+    const float MaxDrawingReach = 480;
 
     /// <summary>Scale of a hero's drawing before the hero grows.</summary>
     internal const float HeroScale = .3f;
@@ -28,11 +28,11 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// is weak, because players recognise heroes by their colours.
     /// </summary>
     const float Lean = .3f, Push = .22f, Redness = .4f;
-    static readonly Color struck = new(255, 100, 86);
+    static readonly Color hitTint = new(255, 100, 86);
 
     /// <summary>Tint and opacity of dead heroes.</summary>
-    static readonly Color ghost = new Color(214, 226, 255) * .7f;
-    const float Faint = .85f;
+    static readonly Color deadTint = new Color(214, 226, 255) * .7f;
+    const float DeadAlpha = .85f;
 
     public EntityRef Entity { get; internal set; } = entity;
     public EntityPrototype? Prototype => prototype;
@@ -60,7 +60,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     public float BarLift, Top;
 
     /// <summary>How far the health bar moves to the right and up to avoid other bars, in canvas units.</summary>
-    internal Vector2 BarRoom;
+    internal Vector2 BarOffset;
 
     /// <summary>Whether an effect is drawn instead of the unit.</summary>
     public bool IsInside;
@@ -96,10 +96,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     /// <summary>Seconds that a hero takes to appear, and the share of its full size that it has reached.</summary>
     internal const float ArrivalTime = .3f;
-    internal float Arrived = 1;
+    internal float ArrivedShare = 1;
 
     /// <summary>How far a dead hero has faded, 0 to 1.</summary>
-    protected float Fallen;
+    protected float DeathFade;
 
     /// <summary>False for views that float above others.</summary>
     public bool HasShadow = true;
@@ -111,7 +111,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     public event Action? Bound, Unbound;
 
     internal void OnBound() => Bound?.Invoke();
-    internal void OnGone() => Unbound?.Invoke();
+    internal void OnUnbound() => Unbound?.Invoke();
 
     /// <summary>
     /// Whether the view stays after its entity has disappeared, for a closing clip or a death. A component must destroy
@@ -125,7 +125,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     internal virtual void Vanish()
     {
         LookAlpha = 0;
-        OnGone();
+        OnUnbound();
         Destroy();
     }
 
@@ -145,7 +145,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     public ref readonly T Get<T>() where T : unmanaged => ref Frame!.Get<T>(Entity);
 
     /// <summary>Places the view. Called for every rendered frame.</summary>
-    public virtual void ApplyTransform(in EntityTransform to) => Ground = to.Position + to.ErrorCorrection;
+    public virtual void ApplyTransform(in EntityTransform transform) =>
+        Ground = transform.Position + transform.ErrorCorrection;
 
     /// <summary>Opacity of the body. For buildings, it stays 1 when the fog lowers <see cref="LookAlpha"/>.</summary>
     public virtual float BodyAlpha => LookAlpha;
@@ -156,7 +157,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Canvas units per drawing unit.</summary>
     protected float Density => LookScale * World.Unit / World.PixelsPerUnit;
 
-    internal void Follow()
+    internal void UpdatePosition()
     {
         Anchor = Vector2.Zero;
         Position = World.ToCanvas(Ground, Height);
@@ -172,34 +173,34 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     {
         if (ClipPlayer == null || BodyAlpha <= 0 || IsInside || IsBodyHidden) return;
         if (Height > 0 && HasShadow) World.DrawShadow(painter, Ground, LookScale, BodyAlpha * ClipPlayer.Alpha);
-        if (!IsDrawnSeparately) group = before = -1;
-        if (!IsTranslucent || before < 0) Draw(painter, Feet, BodyAlpha);
+        if (!IsDrawnSeparately) group = lastGroup = -1;
+        if (!IsTranslucent || lastGroup < 0) Draw(painter, Feet, BodyAlpha);
         else if (!IsHidden) DrawAsOne(painter, FigureAlpha);
     }
 
     void Draw(Painter painter, Vector2 feet, float alpha, bool shadow = true)
     {
-        float size = Density * Arrived;
+        float size = Density * ArrivedShare;
         ClipPlayer!.Flip = FaceRight == World.IsMirrored;
         ClipPlayer.Shadow = shadow && HasShadow && Height <= 0;
         ClipPlayer.Tint = HitStrength == 0 ? Color.White
-            : Color.Lerp(Color.White, struck, Math.Abs(HitStrength) * Redness);
-        var to = Matrix3x2.CreateScale((ClipPlayer.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
+            : Color.Lerp(Color.White, hitTint, Math.Abs(HitStrength) * Redness);
+        var transform = Matrix3x2.CreateScale((ClipPlayer.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
         float lean = World.IsMirrored ? -HitStrength : HitStrength;
         if (LookScale > HeroScale) lean = 0;                                   // buildings don't lean
-        if (Rotation != 0 || lean != 0) to *= Matrix3x2.CreateRotation(Rotation + lean * Lean);
+        if (Rotation != 0 || lean != 0) transform *= Matrix3x2.CreateRotation(Rotation + lean * Lean);
         feet.X += lean * Push * World.Unit;
-        to *= Matrix3x2.CreateTranslation(feet);
-        ClipPlayer.Draw(painter, to, alpha: alpha);
+        transform *= Matrix3x2.CreateTranslation(feet);
+        ClipPlayer.Draw(painter, transform, alpha: alpha);
         if (Flash <= 0) return;
         ClipPlayer.Tint = new Color(Flash, Flash, Flash, 0);                       // transparent, but it adds light
         ClipPlayer.Shadow = false;
-        ClipPlayer.Draw(painter, to, alpha: alpha);
+        ClipPlayer.Draw(painter, transform, alpha: alpha);
     }
 
     // ---- translucent figures: drawn to a picture first, because their parts would be visible through each other
 
-    int group = -1, before = -1;
+    int group = -1, lastGroup = -1;
     Vector2 feetInGroup;
 
     /// <summary>Whether an obstacle hides the view, so that it must be drawn over the obstacle.</summary>
@@ -211,7 +212,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
         && FigureAlpha is > 0 and < 1;
 
     /// <summary>Opacity of a translucent figure.</summary>
-    protected float FigureAlpha => LookAlpha * ClipPlayer!.Alpha * (1 - Fallen * (1 - Faint));
+    protected float FigureAlpha => LookAlpha * ClipPlayer!.Alpha * (1 - DeathFade * (1 - DeadAlpha));
 
     /// <summary>Opacity of a translucent figure's head, if it is higher than that of the body.</summary>
     internal virtual float HeadAlpha => 0;
@@ -220,18 +221,18 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     const float Chin = .9f;
 
     /// <summary>Returns the size of a square in which any hero fits in any pose, in canvas units.</summary>
-    internal static float GroupSize(World world) => Reach * 2 * HeroScale * world.Unit / World.PixelsPerUnit;
+    internal static float GroupSize(World world) => MaxDrawingReach * 2 * HeroScale * world.Unit / World.PixelsPerUnit;
 
     internal static Vector2 FeetInGroup(World world) => new Vector2(.5f, .75f) * GroupSize(world);
 
     internal void DrawSeparately(Painter painter)
     {
-        before = group;
+        lastGroup = group;
         group = painter.BeginFigure(out var at);
         if (group < 0) return;
         feetInGroup = FeetInGroup(World);
-        DrawSolid(painter, at + feetInGroup, IsTranslucent && Fallen == 0);
-        if (Fallen > 0) painter.TintFigure(at, ghost * Fallen);
+        DrawSolid(painter, at + feetInGroup, IsTranslucent && DeathFade == 0);
+        if (DeathFade > 0) painter.TintFigure(at, deadTint * DeathFade);
     }
 
     internal void DrawSolid(Painter painter, Vector2 feet, bool hasShadow)
@@ -244,8 +245,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     protected void DrawAsOne(Painter painter, float alpha)
     {
-        if (before < 0) return;
-        painter.DrawFigure(before, Feet - feetInGroup, alpha, HeadAlpha, feetInGroup.Y - Chin * World.Unit);
+        if (lastGroup < 0) return;
+        painter.DrawFigure(lastGroup, Feet - feetInGroup, alpha, HeadAlpha, feetInGroup.Y - Chin * World.Unit);
     }
 
     /// <summary>Draws what floats above all units.</summary>

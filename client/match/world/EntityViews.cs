@@ -7,28 +7,28 @@ namespace Velmora.Client.Match;
 public abstract class EntityViews : Component
 {
     /// <summary>Squared distance from which a move counts as a teleport and isn't smoothed.</summary>
-    const float Jump = 9;
+    const float TeleportDistanceSquared = 9;
 
     /// <summary>
     /// Maximum number of ticks between two rendered frames. With more ticks, the player has missed what happened.
     /// </summary>
-    const int Missed = 60;
+    const int MaxVisibleTicks = 60;
 
-    readonly Dictionary<EntityRef, Shown> views = [];
-    readonly List<Shown> all = [];
-    readonly Stack<Shown> spare = [];
-    int tick = -1, passed;
-    EntityRef eyes;
+    readonly Dictionary<EntityRef, ViewState> views = [];
+    readonly List<ViewState> viewStates = [];
+    readonly Stack<ViewState> freeStates = [];
+    int tick = -1, ticksPassed;
+    EntityRef lastHero;
 
     static readonly SingletonComponent<EntityViews> instance = new();
     public static EntityViews? Instance { get => instance.Value; private set => instance.Value = value; }
 
-    sealed class Shown
+    sealed class ViewState
     {
         public EntityView View = null!;
-        public Vector2 Before, Now, Step, Error;
-        public bool IsSeen, IsReal;
-        public int Since;
+        public Vector2 LastPosition, CurrentPosition, Step, Error;
+        public bool IsInFrame, IsVerified;
+        public int CreationTick;
     }
 
     /// <summary>
@@ -43,12 +43,12 @@ public abstract class EntityViews : Component
     /// </summary>
     public event Action<EntityView>? Bound, Destroyed;
 
-    public EntityView? Find(EntityRef entity) => views.TryGetValue(entity, out var shown) ? shown.View : null;
+    public EntityView? Find(EntityRef entity) => views.TryGetValue(entity, out var state) ? state.View : null;
 
     /// <summary>Returns the view of an entity, and creates it if the entity has only appeared in this tick.</summary>
     public EntityView? Show(EntityRef entity)
     {
-        if (views.TryGetValue(entity, out var shown)) return shown.View;
+        if (views.TryGetValue(entity, out var state)) return state.View;
         if (MatchSimulation.Predicted is not { } frame) return null;
         if (!frame.Has<View>(entity) || !frame.Has<Transform2D>(entity)) return null;
         return Add(frame, entity)?.View;
@@ -57,35 +57,36 @@ public abstract class EntityViews : Component
     protected override void OnCreate()
     {
         Instance = this;
-        MatchSimulation.Session!.TickClosed += Confirm;
+        MatchSimulation.Session!.TickClosed += MarkVerified;
     }
 
     protected override void OnDestroy()
     {
-        if (MatchSimulation.Session is { } session) session.TickClosed -= Confirm;
+        if (MatchSimulation.Session is { } session) session.TickClosed -= MarkVerified;
     }
 
     /// <summary>Marks the predicted entities that also exist in the verified frame.</summary>
-    void Confirm(Frame frame)
+    void MarkVerified(Frame frame)
     {
-        foreach (var shown in all)
-            if (!shown.IsReal) shown.IsReal = IsIn(frame, shown.View);
+        foreach (var state in viewStates)
+            if (!state.IsVerified) state.IsVerified = ExistsIn(frame, state.View);
     }
 
-    bool IsIn(Frame frame, EntityView view) =>
-        frame.Exists(view.Entity) && frame.Has<View>(view.Entity) && IsTrue(frame, view);
+    bool ExistsIn(Frame frame, EntityView view) =>
+        frame.Exists(view.Entity) && frame.Has<View>(view.Entity) && MatchesEntity(frame, view);
 
     /// <summary>
     /// Returns whether the entity was mispredicted. Skill objects may disappear before the verified frame reaches the
     /// tick in which they appeared. Until then, they don't count as mispredicted.
     /// </summary>
-    static bool WasMispredicted(Shown shown) =>
-        !shown.IsReal && (shown.View is CharacterEntityView || MatchSimulation.Verified!.Tick >= shown.Since);
+    static bool WasMispredicted(ViewState state) =>
+        !state.IsVerified
+            && (state.View is CharacterEntityView || MatchSimulation.Verified!.Tick >= state.CreationTick);
 
     /// <summary>
     /// Returns whether a view still fits its entity. After a misprediction, another entity may have the same reference.
     /// </summary>
-    protected abstract bool IsTrue(Frame frame, EntityView view);
+    protected abstract bool MatchesEntity(Frame frame, EntityView view);
 
     /// <summary>Returns null for entities that are never visible.</summary>
     protected abstract EntityView? CreateEntityViewInstance(Frame frame, EntityRef entity, EntityPrototype prototype);
@@ -95,41 +96,42 @@ public abstract class EntityViews : Component
     protected override void OnUpdate(float time)
     {
         if (MatchSimulation.Predicted is not { } frame) return;
-        passed = frame.Tick - tick;
+        ticksPassed = frame.Tick - tick;
         tick = frame.Tick;
         var hero = GameManager.GetLocalPlayer();
-        HasJumped = MatchSimulation.Session!.IsFastForwarding || passed is < 0 or > Missed || hero != eyes;
-        eyes = hero;
-        foreach (var shown in all) shown.IsSeen = false;
+        HasJumped = MatchSimulation.Session!.IsFastForwarding || ticksPassed is < 0 or > MaxVisibleTicks
+            || hero != lastHero;
+        lastHero = hero;
+        foreach (var state in viewStates) state.IsInFrame = false;
         // Units come first, because the effects on them look for their views.
         foreach (var unit in frame.With<View, Transform2D, CharacterData>())
             if (!views.ContainsKey(unit)) Add(frame, unit);
         foreach (var entity in frame.With<View, Transform2D>()) Update(frame, entity);
-        for (int i = all.Count - 1; i >= 0; i--)
-            if (!all[i].IsSeen) Remove(all[i], i);
+        for (int i = viewStates.Count - 1; i >= 0; i--)
+            if (!viewStates[i].IsInFrame) Remove(viewStates[i], i);
     }
 
-    Shown? Add(Frame frame, EntityRef entity)
+    ViewState? Add(Frame frame, EntityRef entity)
     {
         var prototype = frame.Assets.Find(frame.Get<View>(entity).Prototype);
         if (prototype == null || CreateEntityViewInstance(frame, entity, prototype) is not { } view) return null;
-        var shown = spare.Count > 0 ? spare.Pop() : new();
-        shown.View = view;
-        shown.Now = PlaceOf(frame, entity);
-        shown.Before = shown.Now;
-        shown.Step = default;
-        shown.Error = default;
-        shown.Since = frame.Tick;
-        shown.IsReal = IsIn(MatchSimulation.Verified!, view);
-        views[entity] = shown;
-        all.Add(shown);
-        view.Ground = shown.Now;
+        var state = freeStates.Count > 0 ? freeStates.Pop() : new();
+        state.View = view;
+        state.CurrentPosition = GetPosition(frame, entity);
+        state.LastPosition = state.CurrentPosition;
+        state.Step = default;
+        state.Error = default;
+        state.CreationTick = frame.Tick;
+        state.IsVerified = ExistsIn(MatchSimulation.Verified!, view);
+        views[entity] = state;
+        viewStates.Add(state);
+        view.Ground = state.CurrentPosition;
         view.OnBound();
         Bound?.Invoke(view);
-        return shown;
+        return state;
     }
 
-    static Vector2 PlaceOf(Frame frame, EntityRef entity)
+    static Vector2 GetPosition(Frame frame, EntityRef entity)
     {
         var at = frame.Get<Transform2D>(entity).Position;
         return new(at.X.ToFloat(), at.Y.ToFloat());
@@ -137,54 +139,54 @@ public abstract class EntityViews : Component
 
     void Update(Frame frame, EntityRef entity)
     {
-        if (views.TryGetValue(entity, out var shown) && passed != 0 && !IsTrue(frame, shown.View))
+        if (views.TryGetValue(entity, out var state) && ticksPassed != 0 && !MatchesEntity(frame, state.View))
         {
-            Remove(shown, all.IndexOf(shown));
-            shown = null;
+            Remove(state, viewStates.IndexOf(state));
+            state = null;
         }
-        shown ??= Add(frame, entity);
-        if (shown == null) return;
-        shown.IsSeen = true;
-        var place = PlaceOf(frame, entity);
-        if (passed != 0)
+        state ??= Add(frame, entity);
+        if (state == null) return;
+        state.IsInFrame = true;
+        var place = GetPosition(frame, entity);
+        if (ticksPassed != 0)
         {
-            Correct(shown, place);
-            (shown.Before, shown.Now) = (shown.Now, place);
-            shown.Step = passed > 0 && Vector2.DistanceSquared(place, shown.Before) < Jump
-                ? (place - shown.Before) / passed : default;
+            Correct(state, place);
+            (state.LastPosition, state.CurrentPosition) = (state.CurrentPosition, place);
+            state.Step = ticksPassed > 0 && Vector2.DistanceSquared(place, state.LastPosition) < TeleportDistanceSquared
+                ? (place - state.LastPosition) / ticksPassed : default;
         }
-        shown.Error *= .85f;
+        state.Error *= .85f;
         // Interpolates between the positions of the last tick and of this one.
         float tickFraction = (float)(MatchSimulation.Session?.TickFraction ?? 1);
-        shown.View.ApplyTransform(new(shown.Now - shown.Step * (1 - tickFraction), place, shown.Error));
-        shown.View.Follow();
+        state.View.ApplyTransform(new(state.CurrentPosition - state.Step * (1 - tickFraction), place, state.Error));
+        state.View.UpdatePosition();
     }
 
     /// <summary>Spreads the correction of a misprediction over several frames, so that the view doesn't jump.</summary>
-    void Correct(Shown shown, Vector2 place)
+    void Correct(ViewState state, Vector2 place)
     {
         if (MatchSimulation.Session is not { } session || session.Predicted == session.Verified) return;
-        var aside = shown.Now + shown.Step * passed - place;
-        if (aside.LengthSquared() is > .01f and < 4) shown.Error += aside;
+        var error = state.CurrentPosition + state.Step * ticksPassed - place;
+        if (error.LengthSquared() is > .01f and < 4) state.Error += error;
     }
 
-    void Remove(Shown shown, int index)
+    void Remove(ViewState state, int index)
     {
-        var view = shown.View;
+        var view = state.View;
         views.Remove(view.Entity);
-        all[index] = all[^1];
-        all.RemoveAt(all.Count - 1);
-        spare.Push(shown);
+        viewStates[index] = viewStates[^1];
+        viewStates.RemoveAt(viewStates.Count - 1);
+        freeStates.Push(state);
         Destroyed?.Invoke(view);
-        if (WasMispredicted(shown)) view.Vanish();
+        if (WasMispredicted(state)) view.Vanish();
         else
         {
-            view.OnGone();
+            view.OnUnbound();
             DestroyEntityView(view);
         }
         view.Entity = EntityRef.None;                          // the next entity with this reference gets its own view
     }
 
-    public int Count => all.Count;
-    public EntityView this[int index] => all[index].View;
+    public int Count => viewStates.Count;
+    public EntityView this[int index] => viewStates[index].View;
 }

@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 /// <summary>Weather over the garden: a random drawing from art/weather.</summary>
 public sealed class FogEffect : Node
 {
-    sealed class Blowing : Component
+    sealed class ClipUpdater : Component
     {
         protected override void OnCreate()
         {
@@ -28,7 +28,7 @@ public sealed class FogEffect : Node
         Grow = Vector2.One;
         Anchor = Vector2.Zero;
         Pivot = Vector2.Zero;
-        Attach(new Blowing());
+        Attach(new ClipUpdater());
     }
 
     protected override void Draw(Painter painter) =>

@@ -6,12 +6,12 @@ namespace Velmora.Client.Match;
 /// <summary>Shows a unit only while the viewer's team sees it.</summary>
 public sealed class FogOfWarClient : Component
 {
-    const float Fade = .15f;
+    const float FadeTime = .15f;
 
     public int teamID = -1;
     public bool invisible, isOnlyToOneselfShow, isOneself;
 
-    bool hasLooked, isDismissed;
+    bool hasUpdated, isHiddenAtEnd;
 
     EntityView View => (EntityView)Node;
 
@@ -19,29 +19,30 @@ public sealed class FogOfWarClient : Component
     public bool IsVisible { get; private set; } = true;
 
     /// <summary>Hides units after the end of the match, so that they don't cover the final scene.</summary>
-    public static void Dismiss(Func<CharacterEntityView, bool> hides)
+    public static void HideUnits(Func<CharacterEntityView, bool> mustHide)
     {
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
         {
-            if (EntityViews.Instance[i] is not CharacterEntityView unit || !unit.Has<KCC>() || !hides(unit)) continue;
-            if (unit.GetComponent<FogOfWarClient>() is { } fog) fog.isDismissed = true;
+            if (EntityViews.Instance[i] is not CharacterEntityView unit || !unit.Has<KCC>() || !mustHide(unit))
+                continue;
+            if (unit.GetComponent<FogOfWarClient>() is { } fog) fog.isHiddenAtEnd = true;
         }
     }
 
     /// <summary>
     /// The position that decides whether the fog hides the unit: the real one, not where it is drawn.
     /// </summary>
-    Vector2 Spot => View is CharacterEntityView unit ? unit.MatchPosition : View.Ground;
+    Vector2 FogPosition => View is CharacterEntityView unit ? unit.MatchPosition : View.Ground;
 
     public bool IsVisibleForLocals() =>
         ForOfWar.Instance is not { } fog
-        || fog.IsVisibleForLocals((Fp)(double)Spot.X, (Fp)(double)Spot.Y, teamID, invisible)
+        || fog.IsVisibleForLocals((Fp)(double)FogPosition.X, (Fp)(double)FogPosition.Y, teamID, invisible)
             && (!isOnlyToOneselfShow || isOneself);
 
     protected override void OnCreate() => View.Bound += () =>
     {
-        hasLooked = false;
-        isDismissed = false;
+        hasUpdated = false;
+        isHiddenAtEnd = false;
         teamID = -1;
         invisible = false;
     };
@@ -55,12 +56,12 @@ public sealed class FogOfWarClient : Component
             invisible = unit.Invisible.IsInvisible;
         }
         else if (View.Has<ItemData>()) teamID = View.Get<ItemData>().TeamID;
-        IsVisible = !isDismissed && IsVisibleForLocals();
+        IsVisible = !isHiddenAtEnd && IsVisibleForLocals();
         // Units fade in and out. A new view is shown or hidden at once.
-        float goal = IsVisible ? 1 : 0;
-        float step = hasLooked ? time / Fade : 1;
-        View.LookAlpha += Math.Clamp(goal - View.LookAlpha, -step, step);
-        hasLooked = true;
+        float targetAlpha = IsVisible ? 1 : 0;
+        float step = hasUpdated ? time / FadeTime : 1;
+        View.LookAlpha += Math.Clamp(targetAlpha - View.LookAlpha, -step, step);
+        hasUpdated = true;
         View.IsBodyHidden =
             Setting.Instance is { settingInfo.isShowPlayer: false } && GameManager.IsLocalPlayer(View.Entity, true);
     }

@@ -10,7 +10,7 @@ namespace Velmora.Client.Match;
 public sealed class ForOfWar : Component
 {
     public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
-    const int Reach = 7;
+    const int VisibleCells = 7;
 
     static readonly SingletonComponent<ForOfWar> instance = new();
     public static ForOfWar? Instance { get => instance.Value; private set => instance.Value = value; }
@@ -21,7 +21,7 @@ public sealed class ForOfWar : Component
 
     /// <summary>The hero that the camera follows in replays and when spectating.</summary>
     public EntityRef replayLocalHero;
-    bool warned;
+    bool hasWarned;
 
     protected override void OnCreate() => Instance = this;
 
@@ -42,7 +42,7 @@ public sealed class ForOfWar : Component
                     localHero = entity;
                 }
             }
-            else if (replayLocalHero.IsNone && unit.Type == UnitType.Hero) Follow(frame);
+            else if (replayLocalHero.IsNone && unit.Type == UnitType.Hero) ChooseFollowedHero(frame);
             if (unit.TeamID != teamID || unit.IsDead && unit.TimeSinceCooldown > 1) continue;
             var at = frame.Get<Transform2D>(entity).Position;
             VecToXY(at.X, at.Y, out int column, out int row);
@@ -53,7 +53,7 @@ public sealed class ForOfWar : Component
     /// <summary>
     /// Follows the viewer's own hero if they played in this match, otherwise the first hero of team 0.
     /// </summary>
-    void Follow(Frame frame)
+    void ChooseFollowedHero(Frame frame)
     {
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
@@ -71,16 +71,16 @@ public sealed class ForOfWar : Component
 
     void Reveal(int column, int row)
     {
-        int left = column - Reach, right = column + Reach + 1;
-        if ((left < 0 || right > VisibleWidthNum) && !warned)
+        int left = column - VisibleCells, right = column + VisibleCells + 1;
+        if ((left < 0 || right > VisibleWidthNum) && !hasWarned)
         {
-            warned = true;
+            hasWarned = true;
             // A unit is so near the end of the map that it sees beyond it. The text can't be changed.
             Log.Warning("Index was outside the bounds of the array");
         }
         (left, right) = (Math.Max(left, 0), Math.Min(right, VisibleWidthNum));
         if (left >= right) return;
-        for (int y = Math.Max(row - Reach, 0); y <= Math.Min(row + Reach, VisibleHeightNum - 1); y++)
+        for (int y = Math.Max(row - VisibleCells, 0); y <= Math.Min(row + VisibleCells, VisibleHeightNum - 1); y++)
             Visible.AsSpan(y * VisibleWidthNum + left, right - left).Fill(true);
     }
 

@@ -25,33 +25,33 @@ public sealed class FlatView : EntityView
 /// </summary>
 public sealed class BushView : EntityView
 {
-    const float Wide = 2.3f, Thick = .6f;
+    const float SectionWidth = 2.3f, LeavesOffset = .6f;
 
     readonly Leaves back, front;
-    readonly int count;
+    readonly int sectionCount;
 
     public BushView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype)
     {
-        back = new(this, EffectLayer.Below, Thick);
-        front = new(this, EffectLayer.Above, -Thick);
+        back = new(this, EffectLayer.Below, LeavesOffset);
+        front = new(this, EffectLayer.Above, -LeavesOffset);
         float width = Has<PhysicsCollider2D>() ? Get<PhysicsCollider2D>().Extents.X.ToFloat() * 2 : 0;
-        count = Math.Max(1, (int)(width / Wide));
+        sectionCount = Math.Max(1, (int)(width / SectionWidth));
     }
 
-    internal float FrontLeaves => Ground.Y - Thick;
+    internal float FrontLeavesY => Ground.Y - LeavesOffset;
 
     internal bool Covers(Vector2 at) =>
-        Math.Abs(at.X - Ground.X) < Wide * count / 2 + 1 && Math.Abs(at.Y - Ground.Y) < 2;
+        Math.Abs(at.X - Ground.X) < SectionWidth * sectionCount / 2 + 1 && Math.Abs(at.Y - Ground.Y) < 2;
 
-    sealed class Leaves(BushView bush, EffectLayer layer, float behind) : IDepthSorted
+    sealed class Leaves(BushView bush, EffectLayer layer, float offset) : IDepthSorted
     {
-        public float SortingY => bush.Ground.Y + behind;
+        public float SortingY => bush.Ground.Y + offset;
 
         public void DrawBody(Painter painter)
         {
-            for (int i = 0; i < bush.count; i++)
+            for (int i = 0; i < bush.sectionCount; i++)
             {
-                var at = bush.Ground + new Vector2((i - (bush.count - 1) / 2f) * Wide, 0);
+                var at = bush.Ground + new Vector2((i - (bush.sectionCount - 1) / 2f) * SectionWidth, 0);
                 bush.ClipPlayer!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Bounds.Position, bush.Density,
                     layer: layer);
             }

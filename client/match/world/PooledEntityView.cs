@@ -25,7 +25,7 @@ public enum EffectKind
     Line,
 
     /// <summary>Lies on the ground until a hero picks it up.</summary>
-    Thing,
+    Pickup,
 }
 
 /// <summary>
@@ -37,9 +37,9 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     /// <summary>Radius of an area's edge in its drawing.</summary>
     public const float AreaRadius = 288;
 
-    const float Chest = .85f, LineLength = 280, MarkStep = 44;
+    const float ChestHeight = .85f, LineLength = 280, MarkStep = 44;
 
-    Shadow? behind;
+    BackPart? backPart;
 
     public EffectKind Kind;
 
@@ -70,7 +70,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         (320, 560) => EffectKind.OnUnit,
         (80, 150) => EffectKind.Mark,
         (20, 40) => EffectKind.Line,
-        (130, 246) => EffectKind.Thing,
+        (130, 246) => EffectKind.Pickup,
         _ => EffectKind.Shot,
     };
 
@@ -85,7 +85,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     internal override void Vanish()
     {
         LookAlpha = 0;
-        OnGone();
+        OnUnbound();
         if (Visible) OnDestroyEntity();
     }
 
@@ -95,7 +95,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     public void SetSize() => LookScale = Kind switch
     {
         EffectKind.OnUnit or EffectKind.Mark => .3f,
-        EffectKind.Thing => .34f,
+        EffectKind.Pickup => .34f,
         _ => .5f,
     };
 
@@ -117,23 +117,23 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     /// <summary>
     /// Position in the drawing order. An effect on a unit has one part just behind the unit, and this one in front.
     /// </summary>
-    public override float SortingY => Kind == EffectKind.OnUnit ? Middle - .01f : Ground.Y;
+    public override float SortingY => Kind == EffectKind.OnUnit ? CarrierSortingY - .01f : Ground.Y;
 
-    float Middle => Carrier?.SortingY ?? Ground.Y;
+    float CarrierSortingY => Carrier?.SortingY ?? Ground.Y;
 
     internal override void Collect(List<IDepthSorted> objects)
     {
         if (Kind is EffectKind.OnUnit)
         {
-            behind ??= new(this);
-            objects.Add(behind);
+            backPart ??= new(this);
+            objects.Add(backPart);
         }
-        if (Kind is EffectKind.OnUnit or EffectKind.Shot or EffectKind.Line or EffectKind.Thing) objects.Add(this);
+        if (Kind is EffectKind.OnUnit or EffectKind.Shot or EffectKind.Line or EffectKind.Pickup) objects.Add(this);
     }
 
-    sealed class Shadow(PooledEntityView view) : IDepthSorted
+    sealed class BackPart(PooledEntityView view) : IDepthSorted
     {
-        public float SortingY => view.Middle + .01f;
+        public float SortingY => view.CarrierSortingY + .01f;
         public void DrawBody(Painter painter) => view.Draw(painter, EffectLayer.Below);
     }
 
@@ -156,7 +156,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         if (ClipPlayer == null || LookAlpha <= 0) return;
         float size = Density;
         var at = Feet;
-        var chest = new Vector2(0, Chest * World.Unit);
+        var chest = new Vector2(0, ChestHeight * World.Unit);
         switch (Kind)
         {
             case EffectKind.Shot:
@@ -170,29 +170,31 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 if (Height > 0 && !Entity.IsNone) World.DrawShadow(painter, Ground, LookScale / 3, LookAlpha);
                 break;
             case EffectKind.Line:
-                var from = at - chest;
-                foreach (var end in LinkedUnits)
+                var lineStart = at - chest;
+                foreach (var linkedUnit in LinkedUnits)
                 {
-                    var to = World.ToCanvas(end.Ground, end.Height) + World.Bounds.Position - chest;
-                    var along = to - from;
+                    var lineEnd = World.ToCanvas(linkedUnit.Ground, linkedUnit.Height) + World.Bounds.Position - chest;
+                    var along = lineEnd - lineStart;
                     var slope = Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X));
-                    DrawLayer(painter, Matrix3x2.CreateScale(along.Length() / LineLength, size) * slope, from, layer);
-                    from = to;
+                    DrawLayer(painter, Matrix3x2.CreateScale(along.Length() / LineLength, size) * slope, lineStart,
+                        layer);
+                    lineStart = lineEnd;
                 }
                 break;
             case EffectKind.Mark:
                 if (Carrier == null) break;
-                float aside = Carrier.BarRoom.X + MarksBefore(Carrier) * MarkStep;
-                DrawLayer(painter, Matrix3x2.CreateScale(size), at + new Vector2(aside, -Carrier.Top - 8), layer);
+                float sideOffset = Carrier.BarOffset.X + CountMarksBefore(Carrier) * MarkStep;
+                DrawLayer(painter, Matrix3x2.CreateScale(size), at + new Vector2(sideOffset, -Carrier.Top - 8), layer);
                 break;
             default:
-                if (Kind == EffectKind.Thing && Height > 0) World.DrawShadow(painter, Ground, LookScale / 2, LookAlpha);
+                if (Kind == EffectKind.Pickup && Height > 0)
+                    World.DrawShadow(painter, Ground, LookScale / 2, LookAlpha);
                 DrawLayer(painter, Matrix3x2.CreateScale(size * Stretch.X, size * Stretch.Y), at, layer);
                 break;
         }
     }
 
-    int MarksBefore(EntityView unit)
+    int CountMarksBefore(EntityView unit)
     {
         int count = 0;
         foreach (var effect in unit.Effects)
@@ -204,10 +206,10 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>Draws the effect, unless its unit is hidden.</summary>
-    void DrawLayer(Painter painter, in Matrix3x2 to, Vector2 at, EffectLayer layer)
+    void DrawLayer(Painter painter, in Matrix3x2 transform, Vector2 at, EffectLayer layer)
     {
         if (Carrier is { IsHiddenByAbility: true }) return;
         float alpha = Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1);
-        ClipPlayer!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, alpha);
+        ClipPlayer!.Draw(painter, transform * Matrix3x2.CreateTranslation(at), layer, alpha);
     }
 }

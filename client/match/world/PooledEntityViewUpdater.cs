@@ -14,10 +14,10 @@ public sealed class ViewPool
     public EntityView? GetPooledObject(long prototype)
     {
         if (!_pool.TryGetValue(prototype, out var views)) return null;
-        int free = views.FindIndex(static v => !v.Visible);
-        if (free < 0) return null;
-        var view = views[free];
-        views.RemoveAt(free);
+        int index = views.FindIndex(static v => !v.Visible);
+        if (index < 0) return null;
+        var view = views[index];
+        views.RemoveAt(index);
         view.Visible = true;
         return view;
     }
@@ -40,20 +40,20 @@ public sealed class PooledEntityViewUpdater : EntityViews
 {
     readonly ViewPool _viewPool = new();
     readonly Dictionary<string, long> effects = [];
-    int side;
+    int viewerTeam;
 
     public static new PooledEntityViewUpdater? Instance => EntityViews.Instance as PooledEntityViewUpdater;
 
     protected override EntityView? CreateEntityViewInstance(Frame frame, EntityRef entity, EntityPrototype prototype)
     {
         bool isUnit = frame.Has<CharacterData>(entity);
-        string look = LookOf(frame, entity, prototype);
+        string look = FindDrawing(frame, entity, prototype);
         if (look.Length == 0) return null;
-        if (!isUnit && _viewPool.GetPooledObject(prototype.Id) is { } known)
+        if (!isUnit && _viewPool.GetPooledObject(prototype.Id) is { } pooledView)
         {
-            known.Entity = entity;
-            SetSide(frame, known, look);
-            return known;
+            pooledView.Entity = entity;
+            ApplyTeam(frame, pooledView, look);
+            return pooledView;
         }
         if (!App.PuppetFiles.Exists(look))
         {
@@ -61,7 +61,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
             return null;
         }
         var view = CreateView(frame, entity, prototype, look);
-        SetSide(frame, view, look);
+        ApplyTeam(frame, view, look);
         view.LookScale = isUnit ? ScaleOf(frame.Get<CharacterData>(entity).Type) : ScaleOf(look);
         Node.Add(view);
         MatchComponents.AttachTo(view);
@@ -78,7 +78,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
         return new PooledEntityView(entity, prototype);
     }
 
-    protected override bool IsTrue(Frame frame, EntityView view) =>
+    protected override bool MatchesEntity(Frame frame, EntityView view) =>
         view.AssetId == frame.Get<View>(view.Entity).Prototype.Id && view.Team == TeamOf(frame, view.Entity);
 
     static int TeamOf(Frame frame, EntityRef entity)
@@ -104,20 +104,20 @@ public sealed class PooledEntityViewUpdater : EntityViews
     {
         base.OnUpdate(time);
         if (MatchSimulation.Predicted is not { } frame) return;
-        if (ForOfWar.Instance is not { } fog || fog.teamID == side) return;
-        side = fog.teamID;
+        if (ForOfWar.Instance is not { } fog || fog.teamID == viewerTeam) return;
+        viewerTeam = fog.teamID;
         for (int i = 0; i < Count; i++)
-            if (this[i] is { ClipPlayer: { } clip } view) SetSide(frame, view, clip.Puppet.Name.TrimEnd('!'));
+            if (this[i] is { ClipPlayer: { } clip } view) ApplyTeam(frame, view, clip.Puppet.Name.TrimEnd('!'));
     }
 
     /// <summary>
     /// Sets the drawing for the entity's team. Drawings of opponents are red, except those of heroes.
     /// </summary>
-    void SetSide(Frame frame, EntityView view, string look)
+    void ApplyTeam(Frame frame, EntityView view, string look)
     {
         int team = TeamOf(frame, view.Entity);
         view.Team = team;
-        bool isRed = team >= 0 && team != side && !frame.Has<PlayerData>(view.Entity);
+        bool isRed = team >= 0 && team != viewerTeam && !frame.Has<PlayerData>(view.Entity);
         var puppet = App.PuppetFiles.Get(isRed ? look + "!" : look);
         if (view.ClipPlayer == null) view.ClipPlayer = new SpriteClipPlayer(puppet);
         else view.ClipPlayer.Puppet = puppet;
@@ -133,10 +133,10 @@ public sealed class PooledEntityViewUpdater : EntityViews
     /// cref="AutoSwitchAnimation.PlayClosingClip"/> ends it.
     /// </summary>
     /// <param name="seconds">seconds until the effect ends by itself; 0 plays only its closing clip</param>
-    public PooledEntityView ShowEffect(string look, EntityView on, float seconds = float.PositiveInfinity)
+    public PooledEntityView ShowEffect(string look, EntityView carrier, float seconds = float.PositiveInfinity)
     {
-        var view = ShowEffect(look, on.Ground, seconds);
-        view.Carrier = on;
+        var view = ShowEffect(look, carrier.Ground, seconds);
+        view.Carrier = carrier;
         view.FollowCarrier();
         return view;
     }
@@ -163,12 +163,12 @@ public sealed class PooledEntityViewUpdater : EntityViews
     }
 
     /// <summary>Shows an effect in the air.</summary>
-    /// <param name="at">offset from the ground point: sideways and up, in ground units</param>
+    /// <param name="offset">offset from the ground point: sideways and up, in ground units</param>
     /// <param name="size">size relative to an effect on a hero</param>
-    public void ShowPuff(string look, Vector2 ground, Vector2 at, float size)
+    public void ShowPuff(string look, Vector2 ground, Vector2 offset, float size)
     {
-        var view = ShowEffect(look, ground + new Vector2(at.X, 0), 0);
-        view.Height = at.Y;
+        var view = ShowEffect(look, ground + new Vector2(offset.X, 0), 0);
+        view.Height = offset.Y;
         view.LookScale = EntityView.HeroScale * size;
         view.HasShadow = false;
     }
@@ -178,7 +178,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
     /// <summary>
     /// Returns the name of the drawing in data/art that shows a prototype; empty if it is never visible.
     /// </summary>
-    string LookOf(Frame frame, EntityRef entity, EntityPrototype prototype)
+    string FindDrawing(Frame frame, EntityRef entity, EntityPrototype prototype)
     {
         if (frame.Has<PlayerData>(entity)) return "puppets/" + (HeroLooks.FindDrawing(prototype.Id) ?? "cat");
         string look = prototype.GetNote("Look");
@@ -192,7 +192,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
             };
         var item = frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity) : default;
         if (HasNoEffect(frame, item)) return "";
-        return App.PuppetFiles.Exists("fx/" + look) ? "fx/" + InSkin(look, item.Owner) : "battle/" + look;
+        return App.PuppetFiles.Exists("fx/" + look) ? "fx/" + GetSkinVariant(look, item.Owner) : "battle/" + look;
     }
 
     /// <summary>
@@ -213,9 +213,9 @@ public sealed class PooledEntityViewUpdater : EntityViews
     }
 
     /// <summary>Returns the variant of an effect that matches its owner's skin, if there is one.</summary>
-    public string InSkin(string effect, EntityRef owner)
+    public string GetSkinVariant(string effect, EntityRef owner)
     {
-        string skin = HeroLooks.SkinOf(HeroLooks.FolderOf(owner));
+        string skin = HeroLooks.GetSkinSuffix(HeroLooks.GetDrawing(owner));
         return skin != "" && App.PuppetFiles.Exists("fx/" + effect + skin) ? effect + skin : effect;
     }
 }

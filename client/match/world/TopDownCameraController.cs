@@ -24,25 +24,25 @@ public sealed class TopDownCameraController : Component
     public float MaxHorizontalOffset = GameData.Map.MaxHorizontalOffset;
 
     /// <summary>Limits of the camera's Y position, from which fighters in both lanes are visible.</summary>
-    const float NearestLook = 4.3f, FarthestLook = 7.5f;
+    const float MinCameraY = 4.3f, MaxCameraY = 7.5f;
 
     /// <summary>
     /// Y positions of both lanes, the distance within which the camera considers a hero, and the heights of ears and
     /// chin above the feet, in ground units.
     /// </summary>
-    const float UpperLane = 10, LowerLane = 0, Beside = 14, Ears = 2.3f, Chin = .9f;
+    const float UpperLane = 10, LowerLane = 0, FighterDistance = 14, EarHeight = 2.3f, ChinHeight = .9f;
 
     /// <summary>
     /// Heights of the band at the top of the screen and of the area for announcements at the bottom, in canvas units.
     /// The camera keeps heroes out of both.
     /// </summary>
-    const float Band = 112, Herald = 240;
+    const float TopBandHeight = 112, BottomBandHeight = 240;
 
     /// <summary>The highest and lowest Y position of heroes near the camera, smoothed.</summary>
-    float highest = UpperLane, lowest = LowerLane;
+    float highestFighterY = UpperLane, lowestFighterY = LowerLane;
 
     /// <summary>How much more than usual is visible, in ground units. The practice settings change it.</summary>
-    public float Farther;
+    public float ExtraSize;
 
     /// <summary>The view of the local hero.</summary>
     public EntityView? Target;
@@ -52,7 +52,7 @@ public sealed class TopDownCameraController : Component
 
     World World => (World)Node;
 
-    float targetOrthographicSize => Math.Min(World.DefaultSize + Farther, World.MaxSize);
+    float targetOrthographicSize => Math.Min(World.DefaultSize + ExtraSize, World.MaxSize);
 
     protected override void OnCreate() => Instance = this;
 
@@ -75,15 +75,15 @@ public sealed class TopDownCameraController : Component
         if (frame.Global.Status != GamePlayStatus.Game && !gameEnded && Target == null) return;
         if (!isZoomInFinished) RunOpening(frame, time);
         else if (!gameEnded) World.OrthographicSize = targetOrthographicSize;
-        if (gameEnded) Move(cameraMovedPos, time * SlowInterpolationSpeed);
+        if (gameEnded) MoveTowards(cameraMovedPos, time * SlowInterpolationSpeed);
         else
         {
             UpdateFighterHeights(time);
             FollowCharacter(time);
-            if (isMovingCamera) Move(cameraMovedPos, time * CameraMoveInterpolationSpeed);
+            if (isMovingCamera) MoveTowards(cameraMovedPos, time * CameraMoveInterpolationSpeed);
             else if (!hasLookedAround && FindFight() is { } fight)
             {
-                Move(FindCameraCenter(fight), time * SlowInterpolationSpeed);
+                MoveTowards(FindCameraCenter(fight), time * SlowInterpolationSpeed);
                 cameraMovedPos = World.Center;
             }
         }
@@ -122,17 +122,17 @@ public sealed class TopDownCameraController : Component
         if (!followCharacter || Target == null) return;
         var aim = FindCameraCenter(Target.Ground);
         if (Math.Abs(Target.Ground.X - World.Center.X) > MaxHorizontalOffset) World.Center = aim;
-        else Move(aim, time * InterpolationSpeed);
+        else MoveTowards(aim, time * InterpolationSpeed);
     }
 
     Vector2 FindCameraCenter(Vector2 ground)
     {
         var aim = ground + BaseOffset;
         float half = World.LocalSize.Y / 2;
-        float max = lowest + ((half - Herald) / World.DefaultUnit + Chin) / World.Depth;
-        max = Math.Clamp(max, NearestLook, FarthestLook);
-        float min = highest - ((half - Band) / World.DefaultUnit - Ears) / World.Depth;
-        min = Math.Clamp(min, NearestLook, max);
+        float max = lowestFighterY + ((half - BottomBandHeight) / World.DefaultUnit + ChinHeight) / World.Depth;
+        max = Math.Clamp(max, MinCameraY, MaxCameraY);
+        float min = highestFighterY - ((half - TopBandHeight) / World.DefaultUnit - EarHeight) / World.Depth;
+        min = Math.Clamp(min, MinCameraY, max);
         return new(aim.X, Math.Clamp(aim.Y, min, max));
     }
 
@@ -141,20 +141,21 @@ public sealed class TopDownCameraController : Component
         float high = UpperLane, low = LowerLane;
         foreach (var hero in GameManager.Heroes)
         {
-            if (Fighter(hero) is not { } fighter || Math.Abs(fighter.Ground.X - World.Center.X) >= Beside) continue;
+            if (FindFighter(hero) is not { } fighter || Math.Abs(fighter.Ground.X - World.Center.X) >= FighterDistance)
+                continue;
             high = Math.Max(high, fighter.Ground.Y);
             low = Math.Min(low, fighter.Ground.Y);
         }
         float share = Math.Min(1, time * SlowInterpolationSpeed);
-        highest = float.Lerp(highest, high, share);
-        lowest = float.Lerp(lowest, low, share);
+        highestFighterY = float.Lerp(highestFighterY, high, share);
+        lowestFighterY = float.Lerp(lowestFighterY, low, share);
     }
 
     /// <summary>
     /// Seconds after the hero's death until the camera moves to a fight; and maximum distances in ground units: between
     /// the dead hero and the fight, and between two fighting heroes.
     /// </summary>
-    const float Fall = 1.5f, Near = 24, Reach = 8;
+    const float DeathWatchTime = 1.5f, MaxFightDistance = 24, MaxFighterDistance = 8;
 
     /// <summary>
     /// Returns the position of a team mate's nearest fight while the player waits for their hero to respawn; null if
@@ -163,19 +164,20 @@ public sealed class TopDownCameraController : Component
     Vector2? FindFight()
     {
         if (Target == null || MatchSimulation.IsWatching || !Target.Has<CharacterData>()) return null;
-        ref readonly var own = ref Target.Get<CharacterData>();
-        if (!own.IsDead || own.TimeSinceCooldown.ToFloat() < Fall) return null;
+        ref readonly var localHero = ref Target.Get<CharacterData>();
+        if (!localHero.IsDead || localHero.TimeSinceCooldown.ToFloat() < DeathWatchTime) return null;
         Vector2? fight = null;
         float min = float.MaxValue;
         foreach (var teamMate in GameManager.Heroes)
         {
-            if (GameManager.EnemyHeroes.Contains(teamMate) || Fighter(teamMate) is not { } one) continue;
+            if (GameManager.EnemyHeroes.Contains(teamMate) || FindFighter(teamMate) is not { } one) continue;
             foreach (var opponent in GameManager.EnemyHeroes)
             {
-                if (Fighter(opponent) is not { } other || Vector2.Distance(one.Ground, other.Ground) > Reach) continue;
+                if (FindFighter(opponent) is not { } other
+                    || Vector2.Distance(one.Ground, other.Ground) > MaxFighterDistance) continue;
                 var middle = (one.Ground + other.Ground) / 2;
                 float distance = Vector2.Distance(middle, World.Center);
-                if (distance >= min || Math.Abs(middle.X - Target.Ground.X) >= Near) continue;
+                if (distance >= min || Math.Abs(middle.X - Target.Ground.X) >= MaxFightDistance) continue;
                 min = distance;
                 fight = middle;
             }
@@ -184,14 +186,15 @@ public sealed class TopDownCameraController : Component
     }
 
     /// <summary>Returns the view of a hero if it is alive and visible, otherwise null.</summary>
-    static EntityView? Fighter(EntityRef hero)
+    static EntityView? FindFighter(EntityRef hero)
     {
         var view = GameManager.GetEntityTransform(hero);
         if (view is not CharacterEntityView { LookAlpha: > 0, HasFallen: false }) return null;
         return view.Get<CharacterData>().IsDead ? null : view;
     }
 
-    void Move(Vector2 to, float share) => World.Center = Vector2.Lerp(World.Center, to, Math.Clamp(share, 0, 1));
+    void MoveTowards(Vector2 target, float share) =>
+        World.Center = Vector2.Lerp(World.Center, target, Math.Clamp(share, 0, 1));
 
     // ---- looking around
 

@@ -23,13 +23,14 @@ public sealed class World : Node
     const float Margin = 8;
 
     readonly List<EntityView> views = [];
-    readonly List<IDepthSorted> standing = [];
+    readonly List<IDepthSorted> uprightObjects = [];
 
     /// <summary>
-    /// Indices into <see cref="standing"/>, the farthest object first. Objects at the same distance keep their order.
+    /// Indices into <see cref="uprightObjects"/>, the farthest object first. Objects at the same distance keep their
+    /// order.
     /// </summary>
-    readonly List<(float SortingY, int Index)> order = [];
-    SpriteClipPlayer? shade;
+    readonly List<(float SortingY, int Index)> drawingOrder = [];
+    SpriteClipPlayer? shadow;
 
     /// <summary>The ground point in the middle of the window.</summary>
     public Vector2 Center;
@@ -67,26 +68,26 @@ public sealed class World : Node
     /// <summary>Returns the nearest camera centre from which only the garden is visible.</summary>
     public Vector2 ClampCenter(Vector2 center)
     {
-        float high = OrthographicSize / Depth;
-        float wide = OrthographicSize * LocalSize.X / LocalSize.Y;
-        return new(ClampToRange(center.X, GameData.Map.Left, GameData.Map.Right, wide),
-            ClampToRange(center.Y, GameData.Map.Bottom, GameData.Map.Top, high));
+        float halfHeight = OrthographicSize / Depth;
+        float halfWidth = OrthographicSize * LocalSize.X / LocalSize.Y;
+        return new(ClampToRange(center.X, GameData.Map.Left, GameData.Map.Right, halfWidth),
+            ClampToRange(center.Y, GameData.Map.Bottom, GameData.Map.Top, halfHeight));
     }
 
-    static float ClampToRange(float at, float from, float to, float half) =>
-        half * 2 < to - from ? Math.Clamp(at, from + half, to - half) : (from + to) / 2;
+    static float ClampToRange(float value, float min, float max, float halfSize) =>
+        halfSize * 2 < max - min ? Math.Clamp(value, min + halfSize, max - halfSize) : (min + max) / 2;
 
     /// <param name="height">height above the ground, in ground units</param>
-    public Vector2 ToCanvas(Vector2 at, float height = 0)
+    public Vector2 ToCanvas(Vector2 ground, float height = 0)
     {
-        var from = at - Center;
-        return LocalSize / 2 + new Vector2(IsMirrored ? -from.X : from.X, -from.Y * Depth - height) * Unit;
+        var offset = ground - Center;
+        return LocalSize / 2 + new Vector2(IsMirrored ? -offset.X : offset.X, -offset.Y * Depth - height) * Unit;
     }
 
     internal Vector2 ToGround(Vector2 canvas)
     {
-        var from = (canvas - LocalSize / 2) / Unit;
-        return Center + new Vector2(IsMirrored ? -from.X : from.X, -from.Y / Depth);
+        var offset = (canvas - LocalSize / 2) / Unit;
+        return Center + new Vector2(IsMirrored ? -offset.X : offset.X, -offset.Y / Depth);
     }
 
     /// <summary>Returns the position from which the viewer hears a sound. It is mirrored with the map.</summary>
@@ -104,27 +105,27 @@ public sealed class World : Node
     /// <summary>Draws the shadow of a unit in the air.</summary>
     internal void DrawShadow(Painter painter, Vector2 ground, float scale, float alpha)
     {
-        shade ??= new(Scene!.App.PuppetFiles.Get("fx/lob_shadow"), "loop");
-        shade.Draw(painter, ToCanvas(ground) + Bounds.Position, scale * Unit / PixelsPerUnit, alpha: alpha);
+        shadow ??= new(Scene!.App.PuppetFiles.Get("fx/lob_shadow"), "loop");
+        shadow.Draw(painter, ToCanvas(ground) + Bounds.Position, scale * Unit / PixelsPerUnit, alpha: alpha);
     }
 
     public override void DrawAll(Painter painter)
     {
         views.Clear();
-        standing.Clear();
-        float half = LocalSize.X / 2 / Unit + Margin;
+        uprightObjects.Clear();
+        float halfWidth = LocalSize.X / 2 / Unit + Margin;
         painter.Parts.Zoom = DefaultUnit / Unit;
         foreach (var child in Children)
-            if (child is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < half)
+            if (child is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < halfWidth)
                 views.Add(view);
-        foreach (var view in views) view.Collect(standing);
-        Ground?.Collect(standing);
+        foreach (var view in views) view.Collect(uprightObjects);
+        Ground?.Collect(uprightObjects);
         FindHidden();
-        DrawApart(painter);
+        DrawFiguresSeparately(painter);
         Ground?.DrawBelow(painter);
         SortByDepth();
         foreach (var view in views) view.DrawGround(painter);
-        foreach (var (_, index) in order) standing[index].DrawBody(painter);
+        foreach (var (_, index) in drawingOrder) uprightObjects[index].DrawBody(painter);
         foreach (var view in views) view.DrawAbove(painter);
         Ground?.DrawAbove(painter);
         painter.Parts.Zoom = 1;
@@ -134,37 +135,39 @@ public sealed class World : Node
 
     void SortByDepth()
     {
-        order.Clear();
-        for (int i = 0; i < standing.Count; i++) order.Add((standing[i].SortingY, i));
-        order.Sort(static (a, b) => a.SortingY != b.SortingY ? b.SortingY.CompareTo(a.SortingY) : a.Index - b.Index);
+        drawingOrder.Clear();
+        for (int i = 0; i < uprightObjects.Count; i++) drawingOrder.Add((uprightObjects[i].SortingY, i));
+        drawingOrder.Sort(static (a, b) => a.SortingY != b.SortingY ? b.SortingY.CompareTo(a.SortingY)
+            : a.Index - b.Index);
     }
 
     /// <summary>Finds units behind buildings, hedges and trees, so that they are drawn over these obstacles.</summary>
     void FindHidden()
     {
-        int count = standing.Count;
-        foreach (var view in views) (view as CharacterEntityView)?.FindPlace(views);
+        int count = uprightObjects.Count;
+        foreach (var view in views) (view as CharacterEntityView)?.AdjustSorting(views);
         foreach (var view in views)
         {
             if (view is not CharacterEntityView unit) continue;
-            float cover = unit.SortingY;
+            float coverSortingY = unit.SortingY;
             if (unit.ShowsSilhouette)
                 for (int i = 0; i < count; i++)
-                    if (standing[i].SortingY < cover && unit.IsHiddenBy(standing[i])) cover = standing[i].SortingY;
-            if (unit.Hide(cover) is { } glimpse) standing.Add(glimpse);
+                    if (uprightObjects[i].SortingY < coverSortingY && unit.IsHiddenBy(uprightObjects[i]))
+                        coverSortingY = uprightObjects[i].SortingY;
+            if (unit.Hide(coverSortingY) is { } silhouette) uprightObjects.Add(silhouette);
         }
     }
 
     /// <summary>Returns the sorting position of the front leaves of the bush at this point.</summary>
-    internal float LeavesBefore(Vector2 ground)
+    internal float GetFrontLeavesY(Vector2 ground)
     {
         float front = ground.Y;
         foreach (var view in views)
-            if (view is BushView bush && bush.Covers(ground)) front = Math.Min(front, bush.FrontLeaves);
+            if (view is BushView bush && bush.Covers(ground)) front = Math.Min(front, bush.FrontLeavesY);
         return front;
     }
 
-    void DrawApart(Painter painter)
+    void DrawFiguresSeparately(Painter painter)
     {
         bool hasBegun = false;
         foreach (var view in views)

@@ -22,9 +22,9 @@ public static class TreasureChest
     public static async Task<(Outcome Outcome, IReadOnlyList<RewardInfo>? Got)> Open()
     {
         if (IsBusy) return (Outcome.Refused, null);
-        var doing = TapDataStorage.Instance.Execute(new OpenChests(CurrentStage.Stage, CurrentStage.Opened));
-        opening.Value = doing;
-        var (outcome, contents) = await doing;
+        var request = TapDataStorage.Instance.Execute(new OpenChests(CurrentStage.Stage, CurrentStage.Opened));
+        opening.Value = request;
+        var (outcome, contents) = await request;
         return (outcome, contents == null
             ? null : [RewardInfo.Tickets(contents.Tickets),
                 .. contents.Parts.Select(static part => RewardInheritInfo.Of(HeirloomSets.FindHeirloom(part.Id)!,

@@ -10,7 +10,7 @@ namespace Velmora.Client.Rewards;
 sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { }, closes: static _ => { })
 {
     /// <summary>Distance from a card's final position down to the open chest, in canvas units.</summary>
-    const float Mouth = 70;
+    const float ChestDistance = 70;
 
     [Id] readonly Widget opening = null!, chestLid = null!, chestBase = null!;
     [Id] readonly Node opened = null!;
@@ -21,12 +21,12 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
 
     IReadOnlyList<RewardInfo> rewards = [];
     Action onComplete = static () => { };
-    Vector2 place, chestPlace, lidPlace;
+    Vector2 cardPlace, chestPlace, lidPlace;
     int index;
 
     protected override void OnCreate()
     {
-        place = card.Position;
+        cardPlace = card.Position;
         chestPlace = opened.Position;
         lidPlace = chestLid.Position;
         opening.Clicked += LeapOut;
@@ -57,10 +57,10 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         ChestOpening.Shake(opened, LeapOut);
     }
 
-    void ShowCards(bool areThere)
+    void ShowCards(bool areVisible)
     {
-        opening.Visible = opening.TakesTouches = !areThere;
-        foreach (var part in (Node[])[card, remaining, collectBtn, collectAllBtn]) part.Visible = areThere;
+        opening.Visible = opening.TakesTouches = !areVisible;
+        foreach (var part in (Node[])[card, remaining, collectBtn, collectAllBtn]) part.Visible = areVisible;
     }
 
     /// <summary>Opens the chest after it has shaken, or earlier if the player taps it. Runs only once.</summary>
@@ -72,7 +72,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         opening.Visible = true;
         GUISoundManager.Instance?.PlayOpenChestSound();
         ChestOpening.Fly(opened, chestLid, () => opening.Visible = false);
-        ShowNext(below: Mouth, wait: ChestOpening.Flying / 5);
+        ShowNext(below: ChestDistance, wait: ChestOpening.FlyTime / 5);
     }
 
     /// <summary>Shows the current card at once, even if the last one is still moving.</summary>
@@ -103,8 +103,8 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         App.Tweens.Kill(card);
         card.Alpha = 0;
         App.Tweens.Run(card, .3f, t => (card.Position, card.Scale, card.Alpha) =
-            (place + new Vector2(0, below * (1 - t)), .4f + .6f * t, Math.Clamp(t * 2, 0, 1)),
-            Ease.OutBack, wait: wait);
+            (cardPlace + new Vector2(0, below * (1 - t)), .4f + .6f * t, Math.Clamp(t * 2, 0, 1)),
+            Ease.OutBack, delay: wait);
     }
 
     void Complete()

@@ -29,7 +29,7 @@ public sealed class TreasureChestView()
 
     TreasureChestPopUp treasureChestPopUp = null!;
     TreasureChestAnimView treasureChestAnimView = null!;
-    TreasureChestInfo offered = null!;
+    TreasureChestInfo nextChest = null!;
     float time;
 
     /// <summary>
@@ -80,11 +80,11 @@ public sealed class TreasureChestView()
         keyTxt.Text = Numbers.Format(current.Keys);
         way.Refresh();
 
-        offered = TreasureChestInfo.Of(current.NextChest);
+        nextChest = TreasureChestInfo.Of(current.NextChest);
         iconImg.Look = PictureOf(current.NextChest, isLarge: true);
-        chestNameTxt.Text = MenuManager.Localization(offered.name);
-        cashCountTxt.Text = $"{offered.cashRange[0]}-{offered.cashRange[1]}";
-        cardSlots.Count = offered.cardCounts.Count(static count => count > 0);
+        chestNameTxt.Text = MenuManager.Localization(nextChest.name);
+        cashCountTxt.Text = $"{nextChest.cashRange[0]}-{nextChest.cashRange[1]}";
+        cardSlots.Count = nextChest.cardCounts.Count(static count => count > 0);
         cardSlots.Refresh();
 
         slider.Fill = Math.Min(1, (float)current.Keys / ChestStage.KeysPerChest);
@@ -123,7 +123,7 @@ public sealed class TreasureChestView()
         var quality = (InheritQuality)(i + 1);
         row.Find<Widget>("cell").Look = RewardRow.CellOf(quality);
         row.Find<Widget>("icon").Look = InheritItem.Picture(HeirloomSets.GetHeirlooms(quality).First());
-        row.Find<Widget>("cardCountTxt").Text = "x" + Numbers.Format(offered.cardCounts[i]);
+        row.Find<Widget>("cardCountTxt").Text = "x" + Numbers.Format(nextChest.cardCounts[i]);
     }
 
     /// <summary>
@@ -141,8 +141,8 @@ public sealed class TreasureChestView()
         iconImg.Scale = current.IsFull ? 1 + .04f * Pulse(time, 1.2f) : 1;
     }
 
-    static float Pulse(float time, float every) =>
-        time < 0 ? 0 : MathF.Sin(Math.Min(time % every / PulseTime, 1) * MathF.PI);
+    static float Pulse(float time, float interval) =>
+        time < 0 ? 0 : MathF.Sin(Math.Min(time % interval / PulseTime, 1) * MathF.PI);
 
     async Task OpenChest()
     {

@@ -29,16 +29,21 @@ sealed class BattlePass
         badge.Visible = pass.IsKnown;
         if (!pass.IsKnown) return;
         iconImg.Tint = pass.Season.isBuyElite ? gold : Color.White;
-        levelTxt.Text = Numbers.Level(pass.Season.level);
+        levelTxt.Text = Numbers.FormatLevel(pass.Season.level);
         progressValueTxt.Text = $"{pass.Season.exp}/{SeasonPass.maxExp}";
         slider.Fill = (float)pass.Season.exp / SeasonPass.maxExp;
-        var left = pass.Season.seasonEndTime - DateTimeUtil.GetWorldTime();
-        if (left < TimeSpan.Zero) left = default;
-        timeTxt.Text = string.Format(MenuManager.Localization("{0}天{1}小时{2}分钟"), left.Days, left.Hours, left.Minutes);
-        var next = pass.GetRewardsOfNextLevels(levels: 1).FirstOrDefault();
-        nextImg.Visible = nextTxt.Visible = next != null;
-        if (next != null) (nextImg.Look, nextTxt.Text) = (next.icon, "+" + Numbers.Format(next.count));
-        int waiting = pass.CanClaimLevelRewardsCount();
-        (greenDot.Visible, greenDotCountTxt.Text) = (waiting > 0, Numbers.FormatForDot(waiting));
+        var remainingTime = pass.Season.seasonEndTime - DateTimeUtil.GetWorldTime();
+        if (remainingTime < TimeSpan.Zero) remainingTime = default;
+        timeTxt.Text = string.Format(MenuManager.Localization("{0}天{1}小时{2}分钟"), remainingTime.Days,
+            remainingTime.Hours, remainingTime.Minutes);
+        var nextReward = pass.GetRewardsOfNextLevels(levels: 1).FirstOrDefault();
+        nextImg.Visible = nextTxt.Visible = nextReward != null;
+        if (nextReward != null)
+        {
+            nextImg.Look = nextReward.icon;
+            nextTxt.Text = "+" + Numbers.Format(nextReward.count);
+        }
+        int unclaimedLevels = pass.CanClaimLevelRewardsCount();
+        (greenDot.Visible, greenDotCountTxt.Text) = (unclaimedLevels > 0, Numbers.FormatForDot(unclaimedLevels));
     }
 }

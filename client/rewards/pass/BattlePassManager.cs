@@ -6,11 +6,11 @@ public sealed class BattlePassManager
     static readonly PerPlayer<BattlePassManager> instance = new(static () => new());
     public static BattlePassManager Instance => instance.Value;
 
-    Task busy = Task.CompletedTask;
+    Task currentAction = Task.CompletedTask;
 
     static UserManager CurrentUser => UserManager.Instance;
 
-    (Panel Window, int Season)? buying;
+    (Panel Window, int Season)? openSale;
 
     /// <summary>
     /// The season that the player sees. A season that ends while the client runs stays visible until its rewards have
@@ -20,17 +20,18 @@ public sealed class BattlePassManager
     {
         get
         {
-            if (buying is ({ IsOpen: true }, var wanted) && CurrentUser.Season.FindSeason(wanted) is { } held)
-                return held;
-            var atSignIn = CurrentUser.Season.FindSeason(Rules.Season.At(CurrentUser.SignedInAt).Id);
-            return atSignIn is { UnclaimedLevels: > 0 } ? atSignIn : CurrentUser.Season;
+            if (openSale is ({ IsOpen: true }, var seasonId)
+                && CurrentUser.Season.FindSeason(seasonId) is { } soldSeason)
+                return soldSeason;
+            var signInSeason = CurrentUser.Season.FindSeason(Rules.Season.At(CurrentUser.SignedInAt).Id);
+            return signInSeason is { UnclaimedLevels: > 0 } ? signInSeason : CurrentUser.Season;
         }
     }
 
     /// <summary>
     /// Makes purchases in this window count for the season that is shown now, until the window closes.
     /// </summary>
-    public void SellCurrentSeasonIn(Panel window) => buying = (window, Season.seasonId);
+    public void SellCurrentSeasonIn(Panel window) => openSale = (window, Season.seasonId);
 
     /// <summary>
     /// Whether the season has ended. Its rewards can still be claimed, but nothing more is sold for it.
@@ -38,19 +39,19 @@ public sealed class BattlePassManager
     public bool IsOver => Season.seasonEndTime <= DateTimeUtil.GetWorldTime();
 
     static TapDataStorage Store => TapDataStorage.Instance;
-    static BattlePassRewardConfig Config => BattlePassRewards.Shipped;
+    static BattlePassRewardConfig Config => BattlePassRewards.CurrentConfig;
 
     /// <summary>Whether the signed-in player's season has loaded.</summary>
     public bool IsKnown => Store.GetOwn(SeasonPass.Class) != null;
 
     /// <summary>Whether an action is in progress. Further presses are ignored until it has ended.</summary>
-    public bool IsBusy => !busy.IsCompleted;
+    public bool IsBusy => !currentAction.IsCompleted;
 
     /// <summary>Waits until the current action has ended, successfully or not.</summary>
     public async Task WaitUntilIdle()
     {
         while (IsBusy)
-            await busy.ConfigureAwait(
+            await currentAction.ConfigureAwait(
                 ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
     }
 
@@ -60,7 +61,7 @@ public sealed class BattlePassManager
     public int CanClaimLevelRewardsCount() => IsKnown ? Season.UnclaimedLevels : 0;
 
     /// <summary>All rewards that can be claimed, free ones first.</summary>
-    public BattlePassRewardInfo[] Open =>
+    public BattlePassRewardInfo[] ClaimableRewards =>
         [.. Config.ordinary.Concat(Config.elite).Where(reward => Season.IsClaimable(reward.level, reward.isElite))];
 
     /// <summary>Returns the rewards that the next levels would bring.</summary>
@@ -78,26 +79,26 @@ public sealed class BattlePassManager
     async Task<(Outcome, T?)> RunAlone<T>(PlayerAction<T> action)
     {
         if (IsBusy || !IsKnown) return (Outcome.Failed, default);
-        var doing = Store.Execute(action);
-        busy = doing;
-        return await doing;
+        var request = Store.Execute(action);
+        currentAction = request;
+        return await request;
     }
 
     /// <returns>
     /// the outcome, and the rewards, with those of the same kind combined. A hero chest among them counts as claimed
     /// only after the player's choice
     /// </returns>
-    public async Task<(Outcome, List<RewardInfo>)> ClaimRewards(params BattlePassRewardInfo[] wanted)
+    public async Task<(Outcome, List<RewardInfo>)> ClaimRewards(params BattlePassRewardInfo[] requestedRewards)
     {
-        var chests = wanted.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest).ToArray();
-        var others = wanted.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest)
+        var chests = requestedRewards.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest).ToArray();
+        var levelsByPass = requestedRewards.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest)
             .ToLookup(static reward => reward.isElite, static reward => reward.level);
-        if (others.Count == 0)
+        if (levelsByPass.Count == 0)
         {
             if (!chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite))) return (Outcome.AlreadyDone, []);
             return (Outcome.Done, Merge(chests.Select(BattlePassRewards.ToRewardInfo)));
         }
-        var claim = new ClaimSeasonRewards(Season.seasonId, [.. others[false]], [.. others[true]]);
+        var claim = new ClaimSeasonRewards(Season.seasonId, [.. levelsByPass[false]], [.. levelsByPass[true]]);
         var (outcome, rewards) = await RunAlone(claim);
         if (outcome != Outcome.Done) return (outcome, []);
         return (outcome, Merge([.. chests.Select(BattlePassRewards.ToRewardInfo), .. rewards!.Select(RewardInfo.Of)]));

@@ -14,17 +14,17 @@ static class BattlePassRewards
     });
 
     /// <summary>The rewards of the current server; before the sign-in, those that come with the client.</summary>
-    public static BattlePassRewardConfig Shipped =>
+    public static BattlePassRewardConfig CurrentConfig =>
         (TapDataStorage.Instance.GetGlobalRows(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value)
             .As<BattlePassRewardConfig>();
 
     /// <summary>The hero or skin among this season's rewards, and the level at which players get it.</summary>
-    public static (RewardHeroInfo Reward, int Level)? Look =>
-        Shipped.elite.Concat(Shipped.ordinary)
+    public static (RewardHeroInfo Reward, int Level)? SeasonLook =>
+        CurrentConfig.elite.Concat(CurrentConfig.ordinary)
             .Select(static reward => (ToRewardInfo(reward) as RewardHeroInfo, reward.level))
             .FirstOrDefault(static found => found.Item1 != null) is ({ } look, var level) ? (look, level) : null;
 
     public static RewardInfo ToRewardInfo(BattlePassRewardInfo reward) =>
         reward.rewardType == BattlePassRewardInfo.Chest ? new("chest_4", reward.rewardCount, "英雄自选宝箱", "heroChest")
-            : RewardInfo.Of(Shipped.GetReward(reward, BattlePassManager.Instance.Season.seasonId));
+            : RewardInfo.Of(CurrentConfig.GetReward(reward, BattlePassManager.Instance.Season.seasonId));
 }

@@ -6,9 +6,9 @@ namespace Velmora.Client.Rewards;
 /// The path of the season's rewards: free ones above, those of the elite pass below, and the next big reward always in
 /// view.
 /// </summary>
-public sealed class BattlePassRewardsView(Action changed) : Component
+public sealed class BattlePassRewardsView(Action onChanged) : Component
 {
-    const int PrizeEvery = 20;
+    const int LevelsPerGrandPrize = 20;
     const float ClosedAlpha = .5f;              // opacity of rewards that can't be claimed now
     const string ReachedLook = "fill/#FFB224", UnreachedLook = "fill/#5B429E";
 
@@ -19,35 +19,35 @@ public sealed class BattlePassRewardsView(Action changed) : Component
 
     HeroStage stage = null!;
     string shownLook = "";
-    int currentGrandPrizeLevel, scrolledTo;
+    int currentGrandPrizeLevel, scrolledLevel;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
-    static BattlePassRewardConfig Config => BattlePassRewards.Shipped;
+    static BattlePassRewardConfig Config => BattlePassRewards.CurrentConfig;
 
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
         scrollRect.Bind = (cell, i) => ShowLevel(cell, i + 1);
-        foreach (var (lane, isElite) in ((string, bool)[])[("ordinaryReward", false), ("eliteReward", true)])
+        foreach (var (rewardId, isElite) in ((string, bool)[])[("ordinaryReward", false), ("eliteReward", true)])
         {
-            scrollRect.OnTapAsync(i => ClaimRewards(Config.GetLevelReward(i + 1, isElite)), lane);
-            grandPrize.Find<Widget>(lane)
+            scrollRect.OnTapAsync(i => ClaimRewards(Config.GetLevelReward(i + 1, isElite)), rewardId);
+            grandPrize.Find<Widget>(rewardId)
                 .OnTapAsync(() => ClaimRewards(Config.GetLevelReward(currentGrandPrizeLevel, isElite)));
         }
         scrollRect.Count = SeasonPass.maxLevel;
-        allCollectionBtn.OnTapAsync(() => ClaimRewards(Pass.Open));
+        allCollectionBtn.OnTapAsync(() => ClaimRewards(Pass.ClaimableRewards));
         stage = new(starCat);
-        star.Clicked += () => scrollRect.Offset = (BattlePassRewards.Look!.Value.Level - 2) * scrollRect.Step.X;
+        star.Clicked += () => scrollRect.Offset = (BattlePassRewards.SeasonLook!.Value.Level - 2) * scrollRect.Step.X;
         buyLevels.Text = "+ " + MenuManager.Localization("Lv").Trim();
     }
 
     /// <summary>Shows the hero or skin of this season on a stage. A tap scrolls to its level.</summary>
     void ShowSeasonLook()
     {
-        star.Visible = BattlePassRewards.Look is not null;
-        if (BattlePassRewards.Look is not { } look || look.Reward.Look == shownLook) return;
+        star.Visible = BattlePassRewards.SeasonLook is not null;
+        if (BattlePassRewards.SeasonLook is not { } look || look.Reward.Look == shownLook) return;
         stage.Show(shownLook = look.Reward.Look);
-        (starName.Text, starLevel.Text) = (MenuManager.Localization(look.Reward.name), Numbers.Level(look.Level));
+        (starName.Text, starLevel.Text) = (MenuManager.Localization(look.Reward.name), Numbers.FormatLevel(look.Level));
     }
 
     public void AddWindows(BuyBattlePassView levels, BuyElitePassView elite)
@@ -59,8 +59,8 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     /// <summary>Scrolls to the current level, with the previous one at the left edge.</summary>
     public void ScrollToLevel()
     {
-        scrolledTo = Pass.Season.level;
-        scrollRect.Offset = Math.Max(0, scrolledTo - 2) * scrollRect.Step.X;
+        scrolledLevel = Pass.Season.level;
+        scrollRect.Offset = Math.Max(0, scrolledLevel - 2) * scrollRect.Step.X;
     }
 
     public void Refresh()
@@ -72,7 +72,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         eliteLock.Visible = !Pass.Season.isBuyElite;
         allCollectionBtn.Visible = Pass.IsExistReward();
         buyLevels.Visible = Pass.Season.level < SeasonPass.maxLevel && !Pass.IsOver;
-        if (Pass.Season.level != scrolledTo) ScrollToLevel();
+        if (Pass.Season.level != scrolledLevel) ScrollToLevel();
         scrollRect.Refresh();
         if (currentGrandPrizeLevel > 0) ShowLevel(grandPrize, currentGrandPrizeLevel);
     }
@@ -80,17 +80,18 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     /// <summary>Shows the next big reward beyond the visible part of the path.</summary>
     protected override void OnUpdate(float time)
     {
-        float seen = scrollRect.Offset + scrollRect.LocalSize.X;
-        int next = Math.Min(((int)(seen / (scrollRect.Step.X * PrizeEvery)) + 1) * PrizeEvery, SeasonPass.maxLevel);
-        if (next == currentGrandPrizeLevel) return;
-        currentGrandPrizeLevel = next;
-        ShowLevel(grandPrize, next);
+        float visibleEnd = scrollRect.Offset + scrollRect.LocalSize.X;
+        int prizeLevel = Math.Min(((int)(visibleEnd / (scrollRect.Step.X * LevelsPerGrandPrize))
+            + 1) * LevelsPerGrandPrize, SeasonPass.maxLevel);
+        if (prizeLevel == currentGrandPrizeLevel) return;
+        currentGrandPrizeLevel = prizeLevel;
+        ShowLevel(grandPrize, prizeLevel);
     }
 
     void ShowLevel(Node cell, int level)
     {
         bool isPrize = cell == grandPrize, isReached = level <= Pass.Season.level;
-        cell.Find<Widget>("levelText").Text = isPrize ? Numbers.Level(level) : Numbers.Format(level);
+        cell.Find<Widget>("levelText").Text = isPrize ? Numbers.FormatLevel(level) : Numbers.Format(level);
         if (!isPrize)
         {
             cell.Find<Widget>("path").Look = isReached ? ReachedLook : UnreachedLook;
@@ -103,18 +104,18 @@ public sealed class BattlePassRewardsView(Action changed) : Component
 
     static void ShowReward(Node place, BattlePassRewardInfo reward, bool isUnlocked)
     {
-        var shown = BattlePassRewards.ToRewardInfo(reward);
+        var rewardInfo = BattlePassRewards.ToRewardInfo(reward);
         bool isOpen = Pass.Season.IsClaimable(reward.level, reward.isElite);
         var cell = place.Find<Widget>("cell");
         var icon = place.Find<Widget>("rewardIconImg");
         var cat = place.Find<Widget>("rewardLookImg");
         cell.Look = reward.isElite ? "cell_3" : "cell_1";
         cell.Alpha = icon.Alpha = cat.Alpha = isOpen ? 1 : ClosedAlpha;
-        (icon.Visible, cat.Visible) = (shown is not RewardHeroInfo, shown is RewardHeroInfo);
-        if (shown is RewardHeroInfo look) cat.Look = $"cat/{look.Look}:show";
-        else icon.Look = shown.icon;
-        place.Find<Widget>("rewardCountText").Text = shown is RewardHeroInfo
-            ? MenuManager.Localization("皮肤") : Numbers.Format(shown.count);
+        (icon.Visible, cat.Visible) = (rewardInfo is not RewardHeroInfo, rewardInfo is RewardHeroInfo);
+        if (rewardInfo is RewardHeroInfo look) cat.Look = $"cat/{look.Look}:show";
+        else icon.Look = rewardInfo.icon;
+        place.Find<Widget>("rewardCountText").Text = rewardInfo is RewardHeroInfo
+            ? MenuManager.Localization("皮肤") : Numbers.Format(rewardInfo.count);
         place.Find("claimBtn").Visible = isOpen;
         place.Find("notUnlocked").Visible = !isUnlocked;
         place.Find("received").Visible = isUnlocked && !isOpen;
@@ -123,26 +124,26 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     /// <summary>
     /// Waits until the previous claim has ended, because it may include some of these rewards. Then claims the others.
     /// </summary>
-    async Task ClaimRewards(params BattlePassRewardInfo[] wanted)
+    async Task ClaimRewards(params BattlePassRewardInfo[] requestedRewards)
     {
         await Pass.WaitUntilIdle();
         BattlePassRewardInfo[] rewards =
-            [.. wanted.Where(static reward => Pass.Season.IsClaimable(reward.level, reward.isElite))];
+            [.. requestedRewards.Where(static reward => Pass.Season.IsClaimable(reward.level, reward.isElite))];
         if (rewards.Length == 0) return;
         var (outcome, granted) = await Pass.ClaimRewards(rewards);
         if (IsDestroyed) return;
-        changed();
+        onChanged();
         if (outcome != Outcome.Done)
             MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
         else Panel.GetOrCreate<ClaimRewardsView>(Scene)
-            .Show(granted, granted.Exists(static reward => reward.type == "heroChest") ? Choose : null);
+            .Show(granted, granted.Exists(static reward => reward.type == "heroChest") ? ClaimHeroChest : null);
     }
 
-    async Task<bool> Choose(string name)
+    async Task<bool> ClaimHeroChest(string name)
     {
         var outcome = await Pass.ClaimChest(name);
         if (IsDestroyed) return true;
-        changed();
+        onChanged();
         if (outcome != Outcome.Done)
             MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
         return outcome == Outcome.Done;

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>The season's tasks, one week at a time, and the sign-in of the current week.</summary>
-public sealed class BattlePassTaskView(Action changed) : Component
+public sealed class BattlePassTaskView(Action onChanged) : Component
 {
     const string Yellow = "<color=#FED702>", Green = "<color=#70CE61>";
 
@@ -16,7 +16,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
     static BattlePassManager Pass => BattlePassManager.Instance;
 
     /// <summary>The week whose tasks count now. The tasks of the last week count until the season ends.</summary>
-    static int Current => Math.Min(Pass.Season.cycle, BattlePassTasks.Weeks);
+    static int CurrentWeek => Math.Min(Pass.Season.cycle, BattlePassTasks.Weeks);
 
     protected override void OnCreate()
     {
@@ -29,7 +29,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     protected override void OnShow()
     {
-        cycle = Current;
+        cycle = CurrentWeek;
         Refresh();
     }
 
@@ -47,14 +47,15 @@ public sealed class BattlePassTaskView(Action changed) : Component
         expOnlineTxt.Text =
             $"{MenuManager.Localization("本周经验上限")}{Yellow}{week.exp}</color>/{SeasonPass.canGainedMaxExp}";
         cycleTxt.Text = string.Format(MenuManager.Localization("第{0}周任务"), cycle);
-        var left = Pass.Season.thisWeekEndTime - DateTimeUtil.GetWorldTime();
-        if (left < TimeSpan.Zero) left = default;
-        tipsTxt.Text = string.Format(MenuManager.Localization("本周剩余{0}天{1}小时"), left.Days, left.Hours);
+        var remainingTime = Pass.Season.thisWeekEndTime - DateTimeUtil.GetWorldTime();
+        if (remainingTime < TimeSpan.Zero) remainingTime = default;
+        tipsTxt.Text = string.Format(MenuManager.Localization("本周剩余{0}天{1}小时"), remainingTime.Days,
+            remainingTime.Hours);
         signin.Visible = !Pass.Season.currentWeeklyTasks.isSignin;
         signinIcon.Visible = Pass.Season.currentWeeklyTasks.isSignin;
-        (leftArrow.Visible, rightArrow.Visible) = (cycle != 1, cycle <= Current && cycle != BattlePassTasks.Weeks);
-        nextWeekTips.Visible = cycle > Current;
-        tasks.Count = cycle > Current ? 0 : week.taskInfos.Count;
+        (leftArrow.Visible, rightArrow.Visible) = (cycle != 1, cycle <= CurrentWeek && cycle != BattlePassTasks.Weeks);
+        nextWeekTips.Visible = cycle > CurrentWeek;
+        tasks.Count = cycle > CurrentWeek ? 0 : week.taskInfos.Count;
         tasks.Refresh();
     }
 
@@ -69,7 +70,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
         row.Find<Widget>("titleTxt").Text =
             $"{goal} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";
         var result = row.Find<Widget>("resultTxt");
-        if (cycle < Current) result.Text = MenuManager.Localization("已结束");
+        if (cycle < CurrentWeek) result.Text = MenuManager.Localization("已结束");
         else if (!isWeekly)
             result.Text = string.Format(MenuManager.Localization("完成次数{0}"), $"{Yellow}{task.count}</color>");
         else if (task.progress < rules.maxProgress) result.Text = MenuManager.Localization("未完成");
@@ -78,12 +79,12 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     async Task OnSignin()
     {
-        int worth = Pass.Season.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
+        int experience = Pass.Season.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
         var outcome = await Pass.Signin();
         if (IsDestroyed) return;
-        changed();
+        onChanged();
         if (outcome != Outcome.Done)
             MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
-        else Panel.GetOrCreate<ClaimRewardsView>(Scene).Show(RewardInfo.Experience(worth));
+        else Panel.GetOrCreate<ClaimRewardsView>(Scene).Show(RewardInfo.Experience(experience));
     }
 }

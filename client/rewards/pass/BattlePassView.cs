@@ -37,7 +37,7 @@ public sealed class BattlePassView()
     void Refresh()
     {
         seasonNameText.Text = MenuManager.Localization("S{0}赛季").Replace("{0}", Numbers.Format(Pass.Season.seasonId));
-        string endTime = DateTimeUtil.ShortDate(DateTimeUtil.Local(Pass.Season.seasonEndTime));
+        string endTime = DateTimeUtil.ShortDate(DateTimeUtil.ToLocalTime(Pass.Season.seasonEndTime));
         endTimeText.Text = $"{MenuManager.Localization("赛季结束时间")} {endTime}";
         signInRedDots.Visible = !Pass.Season.currentWeeklyTasks.isSignin;
         rewardsView.Refresh();

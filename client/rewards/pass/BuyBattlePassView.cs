@@ -1,7 +1,7 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>Sells levels of the season for vouchers, and shows their rewards.</summary>
-public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePassView")
+public sealed class BuyBattlePassView(Action onChanged) : Panel("", "BuyBattlePassView")
 {
     const int MaxLevels = 100;
     const string Gold = "<color=#B86A00>";
@@ -11,7 +11,7 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
     [Id] readonly ScrollList previews = null!;
 
     Slider slider = null!;
-    List<RewardInfo> shown = [];
+    List<RewardInfo> shownRewards = [];
     int buyLevel = 1;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
@@ -28,7 +28,7 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         plus.Clicked += () => Step(1);
         buy.OnTapAsync(OnBuyLevel);
         previews.Bind = (row, i) => (row.Find<Widget>("iconImg").Look, row.Find<Widget>("countText").Text) =
-            (shown[i].icon, "x" + Numbers.Format(shown[i].count));
+            (shownRewards[i].icon, "x" + Numbers.Format(shownRewards[i].count));
     }
 
     public override void Open()
@@ -46,7 +46,7 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
     public override void Close()
     {
         base.Close();
-        changed();
+        onChanged();
     }
 
     protected override void OnDataChanged() => Choose(Math.Max(buyLevel, 1));
@@ -61,9 +61,9 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
             $"{Gold}{Pass.Season.level + buyLevel}</color>");
         priceText.Text = Numbers.Format(buyLevel * SeasonPass.unitPrice);
         PriceTag.ApplyStyle(buy, "btn_gold", buyLevel * SeasonPass.unitPrice <= UserManager.Instance.Voucher);
-        shown = Pass.GetRewardsOfNextLevels(buyLevel);
-        previews.Count = shown.Count;
-        previews.Size.X = shown.Count * previews.Step.X - (previews.Step.X - 176);
+        shownRewards = Pass.GetRewardsOfNextLevels(buyLevel);
+        previews.Count = shownRewards.Count;
+        previews.Size.X = shownRewards.Count * previews.Step.X - (previews.Step.X - 176);
         previews.Refresh();
     }
 

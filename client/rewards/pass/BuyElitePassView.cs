@@ -4,17 +4,17 @@ namespace Velmora.Client.Rewards;
 /// Sells the elite pass, alone or with levels. The second offer disappears when too few levels are left to be worth the
 /// price.
 /// </summary>
-public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassView")
+public sealed class BuyElitePassView(Action onChanged) : Panel("", "buyElitePassView")
 {
     [Id] readonly Widget elite = null!, eliteMore = null!, elitePrice = null!, eliteMorePrice = null!,
         eliteLevels = null!, prize = null!;
-    (float Beside, float Alone) place;
+    (float Beside, float Alone) eliteX;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
 
     protected override void OnCreate()
     {
-        place = (elite.Position.X, (elite.Position.X + eliteMore.Position.X) / 2);
+        eliteX = (elite.Position.X, (elite.Position.X + eliteMore.Position.X) / 2);
         elitePrice.Text = Numbers.Format(SeasonPass.ElitePrice);
         eliteMorePrice.Text = Numbers.Format(SeasonPass.EliteLevelsPrice);
         elite.OnTapAsync(() => OnBuyElitePass(SeasonPass.ElitePrice));
@@ -27,7 +27,7 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
         else if (Pass.IsOver) ShowToast("已结束");
         else
         {
-            if (BattlePassRewards.Look is { } look) prize.Look = $"cat/{look.Reward.Look}:show";
+            if (BattlePassRewards.SeasonLook is { } look) prize.Look = $"cat/{look.Reward.Look}:show";
             OnDataChanged();
             Pass.SellCurrentSeasonIn(this);
             base.Open();
@@ -38,7 +38,7 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
     {
         int levels = Pass.Season.EliteLevels;
         eliteMore.Visible = levels * SeasonPass.unitPrice >= SeasonPass.EliteLevelsPrice - SeasonPass.ElitePrice;
-        elite.Position.X = eliteMore.Visible ? place.Beside : place.Alone;
+        elite.Position.X = eliteMore.Visible ? eliteX.Beside : eliteX.Alone;
         eliteLevels.Text = $"+{levels} {MenuManager.Localization("Lv").Trim()}";
         PriceTag.ApplyStyle(elite, "btn_blue", SeasonPass.ElitePrice <= UserManager.Instance.Voucher);
         PriceTag.ApplyStyle(eliteMore, "btn_gold", SeasonPass.EliteLevelsPrice <= UserManager.Instance.Voucher);
@@ -47,7 +47,7 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
     public override void Close()
     {
         base.Close();
-        changed();
+        onChanged();
     }
 
     async Task OnBuyElitePass(int price)

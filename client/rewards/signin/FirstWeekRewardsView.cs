@@ -15,15 +15,15 @@ sealed class FirstWeekRewardsView
     readonly Node panel;
     SignInProgress days = null!;
     RewardInfo?[] gifts = [];
-    (int Day, RewardHeroInfo Look)[] shown = [];
+    (int Day, RewardHeroInfo Look)[] heroesAndSkins = [];
 
     public FirstWeekRewardsView(Node panel, Action close, Action<Widget> claim)
     {
         this.panel = panel;
         IdAttribute.Bind(this, panel);
-        var cross = panel.Find<Widget>("close");
-        cross.Clicked += close;
-        cross.Attach(new KeyShortcut());
+        var closeButton = panel.Find<Widget>("close");
+        closeButton.Clicked += close;
+        closeButton.Attach(new KeyShortcut());
         receiveBtn.Clicked += () => claim(receiveBtn);
         rewardsItems.Bind = ShowGift;
         rewardsItems.OnTap(day => { if (day == days.NextReward) claim((Widget)rewardsItems.Children[day]); });
@@ -37,14 +37,14 @@ sealed class FirstWeekRewardsView
         this.days = days;
         gifts = [.. Enumerable.Range(0, SignInProgress.Length)
             .Select(day => days.GetReward(day) is { } reward ? RewardInfo.Of(reward) : null)];
-        shown = [.. gifts.Index().Where(static gift => gift.Item is RewardHeroInfo)
+        heroesAndSkins = [.. gifts.Index().Where(static gift => gift.Item is RewardHeroInfo)
             .Select(static gift => (gift.Index, (RewardHeroInfo)gift.Item!))];
-        tipsTxt.Text = days.EventPeriod is var (from, to)
+        tipsTxt.Text = days.EventPeriod is var (start, end)
             ? string.Format(CultureInfo.InvariantCulture, "{0}{1:yyyy.MM.dd}~{2:yyyy.MM.dd}",
                 MenuManager.Localization("活动时间")
-                + LocalizationUtil.Colon, DateTimeUtil.Local(from), DateTimeUtil.Local(to)) : "";
+                + LocalizationUtil.Colon, DateTimeUtil.ToLocalTime(start), DateTimeUtil.ToLocalTime(end)) : "";
         receiveBtn.Enabled = days.NextReward != null;
-        (rewardsItems.Count, displayRewardsItems.Count) = (SignInProgress.Length, shown.Length);
+        (rewardsItems.Count, displayRewardsItems.Count) = (SignInProgress.Length, heroesAndSkins.Length);
         rewardsItems.Refresh();
         displayRewardsItems.Refresh();
     }
@@ -74,11 +74,11 @@ sealed class FirstWeekRewardsView
 
     void ShowLook(Node row, int i)
     {
-        var (day, look) = shown[i];
+        var (day, look) = heroesAndSkins[i];
         row.Find<Widget>("titleTxt").Text = Title(day);
         var puppet = row.Scene!.App.PuppetFiles.Get("puppets/" + look.Look);
-        if (row.FindOrNull("image") is Widget still)
-            PuppetNode.Replace(still, puppet).ClipPlayer.Play("idle", loops: true);
+        if (row.FindOrNull("image") is Widget image)
+            PuppetNode.Replace(image, puppet).ClipPlayer.Play("idle", loops: true);
         else row.Find<PuppetNode>("image").ClipPlayer.Puppet = puppet;
     }
 }

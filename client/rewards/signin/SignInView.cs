@@ -63,14 +63,14 @@ public sealed class SignInView()
         tile.Find<Widget>("face").Look = isToday ? "row_own" : "row";
     }
 
-    /// <param name="from">the widget of the reward</param>
-    void Claim(Widget from) => _ = PressHandler.Run(from, async () =>
+    /// <param name="rewardWidget">the widget of the reward</param>
+    void Claim(Widget rewardWidget) => _ = PressHandler.Run(rewardWidget, async () =>
     {
         if (isClaiming || days.NextReward is not { } day) return;
         isClaiming = true;
         try
         {
-            var wanted = days.GetReward(day);
+            var expected = days.GetReward(day);
             var (outcome, reward) =
                 await LoadingOverlay.ShowWhile(Node, TapDataStorage.Instance.Execute(new ClaimSignInReward(day)));
             if (IsDestroyed) return;
@@ -81,18 +81,18 @@ public sealed class SignInView()
             }
             Widgets.Visible = false;
             if (reward == null) ShowToast("已领取");
-            else Celebrate(from, RewardInfo.Of(wanted!), RewardInfo.Of(reward));
+            else Celebrate(rewardWidget, RewardInfo.Of(expected!), RewardInfo.Of(reward));
         }
         finally { isClaiming = false; }
     });
 
-    void Celebrate(Widget from, RewardInfo wanted, RewardInfo reward)
+    void Celebrate(Widget rewardWidget, RewardInfo expected, RewardInfo reward)
     {
         if (reward is RewardHeroInfo look) GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
         else
         {
-            ShowToast(RewardTexts.GetMessage(wanted, reward));
-            RewardFlight.Unwrap(Scene, reward, from.Bounds.Middle);
+            ShowToast(RewardTexts.GetMessage(expected, reward));
+            RewardFlight.Unwrap(Scene, reward, rewardWidget.Bounds.Middle);
         }
     }
 }

@@ -34,26 +34,27 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
     public override void Close()
     {
         base.Close();
-        (var then, onClosed) = (onClosed, null);
-        then?.Invoke();
+        (var callback, onClosed) = (onClosed, null);
+        callback?.Invoke();
     }
 
-    /// <param name="confirmed">claims the rewards; null if they have been claimed</param>
+    /// <param name="claim">claims the rewards; null if they have been claimed</param>
     /// <param name="onClosed">called when the window closes, whichever button closes it</param>
-    public void Show(int coins, int vouchers, int xp, Func<Task>? confirmed = null, Action? onClosed = null)
+    public void Show(int coins, int vouchers, int xp, Func<Task>? claim = null, Action? onClosed = null)
     {
-        (confirmAction, this.onClosed) = (confirmed, onClosed);
+        (confirmAction, this.onClosed) = (claim, onClosed);
         coinTxt2.Text = $"+{coins}";
         voucherTxt2.Text = $"+{vouchers}";
         xpTxt.Text = $"+{xp}";
         coinGain.Visible = coins > 0;
         voucherGain.Visible = vouchers > 0;
         xpGain.Visible = xp > 0;
-        var shown = new[] { coinGain, voucherGain, xpGain }.Where(static gain => gain.Visible).ToArray();
-        for (int i = 0; i < shown.Length; i++) shown[i].Position.X = (i - (shown.Length - 1) / 2f) * Gap;
-        cancelLabel.Visible = confirmed != null;
-        confirmLabel.Text = MenuManager.Localization(confirmed != null ? "领取" : "确定");
-        confirmLabel.Position.X = confirmed != null ? confirmX : 0;
+        var visibleGains = new[] { coinGain, voucherGain, xpGain }.Where(static gain => gain.Visible).ToArray();
+        for (int i = 0; i < visibleGains.Length; i++)
+            visibleGains[i].Position.X = (i - (visibleGains.Length - 1) / 2f) * Gap;
+        cancelLabel.Visible = claim != null;
+        confirmLabel.Text = MenuManager.Localization(claim != null ? "领取" : "确定");
+        confirmLabel.Position.X = claim != null ? confirmX : 0;
         Open();
     }
 }

@@ -24,7 +24,7 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     /// <summary>Returns the settings of the payment page, or null if this edition has none.</summary>
     static async Task<GatewaySettings?> Settings()
     {
-        if (Cloud.Edition.Gateway is { Submit.Length: > 0 } sold) return sold;
+        if (Cloud.Edition.Gateway is { Submit.Length: > 0 } gateway) return gateway;
         if (!Cloud.Edition.HasStandIns) return null;
         var address = await Cloud.Connection.GetAddress();
         return GatewaySettings.ForTests(address);
@@ -53,17 +53,17 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     /// </summary>
     static async Task<string?> QueryPaymentResult(string order)
     {
-        for (int left = ChecksBeforeBrowser; left > 0; left--)
+        for (int remainingChecks = ChecksBeforeBrowser; remainingChecks > 0; remainingChecks--)
         {
-            await Wait(Pause);
-            if (Game is not { } game) return Unknown;
-            if (!game.IsActive)
+            await Wait(CheckInterval);
+            if (Game is not { } app) return UnknownResult;
+            if (!app.IsActive)
             {
                 while (Game is { IsActive: false }) await Wait(PollMilliseconds);
-                left = Looks + 1;
+                remainingChecks = MaxChecks + 1;
             }
             else if (await TapDataStorage.Instance.IsPaid(order)) return null;
         }
-        return Unknown;
+        return UnknownResult;
     }
 }

@@ -12,5 +12,6 @@ public sealed class NoPayment : PaymentChannel
         [.. RechargeView.Prices.Select(static yuan => new ProductInfo("", "", "", $"￥{yuan}", yuan,
             yuan * VouchersForYuan, 0))];
 
-    protected override Task<string?> BuyProduct(ProductInfo product, string title) => Task.FromResult<string?>(NotOpen);
+    protected override Task<string?> BuyProduct(ProductInfo product, string title) =>
+        Task.FromResult<string?>(NotAvailable);
 }

@@ -8,11 +8,11 @@ namespace Velmora.Client.Shop;
 /// <param name="channel">name of the channel in the orders</param>
 public abstract class OrderIAP(string channel) : PaymentChannel
 {
-    protected const int Pause = 1000, Looks = 4;
+    protected const int CheckInterval = 1000, MaxChecks = 4;
 
     protected override async Task<string?> BuyProduct(ProductInfo product, string title)
     {
-        if (!await IsOpen()) return NotOpen;
+        if (!await IsOpen()) return NotAvailable;
         string order = await TapDataStorage.Instance.PlaceOrder(channel, product, title);
         if (order == "") return Failed;
         string? failure = await Pay(product, order);
@@ -30,9 +30,10 @@ public abstract class OrderIAP(string channel) : PaymentChannel
     /// </summary>
     protected static async Task<string?> Receive(ProductInfo product)
     {
-        var due = await TapCloud.Instance.CollectPaid();
-        await Cloud.OrDefault(async () => await TapDataStorage.Instance.GetVoucher());
+        var undelivered = await TapCloud.Instance.CollectPaid();
+        await Cloud.TryRequest(async () => await TapDataStorage.Instance.GetVoucher());
         await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true);
-        return product.Key == Rules.Products.NoviceGiftPack && due?.Contains(product.Key) != false ? Unknown : null;
+        return product.Key == Rules.Products.NoviceGiftPack && undelivered?.Contains(product.Key) != false
+            ? UnknownResult : null;
     }
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Shop;
 
-public sealed class OruIAP() : PublisherIAP("Oru", settling: 1000, staysOpen: false)
+public sealed class OruIAP() : PublisherIAP("Oru", firstCheckDelay: 1000, staysOpen: false)
 {
     static readonly PerGame<OruIAP> instance = new(static () => new());
     public static OruIAP Instance => instance.Value;

@@ -12,18 +12,19 @@ namespace Velmora.Client.Shop;
 /// </summary>
 public abstract class PaymentChannel
 {
-    protected const string NotOpen = "功能暂未开放", Failed = "充值失败", Unknown = "获取充值结果失败，请重新进入游戏", Twice = "请勿重复点击";
+    protected const string NotAvailable = "功能暂未开放", Failed = "充值失败", UnknownResult = "获取充值结果失败，请重新进入游戏",
+        InProgress = "请勿重复点击";
 
     /// <summary>The message for products that aren't vouchers: the monthly card and the starter pack.</summary>
     const string NotBought = "购买失败";
 
     /// <summary>The payment in progress. There is only one at a time.</summary>
-    static readonly PerGame<object?> open = new();
+    static readonly PerGame<object?> currentPayment = new();
 
     /// <summary>
     /// The ID of this client's attempt to buy the starter pack, see <see cref="BeginStarterPackPurchase"/>.
     /// </summary>
-    static readonly PerGame<string> attempt = new(NewAttempt);
+    static readonly PerGame<string> starterPackAttempt = new(NewAttempt);
 
     static readonly PerGame<Func<int, Task>> current = new(static () => Task.Delay);
 
@@ -55,7 +56,7 @@ public abstract class PaymentChannel
     public virtual IEnumerable<ProductInfo> Offers => Products.Where(static product => product.amount > 0);
 
     /// <summary>Whether a payment may still arrive after the player has cancelled it.</summary>
-    protected virtual bool MayPayLate => false;
+    protected virtual bool CanArriveLate => false;
 
     /// <summary>Prepares payments for the player who signs in. The store may have old purchases to deliver.</summary>
     public static void Init(Preferences preferences)
@@ -67,16 +68,16 @@ public abstract class PaymentChannel
     }
 
     /// <summary>Stops waiting for the payment in progress, so that the next player can pay.</summary>
-    public static void StopWaiting() => open.Value = null;
+    public static void StopWaiting() => currentPayment.Value = null;
 
     /// <summary>Asks the player for the payment, and waits until the goods have arrived.</summary>
     /// <param name="title">name of the product on the screen</param>
     /// <returns>null on success, otherwise a message for the player</returns>
     public async Task<string?> Buy(ProductInfo product, string title)
     {
-        if (open.Value != null) return Twice;
-        object current = new();
-        open.Value = current;
+        if (currentPayment.Value != null) return InProgress;
+        object payment = new();
+        currentPayment.Value = payment;
         string? failure;
         try
         {
@@ -90,7 +91,7 @@ public abstract class PaymentChannel
         }
         finally
         {
-            if (open.Value == current) open.Value = null;
+            if (currentPayment.Value == payment) currentPayment.Value = null;
             Show();
         }
         return failure == Failed && product.amount == 0 ? NotBought : failure;
@@ -104,12 +105,12 @@ public abstract class PaymentChannel
     /// </summary>
     async Task<string?> BuyPack(ProductInfo pack, string title)
     {
-        string current = attempt.Value;
-        var (outcome, _) = await TapDataStorage.Instance.Execute(new BeginStarterPackPurchase(current));
+        string attemptId = starterPackAttempt.Value;
+        var (outcome, _) = await TapDataStorage.Instance.Execute(new BeginStarterPackPurchase(attemptId));
         if (outcome != Outcome.Done) return outcome.GetFailureText(FailureTexts.StarterPack);
-        attempt.Value = NewAttempt();
+        starterPackAttempt.Value = NewAttempt();
         string? failure = await BuyProduct(pack, title);
-        if (failure == NotOpen || failure == Failed && !MayPayLate) attempt.Value = current;
+        if (failure == NotAvailable || failure == Failed && !CanArriveLate) starterPackAttempt.Value = attemptId;
         return failure;
     }
 

@@ -7,9 +7,9 @@ namespace Velmora.Client.Shop;
 /// reliably. So the client also checks by itself, at growing intervals.
 /// </summary>
 /// <param name="name">suffix of the methods by which the client and the program call each other</param>
-/// <param name="settling">milliseconds between the program's message and the first check</param>
+/// <param name="firstCheckDelay">milliseconds between the program's message and the first check</param>
 /// <param name="staysOpen">whether the player can still complete a cancelled payment</param>
-public abstract class PublisherIAP(string name, int settling, bool staysOpen) : OrderIAP(name.ToLowerInvariant())
+public abstract class PublisherIAP(string name, int firstCheckDelay, bool staysOpen) : OrderIAP(name.ToLowerInvariant())
 {
     sealed record ChargeSuccessInfo(string? orderId, string? productId, string? cpOrderId);
 
@@ -17,16 +17,16 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
     {
         public ProductInfo Product => product;
         public string Order => order;
-        public TaskCompletionSource<string?> Answer { get; } = new();
+        public TaskCompletionSource<string?> Result { get; } = new();
 
         /// <summary>Whether the client checks at growing intervals if the payment has arrived.</summary>
-        public bool IsWatched { get; set; } = true;
+        public bool IsPolled { get; set; } = true;
         public bool IsPaid { get; set; }
     }
 
     readonly List<Payment> payments = [];
 
-    protected override bool MayPayLate => staysOpen;
+    protected override bool CanArriveLate => staysOpen;
 
     /// <summary>The publisher's program; null if there is none.</summary>
     static Action<string, string[]>? Program =>
@@ -40,7 +40,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         payments.Add(payment);
         Program!("ShowChargeView" + name, Arguments(product, order));
         _ = Cloud.RunAndLogErrors(() => PollingPaymentResults(payment));
-        return payment.Answer.Task;
+        return payment.Result.Task;
     }
 
     protected abstract string[] Arguments(ProductInfo product, string order);
@@ -50,11 +50,11 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         foreach (int pause in CheckDelays)
         {
             await Wait(pause);
-            if (!payment.IsWatched) return;
+            if (!payment.IsPolled) return;
             if (await CheckPayment(payment)) return;
         }
         Engine.Log.Message("达到最大查询次数，支付可能未成功。");
-        payment.Answer.TrySetResult(Unknown);
+        payment.Result.TrySetResult(UnknownResult);
     }
 
     /// <summary>
@@ -62,14 +62,14 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
     /// </summary>
     async Task QueryPaymentResult(Payment payment)
     {
-        payment.IsWatched = false;
-        await Wait(settling);
-        for (int look = 0; look < Looks; look++)
+        payment.IsPolled = false;
+        await Wait(firstCheckDelay);
+        for (int check = 0; check < MaxChecks; check++)
         {
-            if (look > 0) await Wait(Pause);
+            if (check > 0) await Wait(CheckInterval);
             if (await CheckPayment(payment)) return;
         }
-        payment.Answer.TrySetResult(Unknown);
+        payment.Result.TrySetResult(UnknownResult);
     }
 
     async Task<bool> CheckPayment(Payment payment)
@@ -77,7 +77,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         if (payment.IsPaid) return true;
         if (!await TapDataStorage.Instance.IsPaid(payment.Order) || payment.IsPaid) return payment.IsPaid;
         payment.IsPaid = true;
-        if (payment.Answer.TrySetResult(null)) return true;
+        if (payment.Result.TrySetResult(null)) return true;
         if (await Receive(payment.Product) == null) AnnounceLatePayment();
         return true;
     }
@@ -93,8 +93,8 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         else if (method == "OnChargeFail" + name || method == "OnChargeCancel" + name)
         {
             if (payments.LastOrDefault() is not { } last) return;
-            last.IsWatched &= staysOpen;
-            last.Answer.TrySetResult(Failed);
+            last.IsPolled &= staysOpen;
+            last.Result.TrySetResult(Failed);
         }
     }
 }

@@ -11,7 +11,7 @@ public abstract class StoreIAP : PaymentChannel
     /// Number of checks whether the server knows about a payment, and the milliseconds between them. The store may tell
     /// the client first.
     /// </summary>
-    const int Looks = 4, Pause = 1000;
+    const int MaxChecks = 4, CheckInterval = 1000;
 
     /// <summary>
     /// The product that the player is buying, and whether it has been paid. Null as soon as the store has responded.
@@ -46,31 +46,31 @@ public abstract class StoreIAP : PaymentChannel
 
     protected override async Task<string?> BuyProduct(ProductInfo product, string title)
     {
-        if (Store is not { } store) return NotOpen;
-        string order = await Order(product, title);
+        if (Store is not { } store) return NotAvailable;
+        string order = await CreateOrder(product, title);
         if (store != Store) return Failed;  // another player has signed in, who would be asked for the money
-        int before = Server.CountDelivered(product.Key);
-        var answer = new TaskCompletionSource<bool>();
-        onBuyProductCallback = (product.id, answer);
+        int deliveredBefore = Server.CountDelivered(product.Key);
+        var storeResponse = new TaskCompletionSource<bool>();
+        onBuyProductCallback = (product.id, storeResponse);
         store.Buy(product.id, order);
         foreach (int pause in CheckDelays)
         {
-            await Task.WhenAny(answer.Task, Wait(pause));
-            bool? isPaid = answer.Task.IsCompleted ? answer.Task.Result : null;
-            for (int look = isPaid == true ? 0 : Looks - 1; look < Looks; look++)
+            await Task.WhenAny(storeResponse.Task, Wait(pause));
+            bool? isPaid = storeResponse.Task.IsCompleted ? storeResponse.Task.Result : null;
+            for (int check = isPaid == true ? 0 : MaxChecks - 1; check < MaxChecks; check++)
             {
                 await Server.CollectPaid();
-                if (Server.CountDelivered(product.Key) > before) return null;
-                if (look < Looks - 1) await Wait(Pause);
+                if (Server.CountDelivered(product.Key) > deliveredBefore) return null;
+                if (check < MaxChecks - 1) await Wait(CheckInterval);
             }
-            if (isPaid != null) return isPaid == true ? Unknown : Failed;
+            if (isPaid != null) return isPaid == true ? UnknownResult : Failed;
         }
         onBuyProductCallback = null;
-        return Unknown;
+        return UnknownResult;
     }
 
     /// <summary>Creates an order on the server, if this store uses orders.</summary>
-    protected virtual Task<string> Order(ProductInfo product, string title) => Task.FromResult("");
+    protected virtual Task<string> CreateOrder(ProductInfo product, string title) => Task.FromResult("");
 
     void Deliver(StorePurchase purchase) => _ = Cloud.RunAndLogErrors(() => ProcessPurchase(purchase));
 
@@ -82,22 +82,22 @@ public abstract class StoreIAP : PaymentChannel
     {
         if (Products.FirstOrDefault(product => product.id == purchase.product) is not { } product
             || !await LoginManager.PlayerLoaded) return;
-        bool isAwaited = onBuyProductCallback is { } asked && asked.Product == purchase.product;
+        bool isAwaited = onBuyProductCallback is { } request && request.Product == purchase.product;
         if (isAwaited)
         {
             onBuyProductCallback!.Value.IsPaid.TrySetResult(true);
             onBuyProductCallback = null;
         }
-        int before = Server.CountDelivered(product.Key);
-        if (await Server.CollectPaid() is not { } due || due.Contains(product.Key)) return;
+        int deliveredBefore = Server.CountDelivered(product.Key);
+        if (await Server.CollectPaid() is not { } undelivered || undelivered.Contains(product.Key)) return;
         Store?.Complete(purchase);
-        if (!isAwaited && Server.CountDelivered(product.Key) > before) AnnounceLatePayment();
+        if (!isAwaited && Server.CountDelivered(product.Key) > deliveredBefore) AnnounceLatePayment();
     }
 
     void OnPurchaseFailed(string product)
     {
-        if (onBuyProductCallback is not { } asked || asked.Product != product) return;
+        if (onBuyProductCallback is not { } request || request.Product != product) return;
         onBuyProductCallback = null;
-        asked.IsPaid.TrySetResult(false);
+        request.IsPaid.TrySetResult(false);
     }
 }

@@ -6,6 +6,6 @@ public sealed class TapIAP : StoreIAP
     static readonly PerGame<TapIAP> instance = new(static () => new());
     public static TapIAP Instance => instance.Value;
 
-    protected override Task<string> Order(ProductInfo product, string title) =>
+    protected override Task<string> CreateOrder(ProductInfo product, string title) =>
         TapDataStorage.Instance.PlaceOrder("tap", product, title);
 }

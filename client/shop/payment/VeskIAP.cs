@@ -1,6 +1,6 @@
 namespace Velmora.Client.Shop;
 
-public sealed class VeskIAP() : PublisherIAP("Vesk", settling: 3000, staysOpen: true)
+public sealed class VeskIAP() : PublisherIAP("Vesk", firstCheckDelay: 3000, staysOpen: true)
 {
     const int Cents = 100;
 

@@ -24,11 +24,11 @@ public static class PaymentSimulator
 {
     const int SlowDelay = 20_000;
 
-    static readonly PerGame<SimulatorBehaviour> ownManner =
+    static readonly PerGame<SimulatorBehaviour> behaviour =
         new(static () => Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true,
-            out SimulatorBehaviour manner)
-            ? manner : SimulatorBehaviour.Prompt);
-    public static SimulatorBehaviour Manner { get => ownManner.Value; set => ownManner.Value = value; }
+            out SimulatorBehaviour parsed)
+            ? parsed : SimulatorBehaviour.Prompt);
+    public static SimulatorBehaviour Behaviour { get => behaviour.Value; set => behaviour.Value = value; }
 
     static readonly PerGame<Func<ProductInfo, Task<bool>>> ask = new(static () => ConfirmPayment);
 
@@ -43,13 +43,13 @@ public static class PaymentSimulator
             "取消");
     }
 
-    /// <summary>Sends a response to the client, as <see cref="Manner"/> says.</summary>
+    /// <summary>Sends a response to the client, as <see cref="Behaviour"/> says.</summary>
     public static async Task Respond(Action message, Action wrongMessage)
     {
-        if (Manner == SimulatorBehaviour.Silent) return;
-        if (Manner == SimulatorBehaviour.Slow) await PaymentChannel.Wait(SlowDelay);
-        if (Manner == SimulatorBehaviour.Wrong) wrongMessage();
+        if (Behaviour == SimulatorBehaviour.Silent) return;
+        if (Behaviour == SimulatorBehaviour.Slow) await PaymentChannel.Wait(SlowDelay);
+        if (Behaviour == SimulatorBehaviour.Wrong) wrongMessage();
         message();
-        if (Manner == SimulatorBehaviour.Twice) message();
+        if (Behaviour == SimulatorBehaviour.Twice) message();
     }
 }

@@ -29,12 +29,12 @@ static class SimulatedPublisher
             await Send("OnChargeFail", "");
             return;
         }
-        await PaymentSimulator.Respond(() => _ = Cloud.RunAndLogErrors(() => Success(order)),
-            () => _ = Cloud.RunAndLogErrors(() => Success("")));
+        await PaymentSimulator.Respond(() => _ = Cloud.RunAndLogErrors(() => ReportSuccess(order)),
+            () => _ = Cloud.RunAndLogErrors(() => ReportSuccess("")));
 
-        Task Success(string paid) =>
+        Task ReportSuccess(string paidOrder) =>
             Send("OnChargeSuccess",
-                JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paid }));
+                JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paidOrder }));
         Task Send(string callback, string text) =>
             PaymentChannel.Current is PublisherIAP shop ? shop.HandleMessage(callback + publisher, text)
                 : Task.CompletedTask;

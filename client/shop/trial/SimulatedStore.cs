@@ -5,17 +5,18 @@ namespace Velmora.Client.Shop;
 
 /// <summary>
 /// Replaces the store in editions that take no money: asks the player whether to pay, and reports the payment to the
-/// server. It can be as unreliable as a real store, see <see cref="PaymentSimulator.Manner"/>.
+/// server. It can be as unreliable as a real store, see <see cref="PaymentSimulator.Behaviour"/>.
 /// </summary>
 public sealed class SimulatedStore(Preferences preferences) : IStore
 {
-    const string Kept = "trial-purchases";
+    const string PurchasesKey = "trial-purchases";
 
     public event Action<StorePurchase>? Purchased;
     public event Action<string>? PurchaseFailed;
 
     public IReadOnlyList<StorePurchase> Undelivered =>
-        preferences.GetText(Kept) is { Length: > 0 } text ? JsonSerializer.Deserialize<StorePurchase[]>(text)! : [];
+        preferences.GetText(PurchasesKey) is { Length: > 0 } text ? JsonSerializer.Deserialize<StorePurchase[]>(text)!
+            : [];
 
     public void Buy(string product, string payload) =>
         _ = Cloud.RunAndLogErrors(() => Sell(Products.Find(product)!, payload));
@@ -36,17 +37,17 @@ public sealed class SimulatedStore(Preferences preferences) : IStore
             return;
         }
         var purchase = new StorePurchase(product.id, transaction, payload);
-        Store([.. Undelivered, purchase]);
+        Save([.. Undelivered, purchase]);
         await PaymentSimulator.Respond(() => Purchased?.Invoke(purchase),
             () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));
     }
 
     public void Complete(StorePurchase purchase) =>
-        Store(Undelivered.Where(kept => kept.transaction != purchase.transaction));
+        Save(Undelivered.Where(kept => kept.transaction != purchase.transaction));
 
-    void Store(IEnumerable<StorePurchase> purchases)
+    void Save(IEnumerable<StorePurchase> purchases)
     {
-        preferences.SetText(Kept, JsonSerializer.Serialize(purchases));
+        preferences.SetText(PurchasesKey, JsonSerializer.Serialize(purchases));
         preferences.Save();
     }
 }

@@ -11,22 +11,22 @@ public static class AssetFill
 {
     const BindingFlags Public = BindingFlags.Public | BindingFlags.Instance;
 
-    /// <param name="others">field names that the caller reads itself, so they aren't reported as unknown</param>
+    /// <param name="skippedNames">field names that the caller reads itself, so they aren't reported as unknown</param>
     public static T Into<T>(IDataReader reader, T target, DataNode data,
-        params ReadOnlySpan<string> others) where T : class
+        params ReadOnlySpan<string> skippedNames) where T : class
     {
         if (!data.IsObject) reader.ReportError(data, $"a {target.GetType().Name} is written {{ … }}");
         var type = target.GetType();
         foreach (var (name, value) in data.Fields)
         {
-            if (others.Contains(name)) continue;
+            if (skippedNames.Contains(name)) continue;
             if (type.GetField(name, Public) is { } field && IsSetting(field))
                 Set(value, field.FieldType, made => field.SetValue(target, made));
             else if (type.GetProperty(name, Public) is { SetMethod.IsPublic: true } property)
                 Set(value, property.PropertyType, made => property.SetValue(target, made));
             else
                 reader.ReportError(value, $"{type.Name} has no \"{name}\"; "
-                    + $"it has {string.Join(", ", NamesOf(type).Union([.. others]).Order())}");
+                    + $"it has {string.Join(", ", NamesOf(type).Union([.. skippedNames]).Order())}");
         }
         return target;
 
@@ -50,14 +50,14 @@ public static class AssetFill
     {
         if (type == typeof(string) && data.IsText) return data.Text;
         if (type == typeof(int) && data.IsNumber
-            && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int whole))
-            return whole;
+            && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int number))
+            return number;
         if (type == typeof(Fp) && data.IsNumber) return Fp.Parse(data.Text);
         if (type == typeof(float) && data.IsNumber) return float.Parse(data.Text, CultureInfo.InvariantCulture);
         if (type == typeof(Vector2) && data.IsList
-            && data.Items is [{ IsNumber: true } across, { IsNumber: true } up])
-            return new Vector2(float.Parse(across.Text, CultureInfo.InvariantCulture),
-                float.Parse(up.Text, CultureInfo.InvariantCulture));
+            && data.Items is [{ IsNumber: true } vectorX, { IsNumber: true } vectorY])
+            return new Vector2(float.Parse(vectorX.Text, CultureInfo.InvariantCulture),
+                float.Parse(vectorY.Text, CultureInfo.InvariantCulture));
         if (type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False)
             return data.Kind == JsonTokenType.True;
         if (type == typeof(FpVec2) && data.IsList && data.Items is [{ IsNumber: true } x, { IsNumber: true } y])
@@ -76,10 +76,10 @@ public static class AssetFill
             return Activator.CreateInstance(type, MakeArray(reader, type.GenericTypeArguments[0], data));
         if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(Dictionary<,>) && data.IsObject)
         {
-            var all = (IDictionary)Activator.CreateInstance(type)!;
+            var dictionary = (IDictionary)Activator.CreateInstance(type)!;
             foreach (var (name, value) in data.Fields)
-                if (CreateValue(reader, type.GenericTypeArguments[1], value) is { } made) all[name] = made;
-            return all;
+                if (CreateValue(reader, type.GenericTypeArguments[1], value) is { } entry) dictionary[name] = entry;
+            return dictionary;
         }
         if (type.IsClass && type != typeof(string) && data.IsObject)
             return Into(reader, Activator.CreateInstance(type)!, data);
@@ -99,9 +99,9 @@ public static class AssetFill
 
     static Array MakeArray(IDataReader reader, Type element, DataNode data)
     {
-        var made = data.Items.Select(item => CreateValue(reader, element, item)).OfType<object>().ToArray();
-        var array = Array.CreateInstance(element, made.Length);
-        made.CopyTo(array, 0);
+        var items = data.Items.Select(item => CreateValue(reader, element, item)).OfType<object>().ToArray();
+        var array = Array.CreateInstance(element, items.Length);
+        items.CopyTo(array, 0);
         return array;
     }
 }

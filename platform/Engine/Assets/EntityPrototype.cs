@@ -37,7 +37,7 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
     /// <summary>
     /// Copies all components of another prototype. Both share their lists, because lists are never changed in place.
     /// </summary>
-    public void StartFrom(EntityPrototype other)
+    public void CopyFrom(EntityPrototype other)
     {
         foreach (var (name, text) in other.notes) notes[name] = text;
         foreach (var part in other.parts)
@@ -55,20 +55,20 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
     {
         foreach (var part in parts)
         {
-            byte* component = frame.Place(part.Kind, entity);
+            byte* component = frame.AddZeroed(part.Kind, entity);
             Buffer.MemoryCopy(ImageOf(part), component, part.Kind.Size, part.Kind.Size);
             part.Shape.CopyLists(assets.Heap, frame.Heap, component);
         }
-        var view = (View*)frame.Place(ComponentKind.Of<View>(), entity);
+        var view = (View*)frame.AddZeroed(ComponentKind.Of<View>(), entity);
         view->Prototype = new(Id);
         frame.RaiseAdded(entity);
     }
 
     Part Get(ComponentKind kind)
     {
-        foreach (var old in parts)
-            if (old.Kind == kind) return old;
-        var part = new Part(kind, Shape.Of(kind.Type), assets.Heap.New(kind.Size, 1));
+        foreach (var existingPart in parts)
+            if (existingPart.Kind == kind) return existingPart;
+        var part = new Part(kind, Shape.Of(kind.Type), assets.Heap.CreateList(kind.Size, 1));
         assets.Heap.Append(part.Image);
         parts.Add(part);
         return part;

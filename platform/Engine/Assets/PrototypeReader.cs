@@ -12,17 +12,17 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
 
     readonly Dictionary<string, ComponentKind> kinds = EngineComponents.All.Concat(components)
         .ToDictionary(kind => kind.Name);
-    readonly Dictionary<EntityPrototype, DataNode> waiting = [], sources = [];
+    readonly Dictionary<EntityPrototype, DataNode> unfilledPrototypes = [], sources = [];
 
     public EntityPrototype Declare(string name, DataNode data)
     {
-        if (assets.Find<EntityPrototype>(name) is { } old)
+        if (assets.Find<EntityPrototype>(name) is { } existingPrototype)
         {
             reader.ReportError(data, $"there is a {name} already; give this one another name");
-            return old;
+            return existingPrototype;
         }
         var prototype = assets.Add(name, new EntityPrototype(assets));
-        waiting.Add(prototype, data);
+        unfilledPrototypes.Add(prototype, data);
         sources.Add(prototype, data);
         return prototype;
     }
@@ -34,26 +34,26 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
     public DataNode FindSource(EntityPrototype prototype, params ReadOnlySpan<string> path)
     {
         for (; path.Length > 0; path = path[..^1])
-            for (EntityPrototype? at = prototype; at != null; at = BaseOf(at))
-                if (sources[at].Find(path) is { } found) return found;
+            for (EntityPrototype? ancestor = prototype; ancestor != null; ancestor = BaseOf(ancestor))
+                if (sources[ancestor].Find(path) is { } source) return source;
         return sources[prototype];
     }
 
     public void FillAll()
     {
-        foreach (var prototype in waiting.Keys.ToArray()) Fill(prototype);
+        foreach (var prototype in unfilledPrototypes.Keys.ToArray()) Fill(prototype);
     }
 
     void Fill(EntityPrototype prototype)
     {
-        if (!waiting.Remove(prototype, out var data)) return;
-        if (data[Base] is { } named && FindBase(named) is { } start)
+        if (!unfilledPrototypes.Remove(prototype, out var data)) return;
+        if (data[Base] is { } baseName && FindBase(baseName) is { } parent)
         {
-            if (!waiting.ContainsKey(start) && !start.IsFilled)
-                reader.ReportError(named,
-                    $"{start} is based on {prototype}, too; remove \"base\" from one of them");
-            Fill(start);
-            prototype.StartFrom(start);
+            if (!unfilledPrototypes.ContainsKey(parent) && !parent.IsFilled)
+                reader.ReportError(baseName,
+                    $"{parent} is based on {prototype}, too; remove \"base\" from one of them");
+            Fill(parent);
+            prototype.CopyFrom(parent);
         }
         foreach (var (name, value) in data.Fields)
             if (kinds.TryGetValue(name, out var kind)) prototype.Fill(reader, kind, value);
@@ -65,8 +65,8 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
     }
 
     EntityPrototype? BaseOf(EntityPrototype prototype) =>
-        sources[prototype][Base] is { } named ? FindBase(named) : null;
+        sources[prototype][Base] is { } baseName ? FindBase(baseName) : null;
 
-    EntityPrototype? FindBase(DataNode named) =>
-        assets.Find(new AssetRef<EntityPrototype>(reader.Resolve(named.Text, typeof(EntityPrototype), named)));
+    EntityPrototype? FindBase(DataNode baseName) =>
+        assets.Find(new AssetRef<EntityPrototype>(reader.Resolve(baseName.Text, typeof(EntityPrototype), baseName)));
 }

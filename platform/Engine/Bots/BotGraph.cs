@@ -13,17 +13,17 @@ public sealed class BotGraph : Asset
     public sealed class Transition
     {
         /// <summary>Index of the new state; -1 returns to the previous state.</summary>
-        public required int To { get; init; }
+        public required int Target { get; init; }
         public int Event { get; init; } = -1;
-        public Fp After { get; init; }
+        public Fp Delay { get; init; }
 
         /// <summary>
-        /// Index of the blackboard key that holds the delay in seconds; -1: the delay is <see cref="After"/>.
+        /// Index of the blackboard key that holds the delay in seconds; -1: the delay is <see cref="Delay"/>.
         /// </summary>
-        public int AfterKey { get; init; } = -1;
+        public int DelayKey { get; init; } = -1;
 
         /// <summary>Conditions, checked in order up to the first that fails.</summary>
-        public (BotDecision Decision, bool IsNot)[] If { get; init; } = [];
+        public (BotDecision Decision, bool IsNot)[] Conditions { get; init; } = [];
     }
 
     public sealed class State
@@ -33,8 +33,8 @@ public sealed class BotGraph : Asset
 
         /// <summary>The inner state that is entered together with this one; -1: none.</summary>
         public int Start { get; init; } = -1;
-        public BotAction[] Enter { get; init; } = [];
-        public BotAction[] Do { get; init; } = [];
+        public BotAction[] EnterActions { get; init; } = [];
+        public BotAction[] UpdateActions { get; init; } = [];
         public Transition[] Transitions { get; init; } = [];
         public int Depth { get; internal set; }
     }

@@ -49,9 +49,9 @@ public static class HFSM
             ChangeState(frame, entity, ref agent, graph, graph.Start);
         }
         else if (FindTransition(frame, entity, ref agent, graph) is { } transition)
-            ChangeState(frame, entity, ref agent, graph, transition.To < 0 ? agent.Left : transition.To);
+            ChangeState(frame, entity, ref agent, graph, transition.Target < 0 ? agent.Left : transition.Target);
         agent.Tick = frame.Tick;
-        foreach (var action in graph.States[agent.State].Do) action.Update(frame, entity);
+        foreach (var action in graph.States[agent.State].UpdateActions) action.Update(frame, entity);
         agent.Heard = 0;
     }
 
@@ -62,17 +62,17 @@ public static class HFSM
             chain[graph.States[state].Depth] = state;
         for (int depth = 0; depth <= graph.States[agent.State].Depth; depth++)
             foreach (var transition in graph.States[chain[depth]].Transitions)
-                if (IsOpen(frame, entity, ref agent, transition, agent.Entered[depth])) return transition;
+                if (CanTake(frame, entity, ref agent, transition, agent.Entered[depth])) return transition;
         return null;
     }
 
-    static bool IsOpen(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph.Transition transition,
-        int entered)
+    static bool CanTake(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph.Transition transition,
+        int startTick)
     {
         if (transition.Event >= 0 && (agent.Heard >> transition.Event & 1) == 0) return false;
-        Fp after = transition.AfterKey >= 0 ? (int)agent.Blackboard[transition.AfterKey] : transition.After;
-        if (after > 0 && (frame.Tick - entered) * frame.DeltaTime < after) return false;
-        foreach (var (decision, isNot) in transition.If)
+        Fp delay = transition.DelayKey >= 0 ? (int)agent.Blackboard[transition.DelayKey] : transition.Delay;
+        if (delay > 0 && (frame.Tick - startTick) * frame.DeltaTime < delay) return false;
+        foreach (var (decision, isNot) in transition.Conditions)
             if (decision.Decide(frame, entity) == isNot) return false;
         return true;
     }
@@ -83,29 +83,29 @@ public static class HFSM
     static void ChangeState(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target)
     {
         if (target < 0) target = graph.Start;
-        int from = agent.State;
-        if (IsActive(graph, from, target))
+        int previousState = agent.State;
+        if (IsActive(graph, previousState, target))
         {
             agent.Entered[graph.States[target].Depth] = frame.Tick;   // already active: only its timer restarts
             return;
         }
-        agent.Left = from;
+        agent.Left = previousState;
         while (true)
         {
-            Enter(frame, entity, ref agent, graph, target, from);
+            Enter(frame, entity, ref agent, graph, target, previousState);
             agent.State = target;
             if (graph.States[target].Start < 0) return;
-            (from, target) = (target, graph.States[target].Start);
+            (previousState, target) = (target, graph.States[target].Start);
         }
     }
 
-    static void Enter(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target, int from)
+    static void Enter(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target, int previousState)
     {
         var state = graph.States[target];
-        if (state.Parent >= 0 && !IsActive(graph, from, state.Parent))
-            Enter(frame, entity, ref agent, graph, state.Parent, from);
+        if (state.Parent >= 0 && !IsActive(graph, previousState, state.Parent))
+            Enter(frame, entity, ref agent, graph, state.Parent, previousState);
         agent.Entered[state.Depth] = frame.Tick;
-        foreach (var action in state.Enter) action.Update(frame, entity);
+        foreach (var action in state.EnterActions) action.Update(frame, entity);
     }
 
     static bool IsActive(BotGraph graph, int innermost, int state)

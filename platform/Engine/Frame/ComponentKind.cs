@@ -14,13 +14,13 @@ public abstract unsafe class ComponentKind
     /// </summary>
     public int Number { get; internal set; } = -1;
 
-    internal int At;
+    internal int PoolOffset;
 
     public static ComponentKind Of<T>() where T : unmanaged => TypedComponentKind<T>.Instance;
 
     internal abstract void RaiseAdded(Frame frame, EntityRef entity, void* component);
     internal abstract void RaiseRemoved(Frame frame, EntityRef entity, void* component);
-    internal abstract void SetPlace(int number, int at);
+    internal abstract void SetPlace(int number, int offset);
 }
 
 sealed unsafe class TypedComponentKind<T> : ComponentKind where T : unmanaged
@@ -34,14 +34,14 @@ sealed unsafe class TypedComponentKind<T> : ComponentKind where T : unmanaged
     public override Type Type => typeof(T);
     public override int Size => sizeof(T);
 
-    internal override void SetPlace(int number, int at)
+    internal override void SetPlace(int number, int offset)
     {
-        if (Index >= 0 && (Index != number || Offset != at))
+        if (Index >= 0 && (Index != number || Offset != offset))
             throw new InvalidOperationException($"{Name} already has another place in the frames of this process");
         Index = number;
-        Offset = at;
+        Offset = offset;
         Number = number;
-        At = at;
+        PoolOffset = offset;
     }
 
     internal override void RaiseAdded(Frame frame, EntityRef entity, void* component)

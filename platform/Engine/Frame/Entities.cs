@@ -8,7 +8,7 @@ public sealed unsafe partial class Frame
 {
     EntityBits culled;   // entities that this predicted tick skips; not part of the state
 
-    internal int Top => head->Top;
+    internal int End => head->End;
 
     internal int VersionOf(int index) => head->Version[index];
 
@@ -18,15 +18,15 @@ public sealed unsafe partial class Frame
 
     public EntityRef Create()
     {
-        int index = EntityBits.LowestFree(head->Alive, head->Resting);
+        int index = EntityBits.LowestFree(head->Alive, head->FreedEntities);
         if (index < 0)
         {
             Log.Error($"entity not created: there are {MaxEntities} already");
             return default;
         }
         head->Alive.Set(index);
-        head->Top = Math.Max(head->Top, index + 1);
-        head->MaxTop = Math.Max(head->MaxTop, head->Top);
+        head->End = Math.Max(head->End, index + 1);
+        head->MaxEnd = Math.Max(head->MaxEnd, head->End);
         head->Version[index]++;
         return new(index, head->Version[index]);
     }
@@ -50,23 +50,23 @@ public sealed unsafe partial class Frame
     public void Destroy(EntityRef entity)
     {
         int index = entity.Index;
-        if (!Exists(entity) || head->Resting.Has(index)) return;   // a signal handler may destroy it, too
-        head->Resting.Set(index);
+        if (!Exists(entity) || head->FreedEntities.Has(index)) return;   // a signal handler may destroy it, too
+        head->FreedEntities.Set(index);
         foreach (var kind in layout.Kinds)
-            if (Pool(kind)->Has.Has(index)) kind.RaiseRemoved(this, entity, FindRaw(kind, index));
+            if (Pool(kind)->Owners.Has(index)) kind.RaiseRemoved(this, entity, FindRaw(kind, index));
         foreach (var kind in layout.Kinds)
-            if (Pool(kind)->Has.Has(index)) Drop(kind, index);
+            if (Pool(kind)->Owners.Has(index)) Drop(kind, index);
         head->Alive.Clear(index);
     }
 
     // ---- components
 
-    public bool Has<T>(EntityRef entity) where T : unmanaged => Exists(entity) && Pool<T>()->Has.Has(entity.Index);
+    public bool Has<T>(EntityRef entity) where T : unmanaged => Exists(entity) && Pool<T>()->Owners.Has(entity.Index);
 
     public ref T Get<T>(EntityRef entity) where T : unmanaged
     {
         int place = (uint)entity.Index < MaxEntities ? Pool<T>()->Places[entity.Index] : 0;
-        if (place == 0 || head->Version[entity.Index] != entity.Version) Missing(entity, typeof(T));
+        if (place == 0 || head->Version[entity.Index] != entity.Version) ThrowMissing(entity, typeof(T));
         return ref ((T*)(Pool<T>() + 1))[place - 1];
     }
 
@@ -76,7 +76,7 @@ public sealed unsafe partial class Frame
 
     public ref T Add<T>(EntityRef entity, in T value = default) where T : unmanaged
     {
-        var component = (T*)Place(TypedComponentKind<T>.Instance, entity);
+        var component = (T*)AddZeroed(TypedComponentKind<T>.Instance, entity);
         *component = value;
         TypedComponentKind<T>.Instance.RaiseAdded(this, entity, component);
         return ref *component;
@@ -94,15 +94,15 @@ public sealed unsafe partial class Frame
     /// Adds a zeroed component without sending a signal. When the entity has all its components, call
     /// <see cref="RaiseAdded"/> to send the signals.
     /// </summary>
-    internal byte* Place(ComponentKind kind, EntityRef entity)
+    internal byte* AddZeroed(ComponentKind kind, EntityRef entity)
     {
         if (!Exists(entity)) throw new InvalidOperationException($"{entity} doesn't exist and can't get a {kind.Name}");
         var pool = Pool(kind);
-        if (pool->Has.Has(entity.Index)) return Component(kind, pool->Places[entity.Index] - 1);
-        int place = EntityBits.LowestFree(pool->Taken, pool->Resting);
-        pool->Taken.Set(place);
-        pool->Top = Math.Max(pool->Top, place + 1);
-        pool->Has.Set(entity.Index);
+        if (pool->Owners.Has(entity.Index)) return Component(kind, pool->Places[entity.Index] - 1);
+        int place = EntityBits.LowestFree(pool->UsedPlaces, pool->FreedPlaces);
+        pool->UsedPlaces.Set(place);
+        pool->End = Math.Max(pool->End, place + 1);
+        pool->Owners.Set(entity.Index);
         pool->Places[entity.Index] = (short)(place + 1);
         byte* component = Component(kind, place);
         NativeMemory.Clear(component, (nuint)kind.Size);
@@ -112,74 +112,74 @@ public sealed unsafe partial class Frame
     internal void RaiseAdded(EntityRef entity)
     {
         foreach (var kind in layout.Kinds)
-            if (Pool(kind)->Has.Has(entity.Index)) kind.RaiseAdded(this, entity, FindRaw(kind, entity.Index));
+            if (Pool(kind)->Owners.Has(entity.Index)) kind.RaiseAdded(this, entity, FindRaw(kind, entity.Index));
     }
 
     /// <summary>Returns the entity's component of a kind, or null.</summary>
     internal byte* FindRaw(ComponentKind kind, int index) =>
-        Pool(kind)->Has.Has(index) ? Component(kind, Pool(kind)->Places[index] - 1) : null;
+        Pool(kind)->Owners.Has(index) ? Component(kind, Pool(kind)->Places[index] - 1) : null;
 
     void Drop(ComponentKind kind, int index)
     {
         var pool = Pool(kind);
         kind.Shape.FreeLists(Heap, FindRaw(kind, index));
         int place = pool->Places[index] - 1;
-        pool->Has.Clear(index);
-        pool->Taken.Clear(place);
-        pool->Resting.Set(place);
-        head->Dropped |= 1UL << kind.Number;
+        pool->Owners.Clear(index);
+        pool->UsedPlaces.Clear(place);
+        pool->FreedPlaces.Set(place);
+        head->RemovedKinds |= 1UL << kind.Number;
     }
 
     /// <summary>Releases the places of the entities and components that were removed during the tick.</summary>
-    void ReturnPlaces()
+    void ReleasePlaces()
     {
-        for (ulong kinds = head->Dropped; kinds != 0; kinds &= kinds - 1)
+        for (ulong kinds = head->RemovedKinds; kinds != 0; kinds &= kinds - 1)
         {
             var pool = Pool(layout.Kinds[BitOperations.TrailingZeroCount(kinds)]);
-            for (int i = 0; i < head->Top; i++)
-                if (!pool->Has.Has(i)) pool->Places[i] = 0;
-            pool->Resting = default;
-            pool->Top = pool->Taken.End;
+            for (int i = 0; i < head->End; i++)
+                if (!pool->Owners.Has(i)) pool->Places[i] = 0;
+            pool->FreedPlaces = default;
+            pool->End = pool->UsedPlaces.End;
         }
-        head->Dropped = 0;
-        head->Resting = default;
-        head->Top = head->Alive.End;
+        head->RemovedKinds = 0;
+        head->FreedEntities = default;
+        head->End = head->Alive.End;
     }
 
-    PoolHead* Pool(ComponentKind kind) => (PoolHead*)(block + kind.At);
+    PoolHead* Pool(ComponentKind kind) => (PoolHead*)(block + kind.PoolOffset);
 
     [MethodImpl(MethodImplOptions.AggressiveInlining)]
     PoolHead* Pool<T>() where T : unmanaged => (PoolHead*)(block + TypedComponentKind<T>.Offset);
 
     byte* Component(ComponentKind kind, int place) =>
-        block + kind.At + sizeof(PoolHead) + (long)place * kind.Size;
+        block + kind.PoolOffset + sizeof(PoolHead) + (long)place * kind.Size;
 
-    static void Missing(EntityRef entity, Type kind) =>
+    static void ThrowMissing(EntityRef entity, Type kind) =>
         throw new InvalidOperationException($"{entity} has no {kind.Name}");
 
     // ---- queries
 
-    public EntityQuery All() => Walk(Alive, Alive, Alive, Alive, Alive, Alive);
-    public EntityQuery With<A>() where A : unmanaged => Walk(GetBits<A>(), Alive, Alive, Alive, Alive, Alive);
+    public EntityQuery All() => Query(Alive, Alive, Alive, Alive, Alive, Alive);
+    public EntityQuery With<A>() where A : unmanaged => Query(GetBits<A>(), Alive, Alive, Alive, Alive, Alive);
     public EntityQuery With<A, B>() where A : unmanaged where B : unmanaged =>
-        Walk(GetBits<A>(), GetBits<B>(), Alive, Alive, Alive, Alive);
+        Query(GetBits<A>(), GetBits<B>(), Alive, Alive, Alive, Alive);
     public EntityQuery With<A, B, C>() where A : unmanaged where B : unmanaged where C : unmanaged =>
-        Walk(GetBits<A>(), GetBits<B>(), GetBits<C>(), Alive, Alive, Alive);
+        Query(GetBits<A>(), GetBits<B>(), GetBits<C>(), Alive, Alive, Alive);
     public EntityQuery With<A, B, C, D>()
         where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged =>
-        Walk(GetBits<A>(), GetBits<B>(), GetBits<C>(), GetBits<D>(), Alive, Alive);
+        Query(GetBits<A>(), GetBits<B>(), GetBits<C>(), GetBits<D>(), Alive, Alive);
     public EntityQuery With<A, B, C, D, E>()
         where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged =>
-        Walk(GetBits<A>(), GetBits<B>(), GetBits<C>(), GetBits<D>(), GetBits<E>(), Alive);
+        Query(GetBits<A>(), GetBits<B>(), GetBits<C>(), GetBits<D>(), GetBits<E>(), Alive);
     public EntityQuery With<A, B, C, D, E, F>()
         where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged
         where F : unmanaged =>
-        Walk(GetBits<A>(), GetBits<B>(), GetBits<C>(), GetBits<D>(), GetBits<E>(), GetBits<F>());
+        Query(GetBits<A>(), GetBits<B>(), GetBits<C>(), GetBits<D>(), GetBits<E>(), GetBits<F>());
 
     ulong* Alive => head->Alive.Word;
-    ulong* GetBits<T>() where T : unmanaged => Pool<T>()->Has.Word;
+    ulong* GetBits<T>() where T : unmanaged => Pool<T>()->Owners.Word;
 
-    EntityQuery Walk(ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f) => new(this, a, b, c, d, e, f);
+    EntityQuery Query(ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f) => new(this, a, b, c, d, e, f);
 
     // ---- culling
 

@@ -11,10 +11,10 @@ public unsafe ref struct EntityQuery
     readonly Frame frame;
     readonly ulong* a, b, c, d, e, f;
     readonly int words;
-    fixed ulong there[EntityBits.Words];
+    fixed ulong candidates[EntityBits.Words];
     int word, index;
-    ulong rest;
-    bool visible;
+    ulong remainingBits;
+    bool skipsCulled;
 
     internal EntityQuery(Frame frame, ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f)
     {
@@ -25,15 +25,15 @@ public unsafe ref struct EntityQuery
         this.d = d;
         this.e = e;
         this.f = f;
-        words = frame.Top + 63 >> 6;
+        words = frame.End + 63 >> 6;
         word = -1;
-        for (int w = 0; w < words; w++) there[w] = a[w] & b[w] & c[w] & d[w] & e[w] & f[w];
+        for (int w = 0; w < words; w++) candidates[w] = a[w] & b[w] & c[w] & d[w] & e[w] & f[w];
     }
 
     /// <summary>Also skips the entities that the player can't see, if this tick is a predicted one.</summary>
     public EntityQuery Visible()
     {
-        visible = true;
+        skipsCulled = true;
         return this;
     }
 
@@ -45,17 +45,17 @@ public unsafe ref struct EntityQuery
     {
         while (true)
         {
-            while (rest == 0)
+            while (remainingBits == 0)
             {
                 word++;
                 if (word >= words) return false;
-                rest = there[word];
+                remainingBits = candidates[word];
             }
-            int bit = BitOperations.TrailingZeroCount(rest);
-            rest &= rest - 1;
+            int bit = BitOperations.TrailingZeroCount(remainingBits);
+            remainingBits &= remainingBits - 1;
             index = (word << 6) + bit;
             if ((a[word] & b[word] & c[word] & d[word] & e[word] & f[word] & 1UL << bit) == 0) continue;
-            if (!visible || !frame.IsCulled(index)) return true;
+            if (!skipsCulled || !frame.IsCulled(index)) return true;
         }
     }
 }

@@ -48,11 +48,11 @@ public sealed unsafe class EventDelivery
         }
     }
 
-    readonly Dictionary<int, DeliveredTick> shown = [];
-    readonly Stack<DeliveredTick> spare = [];
+    readonly Dictionary<int, DeliveredTick> deliveredTicks = [];
+    readonly Stack<DeliveredTick> unusedTicks = [];
     Channel?[] channels = new Channel?[64];
-    byte[] waiting = GC.AllocateArray<byte>(64 << 10, pinned: true);
-    int waitingBytes;
+    byte[] queue = GC.AllocateArray<byte>(64 << 10, pinned: true);
+    int queuedBytes;
 
     /// <summary>
     /// Calls a handler for every event of a type, in the order of subscription, until its owner unsubscribes.
@@ -74,34 +74,34 @@ public sealed unsafe class EventDelivery
     /// <summary>Queues the events that a frame raised in the tick that it has just run.</summary>
     internal void Collect(Frame frame)
     {
-        shown.TryGetValue(frame.Tick, out var before);
-        if (before != null)
-            for (int i = 0; i < before.RaisedAgain.Count; i++) before.RaisedAgain[i] = false;
+        deliveredTicks.TryGetValue(frame.Tick, out var delivered);
+        if (delivered != null)
+            for (int i = 0; i < delivered.RaisedAgain.Count; i++) delivered.RaisedAgain[i] = false;
         int cursor = 0;
         var bytes = frame.Raised.Bytes;
-        for (int at = 0; at < bytes.Length;)
+        for (int offset = 0; offset < bytes.Length;)
         {
-            ref readonly var head = ref MemoryMarshal.AsRef<EventBuffer.Head>(bytes[at..]);
-            var whole = bytes.Slice(at, head.Size);
-            at += head.Size;
+            ref readonly var head = ref MemoryMarshal.AsRef<EventBuffer.Head>(bytes[offset..]);
+            var eventBytes = bytes.Slice(offset, head.Size);
+            offset += head.Size;
             if (!head.IsSynced)
             {
-                if (before != null && MarkRaisedAgain(before, head.Id, head.Hash, ref cursor)) continue;
-                if (!frame.IsVerified) Remember(ref before, frame.Tick, head.Id, head.Hash, whole);
+                if (delivered != null && MarkRaisedAgain(delivered, head.Id, head.Hash, ref cursor)) continue;
+                if (!frame.IsVerified) AddDelivered(ref delivered, frame.Tick, head.Id, head.Hash, eventBytes);
             }
-            Queue(whole, cancelled: false);
+            Queue(eventBytes, cancelled: false);
         }
-        if (!frame.IsVerified || before == null) return;
-        for (int i = 0; i < before.Events.Count; i++)
-            if (!before.RaisedAgain[i])
+        if (!frame.IsVerified || delivered == null) return;
+        for (int i = 0; i < delivered.Events.Count; i++)
+            if (!delivered.RaisedAgain[i])
             {
-                int start = before.Events[i].At;
-                int size = BitConverter.ToInt32(before.Data, start + 4);
-                Queue(before.Data.AsSpan(start, size), cancelled: true);
+                int start = delivered.Events[i].At;
+                int size = BitConverter.ToInt32(delivered.Data, start + 4);
+                Queue(delivered.Data.AsSpan(start, size), cancelled: true);
             }
-        shown.Remove(frame.Tick);
-        before.Clear();
-        spare.Push(before);
+        deliveredTicks.Remove(frame.Tick);
+        delivered.Clear();
+        unusedTicks.Push(delivered);
     }
 
     // Repeated events mostly come in the same order, so the search starts after the event that was found last.
@@ -118,34 +118,34 @@ public sealed unsafe class EventDelivery
         return false;
     }
 
-    void Remember(ref DeliveredTick? tick, int number, int id, int hash, ReadOnlySpan<byte> whole)
+    void AddDelivered(ref DeliveredTick? tick, int number, int id, int hash, ReadOnlySpan<byte> content)
     {
         if (tick == null)
         {
-            tick = spare.Count > 0 ? spare.Pop() : new();
-            shown[number] = tick;
+            tick = unusedTicks.Count > 0 ? unusedTicks.Pop() : new();
+            deliveredTicks[number] = tick;
         }
-        if (tick.Used + whole.Length > tick.Data.Length)
-            Array.Resize(ref tick.Data, (tick.Used + whole.Length) * 2);
-        whole.CopyTo(tick.Data.AsSpan(tick.Used));
+        if (tick.Used + content.Length > tick.Data.Length)
+            Array.Resize(ref tick.Data, (tick.Used + content.Length) * 2);
+        content.CopyTo(tick.Data.AsSpan(tick.Used));
         tick.Events.Add((id, hash, tick.Used));
         tick.RaisedAgain.Add(true);
-        tick.Used += whole.Length;
+        tick.Used += content.Length;
     }
 
-    void Queue(ReadOnlySpan<byte> whole, bool cancelled)
+    void Queue(ReadOnlySpan<byte> eventBytes, bool cancelled)
     {
-        int id = BitConverter.ToInt32(whole);
+        int id = BitConverter.ToInt32(eventBytes);
         if (id >= channels.Length || channels[id] == null) return;
-        if (waitingBytes + whole.Length > waiting.Length)
+        if (queuedBytes + eventBytes.Length > queue.Length)
         {
-            var larger = GC.AllocateArray<byte>(waiting.Length * 2, pinned: true);
-            waiting.AsSpan(0, waitingBytes).CopyTo(larger);
-            waiting = larger;
+            var larger = GC.AllocateArray<byte>(queue.Length * 2, pinned: true);
+            queue.AsSpan(0, queuedBytes).CopyTo(larger);
+            queue = larger;
         }
-        whole.CopyTo(waiting.AsSpan(waitingBytes));
-        if (cancelled) BitConverter.TryWriteBytes(waiting.AsSpan(waitingBytes), ~id);
-        waitingBytes += whole.Length;
+        eventBytes.CopyTo(queue.AsSpan(queuedBytes));
+        if (cancelled) BitConverter.TryWriteBytes(queue.AsSpan(queuedBytes), ~id);
+        queuedBytes += eventBytes.Length;
     }
 
     /// <summary>
@@ -154,26 +154,26 @@ public sealed unsafe class EventDelivery
     /// </summary>
     internal void DropPending()
     {
-        int kept = 0;
-        for (int at = 0, size; at < waitingBytes; at += size)
+        int keptBytes = 0;
+        for (int offset = 0, size; offset < queuedBytes; offset += size)
         {
-            ref readonly var head = ref MemoryMarshal.AsRef<EventBuffer.Head>(waiting.AsSpan(at));
+            ref readonly var head = ref MemoryMarshal.AsRef<EventBuffer.Head>(queue.AsSpan(offset));
             size = head.Size;
             if (!head.Lasts) continue;
-            waiting.AsSpan(at, size).CopyTo(waiting.AsSpan(kept));
-            kept += size;
+            queue.AsSpan(offset, size).CopyTo(queue.AsSpan(keptBytes));
+            keptBytes += size;
         }
-        waitingBytes = kept;
+        queuedBytes = keptBytes;
     }
 
     /// <summary>Calls the handlers on the caller's thread. Call this when all ticks of an update have run.</summary>
     internal void Deliver()
     {
-        for (int at = 0; at < waitingBytes;)
+        for (int offset = 0; offset < queuedBytes;)
         {
-            int id = BitConverter.ToInt32(waiting, at);
-            int size = BitConverter.ToInt32(waiting, at + 4);
-            fixed (byte* data = &waiting[at + sizeof(EventBuffer.Head)])
+            int id = BitConverter.ToInt32(queue, offset);
+            int size = BitConverter.ToInt32(queue, offset + 4);
+            fixed (byte* data = &queue[offset + sizeof(EventBuffer.Head)])
                 try
                 {
                     if (id >= 0) channels[id]!.Deliver(data);
@@ -183,8 +183,8 @@ public sealed unsafe class EventDelivery
                 {
                     Log.Error($"a handler of event {Math.Max(id, ~id)} failed: {exception}");
                 }
-            at += size;
+            offset += size;
         }
-        waitingBytes = 0;
+        queuedBytes = 0;
     }
 }

@@ -36,12 +36,12 @@ sealed unsafe class EventBuffer
             memory.AsSpan(0, used).CopyTo(larger);
             memory = larger;
         }
-        fixed (byte* at = &memory[used])
+        fixed (byte* target = &memory[used])
         {
-            T* data = (T*)(at + sizeof(Head));
+            T* data = (T*)(target + sizeof(Head));
             *data = e;
             int hash = Shape.Of<T>().Hash((byte*)data);
-            *(Head*)at = new() { Id = T.Id, Size = size, IsSynced = T.IsSynced, Lasts = T.Lasts, Hash = hash };
+            *(Head*)target = new() { Id = T.Id, Size = size, IsSynced = T.IsSynced, Lasts = T.Lasts, Hash = hash };
         }
         used += size;
     }
@@ -50,11 +50,11 @@ sealed unsafe class EventBuffer
 
     public bool Has<T>(out T e) where T : unmanaged, IFrameEvent
     {
-        fixed (byte* all = memory)
-            for (byte* at = all; at < all + used; at += ((Head*)at)->Size)
-                if (((Head*)at)->Id == T.Id)
+        fixed (byte* start = memory)
+            for (byte* header = start; header < start + used; header += ((Head*)header)->Size)
+                if (((Head*)header)->Id == T.Id)
                 {
-                    e = *(T*)(at + sizeof(Head));
+                    e = *(T*)(header + sizeof(Head));
                     return true;
                 }
         e = default;

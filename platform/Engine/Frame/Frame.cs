@@ -16,7 +16,7 @@ public sealed unsafe partial class Frame : IDisposable
     readonly Layout layout;
     readonly SystemList systems;
     readonly IWire?[] records = new IWire?[MaxPlayers];
-    readonly IWire?[] replaced = new IWire?[MaxPlayers];
+    readonly IWire?[] previousRecords = new IWire?[MaxPlayers];
     readonly IWire?[] commands = new IWire?[MaxPlayers];
     readonly byte[] flags = new byte[MaxPlayers];
     bool disposed;
@@ -81,7 +81,7 @@ public sealed unsafe partial class Frame : IDisposable
 
     // ---- lists
 
-    public ListOf<T> NewList<T>(int capacity = 8) where T : unmanaged => new(Heap.New(sizeof(T), capacity));
+    public ListOf<T> NewList<T>(int capacity = 8) where T : unmanaged => new(Heap.CreateList(sizeof(T), capacity));
     public ListView<T> Open<T>(ListOf<T> list) where T : unmanaged => new(Heap, list.Handle);
 
     public void Free<T>(ref ListOf<T> list) where T : unmanaged
@@ -92,7 +92,7 @@ public sealed unsafe partial class Frame : IDisposable
 
     public MapOf<TKey, TValue> NewMap<TKey, TValue>(int capacity = 8)
         where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged =>
-            new(Heap.New(sizeof(Pair<TKey, TValue>), capacity));
+            new(Heap.CreateList(sizeof(Pair<TKey, TValue>), capacity));
 
     public MapView<TKey, TValue> Open<TKey, TValue>(MapOf<TKey, TValue> map)
         where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged => new(Heap, map.Handle);
@@ -115,7 +115,7 @@ public sealed unsafe partial class Frame : IDisposable
     public void SetRecord(int slot, IWire? record) => records[slot] = record;
 
     /// <summary>Returns a player's record as it was before this tick.</summary>
-    public IWire? GetReplacedRecord(int slot) => replaced[slot];
+    public IWire? GetPreviousRecord(int slot) => previousRecords[slot];
 
     public IWire? GetPlayerCommand(int slot) => commands[slot];
 
@@ -138,8 +138,8 @@ public sealed unsafe partial class Frame : IDisposable
 
     public bool IsEnabled(GameSystem system) => (head->Systems & system.Mask) == system.Mask;
     public bool IsEnabled<T>() where T : GameSystem => IsEnabled(systems.Find<T>());
-    public void Enable<T>() where T : GameSystem => head->Systems |= systems.Find<T>().Own;
-    public void Disable<T>() where T : GameSystem => head->Systems &= ~systems.Find<T>().Own;
+    public void Enable<T>() where T : GameSystem => head->Systems |= systems.Find<T>().Bit;
+    public void Disable<T>() where T : GameSystem => head->Systems &= ~systems.Find<T>().Bit;
 
     /// <summary>Returns the enabled systems that receive a signal, in execution order.</summary>
     public ReceiverQuery<T> Receivers<T>() where T : class => new(this, systems.Receivers<T>());
@@ -159,7 +159,7 @@ public sealed unsafe partial class Frame : IDisposable
 
     // The same exception occurs on all clients, so the match can continue.
     internal void LogSystemError(object system, Exception exception) =>
-        Log.Error($"{system.GetType().Name} failed in tick {Tick}: {exception}", same: $"{exception}");
+        Log.Error($"{system.GetType().Name} failed in tick {Tick}: {exception}", key: $"{exception}");
 
     // ---- ticks
 
@@ -180,28 +180,28 @@ public sealed unsafe partial class Frame : IDisposable
     {
         head->Tick++;
         IsVerified = verified;
-        Physics.Forget();
+        Physics.DropSnapshot();
         Raised.Clear();
         for (int slot = 0; slot < head->PlayerCount; slot++)
         {
-            ref var given = ref input.Slots[slot];
-            flags[slot] = given.Flags;
-            commands[slot] = given.Command;
-            replaced[slot] = records[slot];
-            Rules.SetInput(this, slot, given.Input);
+            ref var slotInput = ref input.Slots[slot];
+            flags[slot] = slotInput.Flags;
+            commands[slot] = slotInput.Command;
+            previousRecords[slot] = records[slot];
+            Rules.SetInput(this, slot, slotInput.Input);
         }
         // The rules check each record before the next one is set, so a rejected record can't affect the next check.
         for (int slot = 0; slot < head->PlayerCount; slot++)
         {
             if (input.Slots[slot].Record is not { } record) continue;
             records[slot] = record;
-            RecordArrived(slot);
+            SignalRecordSet(slot);
         }
         foreach (var system in systems.Roots) Run(system);
         EndTick();
     }
 
-    void RecordArrived(int slot)
+    void SignalRecordSet(int slot)
     {
         foreach (var system in Receivers<ISignalOnPlayerDataSet>())
             try
@@ -217,7 +217,7 @@ public sealed unsafe partial class Frame : IDisposable
     void EndTick()
     {
         Physics.EndTick();
-        ReturnPlaces();
+        ReleasePlaces();
         Heap.EndTick();
     }
 
@@ -228,19 +228,19 @@ public sealed unsafe partial class Frame : IDisposable
     public void CopyFrom(Frame other)
     {
         IsVerified = other.IsVerified;
-        int top = Math.Max(head->Top, other.head->Top);
-        int versions = Math.Max(head->MaxTop, other.head->MaxTop);
-        Copy(other, 0, sizeof(FrameHead) - (MaxEntities - versions) * sizeof(int));
+        int entityEnd = Math.Max(head->End, other.head->End);
+        int maxEntityEnd = Math.Max(head->MaxEnd, other.head->MaxEnd);
+        Copy(other, 0, sizeof(FrameHead) - (MaxEntities - maxEntityEnd) * sizeof(int));
         Copy(other, layout.Globals, Rules.GlobalsSize);
         foreach (var kind in layout.Kinds)
         {
-            var from = (PoolHead*)(other.block + kind.At);
-            Copy(other, kind.At, sizeof(PoolHead) - (MaxEntities - top) * sizeof(short));
-            if (kind.Size > 0) Copy(other, kind.At + sizeof(PoolHead), from->Top * kind.Size);
+            var otherPool = (PoolHead*)(other.block + kind.PoolOffset);
+            Copy(other, kind.PoolOffset, sizeof(PoolHead) - (MaxEntities - entityEnd) * sizeof(short));
+            if (kind.Size > 0) Copy(other, kind.PoolOffset + sizeof(PoolHead), otherPool->End * kind.Size);
         }
         Copy(other, layout.Heap, other.Heap.Used);
         Array.Copy(other.records, records, MaxPlayers);
-        Physics.Forget();
+        Physics.DropSnapshot();
     }
 
     /// <summary>The number of bytes that <see cref="CopyFrom"/> copies.</summary>
@@ -250,13 +250,13 @@ public sealed unsafe partial class Frame : IDisposable
         {
             long bytes = sizeof(FrameHead) + Rules.GlobalsSize + Heap.Used;
             foreach (var kind in layout.Kinds)
-                bytes += sizeof(PoolHead) - (MaxEntities - head->Top) * sizeof(short) + Pool(kind)->Top * kind.Size;
+                bytes += sizeof(PoolHead) - (MaxEntities - head->End) * sizeof(short) + Pool(kind)->End * kind.Size;
             return bytes;
         }
     }
 
     [MethodImpl(MethodImplOptions.AggressiveInlining)]
-    void Copy(Frame other, int at, int bytes) => Buffer.MemoryCopy(other.block + at, block + at, bytes, bytes);
+    void Copy(Frame other, int start, int bytes) => Buffer.MemoryCopy(other.block + start, block + start, bytes, bytes);
 
     public void Dispose()
     {

@@ -3,11 +3,11 @@ namespace Velmora.Engine;
 /// <summary>Checksums, saving, loading and comparing of frames.</summary>
 public sealed unsafe partial class Frame
 {
-    static readonly System.Runtime.CompilerServices.ConditionalWeakTable<IWire, byte[]> written = [];
+    static readonly System.Runtime.CompilerServices.ConditionalWeakTable<IWire, byte[]> recordBytes = [];
 
     // Records are never changed in place, so each is serialized only once.
     static ReadOnlySpan<byte> Bytes(IWire? record) =>
-        record == null ? [] : written.GetValue(record, BitStream.Write);
+        record == null ? [] : recordBytes.GetValue(record, BitStream.Write);
 
     static readonly Shape ContactsShape = Shape.List<int>(Shape.Of<int>());
 
@@ -52,34 +52,34 @@ public sealed unsafe partial class Frame
             foreach (var entity in All())
             {
                 byte* component = FindRaw(kind, entity.Index);
-                writer.Int(component == null ? 0 : 1);
+                writer.WriteInt(component == null ? 0 : 1);
                 if (component != null) kind.Shape.Save(writer, Heap, component);
             }
         ContactsShape.Save(writer, Heap, (byte*)&head->Contacts);
         foreach (var record in records)
         {
-            writer.Int(record == null ? -1 : Bytes(record).Length);
+            writer.WriteInt(record == null ? -1 : Bytes(record).Length);
             writer.Bytes(Bytes(record));
         }
         return writer.ToArray();
     }
 
     /// <summary>Loads a saved frame of the same match. This frame must be new.</summary>
-    public void Load(byte[] saved)
+    public void Load(byte[] savedFrame)
     {
-        var reader = new FrameReader(saved);
+        var reader = new FrameReader(savedFrame);
         reader.Bytes((byte*)head, sizeof(FrameHead));
         GlobalsShape.Load(reader, Heap, GlobalsMemory);
         foreach (var kind in layout.Kinds)
             foreach (var entity in All())
             {
-                bool isThere = reader.Int() != 0;
-                if (isThere) kind.Shape.Load(reader, Heap, Place(kind, entity));
+                bool hasComponent = reader.ReadInt() != 0;
+                if (hasComponent) kind.Shape.Load(reader, Heap, AddZeroed(kind, entity));
             }
         ContactsShape.Load(reader, Heap, (byte*)&head->Contacts);
         for (int slot = 0; slot < MaxPlayers; slot++)
         {
-            int length = reader.Int();
+            int length = reader.ReadInt();
             records[slot] = length < 0 ? null : BitStream.Read(Rules.NewRecord(), reader.ReadBytes(length));
         }
         IsVerified = true;
@@ -92,22 +92,22 @@ public sealed unsafe partial class Frame
     {
         if (Tick != other.Tick) return $"tick: {Tick} / {other.Tick}";
         if (!Random.Equals(other.Random)) return "the random generator: one has drawn more than the other";
-        if (GlobalsShape.Difference(Heap, GlobalsMemory, other.Heap, other.GlobalsMemory, "globals") is { } found)
-            return found;
-        for (int i = 0; i < Math.Max(Top, other.Top); i++)
+        if (GlobalsShape.Difference(Heap, GlobalsMemory, other.Heap, other.GlobalsMemory, "globals") is { } globals)
+            return globals;
+        for (int i = 0; i < Math.Max(End, other.End); i++)
         {
-            var mine = new EntityRef(i, VersionOf(i));
-            var its = new EntityRef(i, other.VersionOf(i));
-            if (mine != its || Exists(mine) != other.Exists(its))
-                return $"entity {i}: {(Exists(mine) ? mine : default)}"
-                    + $" / {(other.Exists(its) ? its : default)}";
-            if (!Exists(mine)) continue;
+            var entity = new EntityRef(i, VersionOf(i));
+            var otherEntity = new EntityRef(i, other.VersionOf(i));
+            if (entity != otherEntity || Exists(entity) != other.Exists(otherEntity))
+                return $"entity {i}: {(Exists(entity) ? entity : default)}"
+                    + $" / {(other.Exists(otherEntity) ? otherEntity : default)}";
+            if (!Exists(entity)) continue;
             foreach (var kind in layout.Kinds)
             {
                 byte* a = FindRaw(kind, i), b = other.FindRaw(kind, i);
                 if (a == null && b == null) continue;
-                if (a == null || b == null) return $"{mine}: only one has a {kind.Name}";
-                if (kind.Shape.Difference(Heap, a, other.Heap, b, $"{mine} {kind.Name}") is { } field) return field;
+                if (a == null || b == null) return $"{entity}: only one has a {kind.Name}";
+                if (kind.Shape.Difference(Heap, a, other.Heap, b, $"{entity} {kind.Name}") is { } field) return field;
             }
         }
         for (int slot = 0; slot < MaxPlayers; slot++)

@@ -16,9 +16,9 @@ public readonly unsafe struct Heap
 #pragma warning disable CS0649 // the first field is never assigned, because it stays an empty list
     struct Head
     {
-        public ListHead Nothing;              // handle 0 is an empty list
+        public ListHead EmptyList;              // handle 0 is an empty list
         public int Top, Size;                 // first unused byte, end of the memory
-        public int Retired;                   // first of the lists freed in this tick, which are linked
+        public int FreedLists;                   // first of the lists freed in this tick, which are linked
         public fixed int Free[Classes];       // free blocks of each size class, linked inside the blocks themselves
     }
 #pragma warning restore CS0649
@@ -26,10 +26,10 @@ public readonly unsafe struct Heap
     internal struct ListHead
     {
         public int Count, Capacity;
-        public int First;                     // capacity of the first block of elements
+        public int FirstCapacity;                     // capacity of the first block of elements
         public int ElementSize;
-        public int Block, More;               // first and second block of elements; each links to the next
-        public int Retired, Pad;              // next freed list
+        public int FirstBlock, NextBlock;               // first and second block of elements; each links to the next
+        public int NextFreed, Pad;              // next freed list
     }
 
     readonly Head* head;
@@ -52,13 +52,13 @@ public readonly unsafe struct Heap
         *head = default;
         head->Top = (sizeof(Head) + Unit - 1) / Unit * Unit;
         head->Size = size;
-        head->Retired = EndOfChain;
+        head->FreedLists = EndOfChain;
         return new(head);
     }
 
     public static Heap At(byte* memory) => new((Head*)memory);
 
-    public int New(int elementSize, int capacity)
+    public int CreateList(int elementSize, int capacity)
     {
         capacity = Math.Max(capacity, 1);
         int handle = AllocateBlock(sizeof(ListHead));
@@ -66,8 +66,8 @@ public readonly unsafe struct Heap
         *list = default;
         list->ElementSize = elementSize;
         list->Capacity = capacity;
-        list->First = capacity;
-        list->Block = AllocateBlock(elementSize * capacity);
+        list->FirstCapacity = capacity;
+        list->FirstBlock = AllocateBlock(elementSize * capacity);
         return handle;
     }
 
@@ -86,7 +86,7 @@ public readonly unsafe struct Heap
     {
         if (handle == 0) throw new InvalidOperationException("there is no list to add to");
         var list = List(handle);
-        if (list->Retired != 0) throw new InvalidOperationException("the list has been freed");
+        if (list->NextFreed != 0) throw new InvalidOperationException("the list has been freed");
         if (list->Count == list->Capacity) Grow(list);
         byte* element = Element(list, list->Count);
         list->Count++;
@@ -98,48 +98,48 @@ public readonly unsafe struct Heap
     {
         if (handle == 0) return;
         var list = List(handle);
-        if (list->Retired != 0) return;
+        if (list->NextFreed != 0) return;
         list->Count = 0;
-        list->Retired = head->Retired;
-        head->Retired = handle;
+        list->NextFreed = head->FreedLists;
+        head->FreedLists = handle;
     }
 
     /// <summary>Releases the lists that were freed during the tick.</summary>
     public void EndTick()
     {
-        for (int handle = head->Retired; handle != EndOfChain;)
+        for (int handle = head->FreedLists; handle != EndOfChain;)
         {
             var list = List(handle);
-            int next = list->Retired;
+            int next = list->NextFreed;
             int size = list->ElementSize;
-            ReleaseBlock(list->Block, size * list->First);
-            for (int block = list->More, length = list->First; block != 0; length *= 2)
+            ReleaseBlock(list->FirstBlock, size * list->FirstCapacity);
+            for (int block = list->NextBlock, length = list->FirstCapacity; block != 0; length *= 2)
             {
-                int more = *(int*)(Base + block);
+                int nextBlock = *(int*)(Base + block);
                 ReleaseBlock(block, Unit + size * length);
-                block = more;
+                block = nextBlock;
             }
             ReleaseBlock(handle, sizeof(ListHead));
             handle = next;
         }
-        head->Retired = EndOfChain;
+        head->FreedLists = EndOfChain;
     }
 
     internal ListHead* List(int handle) => (ListHead*)(Base + handle);
 
     internal byte* Element(ListHead* list, int index)
     {
-        if (index < list->First) return Base + list->Block + (long)index * list->ElementSize;
-        int before = list->First, block = list->More;
-        for (; index >= before * 2; before *= 2) block = *(int*)(Base + block);
-        return Base + block + Unit + (long)(index - before) * list->ElementSize;
+        if (index < list->FirstCapacity) return Base + list->FirstBlock + (long)index * list->ElementSize;
+        int blockStart = list->FirstCapacity, block = list->NextBlock;
+        for (; index >= blockStart * 2; blockStart *= 2) block = *(int*)(Base + block);
+        return Base + block + Unit + (long)(index - blockStart) * list->ElementSize;
     }
 
     void Grow(ListHead* list)
     {
         int block = AllocateBlock(Unit + list->ElementSize * list->Capacity);
         *(int*)(Base + block) = 0;
-        int* link = &list->More;
+        int* link = &list->NextBlock;
         while (*link != 0) link = (int*)(Base + *link);
         *link = block;
         list->Capacity *= 2;
@@ -162,11 +162,11 @@ public readonly unsafe struct Heap
 
     int AllocateBlock(int bytes)
     {
-        int c = SizeClass(Math.Max(bytes, 1), out int size);
-        int block = head->Free[c];
+        int sizeClass = SizeClass(Math.Max(bytes, 1), out int size);
+        int block = head->Free[sizeClass];
         if (block != 0)
         {
-            head->Free[c] = *(int*)(Base + block);
+            head->Free[sizeClass] = *(int*)(Base + block);
             return block;
         }
         if (size > head->Size - head->Top) throw new InsufficientMemoryException("the frame's heap is full");
@@ -177,8 +177,8 @@ public readonly unsafe struct Heap
 
     void ReleaseBlock(int block, int bytes)
     {
-        int c = SizeClass(Math.Max(bytes, 1), out _);
-        *(int*)(Base + block) = head->Free[c];
-        head->Free[c] = block;
+        int sizeClass = SizeClass(Math.Max(bytes, 1), out _);
+        *(int*)(Base + block) = head->Free[sizeClass];
+        head->Free[sizeClass] = block;
     }
 }

@@ -12,30 +12,30 @@ sealed unsafe class Layout
     /// Locked while a layout sets the offsets of the component types, because several matches may start at the same
     /// time.
     /// </summary>
-    static readonly Lock placing = new();
+    static readonly Lock offsetsLock = new();
 
     public readonly ComponentKind[] Kinds;
     public readonly int Globals, Heap, HeapSize, Total = Size;
 
     public Layout(GameRules rules)
     {
-        using var alone = placing.EnterScope();
-        int at = Align(sizeof(FrameHead));
+        using var scope = offsetsLock.EnterScope();
+        int offset = Align(sizeof(FrameHead));
         var kinds = new List<ComponentKind>();
         foreach (var kind in EngineComponents.All) Place(kind);
-        Globals = at;
-        at = Align(at + rules.GlobalsSize);
+        Globals = offset;
+        offset = Align(offset + rules.GlobalsSize);
         foreach (var kind in rules.Components) Place(kind);
         Kinds = [.. kinds];
         if (Kinds.Length > 64) throw new InvalidOperationException("a frame holds 64 kinds of component at most");
-        Heap = at;
-        HeapSize = Size - at;
+        Heap = offset;
+        HeapSize = Size - offset;
 
         void Place(ComponentKind kind)
         {
-            kind.SetPlace(kinds.Count, at);
+            kind.SetPlace(kinds.Count, offset);
             kinds.Add(kind);
-            at = Align(at + sizeof(PoolHead) + kind.Size * Frame.MaxEntities);
+            offset = Align(offset + sizeof(PoolHead) + kind.Size * Frame.MaxEntities);
         }
     }
 
@@ -47,22 +47,22 @@ sealed unsafe class Layout
 /// </summary>
 unsafe struct PoolHead
 {
-    public EntityBits Has;                          // entities that have the component
-    public EntityBits Taken, Resting;               // places in use, and places freed in this tick
-    public int Top, Pad;                            // index after the last place in use
+    public EntityBits Owners;                          // entities that have the component
+    public EntityBits UsedPlaces, FreedPlaces;               // places in use, and places freed in this tick
+    public int End, Pad;                            // index after the last place in use
     public fixed short Places[Frame.MaxEntities];   // by entity index: place of the component + 1; 0 = none
 }
 
 unsafe struct FrameHead
 {
     public int Tick, PlayerCount;
-    public int Top, MaxTop;         // index after the last entity, and the highest value that it has had
+    public int End, MaxEnd;         // index after the last entity, and the highest value that it has had
     public Fp DeltaTime;
     public FrameRandom Random;
     public ulong Systems;           // enabled systems, one bit each
-    public ulong Dropped;           // kinds of component that were removed in this tick, one bit each
+    public ulong RemovedKinds;           // kinds of component that were removed in this tick, one bit each
     public ulong Regions;           // regions of the navigation mesh that differ from their initial state, one bit each
     public ListOf<int> Contacts;    // trigger contacts of the last tick
-    public EntityBits Alive, Resting;   // existing entities, and those removed in this tick
+    public EntityBits Alive, FreedEntities;   // existing entities, and those removed in this tick
     public fixed int Version[Frame.MaxEntities];
 }

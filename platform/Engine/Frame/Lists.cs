@@ -42,9 +42,9 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
     public ref T Add(scoped in T item)
     {
         T copy = item;                       // the item may itself be an element of this list
-        ref T place = ref *(T*)heap.Append(handle);
-        place = copy;
-        return ref place;
+        ref T element = ref *(T*)heap.Append(handle);
+        element = copy;
+        return ref element;
     }
 
     public void RemoveAt(int index)
@@ -76,23 +76,23 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
         readonly Heap heap;
         readonly Heap.ListHead* list;
         int index;
-        byte* at;
+        byte* current;
 
         internal Enumerator(Heap heap, int handle)
         {
             this.heap = heap;
             list = heap.List(handle);
             index = -1;
-            at = null;
+            current = null;
         }
 
-        public readonly ref T Current => ref *(T*)at;
+        public readonly ref T Current => ref *(T*)current;
 
         public bool MoveNext()
         {
             index++;
             if (index >= list->Count) return false;
-            at = index > 0 && index < list->First ? at + sizeof(T) : heap.Element(list, index);
+            current = index > 0 && index < list->FirstCapacity ? current + sizeof(T) : heap.Element(list, index);
             return true;
         }
     }
@@ -130,10 +130,10 @@ public readonly unsafe ref struct MapView<TKey, TValue>
     /// <summary>Sets the value of a key. An existing key keeps its position.</summary>
     public ref TValue Set(TKey key, in TValue value)
     {
-        var old = Find(key);
-        if (old == null) return ref pairs.Add(new() { Key = key, Value = value }).Value;
-        *old = value;
-        return ref *old;
+        var existingValue = Find(key);
+        if (existingValue == null) return ref pairs.Add(new() { Key = key, Value = value }).Value;
+        *existingValue = value;
+        return ref *existingValue;
     }
 
     public bool Remove(TKey key)

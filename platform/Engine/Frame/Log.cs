@@ -10,42 +10,42 @@ public static class Log
     sealed class State
     {
         public readonly HashSet<string> Written = [];
-        public bool IsForErrors;
-        public Action<LogKind, string>? Heard;
-        public int Errors;
+        public bool HidesWarnings;
+        public Action<LogKind, string>? LineLogged;
+        public int ErrorCount;
     }
 
     static readonly PerGame<State> current = new(static () => new());
 
     /// <summary>Keeps warnings off the console, for processes that run many players.</summary>
-    public static ref bool IsForErrors => ref current.Value.IsForErrors;
+    public static ref bool HidesWarnings => ref current.Value.HidesWarnings;
 
     /// <summary>Raised for every line, repeated ones included, on the thread that logs it.</summary>
     public static event Action<LogKind, string>? LineLogged
     {
-        add => current.Value.Heard += value;
-        remove => current.Value.Heard -= value;
+        add => current.Value.LineLogged += value;
+        remove => current.Value.LineLogged -= value;
     }
 
     /// <summary>
     /// Number of errors since the start, repeated ones included. Tests and tools fail a match if it has any.
     /// </summary>
-    public static int Errors => current.Value.Errors;
+    public static int ErrorCount => current.Value.ErrorCount;
 
-    public static void Error(string text) => Error(text, same: text);
+    public static void Error(string text) => Error(text, key: text);
 
-    /// <param name="same">identifies similar errors: only the first of them is written to the console</param>
-    public static void Error(string text, string same)
+    /// <param name="key">identifies similar errors: only the first of them is written to the console</param>
+    public static void Error(string text, string key)
     {
-        Interlocked.Increment(ref current.Value.Errors);
+        Interlocked.Increment(ref current.Value.ErrorCount);
         Notify(LogKind.Error, text);
-        WriteOnce("error: " + text, same);
+        WriteOnce("error: " + text, key);
     }
 
     public static void Warning(string text)
     {
         Notify(LogKind.Warning, text);
-        if (!IsForErrors) WriteOnce("warning: " + text, text);
+        if (!HidesWarnings) WriteOnce("warning: " + text, text);
     }
 
     /// <summary>Sends a line to the subscribers, but not to the console.</summary>
@@ -57,15 +57,15 @@ public static class Log
     /// </summary>
     static void Notify(LogKind kind, string text)
     {
-        try { current.Value.Heard?.Invoke(kind, text); }
+        try { current.Value.LineLogged?.Invoke(kind, text); }
         catch (Exception exception) { WriteOnce("error: " + exception, exception.Message); }
     }
 
-    static void WriteOnce(string line, string same)
+    static void WriteOnce(string line, string key)
     {
         var written = current.Value.Written;
         lock (written)
-            if (written.Count < 1000 && written.Add(same)) Console.Error.WriteLine(line);
+            if (written.Count < 1000 && written.Add(key)) Console.Error.WriteLine(line);
     }
 }
 

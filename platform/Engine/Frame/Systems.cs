@@ -11,7 +11,7 @@ public abstract class GameSystem
     internal ulong Mask;
 
     /// <summary>The bit of this system.</summary>
-    internal ulong Own;
+    internal ulong Bit;
 
     public virtual void OnInit(Frame frame) { }
 
@@ -54,12 +54,12 @@ sealed class SystemList
     readonly Dictionary<Type, Array> bySignal = [];
     Array?[] receivers = new Array?[256];
 
-    static readonly Array none = Array.Empty<byte>();
-    static int signals;
+    static readonly Array noReceivers = Array.Empty<byte>();
+    static int signalCount;
 
     static class Signal<T>
     {
-        public static readonly int Id = Interlocked.Increment(ref signals);
+        public static readonly int Id = Interlocked.Increment(ref signalCount);
     }
 
     public SystemList(GameSystem[] roots)
@@ -79,8 +79,8 @@ sealed class SystemList
 
     void Add(GameSystem system, ulong groups)
     {
-        system.Own = 1UL << All.Count;
-        system.Mask = groups | system.Own;
+        system.Bit = 1UL << All.Count;
+        system.Mask = groups | system.Bit;
         All.Add(system);
         byType.TryAdd(system.GetType(), system);
         if (system is not SystemGroup group) return;
@@ -96,34 +96,34 @@ sealed class SystemList
     {
         int id = Signal<T>.Id;
         if (id >= receivers.Length) Array.Resize(ref receivers, id * 2);
-        var found = receivers[id];
-        if (found == null)
+        var result = receivers[id];
+        if (result == null)
         {
-            found = bySignal.GetValueOrDefault(typeof(T)) ?? none;
-            receivers[id] = found;
+            result = bySignal.GetValueOrDefault(typeof(T)) ?? noReceivers;
+            receivers[id] = result;
         }
-        return found as T[];
+        return result as T[];
     }
 }
 
 /// <summary>
 /// Enumerates the enabled receivers of a signal. A receiver can disable the receivers after it.
 /// </summary>
-public readonly ref struct ReceiverQuery<T>(Frame frame, T[]? all) where T : class
+public readonly ref struct ReceiverQuery<T>(Frame frame, T[]? receivers) where T : class
 {
-    public Enumerator GetEnumerator() => new(frame, all);
+    public Enumerator GetEnumerator() => new(frame, receivers);
 
-    public ref struct Enumerator(Frame frame, T[]? all)
+    public ref struct Enumerator(Frame frame, T[]? receivers)
     {
         int index = -1;
 
-        public readonly T Current => all![index];
+        public readonly T Current => receivers![index];
 
         public bool MoveNext()
         {
-            if (all == null) return false;
-            for (index++; index < all.Length; index++)
-                if (frame.IsEnabled((GameSystem)(object)all[index])) return true;
+            if (receivers == null) return false;
+            for (index++; index < receivers.Length; index++)
+                if (frame.IsEnabled((GameSystem)(object)receivers[index])) return true;
             return false;
         }
     }

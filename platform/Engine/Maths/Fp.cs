@@ -58,12 +58,12 @@ public readonly record struct Fp(long Raw) : IComparable<Fp>
     public override string ToString()
     {
         decimal exact = Math.Abs((decimal)Raw) / RawOne;
-        decimal shown = exact;
+        decimal rounded = exact;
         for (decimal scale = 1; scale <= 100_000; scale *= 10)
         {
-            shown = Math.Ceiling(exact * scale) / scale;
-            if (Math.Truncate(shown * RawOne) == Math.Abs((decimal)Raw)) break;
+            rounded = Math.Ceiling(exact * scale) / scale;
+            if (Math.Truncate(rounded * RawOne) == Math.Abs((decimal)Raw)) break;
         }
-        return (Raw < 0 ? -shown : shown).ToString(CultureInfo.InvariantCulture);
+        return (Raw < 0 ? -rounded : rounded).ToString(CultureInfo.InvariantCulture);
     }
 }

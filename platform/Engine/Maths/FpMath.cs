@@ -15,11 +15,11 @@ public static class FpMath
     public static Fp Sqrt(Fp a)
     {
         if (a.Raw <= 0) return Fp.Zero;
-        return a.Raw < 1L << 47 ? new(Root(a.Raw << 16)) : new(Root(a.Raw) << 8);
+        return a.Raw < 1L << 47 ? new(IntegerSqrt(a.Raw << 16)) : new(IntegerSqrt(a.Raw) << 8);
     }
 
     /// <summary>Returns the integer square root, rounded down.</summary>
-    internal static long Root(long n)
+    internal static long IntegerSqrt(long n)
     {
         long root = (long)Math.Sqrt(n);       // may be off by one; the correction below makes it exact on every machine
         if (root * root > n) return root - 1;
@@ -30,7 +30,7 @@ public static class FpMath
     // linearly.
     internal const int Fine = 30;
     const int Steps = 1024;
-    const long Quarter = 1686629713;            // a right angle
+    const long RightAngle = 1686629713;            // a right angle
 
     // No entry is so close to a rounding boundary that two machines could round it differently.
     static readonly int[] sines = Table(i => Math.Sin(i * Math.PI / 2 / Steps));
@@ -43,9 +43,9 @@ public static class FpMath
         return table;
     }
 
-    static long Between(int[] table, long at)   // at: 0 to 1
+    static long Interpolate(int[] table, long position)   // at: 0 to 1
     {
-        long step = at >> 20, part = at & (1 << 20) - 1;
+        long step = position >> 20, part = position & (1 << 20) - 1;
         return table[step] + ((table[step + 1] - table[step]) * part >> 20);
     }
 
@@ -59,17 +59,17 @@ public static class FpMath
     }
 
     public static Fp Sin(Fp angle) => SinFine(angle.Raw << Fine - Fp.Bits);
-    public static Fp Cos(Fp angle) => SinFine((angle.Raw << Fine - Fp.Bits) + Quarter);
+    public static Fp Cos(Fp angle) => SinFine((angle.Raw << Fine - Fp.Bits) + RightAngle);
 
     static Fp SinFine(long angle)
     {
-        long turn = angle % (4 * Quarter);
-        if (turn < 0) turn += 4 * Quarter;
-        bool below = turn >= 2 * Quarter;
-        if (below) turn -= 2 * Quarter;
-        if (turn > Quarter) turn = 2 * Quarter - turn;
-        long sine = Between(sines, (turn << Fine) / Quarter) + (1 << Fine - Fp.Bits - 1) >> Fine - Fp.Bits;
-        return new(below ? -sine : sine);
+        long turn = angle % (4 * RightAngle);
+        if (turn < 0) turn += 4 * RightAngle;
+        bool isNegative = turn >= 2 * RightAngle;
+        if (isNegative) turn -= 2 * RightAngle;
+        if (turn > RightAngle) turn = 2 * RightAngle - turn;
+        long sine = Interpolate(sines, (turn << Fine) / RightAngle) + (1 << Fine - Fp.Bits - 1) >> Fine - Fp.Bits;
+        return new(isNegative ? -sine : sine);
     }
 
     /// <summary>
@@ -83,9 +83,9 @@ public static class FpMath
         long longer = Math.Max(width, height);
         long shorter = Math.Min(width, height);
         if (longer == 0) return Fp.Zero;
-        long angle = Between(angles, Ratio(shorter, longer));
-        if (height > width) angle = Quarter - angle;
-        if (x < 0) angle = 2 * Quarter - angle;
+        long angle = Interpolate(angles, Ratio(shorter, longer));
+        if (height > width) angle = RightAngle - angle;
+        if (x < 0) angle = 2 * RightAngle - angle;
         if (y < 0) angle = -angle;
         return new(-(-angle >> Fine - Fp.Bits));
     }

@@ -21,7 +21,7 @@ public record struct FpVec2
 
     public readonly Fp SqrLength => Dot(this, this);
 
-    public readonly Fp Length => new(FpMath.Root(FullDot(this, this)));
+    public readonly Fp Length => new(FpMath.IntegerSqrt(FullDot(this, this)));
 
     /// <summary>The same direction with length 1. The zero vector stays zero.</summary>
     public readonly FpVec2 Normalized
@@ -31,10 +31,10 @@ public record struct FpVec2
             ulong size = (ulong)(Math.Abs(X.Raw) | Math.Abs(Y.Raw));
             if (size == 0) return default;
             // Scale the vector to 30 bits, so that a short vector keeps its direction and a long one doesn't overflow.
-            int room = BitOperations.LeadingZeroCount(size) - 34;
-            long x = room > 0 ? X.Raw << room : X.Raw >> -room;
-            long y = room > 0 ? Y.Raw << room : Y.Raw >> -room;
-            long length = FpMath.Root(x * x + y * y);
+            int shift = BitOperations.LeadingZeroCount(size) - 34;
+            long x = shift > 0 ? X.Raw << shift : X.Raw >> -shift;
+            long y = shift > 0 ? Y.Raw << shift : Y.Raw >> -shift;
+            long length = FpMath.IntegerSqrt(x * x + y * y);
             return new(new((x << Fp.Bits) / length), new((y << Fp.Bits) / length));
         }
     }

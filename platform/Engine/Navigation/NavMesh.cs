@@ -9,9 +9,9 @@ public sealed class NavigationSystem : GameSystem
 /// <summary>Pathfinding for the agents of a frame.</summary>
 public sealed class NavMesh
 {
-    const int TicksBetweenLooks = 30;
+    const int TicksBetweenSearches = 30;
 
-    static readonly Fp SameGoal = 1;
+    static readonly Fp SameGoalDistance = 1;
 
     /// <summary>Distance at which a point counts as reached: with another step, an agent would overshoot it.</summary>
     public static Fp ArrivalDistance => PathFinder.ArrivalDistance;
@@ -31,7 +31,7 @@ public sealed class NavMesh
     /// <summary>Returns the first corner of the shortest path between two points.</summary>
     public FpVec2 NextCorner(FpVec2 from, FpVec2 to)
     {
-        finder ??= new(frame.Map.Ways);
+        finder ??= new(frame.Map.Ground);
         return finder.NextCorner(from, ref to, frame.OpenRegions);
     }
 
@@ -41,14 +41,14 @@ public sealed class NavMesh
     /// <summary>Returns the walkable point that would be nearest to a place if a region were open.</summary>
     public FpVec2 Nearest(FpVec2 place, int gate)
     {
-        finder ??= new(frame.Map.Ways);
+        finder ??= new(frame.Map.Ground);
         var nearest = place;
         return finder.NextCorner(place, ref nearest, frame.OpenRegions | 1UL << gate);
     }
 
     internal void MoveAgents()
     {
-        finder ??= new(frame.Map.Ways);     // created in the first tick, so that later ticks allocate nothing
+        finder ??= new(frame.Map.Ground);     // created in the first tick, so that later ticks allocate nothing
         foreach (var entity in frame.With<Transform2D, NavMeshPathfinder>().Visible())
         {
             ref var agent = ref frame.Get<NavMeshPathfinder>(entity);
@@ -60,14 +60,14 @@ public sealed class NavMesh
             }
             // Repeat the search regularly, because other entities may have pushed the agent off its path. The entity's
             // index spreads the searches over different ticks.
-            if ((frame.Tick + entity.Index) % TicksBetweenLooks == 0) agent.KnowsWay = false;
+            if ((frame.Tick + entity.Index) % TicksBetweenSearches == 0) agent.KnowsWay = false;
             var position = frame.Get<Transform2D>(entity).Position;
-            LookForWay(ref agent, position);
+            FindPath(ref agent, position);
             if (FpVec2.Distance(position, agent.Waypoint) <= PathFinder.ArrivalDistance)
             {
                 Arrive(entity, ref agent);
                 if (!agent.IsActive || !frame.Exists(entity)) continue;
-                LookForWay(ref agent, position);
+                FindPath(ref agent, position);
             }
             foreach (var system in frame.Receivers<ISignalOnNavMeshMoveAgent>())
                 try
@@ -81,7 +81,7 @@ public sealed class NavMesh
         }
     }
 
-    void LookForWay(ref NavMeshPathfinder agent, FpVec2 position)
+    void FindPath(ref NavMeshPathfinder agent, FpVec2 position)
     {
         if (agent.KnowsWay) return;
         agent.KnowsWay = true;
@@ -98,11 +98,11 @@ public sealed class NavMesh
     /// </summary>
     bool TurnsBack(in NavMeshPathfinder agent, FpVec2 position, FpVec2 corner, FpVec2 goal)
     {
-        var ahead = agent.Waypoint;
-        return ahead != agent.Goal && FpVec2.Distance(goal, agent.Goal) < SameGoal
-            && FpVec2.Distance(position, ahead) > PathFinder.ArrivalDistance
-            && FpVec2.FullDot(corner - position, ahead - position) < 0
-            && finder!.NextCorner(position, ref ahead, frame.OpenRegions) == agent.Waypoint;
+        var oldCorner = agent.Waypoint;
+        return oldCorner != agent.Goal && FpVec2.Distance(goal, agent.Goal) < SameGoalDistance
+            && FpVec2.Distance(position, oldCorner) > PathFinder.ArrivalDistance
+            && FpVec2.FullDot(corner - position, oldCorner - position) < 0
+            && finder!.NextCorner(position, ref oldCorner, frame.OpenRegions) == agent.Waypoint;
     }
 
     void Arrive(EntityRef entity, ref NavMeshPathfinder agent)

@@ -3,39 +3,39 @@ namespace Velmora.Engine;
 /// <summary>
 /// Finds the next corner of the shortest path between two points. It reuses its buffers from one search to the next.
 /// </summary>
-sealed class PathFinder(NavPolygons ways)
+sealed class PathFinder(NavPolygons polygons)
 {
     /// <summary>Distance at which a corner counts as reached.</summary>
     public static readonly Fp ArrivalDistance = (Fp)0.125;
 
     // If an agent is farther off the mesh than this distance, it first returns to the mesh.
-    static readonly Fp OffTheWay = Fp.Half;
+    static readonly Fp MaxDistanceOffMesh = Fp.Half;
 
     struct Step
     {
         public int Search;                  // the search that wrote this entry; entries of earlier ones are invalid
         public bool IsClosed;
-        public Fp Walked, EstimatedTotal;   // path length from the goal to Entry, estimated length to the start
+        public Fp Cost, EstimatedTotal;   // path length from the goal to Entry, estimated length to the start
         public FpVec2 Entry;                // where the path enters the polygon, coming from the goal
-        public int Next;                    // the next polygon towards the goal
+        public int NextPolygon;                    // the next polygon towards the goal
         public NavPolygons.Portal Portal;   // the portal to the next polygon; left and right are as seen from there
     }
 
-    readonly Step[] steps = new Step[ways.Count];
-    readonly int[] open = new int[ways.Count];
+    readonly Step[] steps = new Step[polygons.Count];
+    readonly int[] openPolygons = new int[polygons.Count];
     // Ends of the portals on the path, as seen in walking direction: first all right ones, then all left ones.
-    readonly FpVec2[][] portalEnds = [new FpVec2[ways.Count + 1], new FpVec2[ways.Count + 1]];
+    readonly FpVec2[][] portalEnds = [new FpVec2[polygons.Count + 1], new FpVec2[polygons.Count + 1]];
     int search, openCount;
 
     /// <param name="goal">is moved onto the mesh</param>
     public FpVec2 NextCorner(FpVec2 from, ref FpVec2 goal, ulong regions)
     {
         var start = from;
-        int first = ways.Find(ref start, regions);
-        int last = ways.Find(ref goal, regions);
-        if (first >= 0 && FpVec2.Distance(from, start) > OffTheWay) return start;
+        int first = polygons.Find(ref start, regions);
+        int last = polygons.Find(ref goal, regions);
+        if (first >= 0 && FpVec2.Distance(from, start) > MaxDistanceOffMesh) return start;
         if (first == last || !Search(last, goal, first, start, regions)) return goal;
-        return Pull(first, last, start, goal);
+        return FindFirstBend(first, last, start, goal);
     }
 
     // An A* search from the goal to the start, so that the steps lead in walking direction.
@@ -46,18 +46,18 @@ sealed class PathFinder(NavPolygons ways)
         AddStep(last, new() { Entry = goal, EstimatedTotal = FpVec2.Distance(goal, start) });
         while (openCount > 0)
         {
-            int here = RemoveBest();
-            if (here == first) return true;
-            ref var step = ref steps[here];
-            foreach (ref readonly var portal in ways[here].Doors.AsSpan())
+            int polygon = RemoveBest();
+            if (polygon == first) return true;
+            ref var step = ref steps[polygon];
+            foreach (ref readonly var portal in polygons[polygon].Portals.AsSpan())
             {
-                if (!ways[portal.To].IsOpen(regions)) continue;
+                if (!polygons[portal.To].IsOpen(regions)) continue;
                 var entry = GetCrossing(portal, step.Entry, start);
-                var walked = step.Walked + FpVec2.Distance(step.Entry, entry);
+                var walked = step.Cost + FpVec2.Distance(step.Entry, entry);
                 AddStep(portal.To, new()
                 {
-                    Entry = entry, Walked = walked, EstimatedTotal = walked + FpVec2.Distance(entry, start),
-                    Next = here, Portal = portal,
+                    Entry = entry, Cost = walked, EstimatedTotal = walked + FpVec2.Distance(entry, start),
+                    NextPolygon = polygon, Portal = portal,
                 });
             }
         }
@@ -66,27 +66,27 @@ sealed class PathFinder(NavPolygons ways)
 
     void AddStep(int polygon, Step step)
     {
-        ref var known = ref steps[polygon];
-        bool isNew = known.Search != search;
+        ref var existingStep = ref steps[polygon];
+        bool isNew = existingStep.Search != search;
         // The search has reached the polygon on a path that is at least as short.
-        if (!isNew && (known.IsClosed || known.EstimatedTotal <= step.EstimatedTotal)) return;
+        if (!isNew && (existingStep.IsClosed || existingStep.EstimatedTotal <= step.EstimatedTotal)) return;
         if (isNew)
         {
-            open[openCount] = polygon;
+            openPolygons[openCount] = polygon;
             openCount++;
         }
-        known = step;
-        known.Search = search;
+        existingStep = step;
+        existingStep.Search = search;
     }
 
     int RemoveBest()
     {
         int best = 0;
         for (int i = 1; i < openCount; i++)
-            if (steps[open[i]].EstimatedTotal < steps[open[best]].EstimatedTotal) best = i;
-        int polygon = open[best];
+            if (steps[openPolygons[i]].EstimatedTotal < steps[openPolygons[best]].EstimatedTotal) best = i;
+        int polygon = openPolygons[best];
         openCount--;
-        open[best] = open[openCount];
+        openPolygons[best] = openPolygons[openCount];
         steps[polygon].IsClosed = true;
         return polygon;
     }
@@ -103,13 +103,13 @@ sealed class PathFinder(NavPolygons ways)
         if (near > 0)
             part += (long)((Int128)(FpVec2.FullDot(width, b) - part) * FpMath.Ratio(near, near + far) >> FpMath.Fine);
         if (part <= 0) return portal.Left;
-        return part >= whole ? portal.Right : portal.Left + NavPolygons.Part(width, part, whole);
+        return part >= whole ? portal.Right : portal.Left + NavPolygons.Scale(width, part, whole);
     }
 
     /// <summary>
     /// Whether a place is on the portal itself. A path that starts there doesn't bend at the portal's ends.
     /// </summary>
-    static bool IsIn(in NavPolygons.Portal portal, FpVec2 place) =>
+    static bool IsOnPortal(in NavPolygons.Portal portal, FpVec2 place) =>
         FpVec2.FullCross(portal.Left - place, portal.Right - place) == 0
             && FpVec2.FullDot(portal.Left - place, portal.Right - place) <= 0;
 
@@ -117,22 +117,22 @@ sealed class PathFinder(NavPolygons ways)
     /// Whether a point lies inside the funnel, seen from its opposite edge. A point on that edge is inside if it is
     /// nearer than the edge's end. Both points are relative to the apex.
     /// </summary>
-    static bool IsBefore(FpVec2 post, FpVec2 next, int inward)
+    static bool IsBefore(FpVec2 edgeEnd, FpVec2 point, int inward)
     {
-        long turn = inward * FpVec2.FullCross(post, next);
-        return turn < 0 || turn == 0 && FpVec2.FullDot(next, next) < FpVec2.FullDot(post, post);
+        long turn = inward * FpVec2.FullCross(edgeEnd, point);
+        return turn < 0 || turn == 0 && FpVec2.FullDot(point, point) < FpVec2.FullDot(edgeEnd, edgeEnd);
     }
 
     /// <summary>
     /// Returns the first corner of the shortest path through the portals that the agent hasn't reached yet.
     /// </summary>
-    FpVec2 Pull(int first, int last, FpVec2 from, FpVec2 goal)
+    FpVec2 FindFirstBend(int first, int last, FpVec2 from, FpVec2 goal)
     {
         int count = 0;
-        for (int polygon = first; polygon != last; polygon = steps[polygon].Next)
+        for (int polygon = first; polygon != last; polygon = steps[polygon].NextPolygon)
         {
             ref var portal = ref steps[polygon].Portal;
-            if (count == 0 && IsIn(portal, from)) continue;
+            if (count == 0 && IsOnPortal(portal, from)) continue;
             portalEnds[0][count] = portal.Left;
             portalEnds[1][count] = portal.Right;
             count++;
@@ -144,7 +144,7 @@ sealed class PathFinder(NavPolygons ways)
         // Everything between the two tips is visible from the apex. Side 0 is the right one, side 1 the left one.
         var apex = from;
         Span<FpVec2> tips = [from, from];
-        Span<int> at = [0, 0];
+        Span<int> tipIndexes = [0, 0];
         for (int i = 0; i < count; i++)
             for (int side = 0; side < 2; side++)
             {
@@ -154,13 +154,13 @@ sealed class PathFinder(NavPolygons ways)
                 if (tips[side] == apex || IsBefore(tips[other] - apex, next, inward))
                 {
                     tips[side] = portalEnds[side][i];
-                    at[side] = i;
+                    tipIndexes[side] = i;
                     continue;
                 }
                 apex = tips[other];                                     // the path bends here
                 if (FpVec2.Distance(from, apex) > ArrivalDistance) return apex;
-                at[side] = at[other];
-                i = at[other];
+                tipIndexes[side] = tipIndexes[other];
+                i = tipIndexes[other];
                 tips.Fill(apex);
                 break;
             }

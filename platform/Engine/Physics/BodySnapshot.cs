@@ -44,24 +44,24 @@ readonly struct BodySnapshot
         : other.IsNear(X, Y, radius, out _, out _, out _);
 
     /// <summary>Whether the body is within reach of a point. If so, returns its distance and direction, too.</summary>
-    public bool IsNear(long x, long y, long reach, out long distance, out long wayX, out long wayY)
+    public bool IsNear(long x, long y, long reach, out long distance, out long directionX, out long directionY)
     {
-        (wayX, wayY) = (X - x, Y - y);
-        if (IsBox) return IsBoxNear(reach, out distance, ref wayX, ref wayY);
-        long square = wayX * wayX + wayY * wayY, max = reach + radius;
+        (directionX, directionY) = (X - x, Y - y);
+        if (IsBox) return IsBoxNear(reach, out distance, ref directionX, ref directionY);
+        long square = directionX * directionX + directionY * directionY, max = reach + radius;
         distance = 0;
         if (square > max * max) return false;
-        distance = Math.Max(0, FpMath.Root(square) - radius);
-        if (square == 0) wayY = Fp.RawOne;
+        distance = Math.Max(0, FpMath.IntegerSqrt(square) - radius);
+        if (square == 0) directionY = Fp.RawOne;
         return true;
     }
 
-    bool IsBoxNear(long reach, out long distance, ref long wayX, ref long wayY)
+    bool IsBoxNear(long reach, out long distance, ref long directionX, ref long directionY)
     {
         // Use the box's coordinates: in them, the box is upright and its centre is the origin.
-        long x = -(wayX * cos + wayY * sin) >> Fp.Bits, y = wayX * sin - wayY * cos >> Fp.Bits;
+        long x = -(directionX * cos + directionY * sin) >> Fp.Bits, y = directionX * sin - directionY * cos >> Fp.Bits;
         long gapX = Math.Abs(x) - halfX, gapY = Math.Abs(y) - halfY;
-        bool inside = gapX < Hit2D.Behind && gapY < Hit2D.Behind;
+        bool inside = gapX < Hit2D.InsideOffset && gapY < Hit2D.InsideOffset;
         if (inside)                             // the nearest side is the way out
         {
             distance = 0;
@@ -75,9 +75,9 @@ readonly struct BodySnapshot
             long square = x * x + y * y;
             distance = 0;
             if (square > reach * reach) return false;
-            distance = FpMath.Root(square);
+            distance = FpMath.IntegerSqrt(square);
         }
-        (wayX, wayY) = (x * cos - y * sin >> Fp.Bits, x * sin + y * cos >> Fp.Bits);
+        (directionX, directionY) = (x * cos - y * sin >> Fp.Bits, x * sin + y * cos >> Fp.Bits);
         return true;
     }
 
@@ -89,9 +89,9 @@ readonly struct BodySnapshot
         {
             long enter = 0, leave = length;
             distance = 0;
-            if (!Cross(toX * cos + toY * sin, directionX * cos + directionY * sin, halfX, ref enter, ref leave))
+            if (!ClipLine(toX * cos + toY * sin, directionX * cos + directionY * sin, halfX, ref enter, ref leave))
                 return false;
-            if (!Cross(toY * cos - toX * sin, directionY * cos - directionX * sin, halfY, ref enter, ref leave))
+            if (!ClipLine(toY * cos - toX * sin, directionY * cos - directionX * sin, halfY, ref enter, ref leave))
                 return false;
             distance = enter;
             return true;
@@ -100,17 +100,17 @@ readonly struct BodySnapshot
         long aside = toX * directionY - toY * directionX >> Fp.Bits;
         distance = 0;
         if (along < 0 || Math.Abs(aside) > radius) return false;
-        distance = along - FpMath.Root(radius * radius - aside * aside);
+        distance = along - FpMath.IntegerSqrt(radius * radius - aside * aside);
         return distance <= length;
     }
 
     // Limits the line to the part between two opposite sides. Returns false if nothing is left.
-    static bool Cross(long to, long direction, long half, ref long enter, ref long leave)
+    static bool ClipLine(long offset, long direction, long half, ref long enter, ref long leave)
     {
-        to >>= Fp.Bits;
+        offset >>= Fp.Bits;
         direction >>= Fp.Bits;
-        if (direction == 0) return Math.Abs(to) <= half;
-        long a = (to - half << Fp.Bits) / direction, b = (to + half << Fp.Bits) / direction;
+        if (direction == 0) return Math.Abs(offset) <= half;
+        long a = (offset - half << Fp.Bits) / direction, b = (offset + half << Fp.Bits) / direction;
         enter = Math.Max(enter, Math.Min(a, b));
         leave = Math.Min(leave, Math.Max(a, b));
         return enter <= leave;

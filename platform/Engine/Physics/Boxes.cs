@@ -9,17 +9,17 @@ namespace Velmora.Engine;
 /// A set of upright boxes. A search compares eight boxes at a time with vector instructions. Machines without such
 /// instructions get the same results.
 /// </summary>
-/// <param name="room">initial capacity</param>
-sealed class Boxes(int room = 1)
+/// <param name="capacity">initial capacity</param>
+sealed class Boxes(int capacity = 1)
 {
     const int Width = 8, Left = 0, Bottom = Width, Right = 2 * Width, Top = 3 * Width, Mark = 4 * Width,
         Row = 5 * Width;
 
     // Largest raw coordinate, far beyond any map. Larger ones are clamped.
-    const int Far = 1 << 30;
+    const int MaxCoordinate = 1 << 30;
 
     // Each row holds eight boxes: all left sides, then all bottoms, and so on.
-    int[] rows = new int[(room + Width - 1) / Width * Row];
+    int[] rows = new int[(capacity + Width - 1) / Width * Row];
 
     public int Count { get; private set; }
 
@@ -40,7 +40,7 @@ sealed class Boxes(int room = 1)
         Count++;
     }
 
-    static int Cut(long raw) => (int)Math.Max(-Far, Math.Min(raw, Far));
+    static int Cut(long raw) => (int)Math.Max(-MaxCoordinate, Math.Min(raw, MaxCoordinate));
 
     public Search Overlapping(long left, long bottom, long right, long top, int allowed) =>
         new(this, Cut(left), Cut(bottom), Cut(right), Cut(top), ~allowed);
@@ -49,8 +49,8 @@ sealed class Boxes(int room = 1)
     {
         readonly ReadOnlySpan<int> rows;
         readonly int left, bottom, right, top, refused;
-        int next, before;
-        ulong found;
+        int next, firstIndex;
+        ulong foundBits;
 
         internal Search(Boxes boxes, int left, int bottom, int right, int top, int refused)
         {
@@ -69,9 +69,9 @@ sealed class Boxes(int room = 1)
         [MethodImpl(MethodImplOptions.AggressiveInlining)]
         public bool MoveNext()
         {
-            if (found == 0 && !Compare()) return false;
-            Current = before + BitOperations.TrailingZeroCount(found);
-            found &= found - 1;
+            if (foundBits == 0 && !Compare()) return false;
+            Current = firstIndex + BitOperations.TrailingZeroCount(foundBits);
+            foundBits &= foundBits - 1;
             return true;
         }
 
@@ -85,7 +85,7 @@ sealed class Boxes(int room = 1)
             Vector256<int> refused = Vector256.Create(this.refused);
             while (next < rows.Length)
             {
-                before = next / Row * Width;
+                firstIndex = next / Row * Width;
                 ulong bits = 0;
                 for (int i = 0; i < 64 && next < rows.Length; i += Width, next += Row)
                 {
@@ -97,7 +97,7 @@ sealed class Boxes(int room = 1)
                     var allowed = Vector256.Equals(Vector256.LoadUnsafe(ref row, Mark) & refused, Vector256<int>.Zero);
                     bits |= (ulong)Vector256.AndNot(allowed, apart).ExtractMostSignificantBits() << i;
                 }
-                found = bits;
+                foundBits = bits;
                 if (bits != 0) return true;
             }
             return false;

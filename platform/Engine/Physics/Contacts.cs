@@ -10,41 +10,41 @@ public sealed partial class Physics2D
 {
     // A contact is packed into one number that is easy to sort and compare: the
     // lower entity, the higher entity or a wall, and the reports to send.
-    const int ReportBits = 2, First = ReportBits + 11, Wall = Frame.MaxEntities;
+    const int ReportBits = 2, EntityShift = ReportBits + 11, FirstWall = Frame.MaxEntities;
 
-    int[] touching = new int[4096];
+    int[] contacts = new int[4096];
     int count;
 
     internal void ReportContacts()
     {
         TakeSnapshot();
         FindContacts();
-        var kept = frame.Open(frame.Contacts);
-        for (int i = 0, old = 0; i < count; i++)
+        var lastContacts = frame.Open(frame.Contacts);
+        for (int i = 0, j = 0; i < count; i++)
         {
-            while (old < kept.Count && kept[old] >> ReportBits < touching[i] >> ReportBits) old++;
-            bool goesOn = old < kept.Count && kept[old] >> ReportBits == touching[i] >> ReportBits;
-            touching[i] &= ~(int)(goesOn ? ContactReports.Enter : ContactReports.Stay);
+            while (j < lastContacts.Count && lastContacts[j] >> ReportBits < contacts[i] >> ReportBits) j++;
+            bool continues = j < lastContacts.Count && lastContacts[j] >> ReportBits == contacts[i] >> ReportBits;
+            contacts[i] &= ~(int)(continues ? ContactReports.Enter : ContactReports.Stay);
         }
         if (frame.Contacts.IsNone) frame.Contacts = frame.NewList<int>(256);
-        kept = frame.Open(frame.Contacts);
-        kept.Clear();
-        for (int i = 0; i < count; i++) kept.Add(touching[i]);
-        for (int i = 0; i < count; i++) Report(touching[i]);
+        lastContacts = frame.Open(frame.Contacts);
+        lastContacts.Clear();
+        for (int i = 0; i < count; i++) lastContacts.Add(contacts[i]);
+        for (int i = 0; i < count; i++) Report(contacts[i]);
     }
 
     void FindContacts()
     {
         count = 0;
-        var meets = frame.Map.Meets;
+        var touchedLayers = frame.Map.TouchedLayers;
         for (int i = 0; i < boxes.Count; i++)
         {
             ref readonly var body = ref bodies[i];
             if (body.Reports == ContactReports.None) continue;
             body.Bounds(out long width, out long height);
-            int allowed = Mark(meets[body.Layer], QueryKinds.All | QueryKinds.Triggers);
-            var near = boxes.Overlapping(body.X - width, body.Y - height, body.X + width, body.Y + height, allowed);
-            foreach (int j in near)
+            int allowed = Mark(touchedLayers[body.Layer], QueryKinds.All | QueryKinds.Triggers);
+            var nearby = boxes.Overlapping(body.X - width, body.Y - height, body.X + width, body.Y + height, allowed);
+            foreach (int j in nearby)
             {
                 ref readonly var other = ref bodies[j];
                 // The search around the other body has found this contact.
@@ -53,26 +53,26 @@ public sealed partial class Physics2D
                     AddContact(Math.Min(i, j), bodies[Math.Max(i, j)].Entity.Index, body.Reports | other.Reports);
             }
             if (!body.IsTrigger || body.IsBox || (WallMark & ~allowed) != 0) continue;
-            hits.Begin();
-            frame.Map.Walls.Near(new(new(body.X), new(body.Y)), new(body.Radius), hits);
-            foreach (ref readonly var hit in hits.Found) AddContact(i, Wall + hit.Static, body.Reports);
+            hits.BeginSearch();
+            frame.Map.Walls.FindNear(new(new(body.X), new(body.Y)), new(body.Radius), hits);
+            foreach (ref readonly var hit in hits.Found) AddContact(i, FirstWall + hit.Static, body.Reports);
         }
-        var found = touching.AsSpan(0, count);
+        var found = contacts.AsSpan(0, count);
         found.Sort();
         count = 0;
         foreach (int contact in found)
         {
             // A body that touches several sides of an outline has only one contact with it.
-            if (count > 0 && contact == touching[count - 1]) continue;
-            touching[count] = contact;
+            if (count > 0 && contact == contacts[count - 1]) continue;
+            contacts[count] = contact;
             count++;
         }
     }
 
     void AddContact(int body, int other, ContactReports reports)
     {
-        if (count == touching.Length) Array.Resize(ref touching, count * 2);
-        touching[count] = bodies[body].Entity.Index << First | other << ReportBits | (int)reports;
+        if (count == contacts.Length) Array.Resize(ref contacts, count * 2);
+        contacts[count] = bodies[body].Entity.Index << EntityShift | other << ReportBits | (int)reports;
         count++;
     }
 
@@ -81,13 +81,13 @@ public sealed partial class Physics2D
     {
         if ((contact & (int)(ContactReports.Enter | ContactReports.Stay)) == 0) return;
         bool begins = (contact & (int)ContactReports.Enter) != 0;
-        var first = At(contact >> First);
-        var second = At(contact >> ReportBits & 2 * Wall - 1);
+        var first = EntityAt(contact >> EntityShift);
+        var second = EntityAt(contact >> ReportBits & 2 * FirstWall - 1);
         Report(first, second, begins);
         if (!second.IsNone) Report(second, first, begins);
     }
 
-    EntityRef At(int index) => index >= Wall ? default : new(index, frame.VersionOf(index));
+    EntityRef EntityAt(int index) => index >= FirstWall ? default : new(index, frame.VersionOf(index));
 
     void Report(EntityRef entity, EntityRef other, bool begins)
     {
@@ -109,17 +109,17 @@ public sealed partial class Physics2D
     /// </summary>
     void DropContactsOfRemovedEntities()
     {
-        var kept = frame.Open(frame.Contacts);
-        int left = 0;
-        for (int i = 0; i < kept.Count; i++)
+        var contacts = frame.Open(frame.Contacts);
+        int keptCount = 0;
+        for (int i = 0; i < contacts.Count; i++)
         {
-            int contact = kept[i];
-            int second = contact >> ReportBits & 2 * Wall - 1;
-            if (!frame.Exists(At(contact >> First))) continue;
-            if (second < Wall && !frame.Exists(At(second))) continue;
-            kept[left] = contact;
-            left++;
+            int contact = contacts[i];
+            int second = contact >> ReportBits & 2 * FirstWall - 1;
+            if (!frame.Exists(EntityAt(contact >> EntityShift))) continue;
+            if (second < FirstWall && !frame.Exists(EntityAt(second))) continue;
+            contacts[keptCount] = contact;
+            keptCount++;
         }
-        while (kept.Count > left) kept.RemoveAt(kept.Count - 1);
+        while (contacts.Count > keptCount) contacts.RemoveAt(contacts.Count - 1);
     }
 }

@@ -7,34 +7,34 @@ public readonly struct Hit2D
     /// Raw distance between the start and the hit point if a search starts inside something solid. The start then lies
     /// between the hit point and the nearest way out, so an entity that is pushed away from the point gets out.
     /// </summary>
-    internal const int Behind = 1 << 10;
+    internal const int InsideOffset = 1 << 10;
 
     /// <summary>
     /// Hits on the map's outlines are numbered from here. A hit on a body has the index of its entity.
     /// </summary>
-    const int Wall = Frame.MaxEntities;
+    const int FirstWall = Frame.MaxEntities;
 
-    readonly int distance, fromX, fromY, wayX, wayY, number;
+    readonly int distance, fromX, fromY, directionX, directionY, number;
 
-    internal Hit2D(in BodySnapshot body, long distance, long fromX, long fromY, long wayX, long wayY)
-        : this(body.Entity.Index, distance, fromX, fromY, wayX, wayY) => Entity = body.Entity;
+    internal Hit2D(in BodySnapshot body, long distance, long fromX, long fromY, long directionX, long directionY)
+        : this(body.Entity.Index, distance, fromX, fromY, directionX, directionY) => Entity = body.Entity;
 
     internal Hit2D(int outline, long distance, FpVec2 from, FpVec2 normal)
-        : this(Wall + outline, distance, from.X.Raw, from.Y.Raw, normal.X.Raw, normal.Y.Raw) { }
+        : this(FirstWall + outline, distance, from.X.Raw, from.Y.Raw, normal.X.Raw, normal.Y.Raw) { }
 
-    Hit2D(int number, long distance, long fromX, long fromY, long wayX, long wayY)
+    Hit2D(int number, long distance, long fromX, long fromY, long directionX, long directionY)
     {
         this.number = number;
         this.distance = (int)distance;
         (this.fromX, this.fromY) = ((int)fromX, (int)fromY);
-        (this.wayX, this.wayY) = ((int)wayX, (int)wayY);
+        (this.directionX, this.directionY) = ((int)directionX, (int)directionY);
     }
 
     /// <summary>The entity that was hit; none for a wall.</summary>
     public EntityRef Entity { get; }
 
     /// <summary>Index of the map's outline that was hit, or -1 for a body.</summary>
-    public int Static => number < Wall ? -1 : number - Wall;
+    public int Static => number < FirstWall ? -1 : number - FirstWall;
 
     /// <summary>
     /// Distance to the hit point from the centre of the circle or the start of the line; 0 if that lies inside the
@@ -43,10 +43,10 @@ public readonly struct Hit2D
     public Fp Distance => new(distance);
 
     /// <summary>The nearest point of what was hit. For a line, the point where it enters.</summary>
-    public FpVec2 Point => new FpVec2(new(fromX), new(fromY)) - Normal * new Fp(Math.Max(distance, Behind));
+    public FpVec2 Point => new FpVec2(new(fromX), new(fromY)) - Normal * new Fp(Math.Max(distance, InsideOffset));
 
     /// <summary>The direction from the point back to the start of the search, with length 1.</summary>
-    public FpVec2 Normal => -new FpVec2(new(wayX), new(wayY)).Normalized;
+    public FpVec2 Normal => -new FpVec2(new(directionX), new(directionY)).Normalized;
 
     internal bool IsBefore(in Hit2D other) =>
         distance < other.distance || distance == other.distance && number < other.number;
@@ -64,15 +64,15 @@ sealed class HitList
         end = 0;
     }
 
-    public void Begin() => start = end;
+    public void BeginSearch() => start = end;
 
     public void Add(in Hit2D hit)
     {
         if (end == hits.Length) Grow();
-        int at = end;
+        int index = end;
         end++;
-        for (; at > start && hit.IsBefore(hits[at - 1]); at--) hits[at] = hits[at - 1];
-        hits[at] = hit;
+        for (; index > start && hit.IsBefore(hits[index - 1]); index--) hits[index] = hits[index - 1];
+        hits[index] = hit;
     }
 
     public ReadOnlySpan<Hit2D> Found => hits.AsSpan(start, end - start);

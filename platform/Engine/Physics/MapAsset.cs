@@ -6,10 +6,10 @@ public sealed class MapAsset : Asset
     public static readonly MapAsset Empty = new();
 
     public Walls Walls { get; init; } = new([]);
-    public NavPolygons Ways { get; init; } = new([], [], []);
+    public NavPolygons Ground { get; init; } = new([], [], []);
 
     /// <summary>For each layer, the layers that it touches, one bit each.</summary>
-    public int[] Meets { get; init; } = [.. Enumerable.Repeat(-1, Physics2D.Layers)];
+    public int[] TouchedLayers { get; init; } = [.. Enumerable.Repeat(-1, Physics2D.Layers)];
 
     /// <summary>Additional data that the game keeps for this map.</summary>
     public Asset? UserAsset { get; init; }

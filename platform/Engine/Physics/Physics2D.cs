@@ -22,7 +22,7 @@ public sealed partial class Physics2D
     readonly Boxes boxes = new(Frame.MaxEntities);
     readonly HitList hits = new();
     BodySnapshot[] bodies = new BodySnapshot[Frame.MaxEntities];
-    bool isCurrent;
+    bool hasSnapshot;
 
     internal Physics2D(Frame frame) => this.frame = frame;
 
@@ -31,7 +31,7 @@ public sealed partial class Physics2D
         QueryKinds kinds = QueryKinds.All)
     {
         TakeSnapshot();
-        hits.Begin();
+        hits.BeginSearch();
         int allowed = Mark(layerMask, kinds);
         long x = center.X.Raw, y = center.Y.Raw, reach = radius.Raw;
         foreach (int i in boxes.Overlapping(x - reach, y - reach, x + reach, y + reach, allowed))
@@ -40,7 +40,7 @@ public sealed partial class Physics2D
             if (body.IsNear(x, y, reach, out long distance, out long wayX, out long wayY) && frame.Exists(body.Entity))
                 hits.Add(new(body, distance, x, y, wayX, wayY));
         }
-        if ((WallMark & ~allowed) == 0) frame.Map.Walls.Near(center, radius, hits);
+        if ((WallMark & ~allowed) == 0) frame.Map.Walls.FindNear(center, radius, hits);
         return hits.Found;
     }
 
@@ -48,16 +48,16 @@ public sealed partial class Physics2D
     public ReadOnlySpan<Hit2D> Line(FpVec2 from, FpVec2 to, int layerMask = -1, QueryKinds kinds = QueryKinds.All)
     {
         TakeSnapshot();
-        hits.Begin();
+        hits.BeginSearch();
         int allowed = Mark(layerMask, kinds);
         long x = from.X.Raw, y = from.Y.Raw;
         var offset = to - from;
         var direction = offset.Normalized;
         long left = Math.Min(from.X.Raw, to.X.Raw);
         long bottom = Math.Min(from.Y.Raw, to.Y.Raw);
-        var near = boxes.Overlapping(left, bottom, left + Math.Abs(offset.X.Raw), bottom + Math.Abs(offset.Y.Raw),
+        var candidates = boxes.Overlapping(left, bottom, left + Math.Abs(offset.X.Raw), bottom + Math.Abs(offset.Y.Raw),
             allowed);
-        foreach (int i in near)
+        foreach (int i in candidates)
         {
             ref readonly var body = ref bodies[i];
             if (!frame.Exists(body.Entity)) continue;
@@ -66,7 +66,7 @@ public sealed partial class Physics2D
             else if (body.IsOnLine(x, y, direction.X.Raw, direction.Y.Raw, offset.Length.Raw, out distance))
                 hits.Add(new(body, distance, x, y, direction.X.Raw, direction.Y.Raw));
         }
-        if ((WallMark & ~allowed) == 0) frame.Map.Walls.OnLine(from, direction, offset.Length, hits);
+        if ((WallMark & ~allowed) == 0) frame.Map.Walls.FindOnLine(from, direction, offset.Length, hits);
         return hits.Found;
     }
 
@@ -75,8 +75,8 @@ public sealed partial class Physics2D
     // Takes a snapshot of all bodies, if this is the first search in the tick.
     void TakeSnapshot()
     {
-        if (isCurrent) return;
-        isCurrent = true;
+        if (hasSnapshot) return;
+        hasSnapshot = true;
         boxes.Clear();
         foreach (var entity in frame.With<Transform2D, PhysicsCollider2D>())
         {
@@ -93,15 +93,15 @@ public sealed partial class Physics2D
     }
 
     /// <summary>Drops the snapshot and all results.</summary>
-    internal void Forget()
+    internal void DropSnapshot()
     {
-        isCurrent = false;
+        hasSnapshot = false;
         hits.Clear();
     }
 
     internal void EndTick()
     {
-        Forget();
+        DropSnapshot();
         DropContactsOfRemovedEntities();
     }
 }

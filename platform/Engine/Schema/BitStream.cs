@@ -13,7 +13,7 @@ public sealed class BitStream
 
     readonly byte[] buffer;
     readonly int end;
-    int at;
+    int position;
 
     BitStream(byte[] buffer, int bytes, bool writing)
     {
@@ -29,37 +29,37 @@ public sealed class BitStream
     {
         var stream = new BitStream(new byte[Capacity], Capacity, writing: true);
         message.Serialize(stream);
-        return stream.buffer[..((stream.at + 7) / 8)];
+        return stream.buffer[..((stream.position + 7) / 8)];
     }
 
-    public static T Read<T>(T thing, ReadOnlySpan<byte> bytes) where T : IWire
+    public static T Read<T>(T message, ReadOnlySpan<byte> bytes) where T : IWire
     {
-        thing.Serialize(new(bytes.ToArray(), bytes.Length, writing: false));
-        return thing;
+        message.Serialize(new(bytes.ToArray(), bytes.Length, writing: false));
+        return message;
     }
 
-    int BitsLeft => end - at;
+    int BitsLeft => end - position;
 
-    ulong Bits(ulong value, int count)
+    ulong SerializeBits(ulong value, int count)
     {
         if (count > BitsLeft)
             throw new InvalidDataException(IsWriting ? $"the data exceed {Capacity} bytes" : "the data end too early");
-        ulong read = 0;
-        for (int done = 0; done < count;)
+        ulong result = 0;
+        for (int doneBits = 0; doneBits < count;)
         {
-            int shift = at & 7, part = Math.Min(8 - shift, count - done);
+            int shift = position & 7, part = Math.Min(8 - shift, count - doneBits);
             uint mask = (1u << part) - 1;
-            if (IsWriting) buffer[at >> 3] |= (byte)(((uint)(value >> done) & mask) << shift);
-            else read |= (ulong)(buffer[at >> 3] >> shift & mask) << done;
-            at += part;
-            done += part;
+            if (IsWriting) buffer[position >> 3] |= (byte)(((uint)(value >> doneBits) & mask) << shift);
+            else result |= (ulong)(buffer[position >> 3] >> shift & mask) << doneBits;
+            position += part;
+            doneBits += part;
         }
-        return IsWriting ? value : read;
+        return IsWriting ? value : result;
     }
 
-    public void Serialize(ref bool value) => value = Bits(value ? 1UL : 0, 1) != 0;
-    public void Serialize(ref byte value) => value = (byte)Bits(value, 8);
-    public void Serialize(ref int value) => value = (int)Bits((uint)value, 32);
+    public void Serialize(ref bool value) => value = SerializeBits(value ? 1UL : 0, 1) != 0;
+    public void Serialize(ref byte value) => value = (byte)SerializeBits(value, 8);
+    public void Serialize(ref int value) => value = (int)SerializeBits((uint)value, 32);
 
     /// <summary>Writes or reads an enum as 32 bits.</summary>
     public void SerializeEnum<T>(ref T value) where T : unmanaged, Enum
@@ -78,8 +78,8 @@ public sealed class BitStream
 
     public void Serialize(ref long value)
     {
-        uint low = (uint)Bits((uint)value, 32);
-        uint high = (uint)Bits((uint)(value >> 32), 32);
+        uint low = (uint)SerializeBits((uint)value, 32);
+        uint high = (uint)SerializeBits((uint)(value >> 32), 32);
         value = (long)high << 32 | low;
     }
 
@@ -116,8 +116,8 @@ public sealed class BitStream
         byte[] bytes = IsWriting ? Encoding.UTF8.GetBytes(value!) : [];
         if (bytes.Length > ushort.MaxValue)
             throw new InvalidDataException($"a text of {bytes.Length} bytes is too long");
-        int count = (int)Bits((uint)bytes.Length, 16);
-        if (IsReading) bytes = new byte[Fits(count, 8)];
+        int count = (int)SerializeBits((uint)bytes.Length, 16);
+        if (IsReading) bytes = new byte[CheckCount(count, 8)];
         for (int i = 0; i < count; i++) Serialize(ref bytes[i]);
         if (IsReading) value = Encoding.UTF8.GetString(bytes);
     }
@@ -134,8 +134,8 @@ public sealed class BitStream
         }
         if (IsWriting && value!.Length > ushort.MaxValue)
             throw new InvalidDataException($"a list of {value.Length} numbers is too long");
-        int count = (int)Bits((uint)(value?.Length ?? 0), 16);
-        if (IsReading) value = new int[Fits(count, 32)];
+        int count = (int)SerializeBits((uint)(value?.Length ?? 0), 16);
+        if (IsReading) value = new int[CheckCount(count, 32)];
         for (int i = 0; i < count; i++) Serialize(ref value![i]);
     }
 
@@ -157,11 +157,11 @@ public sealed class BitStream
     {
         int count = IsWriting ? value?.Length ?? 0 : 0;
         Serialize(ref count);
-        return Fits(count, bitsEach);
+        return CheckCount(count, bitsEach);
     }
 
     // A damaged length must not make us reserve gigabytes.
-    int Fits(int count, int bitsEach) => count >= 0 && (IsWriting || (long)count * bitsEach <= BitsLeft)
+    int CheckCount(int count, int bitsEach) => count >= 0 && (IsWriting || (long)count * bitsEach <= BitsLeft)
         ? count
         : throw new InvalidDataException($"the data can't hold {count} entries");
 }

@@ -57,26 +57,26 @@ public sealed class DataNode
     /// <exception cref="DataException">The text isn't valid JSON. The message names the line.</exception>
     public static DataNode Parse(string file, byte[] text)
     {
-        ReadOnlySpan<byte> rest = text;
-        if (rest.StartsWith("\uFEFF"u8)) rest = rest[3..];
+        ReadOnlySpan<byte> json = text;
+        if (json.StartsWith("\uFEFF"u8)) json = json[3..];
         var options = new JsonReaderOptions { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
-        var reader = new Utf8JsonReader(rest, options);
-        int line = 1, counted = 0;
+        var reader = new Utf8JsonReader(json, options);
+        int line = 1, countedBytes = 0;
         try
         {
             if (!reader.Read()) throw new DataException($"{file}:1: the file is empty");
-            return Next(ref reader, rest);
+            return Next(ref reader, json);
         }
         catch (JsonException exception)
         {
             throw new DataException($"{file}:{exception.LineNumber + 1}: {exception.Message.Split(" LineNumber")[0]}");
         }
 
-        DataNode Next(ref Utf8JsonReader reader, ReadOnlySpan<byte> all)
+        DataNode Next(ref Utf8JsonReader reader, ReadOnlySpan<byte> jsonText)
         {
             int start = (int)reader.TokenStartIndex;
-            line += all[counted..start].Count((byte)'\n');
-            counted = start;
+            line += jsonText[countedBytes..start].Count((byte)'\n');
+            countedBytes = start;
             var node = new DataNode
             {
                 File = file, Line = line, Kind = reader.TokenType,
@@ -92,11 +92,11 @@ public sealed class DataNode
                 {
                     string name = reader.GetString()!;
                     reader.Read();
-                    node.Fields.Add((name, Next(ref reader, all)));
+                    node.Fields.Add((name, Next(ref reader, jsonText)));
                 }
             else if (node.IsList)
                 while (reader.Read() && reader.TokenType != JsonTokenType.EndArray)
-                    node.Items.Add(Next(ref reader, all));
+                    node.Items.Add(Next(ref reader, jsonText));
             return node;
         }
     }

@@ -42,15 +42,15 @@ public sealed unsafe partial class Shape
                 FillUnion(reader, heap, at, data.Fields[0].Name, data.Fields[0].Value);
                 break;
             case ShapeKind.Union:
-                ComplainOfUnion(reader, data);
+                ReportInvalidUnion(reader, data);
                 break;
             case ShapeKind.List when data.IsList:
-                int list = data.Items.Count == 0 ? 0 : heap.New(Element!.Size, data.Items.Count);
+                int list = data.Items.Count == 0 ? 0 : heap.CreateList(Element!.Size, data.Items.Count);
                 foreach (var item in data.Items) Element!.Fill(reader, heap, heap.Append(list), item);
                 *(int*)at = list;
                 break;
             case ShapeKind.List when data.IsObject && Element!.Kind == ShapeKind.Union:
-                *(int*)at = Change(reader, heap, *(int*)at, data);
+                *(int*)at = ApplyListChanges(reader, heap, *(int*)at, data);
                 break;
             case ShapeKind.Array when data.IsList && data.Items.Count <= Length:
                 for (int i = 0; i < data.Items.Count; i++)
@@ -71,24 +71,24 @@ public sealed unsafe partial class Shape
     /// to change. If the list has none of this kind, a new element is added at the front. Returns the changed copy of
     /// the list.
     /// </summary>
-    int Change(IDataReader reader, Heap heap, int old, DataNode data)
+    int ApplyListChanges(IDataReader reader, Heap heap, int baseList, DataNode data)
     {
-        int[] had = [.. Enumerable.Range(0, heap.Count(old)).Select(i => *(int*)heap.At(old, i))];
-        int list = heap.New(Element!.Size, had.Length + data.Fields.Count);
+        int[] baseTags = [.. Enumerable.Range(0, heap.Count(baseList)).Select(i => *(int*)heap.At(baseList, i))];
+        int list = heap.CreateList(Element!.Size, baseTags.Length + data.Fields.Count);
         foreach (var (name, value) in data.Fields)
         {
-            int same = had.Count(tag => tag == Element.TagOf(name));
-            if (same == 0) Element.FillUnion(reader, heap, heap.Append(list), name, value);
-            else if (same > 1)
+            int count = baseTags.Count(tag => tag == Element.TagOf(name));
+            if (count == 0) Element.FillUnion(reader, heap, heap.Append(list), name, value);
+            else if (count > 1)
                 reader.ReportError(value,
-                    $"the base has {same} of {name}, so it's unclear which is meant; write the whole list, [ … ]");
+                    $"the base has {count} of {name}, so it's unclear which is meant; write the whole list, [ … ]");
         }
-        for (int i = 0; i < had.Length; i++)
+        for (int i = 0; i < baseTags.Length; i++)
         {
             byte* element = heap.Append(list);
-            Buffer.MemoryCopy(heap.At(old, i), element, Element.Size, Element.Size);
+            Buffer.MemoryCopy(heap.At(baseList, i), element, Element.Size, Element.Size);
             foreach (var (name, value) in data.Fields)
-                if (Element.TagOf(name) == had[i]) Element.FillUnion(reader, heap, element, name, value);
+                if (Element.TagOf(name) == baseTags[i]) Element.FillUnion(reader, heap, element, name, value);
         }
         return list;
     }
@@ -101,7 +101,7 @@ public sealed unsafe partial class Shape
         int tag = TagOf(name);
         if (tag == 0)
         {
-            ComplainOfUnion(reader, data);
+            ReportInvalidUnion(reader, data);
             return;
         }
         if (*(int*)at != tag) new Span<byte>(at, Size).Clear();
@@ -109,7 +109,7 @@ public sealed unsafe partial class Shape
         Members[tag - 1].Shape.Fill(reader, heap, at + 8, data);
     }
 
-    void ComplainOfUnion(IDataReader reader, DataNode data)
+    void ReportInvalidUnion(IDataReader reader, DataNode data)
     {
         string names = string.Join(", ", Members.Select(m => m.Name.ToUpperInvariant()));
         reader.ReportError(data, $"{Name} is one of {names}, written {{ \"NAME\": {{ … }} }}");
@@ -129,10 +129,10 @@ public sealed unsafe partial class Shape
         else if (Type == typeof(int) && data.IsNumber
             && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, invariant, out int number)) *(int*)at = number;
         else if (Type == typeof(byte) && data.IsNumber
-            && byte.TryParse(data.Text, NumberStyles.None, invariant, out byte small)) *at = small;
+            && byte.TryParse(data.Text, NumberStyles.None, invariant, out byte byteValue)) *at = byteValue;
         else if (Type.IsEnum && data.IsText)
         {
-            if (!System.Enum.TryParse(Type, data.Text, out var value) || !Known(data.Text))
+            if (!System.Enum.TryParse(Type, data.Text, out var value) || !AreDefined(data.Text))
                 reader.ReportError(data,
                     $"{Name} has no \"{data.Text}\"; it has {string.Join(", ", System.Enum.GetNames(Type))}");
             else if (Size == 4) *(int*)at = Convert.ToInt32(value);
@@ -148,20 +148,20 @@ public sealed unsafe partial class Shape
             *(long*)at = data.Text.Length == 0 ? 0 : reader.Resolve(data.Text, Type.GetGenericArguments()[0], data);
         else
         {
-            string written = data.Kind switch
+            string actualText = data.Kind switch
             {
                 JsonTokenType.StartObject => "{ … }",
                 JsonTokenType.StartArray => "[ … ]",
                 _ => data.Text,
             };
-            reader.ReportError(data, $"expected {Example()}, not {written}");
+            reader.ReportError(data, $"expected {DescribeExpected()}, not {actualText}");
         }
     }
 
     // Enum.TryParse also accepts numbers.
-    bool Known(string names) => names.Split(',').All(n => System.Enum.IsDefined(Type, n.Trim()));
+    bool AreDefined(string names) => names.Split(',').All(n => System.Enum.IsDefined(Type, n.Trim()));
 
-    string Example()
+    string DescribeExpected()
     {
         if (Type == typeof(Fp)) return "a number";
         if (Type == typeof(int) || Type == typeof(byte)) return "a whole number";

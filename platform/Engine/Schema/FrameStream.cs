@@ -10,7 +10,7 @@ public sealed unsafe class FrameWriter
 
     public byte[] ToArray() => buffer[..used];
 
-    public void Int(int value) => BinaryPrimitives.WriteInt32LittleEndian(Reserve(4), value);
+    public void WriteInt(int value) => BinaryPrimitives.WriteInt32LittleEndian(Reserve(4), value);
 
     public void Bytes(byte* data, int count) => new ReadOnlySpan<byte>(data, count).CopyTo(Reserve(count));
 
@@ -26,18 +26,18 @@ public sealed unsafe class FrameWriter
 
 public sealed unsafe class FrameReader(byte[] buffer)
 {
-    int at;
+    int position;
 
-    public int Left => buffer.Length - at;
+    public int BytesLeft => buffer.Length - position;
 
-    public int Int() => BinaryPrimitives.ReadInt32LittleEndian(ReadBytes(4));
+    public int ReadInt() => BinaryPrimitives.ReadInt32LittleEndian(ReadBytes(4));
 
     public void Bytes(byte* data, int count) => ReadBytes(count).CopyTo(new Span<byte>(data, count));
 
     public ReadOnlySpan<byte> ReadBytes(int count)
     {
-        if (count < 0 || count > Left) throw new InvalidDataException("the saved frame ends too early");
-        at += count;
-        return buffer.AsSpan(at - count, count);
+        if (count < 0 || count > BytesLeft) throw new InvalidDataException("the saved frame ends too early");
+        position += count;
+        return buffer.AsSpan(position - count, count);
     }
 }

@@ -8,11 +8,11 @@ public sealed unsafe partial class Shape
 {
     enum StepKind { Run, List, Union }
 
-    readonly record struct Step(StepKind What, int At, int Bytes, Shape? Shape);
+    readonly record struct Step(StepKind Kind, int At, int Bytes, Shape? Shape);
 
-    Step[] Plan => field ??= MakePlan();
+    Step[] Plan => field ??= CreatePlan();
 
-    Step[] MakePlan()
+    Step[] CreatePlan()
     {
         var steps = new List<Step>();
         Collect(this, 0, steps);
@@ -20,7 +20,7 @@ public sealed unsafe partial class Shape
         for (int i = steps.Count - 1; i > 0; i--)
         {
             var (a, b) = (steps[i - 1], steps[i]);
-            if (a.What != StepKind.Run || b.What != StepKind.Run || a.At + a.Bytes != b.At) continue;
+            if (a.Kind != StepKind.Run || b.Kind != StepKind.Run || a.At + a.Bytes != b.At) continue;
             steps[i - 1] = a with { Bytes = a.Bytes + b.Bytes };
             steps.RemoveAt(i);
         }
@@ -31,8 +31,8 @@ public sealed unsafe partial class Shape
     internal void Prepare()
     {
         foreach (var step in Plan)
-            if (step.What == StepKind.List) step.Shape!.Prepare();
-            else if (step.What == StepKind.Union)
+            if (step.Kind == StepKind.List) step.Shape!.Prepare();
+            else if (step.Kind == StepKind.Union)
                 foreach (var member in step.Shape!.Members) member.Shape.Prepare();
     }
 
@@ -70,7 +70,7 @@ public sealed unsafe partial class Shape
     {
         if (!HasHandles) return;
         foreach (var step in Plan)
-            if (step.What == StepKind.List)
+            if (step.Kind == StepKind.List)
             {
                 int list = *(int*)(at + step.At);
                 if (step.Shape!.HasHandles)
@@ -79,34 +79,34 @@ public sealed unsafe partial class Shape
                 heap.Free(list);
                 *(int*)(at + step.At) = 0;
             }
-            else if (step.What == StepKind.Union) step.Shape!.Active(at + step.At)?.FreeLists(heap, at + step.At + 8);
+            else if (step.Kind == StepKind.Union) step.Shape!.Active(at + step.At)?.FreeLists(heap, at + step.At + 8);
     }
 
     /// <summary>
     /// Copies a record's lists to another heap, nested lists included, and makes the record refer to the copies. Call
     /// it after the record's bytes have been copied.
     /// </summary>
-    public void CopyLists(Heap from, Heap to, byte* at)
+    public void CopyLists(Heap sourceHeap, Heap targetHeap, byte* at)
     {
         if (!HasHandles) return;
         foreach (var step in Plan)
-            if (step.What == StepKind.List)
+            if (step.Kind == StepKind.List)
             {
                 int source = *(int*)(at + step.At);
                 if (source == 0) continue;
                 var element = step.Shape!;
-                int count = from.Count(source);
-                int list = to.New(element.Size, count);
+                int count = sourceHeap.Count(source);
+                int list = targetHeap.CreateList(element.Size, count);
                 for (int i = 0; i < count; i++)
                 {
-                    byte* copy = to.Append(list);
-                    Buffer.MemoryCopy(from.At(source, i), copy, element.Size, element.Size);
-                    element.CopyLists(from, to, copy);
+                    byte* copy = targetHeap.Append(list);
+                    Buffer.MemoryCopy(sourceHeap.At(source, i), copy, element.Size, element.Size);
+                    element.CopyLists(sourceHeap, targetHeap, copy);
                 }
                 *(int*)(at + step.At) = list;
             }
-            else if (step.What == StepKind.Union)
-                step.Shape!.Active(at + step.At)?.CopyLists(from, to, at + step.At + 8);
+            else if (step.Kind == StepKind.Union)
+                step.Shape!.Active(at + step.At)?.CopyLists(sourceHeap, targetHeap, at + step.At + 8);
     }
 
     /// <summary>Returns a hash of a record's plain data, without the padding between the fields.</summary>
@@ -123,7 +123,7 @@ public sealed unsafe partial class Shape
         foreach (var step in Plan)
         {
             byte* data = at + step.At;
-            switch (step.What)
+            switch (step.Kind)
             {
                 case StepKind.Run:
                     AddToChecksum(ref sum, data, step.Bytes);

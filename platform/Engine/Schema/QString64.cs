@@ -60,8 +60,8 @@ public unsafe struct QString64 : IEquatable<QString64>
         reader.Bytes((byte*)&bytes, 2);
         if (bytes > MaxUnits * 2) throw new InvalidDataException($"a short text can't have {bytes} bytes");
         this = default;
-        var read = MemoryMarshal.Cast<byte, char>(reader.ReadBytes(bytes));
+        var characters = MemoryMarshal.Cast<byte, char>(reader.ReadBytes(bytes));
         ByteCount = bytes;
-        for (int i = 0; i < read.Length; i++) units[i] = read[i];
+        for (int i = 0; i < characters.Length; i++) units[i] = characters[i];
     }
 }

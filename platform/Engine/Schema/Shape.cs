@@ -157,12 +157,12 @@ public sealed unsafe partial class Shape
     }
 
     /// <summary>Returns the n-th prime number, if the given prime number is the first.</summary>
-    static int PrimeFrom(int prime, int n)
+    static int PrimeFrom(int first, int n)
     {
         for (; n > 1; n--)
-            do prime++;
-            while (Enumerable.Range(2, 40).Any(divisor => prime % divisor == 0));
-        return prime;
+            do first++;
+            while (Enumerable.Range(2, 40).Any(divisor => first % divisor == 0));
+        return first;
     }
 
     public static Shape Union<T>(ShapeMember[] members) where T : unmanaged => new()

@@ -17,16 +17,16 @@ public sealed unsafe partial class Shape
                 for (int i = 0; i < Length; i++) Element!.Save(writer, heap, at + i * Element.Size);
                 break;
             case ShapeKind.Union:
-                writer.Int(*(int*)at);
+                writer.WriteInt(*(int*)at);
                 Active(at)?.Save(writer, heap, at + 8);
                 break;
             case ShapeKind.List or ShapeKind.Map:
                 int list = *(int*)at;
-                writer.Int(list == 0 ? -1 : heap.Count(list));
+                writer.WriteInt(list == 0 ? -1 : heap.Count(list));
                 for (int i = 0, count = heap.Count(list); i < count; i++) Element!.Save(writer, heap, heap.At(list, i));
                 break;
             case ShapeKind.Bool:
-                writer.Int(*at);
+                writer.WriteInt(*at);
                 break;
             case ShapeKind.Text:
                 ((QString64*)at)->Save(writer);
@@ -48,22 +48,22 @@ public sealed unsafe partial class Shape
                 for (int i = 0; i < Length; i++) Element!.Load(reader, heap, at + i * Element.Size);
                 break;
             case ShapeKind.Union:
-                int tag = reader.Int();
+                int tag = reader.ReadInt();
                 if (tag < 0 || tag > Members.Length) throw new InvalidDataException($"{Name} has no member {tag}");
                 new Span<byte>(at, Size).Clear();
                 *(int*)at = tag;
                 Active(at)?.Load(reader, heap, at + 8);
                 break;
             case ShapeKind.List or ShapeKind.Map:
-                int count = reader.Int();
-                if (count < -1 || count > reader.Left)
+                int count = reader.ReadInt();
+                if (count < -1 || count > reader.BytesLeft)
                     throw new InvalidDataException($"a list can't have {count} entries");
-                int list = count < 0 ? 0 : heap.New(Element!.Size, count);
+                int list = count < 0 ? 0 : heap.CreateList(Element!.Size, count);
                 for (int i = 0; i < count; i++) Element!.Load(reader, heap, heap.Append(list));
                 *(int*)at = list;
                 break;
             case ShapeKind.Bool:
-                *at = reader.Int() != 0 ? (byte)1 : (byte)0;
+                *at = reader.ReadInt() != 0 ? (byte)1 : (byte)0;
                 break;
             case ShapeKind.Text:
                 ((QString64*)at)->Load(reader);
@@ -126,16 +126,16 @@ public sealed unsafe partial class Shape
                 foreach (var member in Members)
                 {
                     string field = $"{path}.{member.Name}";
-                    var found = member.Shape.Difference(heapA, a + member.At, heapB, b + member.At, field);
-                    if (found != null) return found;
+                    var difference = member.Shape.Difference(heapA, a + member.At, heapB, b + member.At, field);
+                    if (difference != null) return difference;
                 }
                 return null;
             case ShapeKind.Array:
                 for (int i = 0; i < Length; i++)
                 {
                     int at = i * Element!.Size;
-                    var found = Element.Difference(heapA, a + at, heapB, b + at, $"{path}[{i}]");
-                    if (found != null) return found;
+                    var difference = Element.Difference(heapA, a + at, heapB, b + at, $"{path}[{i}]");
+                    if (difference != null) return difference;
                 }
                 return null;
             case ShapeKind.Union:
@@ -149,8 +149,8 @@ public sealed unsafe partial class Shape
                 for (int i = 0; i < count; i++)
                 {
                     byte* itemA = heapA.At(listA, i), itemB = heapB.At(listB, i);
-                    var found = Element!.Difference(heapA, itemA, heapB, itemB, $"{path}[{i}]");
-                    if (found != null) return found;
+                    var difference = Element!.Difference(heapA, itemA, heapB, itemB, $"{path}[{i}]");
+                    if (difference != null) return difference;
                 }
                 return null;
             default:

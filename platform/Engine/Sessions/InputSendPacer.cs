@@ -7,30 +7,30 @@ namespace Velmora.Engine;
 /// </summary>
 public struct InputSendPacer
 {
-    const int Times = 3;            // packets that contain a new input
-    const double Rest = 0.06;       // seconds between packets while the input stays the same
+    const int PacketsPerInput = 3;            // packets that contain a new input
+    const double IdleInterval = 0.06;       // seconds between packets while the input stays the same
 
-    UInt128 last;
-    double silent;
-    int left;
+    UInt128 lastInput;
+    double secondsSincePacket;
+    int packetsToSend;
 
     public void Add(UInt128 input)
     {
-        if (input != last) SendNow();
-        last = input;
+        if (input != lastInput) SendNow();
+        lastInput = input;
     }
 
     /// <summary>Sends the next packets without delay. Call it when the relay waits for a reply.</summary>
-    public void SendNow() => left = Times;
+    public void SendNow() => packetsToSend = PacketsPerInput;
 
-    public void AddTime(double seconds) => silent += seconds;
+    public void AddTime(double seconds) => secondsSincePacket += seconds;
 
     /// <summary>Whether to send a packet with this rendered frame.</summary>
     public bool ShouldSend()
     {
-        if (left == 0 && silent < Rest) return false;
-        left = Math.Max(left - 1, 0);
-        silent = 0;
+        if (packetsToSend == 0 && secondsSincePacket < IdleInterval) return false;
+        packetsToSend = Math.Max(packetsToSend - 1, 0);
+        secondsSincePacket = 0;
         return true;
     }
 }

@@ -28,15 +28,15 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
         input.Clear();
         for (int slot = 0; slot < Verified.PlayerCount; slot++)
         {
-            ref var given = ref input.Slots[slot];
-            records[slot].TryDequeue(out given.Record);
+            ref var slotInput = ref input.Slots[slot];
+            records[slot].TryDequeue(out slotInput.Record);
             if (!Verified.IsLocal(slot))
             {
-                given.Flags = SlotTick.NotPresent;
+                slotInput.Flags = SlotTick.NotPresent;
                 continue;
             }
-            given.Input = PollInput?.Invoke(slot) ?? 0;
-            commands[slot].TryDequeue(out given.Command);
+            slotInput.Input = PollInput?.Invoke(slot) ?? 0;
+            commands[slot].TryDequeue(out slotInput.Command);
         }
         Recording.Add(input);
         RunVerified(input);

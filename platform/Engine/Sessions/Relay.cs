@@ -6,58 +6,58 @@ namespace Velmora.Engine;
 /// open tick. All closed ticks are kept, so that clients that join late can catch up.
 /// </summary>
 /// <param name="log">the ticks so far, if the match began on another machine</param>
-public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = null)
+public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLog? log = null)
 {
-    const int Ahead = 128;   // ticks by which an input may be early
-    const int Foreseen = 4;  // open ticks whose inputs are passed on to other clients
+    const int MaxLead = 128;   // ticks by which an input may be early
+    const int SharedOpenTicks = 4;  // open ticks whose inputs are passed on to other clients
 
     /// <summary>
     /// The commands or records of a slot that wait for their tick. A short burst passes without delay. After that, the
     /// rate is limited, so that no client can flood the match.
     /// </summary>
-    /// <param name="pause">ticks per item on average</param>
-    sealed class ThrottledQueue(int pause)
+    /// <param name="ticksPerItem">ticks per item on average</param>
+    sealed class ThrottledQueue(int ticksPerItem)
     {
-        const int MaxBurst = 10, MaxWaiting = 100;   // only a broken client sends more
+        const int MaxBurst = 10, MaxQueued = 100;   // only a broken client sends more
 
-        readonly Queue<(IWire Thing, int From)> waiting = new();
-        int saved = pause * MaxBurst;
+        readonly Queue<(IWire Thing, int From)> queue = new();
+        int credit = ticksPerItem * MaxBurst;
 
-        /// <param name="from">the first tick that may contain the message</param>
+        /// <param name="firstTick">the first tick that may contain the message</param>
         /// <exception cref="InvalidDataException">
         /// The message is too large for any tick. If this method accepted it, the error would occur when a tick closes,
         /// and affect all players.
         /// </exception>
-        public void Add(IWire message, int from)
+        public void Add(IWire message, int firstTick)
         {
             _ = BitStream.Write(message);
-            if (waiting.Count < MaxWaiting) waiting.Enqueue((message, from));
+            if (queue.Count < MaxQueued) queue.Enqueue((message, firstTick));
         }
 
-        public IWire? Next(int tick)
+        public IWire? TakeNext(int tick)
         {
-            saved = Math.Min(saved + 1, pause * MaxBurst);
-            if (saved < pause || !waiting.TryPeek(out var next) || next.From > tick) return null;
-            saved -= pause;
-            return waiting.Dequeue().Thing;
+            credit = Math.Min(credit + 1, ticksPerItem * MaxBurst);
+            if (credit < ticksPerItem || !queue.TryPeek(out var next) || next.From > tick) return null;
+            credit -= ticksPerItem;
+            return queue.Dequeue().Thing;
         }
 
-        public void Clear() => waiting.Clear();
+        public void Clear() => queue.Clear();
     }
 
     sealed class Seat
     {
-        public readonly (int Tick, UInt128 Input)[] Early = new (int, UInt128)[Ahead];
+        public readonly (int Tick, UInt128 Input)[] EarlyInputs = new (int, UInt128)[MaxLead];
         // Every choice in the hero selection sends a record, and some players try all heroes.
-        public readonly ThrottledQueue Commands = new(pause: 10), Records = new(pause: 15);
-        public readonly ThrottledQueue Calls = new(pause: 120);
+        public readonly ThrottledQueue Commands = new(ticksPerItem: 10), Records = new(ticksPerItem: 15);
+        public readonly ThrottledQueue Signals = new(ticksPerItem: 120);
         public UInt128 Received;
         public int TicksWithoutInput = int.MaxValue, Margin;
     }
 
     readonly Seat[] seats = [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Seat())];
     readonly TickInput tick = new();
-    readonly List<EarlyInput> early = [];
+    readonly List<EarlyInput> earlyInputs = [];
 
     public TickLog Log { get; } = log ?? new(rules);
 
@@ -77,24 +77,24 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     public byte[] Join(byte[] settings) => Config ??= settings;
 
     /// <summary>The number of the tick that is closed next.</summary>
-    public int Open => Log.Count + 1;
+    public int OpenTick => Log.Count + 1;
 
     public void Input(int slot, int number, UInt128 input)
     {
         var seat = seats[slot];
-        seat.Margin = number - Open;
-        if (number >= Open && number < Open + Ahead) seat.Early[number % Ahead] = (number, input);
+        seat.Margin = number - OpenTick;
+        if (number >= OpenTick && number < OpenTick + MaxLead) seat.EarlyInputs[number % MaxLead] = (number, input);
     }
 
     /// <param name="tick">
     /// the tick for which the client sent the command, so that it doesn't take effect before earlier inputs
     /// </param>
-    /// <param name="isCall">whether it is a signal to other players. Signals have a stricter
+    /// <param name="isSignal">whether it is a signal to other players. Signals have a stricter
     /// rate limit of their own, so that other commands don't wait for them</param>
-    public void Command(int slot, IWire command, int tick = 0, bool isCall = false)
+    public void Command(int slot, IWire command, int tick = 0, bool isSignal = false)
     {
-        var queue = isCall ? seats[slot].Calls : seats[slot].Commands;
-        queue.Add(command, tick < Open + Ahead ? tick : 0);
+        var queue = isSignal ? seats[slot].Signals : seats[slot].Commands;
+        queue.Add(command, tick < OpenTick + MaxLead ? tick : 0);
     }
 
     public void Record(int slot, IWire record) => seats[slot].Records.Add(record, 0);
@@ -103,7 +103,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     public void DropQueued(int slot)
     {
         seats[slot].Commands.Clear();
-        seats[slot].Calls.Clear();
+        seats[slot].Signals.Clear();
         seats[slot].Records.Clear();
     }
 
@@ -119,40 +119,40 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     /// </summary>
     public IReadOnlyList<EarlyInput> GetEarlyInputs()
     {
-        early.Clear();
+        earlyInputs.Clear();
         for (int slot = 0; slot < seats.Length; slot++)
         {
             var last = seats[slot].Received;
-            for (int next = Open; next < Open + Foreseen; next++)
+            for (int next = OpenTick; next < OpenTick + SharedOpenTicks; next++)
             {
-                var (number, input) = seats[slot].Early[next % Ahead];
+                var (number, input) = seats[slot].EarlyInputs[next % MaxLead];
                 if (number != next || input == last) continue;
-                early.Add(new(slot, next, input));
+                earlyInputs.Add(new(slot, next, input));
                 last = input;
             }
         }
-        return early;
+        return earlyInputs;
     }
 
-    public void Close()
+    public void CloseTick()
     {
         for (int slot = 0; slot < seats.Length; slot++)
         {
             var seat = seats[slot];
-            ref var given = ref tick.Slots[slot];
-            var (number, input) = seat.Early[Open % Ahead];
-            if (number == Open)
+            ref var target = ref tick.Slots[slot];
+            var (number, input) = seat.EarlyInputs[OpenTick % MaxLead];
+            if (number == OpenTick)
             {
                 seat.Received = input;
                 seat.TicksWithoutInput = 0;
             }
             else if (seat.TicksWithoutInput < int.MaxValue) seat.TicksWithoutInput++;
-            given.Input = seat.Received;
-            given.Flags = seat.TicksWithoutInput < absentAfter ? (byte)0 : SlotTick.NotPresent;
-            given.Command = seat.Commands.Next(Open) ?? seat.Calls.Next(Open);
-            given.Record = Log.Count == 0 && slot < PlayerRecords.Count
+            target.Input = seat.Received;
+            target.Flags = seat.TicksWithoutInput < maxTicksWithoutInput ? (byte)0 : SlotTick.NotPresent;
+            target.Command = seat.Commands.TakeNext(OpenTick) ?? seat.Signals.TakeNext(OpenTick);
+            target.Record = Log.Count == 0 && slot < PlayerRecords.Count
                 ? PlayerRecords[slot]
-                : seat.Records.Next(Open);
+                : seat.Records.TakeNext(OpenTick);
         }
         Log.Add(tick);
     }

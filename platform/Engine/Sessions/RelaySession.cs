@@ -65,44 +65,44 @@ public sealed class RelaySession : Session
     const int SafeMargin = 2, MaxTicksAhead = 60;
     // A late client catches up in several updates, so that its window stays responsive.
     const int MaxTicksPerUpdate = 250;
-    const double Fading = .98;    // factor by which the highest number of recent ticks decreases per rendered frame
+    const double BurstDecay = .98;    // factor by which the highest number of recent ticks decreases per rendered frame
 
     // Old ticks arrive in several batches. Fast-forwarding ends when the match has run
     // at no more than double speed, plus a few ticks, for this many seconds.
-    const double Calm = .3;
-    const int Few = 10;
+    const double CatchUpSeconds = .3;
+    const int ExtraTicks = 10;
 
-    const double Breath = 1;        // seconds without a closed tick after which the match counts as stalled
+    const double StallSeconds = 1;        // seconds without a closed tick after which the match counts as stalled
 
     readonly IRelayLink link;
-    readonly Frame ahead;
-    readonly TickInput closed = new(), guess = new();
-    readonly UInt128[,] sent = new UInt128[128, Frame.MaxPlayers];
+    readonly Frame predictedFrame;
+    readonly TickInput closedTick = new(), predictedInput = new();
+    readonly UInt128[,] sentInputs = new UInt128[128, Frame.MaxPlayers];
     // This client's commands for ticks that haven't closed yet.
     readonly List<(int Slot, int Tick, IWire Command)> sentCommands = [];
     TickClock clock;
-    int present;   // the tick that the player sees
-    double burst = 1;   // highest number of ticks in a recent rendered frame
-    double behind;      // seconds until fast-forwarding ends
-    double silent;      // seconds since the last closed tick
+    int predictedTick;   // the tick that the player sees
+    double maxRecentTicks = 1;   // highest number of ticks in a recent rendered frame
+    double catchUp;      // seconds until fast-forwarding ends
+    double secondsWithoutTick;      // seconds since the last closed tick
 
     /// <param name="setup">creates the match from the settings that the relay has for it</param>
     public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup, params int[] localSlots)
         : base(setup(link.Config), localSlots)
     {
         this.link = link;
-        ahead = Setup.NewFrame(localSlots);
+        predictedFrame = Setup.NewFrame(localSlots);
         clock = new(Setup.TickRate);
     }
 
-    public override Frame Predicted => present > Verified.Tick ? ahead : Verified;
+    public override Frame Predicted => predictedTick > Verified.Tick ? predictedFrame : Verified;
     /// <summary>The source of the closed ticks.</summary>
     public IRelayLink Link => link;
 
     /// <summary>
     /// Whether the match is stalled, because the connection is lost or the relay closes no ticks.
     /// </summary>
-    public bool IsStalled => link.IsReconnecting || silent > Breath;
+    public bool IsStalled => link.IsReconnecting || secondsWithoutTick > StallSeconds;
 
     public override double TickFraction => clock.Fraction;
     public override TickLog Recording => link.Log;
@@ -111,7 +111,7 @@ public sealed class RelaySession : Session
 
     public override void SendCommand(int slot, IWire command)
     {
-        int tick = Math.Max(present, Verified.Tick) + 1;
+        int tick = Math.Max(predictedTick, Verified.Tick) + 1;
         while (sentCommands.Exists(other => other.Slot == slot && other.Tick == tick)) tick++;  // one command per tick
         sentCommands.Add((slot, tick, command));
         link.SendCommand(slot, tick, command);
@@ -123,92 +123,92 @@ public sealed class RelaySession : Session
     protected override void Advance(double seconds)
     {
         link.Update(seconds);
-        if (link.Next <= Verified.Tick) StartAgain();
-        int before = Verified.Tick;
-        while (Verified.Tick < before + MaxTicksPerUpdate && link.Receive(closed)) RunVerified(closed);
-        bool changed = Verified.Tick != before;
-        bool isFull = Verified.Tick == before + MaxTicksPerUpdate;
-        silent = changed ? 0 : silent + seconds;
-        bool isBehind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few;
-        behind = isBehind ? Calm : behind - seconds;
-        IsFastForwarding = behind > 0;
+        if (link.Next <= Verified.Tick) Restart();
+        int firstTick = Verified.Tick;
+        while (Verified.Tick < firstTick + MaxTicksPerUpdate && link.Receive(closedTick)) RunVerified(closedTick);
+        bool changed = Verified.Tick != firstTick;
+        bool isFull = Verified.Tick == firstTick + MaxTicksPerUpdate;
+        secondsWithoutTick = changed ? 0 : secondsWithoutTick + seconds;
+        bool isBehind = isFull || catchUp > 0 && Verified.Tick - firstTick > seconds * Setup.TickRate * 2 + ExtraTicks;
+        catchUp = isBehind ? CatchUpSeconds : catchUp - seconds;
+        IsFastForwarding = catchUp > 0;
         sentCommands.RemoveAll(own => own.Tick <= Verified.Tick);
 
         // Run a little faster if inputs arrive late at the relay, and a little slower if they arrive early. The link
         // reports the margin of the last tick of a rendered frame, but the first tick must arrive in time, too: it
         // contains the player's newest input.
-        int margin = link.Margin - ((int)burst - 1);
+        int margin = link.Margin - ((int)maxRecentTicks - 1);
         double speed = 1;
         if (margin < SafeMargin) speed = 1.1;
         else if (margin > SafeMargin + 3) speed = 0.95;
-        int due = clock.TakeDueTicks(seconds * speed);
-        burst = Math.Max(due, burst * Fading);
-        int target = present + due;
+        int dueTicks = clock.TakeDueTicks(seconds * speed);
+        maxRecentTicks = Math.Max(dueTicks, maxRecentTicks * BurstDecay);
+        int target = predictedTick + dueTicks;
         // After a pause, the relay may have overtaken this client. The client must then
         // jump ahead: otherwise it would send no inputs, and its margin would never change.
         if (target <= Verified.Tick)
         {
-            int lead = SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000;
-            target = Verified.Tick + (due > 0 ? lead : 0);
+            int lead = SafeMargin + (int)maxRecentTicks + link.Ping * Setup.TickRate / 1000;
+            target = Verified.Tick + (dueTicks > 0 ? lead : 0);
         }
         target = LocalSlots.Count == 0 || isFull ? Verified.Tick : Math.Min(target, Verified.Tick + MaxTicksAhead);
-        for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
+        for (int tick = Math.Max(predictedTick, Verified.Tick) + 1; tick <= target; tick++) SendInputs(tick);
         link.Flush();
-        if (changed || present < Verified.Tick)
+        if (changed || predictedTick < Verified.Tick)
         {
-            if (target > Verified.Tick) ahead.CopyFrom(Verified);
-            present = Verified.Tick;
+            if (target > Verified.Tick) predictedFrame.CopyFrom(Verified);
+            predictedTick = Verified.Tick;
         }
-        for (; present < target; present++) Predict(present + 1);
+        for (; predictedTick < target; predictedTick++) Predict(predictedTick + 1);
     }
 
-    void StartAgain()
+    void Restart()
     {
-        using var first = Setup.FirstFrame();
-        Verified.CopyFrom(first);
-        present = 0;
-        behind = Calm;
-        closed.Clear();
+        using var firstFrame = Setup.FirstFrame();
+        Verified.CopyFrom(firstFrame);
+        predictedTick = 0;
+        catchUp = CatchUpSeconds;
+        closedTick.Clear();
         sentCommands.Clear();
     }
 
-    void Send(int tick)
+    void SendInputs(int tick)
     {
         foreach (int slot in LocalSlots)
         {
             var input = PollInput?.Invoke(slot) ?? 0;
-            sent[tick % 128, slot] = input;
+            sentInputs[tick % 128, slot] = input;
             link.SendInput(slot, tick, input);
         }
     }
 
     void Predict(int tick)
     {
-        if (ahead.Tick != tick - 1) ahead.CopyFrom(Verified);
-        guess.CopyFrom(closed);
+        if (predictedFrame.Tick != tick - 1) predictedFrame.CopyFrom(Verified);
+        predictedInput.CopyFrom(closedTick);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++)
         {
-            guess.Slots[slot].Command = null;
-            guess.Slots[slot].Record = null;
+            predictedInput.Slots[slot].Command = null;
+            predictedInput.Slots[slot].Record = null;
         }
-        foreach (var early in link.EarlyInputs)
-            if (early.Tick <= tick) guess.Slots[early.Slot].Input = early.Input;
+        foreach (var earlyInput in link.EarlyInputs)
+            if (earlyInput.Tick <= tick) predictedInput.Slots[earlyInput.Slot].Input = earlyInput.Input;
         foreach (int slot in LocalSlots)
         {
-            guess.Slots[slot].Input = sent[tick % 128, slot];
-            guess.Slots[slot].Flags = 0;
+            predictedInput.Slots[slot].Input = sentInputs[tick % 128, slot];
+            predictedInput.Slots[slot].Flags = 0;
         }
         foreach (var (slot, at, command) in sentCommands)
-            if (at == tick) guess.Slots[slot].Command = command;
-        ahead.Step(guess, verified: false);
-        Events.Collect(ahead);
+            if (at == tick) predictedInput.Slots[slot].Command = command;
+        predictedFrame.Step(predictedInput, verified: false);
+        Events.Collect(predictedFrame);
     }
 
     public override void ReserveSeat() => link.ReserveSeat();
 
     public override void Dispose()
     {
-        ahead.Dispose();
+        predictedFrame.Dispose();
         (link as IDisposable)?.Dispose();
         base.Dispose();
     }

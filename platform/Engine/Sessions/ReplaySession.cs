@@ -7,7 +7,7 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
 
     readonly TickInput input = new();
     TickClock clock = new(setup.TickRate);
-    int goal;
+    int jumpTick;
 
     public override Frame Predicted => Verified;
     public override TickLog Recording => log;
@@ -26,17 +26,17 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     /// <summary>
     /// Fast-forwards to a position, 0 to 1. Sounds and damage numbers on the way are skipped. A replay can't go back.
     /// </summary>
-    public void JumpTo(double progress) => goal = (int)Math.Ceiling(Math.Clamp(progress, 0, 1) * log.Count);
+    public void JumpTo(double progress) => jumpTick = (int)Math.Ceiling(Math.Clamp(progress, 0, 1) * log.Count);
 
     protected override void Advance(double seconds)
     {
-        int before = Verified.Tick;
-        while (Verified.Tick < before + MaxTicksPerUpdate && !IsOver
-            && (Verified.Tick < goal || ShouldSkip(Verified)))
+        int firstTick = Verified.Tick;
+        while (Verified.Tick < firstTick + MaxTicksPerUpdate && !IsOver
+            && (Verified.Tick < jumpTick || ShouldSkip(Verified)))
             RunTick();
-        IsFastForwarding = Verified.Tick > before;
+        IsFastForwarding = Verified.Tick > firstTick;
         if (!IsFastForwarding)
-            for (int due = clock.TakeDueTicks(seconds * Speed); due > 0 && !IsOver; due--) RunTick();
+            for (int dueTicks = clock.TakeDueTicks(seconds * Speed); dueTicks > 0 && !IsOver; dueTicks--) RunTick();
     }
 
     public void RunTick()

@@ -6,40 +6,40 @@ namespace Velmora.Engine;
 /// </summary>
 public sealed class RollbackDrill : IDisposable
 {
-    readonly Frame kept, work;
-    readonly int ticks;
+    readonly Frame verifiedFrame, workFrame;
+    readonly int wrongTicks;
     readonly Random random;
-    readonly TickInput guess = new();
-    readonly Func<Random, int, SlotTick> wrong;
+    readonly TickInput wrongInput = new();
+    readonly Func<Random, int, SlotTick> createInput;
 
-    /// <param name="wrong">creates a wrong input for a slot</param>
-    public RollbackDrill(MatchSetup setup, int ticks, int seed, Func<Random, int, SlotTick> wrong)
+    /// <param name="createInput">creates a wrong input for a slot</param>
+    public RollbackDrill(MatchSetup setup, int wrongTicks, int seed, Func<Random, int, SlotTick> createInput)
     {
-        this.ticks = ticks;
-        this.wrong = wrong;
+        this.wrongTicks = wrongTicks;
+        this.createInput = createInput;
         random = new(seed);
-        kept = setup.FirstFrame();
-        work = setup.NewFrame();
+        verifiedFrame = setup.FirstFrame();
+        workFrame = setup.NewFrame();
     }
 
-    public Frame Frame => kept;
+    public Frame Frame => verifiedFrame;
 
     public void RunTick(TickInput input)
     {
-        work.CopyFrom(kept);
-        for (int i = 0; i < ticks; i++)
+        workFrame.CopyFrom(verifiedFrame);
+        for (int i = 0; i < wrongTicks; i++)
         {
-            for (int slot = 0; slot < work.PlayerCount; slot++) guess.Slots[slot] = wrong(random, slot);
-            work.Step(guess, verified: false);
+            for (int slot = 0; slot < workFrame.PlayerCount; slot++) wrongInput.Slots[slot] = createInput(random, slot);
+            workFrame.Step(wrongInput, verified: false);
         }
-        work.CopyFrom(kept);
-        work.Step(input, verified: true);
-        kept.CopyFrom(work);
+        workFrame.CopyFrom(verifiedFrame);
+        workFrame.Step(input, verified: true);
+        verifiedFrame.CopyFrom(workFrame);
     }
 
     public void Dispose()
     {
-        kept.Dispose();
-        work.Dispose();
+        verifiedFrame.Dispose();
+        workFrame.Dispose();
     }
 }

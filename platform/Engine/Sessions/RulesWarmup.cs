@@ -11,10 +11,10 @@ public static class RulesWarmup
 {
     const int Ticks = 3000;
     const int MemberReferences = 0x0A000000, GenericMethods = 0x2B000000;     // metadata tables of an assembly
-    const BindingFlags Own = BindingFlags.DeclaredOnly | BindingFlags.Public | BindingFlags.NonPublic
+    const BindingFlags Declared = BindingFlags.DeclaredOnly | BindingFlags.Public | BindingFlags.NonPublic
         | BindingFlags.Static | BindingFlags.Instance;
 
-    static int begun;
+    static int isStarted;
 
     /// <summary>
     /// Compiles the rules and runs some ticks, once per process. The setup should be similar to that of the coming
@@ -22,7 +22,7 @@ public static class RulesWarmup
     /// </summary>
     public static void Run(MatchSetup setup)
     {
-        if (Interlocked.Exchange(ref begun, 1) != 0) return;
+        if (Interlocked.Exchange(ref isStarted, 1) != 0) return;
         foreach (var assembly in (Assembly[])[typeof(Frame).Assembly, setup.Rules.GetType().Assembly])
         {
             foreach (var type in assembly.GetTypes())
@@ -36,8 +36,8 @@ public static class RulesWarmup
             Compile(kind.GetType());
             CompileFor(typeof(Frame), kind.Type);
         }
-        var nobody = new TickInput();
-        for (int i = 0; i < Ticks; i++) frame.Step(nobody, verified: i % 2 == 0);
+        var emptyInput = new TickInput();
+        for (int i = 0; i < Ticks; i++) frame.Step(emptyInput, verified: i % 2 == 0);
     }
 
     static void Prepare(Type type)
@@ -56,7 +56,7 @@ public static class RulesWarmup
     /// <summary>Compiles the methods of a type without running them.</summary>
     public static void Compile(Type type)
     {
-        foreach (var method in (MethodBase[])[.. type.GetMethods(Own), .. type.GetConstructors(Own)])
+        foreach (var method in (MethodBase[])[.. type.GetMethods(Declared), .. type.GetConstructors(Declared)])
             if (!method.IsAbstract && !method.ContainsGenericParameters) Compile(method);
     }
 
@@ -73,7 +73,7 @@ public static class RulesWarmup
     /// <summary>Compiles the generic methods of a type for one type argument.</summary>
     static void CompileFor(Type type, Type argument)
     {
-        foreach (var method in type.GetMethods(Own))
+        foreach (var method in type.GetMethods(Declared))
             if (method.IsGenericMethodDefinition && method.GetGenericArguments().Length == 1)
                 try { Compile(method.MakeGenericMethod(argument)); }
                 catch (ArgumentException) { }       // the argument doesn't meet the constraints
@@ -83,14 +83,14 @@ public static class RulesWarmup
     static void CompileLists(Type type)
     {
         if (!type.IsGenericType) return;
-        var items = type.GetGenericArguments();
-        var whole = type.GetGenericTypeDefinition();
-        if (whole == typeof(MapOf<,>)) Compile(typeof(MapView<,>).MakeGenericType(items));
-        else if (whole != typeof(ListOf<>)) return;
+        var arguments = type.GetGenericArguments();
+        var definition = type.GetGenericTypeDefinition();
+        if (definition == typeof(MapOf<,>)) Compile(typeof(MapView<,>).MakeGenericType(arguments));
+        else if (definition != typeof(ListOf<>)) return;
         Compile(type);
-        var item = items is [var only] ? only : typeof(Pair<,>).MakeGenericType(items);
-        Compile(typeof(ListView<>).MakeGenericType(item));
-        Compile(typeof(ListView<>.Enumerator).MakeGenericType(item));
+        var elementType = arguments is [var singleType] ? singleType : typeof(Pair<,>).MakeGenericType(arguments);
+        Compile(typeof(ListView<>).MakeGenericType(elementType));
+        Compile(typeof(ListView<>.Enumerator).MakeGenericType(elementType));
     }
 
     /// <summary>

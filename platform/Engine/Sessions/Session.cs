@@ -89,16 +89,16 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
 public struct TickClock(int ticksPerSecond)
 {
     const double MaxSecondsPerUpdate = 0.25;
-    double due;
+    double dueTicks;
 
     public int TakeDueTicks(double seconds)
     {
-        due += Math.Min(seconds, MaxSecondsPerUpdate) * ticksPerSecond;
-        int ticks = (int)due;
-        due -= ticks;
+        dueTicks += Math.Min(seconds, MaxSecondsPerUpdate) * ticksPerSecond;
+        int ticks = (int)dueTicks;
+        dueTicks -= ticks;
         return ticks;
     }
 
     /// <summary>Progress towards the next tick, 0 to 1, for smooth drawing.</summary>
-    public readonly double Fraction => due;
+    public readonly double Fraction => dueTicks;
 }

@@ -9,85 +9,85 @@ namespace Velmora.Engine;
 public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double delay = 0, double jitter = 0,
     double loss = 0) : IRelayLink
 {
-    const double Pause = 1 / 30.0;      // seconds between packets from the relay
+    const double PacketInterval = 1 / 30.0;      // seconds between packets from the relay
 
     readonly Random random = new(seed);
-    readonly PriorityQueue<Action, (double, int)> travelling = new();
-    readonly List<(int Slot, int Tick, UInt128 Input)> open = [];
-    readonly int[] records = new int[Frame.MaxPlayers];          // records per slot that are in no closed tick yet
-    int packets, read, confirmed;
-    InputSendPacer pace;
+    readonly PriorityQueue<Action, (double, int)> packetsInTransit = new();
+    readonly List<(int Slot, int Tick, UInt128 Input)> openInputs = [];
+    readonly int[] openRecords = new int[Frame.MaxPlayers];          // records per slot that are in no closed tick yet
+    int packetCount, readTicks, confirmedTicks;
+    InputSendPacer pacer;
     int? slot;
-    double now, waited, reliableAt, backAt;
+    double time, secondsSincePacket, lastReliableArrival, reconnectTime;
 
     public byte[] Config { get; } = relay.Join(settings);
     public TickLog Log { get; } = new(relay.Log.Rules);
-    public int Next => read + 1;
+    public int Next => readTicks + 1;
     public IReadOnlyList<EarlyInput> EarlyInputs { get; private set; } = [];
     public int Margin { get; private set; } = 2;
     public int Ping => (int)((delay + jitter / 2) * 2000);
     public string? DisconnectReason { get; set; }
-    public bool IsReconnecting => now < backAt;
+    public bool IsReconnecting => time < reconnectTime;
 
     /// <summary>Interrupts the connection. Commands and records sent in this time arrive when it is restored.</summary>
-    public void BreakFor(double seconds) => backAt = now + seconds;
+    public void BreakFor(double seconds) => reconnectTime = time + seconds;
 
     public void Update(double seconds)
     {
-        now += seconds;
-        pace.AddTime(seconds);
-        while (travelling.TryPeek(out var arrive, out var at) && at.Item1 <= now)
+        time += seconds;
+        pacer.AddTime(seconds);
+        while (packetsInTransit.TryPeek(out var deliver, out var arrival) && arrival.Item1 <= time)
         {
-            travelling.Dequeue();
-            arrive();
+            packetsInTransit.Dequeue();
+            deliver();
         }
-        waited += seconds;
-        int known = Log.Count, last = relay.Log.Count;
-        if (last <= confirmed || waited < Pause) return;
-        waited = 0;
-        int from = confirmed;
-        byte[] bytes = relay.Log.Between(from, last).ToArray();
-        int margin = slot is { } own ? relay.GetMargin(own) : Margin;
-        EarlyInput[] early = [.. relay.GetEarlyInputs()];
-        Send(() => Arrive(from, bytes, margin, early));
-        Send(() => confirmed = Math.Max(confirmed, known));
+        secondsSincePacket += seconds;
+        int knownTicks = Log.Count, lastTick = relay.Log.Count;
+        if (lastTick <= confirmedTicks || secondsSincePacket < PacketInterval) return;
+        secondsSincePacket = 0;
+        int firstTick = confirmedTicks;
+        byte[] bytes = relay.Log.Between(firstTick, lastTick).ToArray();
+        int margin = slot is { } localSlot ? relay.GetMargin(localSlot) : Margin;
+        EarlyInput[] earlyInputs = [.. relay.GetEarlyInputs()];
+        Send(() => Arrive(firstTick, bytes, margin, earlyInputs));
+        Send(() => confirmedTicks = Math.Max(confirmedTicks, knownTicks));
     }
 
-    void Arrive(int from, byte[] bytes, int margin, EarlyInput[] early)
+    void Arrive(int firstTick, byte[] bytes, int margin, EarlyInput[] earlyInputs)
     {
         Margin = margin;
-        if (from > Log.Count) return;
-        int known = Log.Between(from, Log.Count).Length;
-        if (known >= bytes.Length) return;
-        Log.Add(bytes.AsSpan(known));
-        EarlyInputs = early;
-        open.RemoveAll(i => i.Tick <= Log.Count);
+        if (firstTick > Log.Count) return;
+        int knownBytes = Log.Between(firstTick, Log.Count).Length;
+        if (knownBytes >= bytes.Length) return;
+        Log.Add(bytes.AsSpan(knownBytes));
+        EarlyInputs = earlyInputs;
+        openInputs.RemoveAll(i => i.Tick <= Log.Count);
     }
 
     public bool Receive(TickInput tick)
     {
-        if (read == Log.Count) return false;
-        read++;
-        Log.Read(Log[read - 1], tick);
-        for (int slot = 0; slot < records.Length; slot++)
-            if (records[slot] > 0 && tick.Slots[slot].Record != null) records[slot]--;
+        if (readTicks == Log.Count) return false;
+        readTicks++;
+        Log.Read(Log[readTicks - 1], tick);
+        for (int slot = 0; slot < openRecords.Length; slot++)
+            if (openRecords[slot] > 0 && tick.Slots[slot].Record != null) openRecords[slot]--;
         return true;
     }
 
     public void SendInput(int slot, int tick, UInt128 input)
     {
         this.slot = slot;
-        open.Add((slot, tick, input));
-        pace.Add(input);
+        openInputs.Add((slot, tick, input));
+        pacer.Add(input);
     }
 
     public void Flush()
     {
-        if (open.Count == 0 || !pace.ShouldSend()) return;
-        var all = open.ToArray();
+        if (openInputs.Count == 0 || !pacer.ShouldSend()) return;
+        var inputs = openInputs.ToArray();
         Send(() =>
         {
-            foreach (var i in all) relay.Input(i.Slot, i.Tick, i.Input);
+            foreach (var i in inputs) relay.Input(i.Slot, i.Tick, i.Input);
         });
     }
 
@@ -96,25 +96,25 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
 
     public void SendRecord(int slot, IWire record)
     {
-        records[slot]++;
+        openRecords[slot]++;
         SendReliably(() => relay.Record(slot, record));
     }
 
-    public bool IsSendingRecord => Array.Exists(records, static count => count > 0);
+    public bool IsSendingRecord => Array.Exists(openRecords, static count => count > 0);
 
-    void Send(Action arrive)
+    void Send(Action deliver)
     {
-        if (now < backAt || random.NextDouble() < loss) return;
-        packets++;
-        travelling.Enqueue(arrive, (now + delay + random.NextDouble() * jitter, packets));
+        if (time < reconnectTime || random.NextDouble() < loss) return;
+        packetCount++;
+        packetsInTransit.Enqueue(deliver, (time + delay + random.NextDouble() * jitter, packetCount));
     }
 
-    void SendReliably(Action arrive)
+    void SendReliably(Action deliver)
     {
-        double at = Math.Max(now, backAt) + delay + random.NextDouble() * jitter;
-        while (random.NextDouble() < loss) at += delay * 2 + 0.05;
-        reliableAt = Math.Max(reliableAt, at);
-        packets++;
-        travelling.Enqueue(arrive, (reliableAt, packets));
+        double arrivalTime = Math.Max(time, reconnectTime) + delay + random.NextDouble() * jitter;
+        while (random.NextDouble() < loss) arrivalTime += delay * 2 + 0.05;
+        lastReliableArrival = Math.Max(lastReliableArrival, arrivalTime);
+        packetCount++;
+        packetsInTransit.Enqueue(deliver, (lastReliableArrival, packetCount));
     }
 }

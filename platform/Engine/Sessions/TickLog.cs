@@ -10,48 +10,48 @@ public sealed class TickLog(GameRules rules)
 {
     const int HasInput = 1, HasFlags = 2, HasCommand = 4, HasRecord = 8;
 
-    readonly List<int> ends = [];
-    readonly TickInput last = new();
+    readonly List<int> tickEnds = [];
+    readonly TickInput lastTick = new();
     byte[] bytes = new byte[4096];
     int used;
 
     public GameRules Rules => rules;
 
-    public int Count => ends.Count;
+    public int Count => tickEnds.Count;
 
     /// <summary>The last tick.</summary>
-    public TickInput Last => last;
+    public TickInput Last => lastTick;
 
     public ReadOnlySpan<byte> this[int tick] => Between(tick, tick + 1);
 
     public ReadOnlySpan<byte> Between(int from, int to) => bytes.AsSpan(Start(from), Start(to) - Start(from));
 
-    int Start(int tick) => tick == 0 ? 0 : ends[tick - 1];
+    int Start(int tick) => tick == 0 ? 0 : tickEnds[tick - 1];
 
     public void Add(TickInput tick)
     {
-        int changed = 0, at = used;
+        int changed = 0, start = used;
         Reserve(2);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++)
         {
-            ref var now = ref tick.Slots[slot];
-            ref var before = ref last.Slots[slot];
+            ref var current = ref tick.Slots[slot];
+            ref var previous = ref lastTick.Slots[slot];
             int content = 0;
-            if (now.Input != before.Input) content |= HasInput;
-            if (now.Flags != before.Flags) content |= HasFlags;
-            if (now.Command != null) content |= HasCommand;
-            if (now.Record != null) content |= HasRecord;
+            if (current.Input != previous.Input) content |= HasInput;
+            if (current.Flags != previous.Flags) content |= HasFlags;
+            if (current.Command != null) content |= HasCommand;
+            if (current.Record != null) content |= HasRecord;
             if (content == 0) continue;
             changed |= 1 << slot;
             AppendByte((byte)content);
-            if ((content & HasInput) != 0) BitConverter.TryWriteBytes(Reserve(16), now.Input);
-            if ((content & HasFlags) != 0) AppendByte(now.Flags);
-            if ((content & HasCommand) != 0) AppendMessage(now.Command!, (byte)CommandType(now.Command!));
-            if ((content & HasRecord) != 0) AppendMessage(now.Record!, 0);
+            if ((content & HasInput) != 0) BitConverter.TryWriteBytes(Reserve(16), current.Input);
+            if ((content & HasFlags) != 0) AppendByte(current.Flags);
+            if ((content & HasCommand) != 0) AppendMessage(current.Command!, (byte)CommandType(current.Command!));
+            if ((content & HasRecord) != 0) AppendMessage(current.Record!, 0);
         }
-        BitConverter.TryWriteBytes(bytes.AsSpan(at), (ushort)changed);
-        ends.Add(used);
-        last.CopyFrom(tick);
+        BitConverter.TryWriteBytes(bytes.AsSpan(start), (ushort)changed);
+        tickEnds.Add(used);
+        lastTick.CopyFrom(tick);
     }
 
     /// <summary>Adds closed ticks from another log.</summary>
@@ -63,9 +63,9 @@ public sealed class TickLog(GameRules rules)
     /// <summary>Adds the first of these ticks and returns its length in bytes.</summary>
     public int AddNext(ReadOnlySpan<byte> ticks)
     {
-        int length = Read(ticks, last);
+        int length = Read(ticks, lastTick);
         ticks[..length].CopyTo(Reserve(length));
-        ends.Add(used);
+        tickEnds.Add(used);
         return length;
     }
 
@@ -74,39 +74,39 @@ public sealed class TickLog(GameRules rules)
     /// </summary>
     public int Read(ReadOnlySpan<byte> from, TickInput tick)
     {
-        int changed = BitConverter.ToUInt16(from), at = 2;
+        int changed = BitConverter.ToUInt16(from), position = 2;
         for (int slot = 0; slot < Frame.MaxPlayers; slot++)
         {
-            ref var given = ref tick.Slots[slot];
-            given.Command = null;
-            given.Record = null;
+            ref var target = ref tick.Slots[slot];
+            target.Command = null;
+            target.Record = null;
             if ((changed >> slot & 1) == 0) continue;
-            int content = from[at];
-            at++;
+            int content = from[position];
+            position++;
             if ((content & HasInput) != 0)
             {
-                given.Input = BitConverter.ToUInt128(from[at..]);
-                at += 16;
+                target.Input = BitConverter.ToUInt128(from[position..]);
+                position += 16;
             }
             if ((content & HasFlags) != 0)
             {
-                given.Flags = from[at];
-                at++;
+                target.Flags = from[position];
+                position++;
             }
             if ((content & HasCommand) != 0)
             {
-                int type = from[at];
-                at++;
+                int type = from[position];
+                position++;
                 var command = type < rules.Commands.Count ? rules.Commands[type]() : null;
-                given.Command = ReadMessage(command, from, ref at);
+                target.Command = ReadMessage(command, from, ref position);
             }
             if ((content & HasRecord) != 0)
             {
-                at++;
-                given.Record = ReadMessage(rules.NewRecord(), from, ref at);
+                position++;
+                target.Record = ReadMessage(rules.NewRecord(), from, ref position);
             }
         }
-        return at;
+        return position;
     }
 
     /// <summary>Returns the number that stands for a command's type on the wire.</summary>
@@ -119,20 +119,20 @@ public sealed class TickLog(GameRules rules)
 
     void AppendMessage(IWire message, byte type)
     {
-        byte[] written = BitStream.Write(message);
+        byte[] messageBytes = BitStream.Write(message);
         AppendByte(type);
-        BitConverter.TryWriteBytes(Reserve(2), (ushort)written.Length);
-        written.CopyTo(Reserve(written.Length));
+        BitConverter.TryWriteBytes(Reserve(2), (ushort)messageBytes.Length);
+        messageBytes.CopyTo(Reserve(messageBytes.Length));
     }
 
     /// <summary>Reads a command or record. If it is damaged, returns null; all clients skip it.</summary>
-    static IWire? ReadMessage(IWire? message, ReadOnlySpan<byte> from, ref int at)
+    static IWire? ReadMessage(IWire? message, ReadOnlySpan<byte> from, ref int position)
     {
-        int start = at + 2, length = BitConverter.ToUInt16(from[at..]);
-        at = start + length;
+        int start = position + 2, length = BitConverter.ToUInt16(from[position..]);
+        position = start + length;
         try
         {
-            if (message != null) return BitStream.Read(message, from[start..at]);
+            if (message != null) return BitStream.Read(message, from[start..position]);
             Log.Warning("skipped a command of unknown kind");
         }
         catch (InvalidDataException exception)
@@ -169,14 +169,14 @@ public sealed class TickLog(GameRules rules)
         using var reader = new BinaryReader(file, System.Text.Encoding.UTF8, leaveOpen: true);
         if (!reader.ReadBytes(Mark.Length).AsSpan().SequenceEqual(Mark))
             throw new InvalidDataException("this isn't a recording of a match");
-        byte[] sum = reader.ReadBytes(SHA256.HashSizeInBytes);
+        byte[] checksum = reader.ReadBytes(SHA256.HashSizeInBytes);
         byte[] content = reader.ReadBytes((int)(file.Length - file.Position));
-        if (!SHA256.HashData(content).AsSpan().SequenceEqual(sum))
+        if (!SHA256.HashData(content).AsSpan().SequenceEqual(checksum))
             throw new InvalidDataException("the recording is damaged or incomplete");
-        int ticks = 4 + BitConverter.ToInt32(content);
-        config = content[4..ticks];
+        int ticksStart = 4 + BitConverter.ToInt32(content);
+        config = content[4..ticksStart];
         var log = new TickLog(rules);
-        log.Add(content.AsSpan(ticks));
+        log.Add(content.AsSpan(ticksStart));
         return log;
     }
 }

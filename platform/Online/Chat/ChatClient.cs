@@ -22,7 +22,7 @@ public sealed class ChatClient
     readonly Connection connection;
     readonly Dictionary<string, Inbox> inboxes = [];
     readonly List<ChatMessage> deferred = [];
-    int opening;
+    int deferrals;
     bool isOpen;
 
     public ChatClient(Connection connection)
@@ -49,13 +49,13 @@ public sealed class ChatClient
         isOpen = true;
         var unread = new List<(Conversation, int)>();
         var conversations = await connection.Request(new OpenChat());
-        foreach (var (conversation, last, read) in conversations)
+        foreach (var (conversation, lastNumber, lastReadNumber) in conversations)
         {
-            var inbox = GetOrAddInbox(conversation, read);
-            long first = Math.Max(inbox.Received, read);
-            if (OnUnread != null && last > first)
-                unread.Add((conversation, (int)Math.Min(last - first, MessagesPerRequest)));
-            inbox.Newest = OnUnread != null ? Math.Max(inbox.Received, last) : first;
+            var inbox = GetOrAddInbox(conversation, lastReadNumber);
+            long first = Math.Max(inbox.Received, lastReadNumber);
+            if (OnUnread != null && lastNumber > first)
+                unread.Add((conversation, (int)Math.Min(lastNumber - first, MessagesPerRequest)));
+            inbox.Newest = OnUnread != null ? Math.Max(inbox.Received, lastNumber) : first;
             inbox.Received = inbox.Newest;
         }
         if (unread.Count > 0) await OnUnread!(unread);
@@ -68,16 +68,16 @@ public sealed class ChatClient
     /// </summary>
     public async Task DeferMessagesDuring(Func<Task> work)
     {
-        opening++;
+        deferrals++;
         try { await work(); }
         finally
         {
-            opening--;
-            if (opening == 0)
+            deferrals--;
+            if (deferrals == 0)
             {
-                var waiting = deferred.ToArray();
+                var messages = deferred.ToArray();
                 deferred.Clear();
-                foreach (var message in waiting) await HandleMessage(message);
+                foreach (var message in messages) await HandleMessage(message);
             }
         }
     }
@@ -163,18 +163,18 @@ public sealed class ChatClient
     /// </summary>
     static long GetStartOfInbox(ChatMessage message) => message.Conversation.IsTransient ? message.Number - 1 : 0;
 
-    Inbox GetOrAddInbox(Conversation conversation, long received)
+    Inbox GetOrAddInbox(Conversation conversation, long lastReceived)
     {
         if (inboxes.TryGetValue(conversation.Id, out var inbox)) return inbox;
-        inbox = new(conversation, received);
+        inbox = new(conversation, lastReceived);
         inboxes[conversation.Id] = inbox;
         return inbox;
     }
 
     async Task HandleMessage(ChatMessage message)
     {
-        if (opening > 0) deferred.Add(message);
-        if (opening > 0 || !isOpen || OnMessage == null) return;
+        if (deferrals > 0) deferred.Add(message);
+        if (deferrals > 0 || !isOpen || OnMessage == null) return;
         var inbox = GetOrAddInbox(message.Conversation, GetStartOfInbox(message));
         inbox.Newest = Math.Max(inbox.Newest, message.Number);
         if (inbox.IsFetching || message.Number <= inbox.Received) return;
@@ -196,14 +196,14 @@ public sealed class ChatClient
             while (isOpen && inbox.Received < inbox.Newest && OnMessage is { } handle)
             {
                 var request = new ListMessages(inbox.Conversation.Id, MessagesPerRequest, After: inbox.Received);
-                var missing = await connection.Request(request);
-                foreach (var message in missing)
+                var missedMessages = await connection.Request(request);
+                foreach (var message in missedMessages)
                 {
                     inbox.Received = message.Number;
                     if (message.From != connection.SignedIn?.User.Id) await handle(message);
                     MarkSeen(message);
                 }
-                if (missing.Length == 0) inbox.Received = inbox.Newest;
+                if (missedMessages.Length == 0) inbox.Received = inbox.Newest;
             }
         }
         finally { inbox.IsFetching = false; }
@@ -214,7 +214,7 @@ public sealed class ChatClient
         if (!isOpen) return;
         OnReconnected?.Invoke();
         var conversations = await connection.Request(new OpenChat());
-        foreach (var (conversation, last, _) in conversations) GetOrAddInbox(conversation, 0).Newest = last;
+        foreach (var (conversation, lastNumber, _) in conversations) GetOrAddInbox(conversation, 0).Newest = lastNumber;
         foreach (var inbox in inboxes.Values.ToArray())
             try
             {

@@ -35,26 +35,26 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public bool Has(string key) => values.ContainsKey(key);
 
-    public int Int(string key, int missing = 0) => values.GetValueOrDefault(key) switch
+    public int Int(string key, int defaultValue = 0) => values.GetValueOrDefault(key) switch
     {
         int n => n,
         long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue),
-        _ => missing
+        _ => defaultValue
     };
 
-    public string Text(string key, string missing = "") => values.GetValueOrDefault(key) as string ?? missing;
+    public string Text(string key, string defaultValue = "") => values.GetValueOrDefault(key) as string ?? defaultValue;
 
-    public void Merge(Properties changed)
+    public void Merge(Properties changes)
     {
-        foreach (var (key, value) in changed) this[key] = value;
+        foreach (var (key, value) in changes) this[key] = value;
     }
 
     /// <summary>Applies those of the new values that differ from the old ones, and returns them.</summary>
-    public Properties MergeDifferences(Properties now)
+    public Properties MergeDifferences(Properties newValues)
     {
-        Properties changed = [.. now.Where(p => !p.Value.Equals(this[p.Key]))];
-        Merge(changed);
-        return changed;
+        Properties changes = [.. newValues.Where(p => !p.Value.Equals(this[p.Key]))];
+        Merge(changes);
+        return changes;
     }
 
     public Properties Copy() => [.. values];
@@ -75,14 +75,14 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
     {
         public override Properties Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options)
         {
-            var all = new Properties();
+            var properties = new Properties();
             if (reader.TokenType != JsonTokenType.StartObject)
                 throw new JsonException("properties must be a JSON object");
             while (reader.Read() && reader.TokenType == JsonTokenType.PropertyName)
             {
                 string name = reader.GetString()!;
                 reader.Read();
-                all[name] = reader.TokenType switch
+                properties[name] = reader.TokenType switch
                 {
                     JsonTokenType.Number => reader.GetInt32(),
                     JsonTokenType.String => reader.GetString(),
@@ -91,7 +91,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
                     _ => throw new JsonException($"{name} can't be a property")
                 };
             }
-            return all;
+            return properties;
         }
 
         static long ReadLong(ref Utf8JsonReader reader)
@@ -103,10 +103,10 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
             return value;
         }
 
-        public override void Write(Utf8JsonWriter writer, Properties all, JsonSerializerOptions options)
+        public override void Write(Utf8JsonWriter writer, Properties properties, JsonSerializerOptions options)
         {
             writer.WriteStartObject();
-            foreach (var (name, value) in all)
+            foreach (var (name, value) in properties)
             {
                 writer.WritePropertyName(name);
                 if (value is long number) writer.WriteRawValue($"[{number}]");

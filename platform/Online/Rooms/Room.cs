@@ -34,7 +34,7 @@ public sealed class Room
     /// <summary>
     /// Sends changed properties to the server. This object changes when the server has confirmed them.
     /// </summary>
-    public bool SetProperties(Properties changed) => client.Write(this, null, changed);
+    public bool SetProperties(Properties changes) => client.Write(this, null, changes);
 
     /// <summary>Shows the room in lists and searches, or hides it.</summary>
     public bool SetVisible(bool visible) => client.Show(this, visible);
@@ -59,5 +59,5 @@ public sealed class RoomPlayer
     /// <summary>
     /// Sends changed properties to the server. This object changes at once. Only the local player can be changed.
     /// </summary>
-    public bool SetProperties(Properties changed) => client.Write(client.CurrentRoom, this, changed);
+    public bool SetProperties(Properties changes) => client.Write(client.CurrentRoom, this, changes);
 }

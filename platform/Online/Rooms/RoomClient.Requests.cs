@@ -13,11 +13,11 @@ public sealed partial class RoomClient
         return true;
     }
 
-    /// <param name="listed">
+    /// <param name="listedRoom">
     /// the room that the player has chosen in the list, so that the key of another room is rejected
     /// </param>
-    public bool JoinRoom(string name, string? listed = null) =>
-        RequestSeat(JoinMethod.Join, name, listed: listed);
+    public bool JoinRoom(string name, string? listedRoom = null) =>
+        RequestSeat(JoinMethod.Join, name, listedRoom: listedRoom);
     public bool RejoinRoom(string name) => RequestSeat(JoinMethod.Rejoin, name);
     public bool CreateRoom(string? name, RoomOptions options) => RequestSeat(JoinMethod.Create, name, null, options);
     public bool JoinOrCreateRoom(string name, RoomOptions options) =>
@@ -31,22 +31,22 @@ public sealed partial class RoomClient
         RequestSeat(JoinMethod.JoinRandomOrCreate, null, search, options);
 
     bool RequestSeat(JoinMethod method, string? name, RoomSearch? search = null, RoomOptions? options = null,
-        string? listed = null)
+        string? listedRoom = null)
     {
         if (State is not (RoomClientState.Master or RoomClientState.InLobby)) return false;
-        var before = State;
+        var previousState = State;
         State = RoomClientState.Joining;
-        early.Clear();
+        earlyStates.Clear();
         requestCount++;
-        queue!.Send(new JoinRoom(queue.Guest, requestCount, method, name, search, options, listed),
-            room => Enter(room, wasListing: before == RoomClientState.InLobby), exception =>
+        queue!.Send(new JoinRoom(queue.Guest, requestCount, method, name, search, options, listedRoom),
+            room => Enter(room, wasListing: previousState == RoomClientState.InLobby), exception =>
         {
             if (IsConnectionLost(exception))
             {
                 End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
                 return;
             }
-            State = before;
+            State = previousState;
             var reason = (JoinFailure)exception.Code;                // other codes are passed on unchanged
             if (method == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, exception.Message);
             else if (search != null) listener.OnJoinRandomFailed((int)reason, exception.Message);
@@ -55,13 +55,13 @@ public sealed partial class RoomClient
         return true;
     }
 
-    /// <param name="comesBack">whether to keep the seat for a while, as after a lost connection</param>
+    /// <param name="keepsSeat">whether to keep the seat for a while, as after a lost connection</param>
     /// <param name="knownMatch">the last match of the room that the player knows, and can leave</param>
-    public bool LeaveRoom(bool comesBack = false, string knownMatch = "")
+    public bool LeaveRoom(bool keepsSeat = false, string knownMatch = "")
     {
         if (State != RoomClientState.InRoom) return false;
         State = RoomClientState.Leaving;
-        queue!.Send(new LeaveRoom(queue.Guest, CurrentRoom!.Name, comesBack, knownMatch), match =>
+        queue!.Send(new LeaveRoom(queue.Guest, CurrentRoom!.Name, keepsSeat, knownMatch), match =>
         {
             if (match != "")
             {
@@ -78,18 +78,18 @@ public sealed partial class RoomClient
         return true;
     }
 
-    internal bool Write(Room? room, RoomPlayer? player, Properties changed)
+    internal bool Write(Room? room, RoomPlayer? player, Properties changes)
     {
         if (State != RoomClientState.InRoom || room != CurrentRoom) return false;
-        if (changed.Size > Properties.MaxCharacters || player is { IsLocal: false }) return false;
+        if (changes.Size > Properties.MaxCharacters || player is { IsLocal: false }) return false;
         requestCount++;
-        var write = new RoomUpdate(requestCount, changed.Copy(), IsAboutPlayer: player != null);
+        var update = new RoomUpdate(requestCount, changes.Copy(), IsAboutPlayer: player != null);
         if (player != null)
         {
-            player.Properties.Merge(changed);
-            unconfirmed.Add(write);
+            player.Properties.Merge(changes);
+            unconfirmedUpdates.Add(update);
         }
-        Send(write);
+        Send(update);
         return true;
     }
 
@@ -101,9 +101,9 @@ public sealed partial class RoomClient
         return true;
     }
 
-    void Send(RoomUpdate write) => queue!.Write(CurrentRoom!.Name, write, (lost, exception) =>
+    void Send(RoomUpdate update) => queue!.Write(CurrentRoom!.Name, update, (failedUpdates, exception) =>
     {
         if (IsConnectionLost(exception)) End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
-        unconfirmed.RemoveAll(write => write.Number <= lost[^1].Number);
+        unconfirmedUpdates.RemoveAll(write => write.Number <= failedUpdates[^1].Number);
     });
 }

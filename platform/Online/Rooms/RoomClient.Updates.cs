@@ -7,14 +7,14 @@ namespace Velmora.Online;
 public sealed partial class RoomClient
 {
     /// <summary>Room states that arrived before the response that lets the player in, by the room's name.</summary>
-    readonly Dictionary<string, RoomState> early = [];
+    readonly Dictionary<string, RoomState> earlyStates = [];
 
     /// <summary>
     /// The player's changes to their own properties that the room hasn't confirmed yet. They override the room's state.
     /// </summary>
-    readonly List<RoomUpdate> unconfirmed = [];
+    readonly List<RoomUpdate> unconfirmedUpdates = [];
 
-    readonly Dictionary<string, RoomEntry> entries = [];
+    readonly Dictionary<string, RoomEntry> listedRooms = [];
     LobbyStatistics[] lobbies = [];
     long listNumber;
 
@@ -28,15 +28,15 @@ public sealed partial class RoomClient
 
     void HandlePollError(PollRooms poll, CloudException exception)
     {
-        bool isOut = exception.Code == CloudError.Gone && InRoom && poll.Room == CurrentRoom!.Name;
-        if (isOut || IsConnectionLost(exception)) End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
+        bool isRemoved = exception.Code == CloudError.Gone && InRoom && poll.Room == CurrentRoom!.Name;
+        if (isRemoved || IsConnectionLost(exception)) End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
     }
 
     void Apply(PollRooms poll, RoomPollResult result)
     {
-        int started = connectionNumber;
+        int run = connectionNumber;
         Apply(result.Lobbies);
-        if (connectionNumber != started) return;
+        if (connectionNumber != run) return;
         if (result.Room is { } room) Apply(room);
         if (InLobby && result.Rooms is { } rooms && poll.List == listNumber) Apply(rooms, result.List);
     }
@@ -51,33 +51,33 @@ public sealed partial class RoomClient
     void Apply(RoomEntry[] rooms, long number)
     {
         listNumber = number;
-        var listed = rooms.Select(r => r.Name).ToHashSet();
-        var changed = entries.Values.Where(e => !listed.Contains(e.Name)).Select(e => e with { IsRemoved = true })
-            .Concat(rooms.Where(r => !entries.TryGetValue(r.Name, out var known) || !r.IsSame(known))).ToArray();
-        entries.Clear();
-        foreach (var room in rooms) entries[room.Name] = room;
-        if (changed.Length > 0) listener.OnRoomListUpdate(changed);
+        var names = rooms.Select(r => r.Name).ToHashSet();
+        var changes = listedRooms.Values.Where(e => !names.Contains(e.Name)).Select(e => e with { IsRemoved = true })
+            .Concat(rooms.Where(r => !listedRooms.TryGetValue(r.Name, out var entry) || !r.IsSame(entry))).ToArray();
+        listedRooms.Clear();
+        foreach (var room in rooms) listedRooms[room.Name] = room;
+        if (changes.Length > 0) listener.OnRoomListUpdate(changes);
     }
 
     void Enter(RoomState state, bool wasListing)
     {
-        int entered = connectionNumber;
-        entries.Clear();
+        int run = connectionNumber;
+        listedRooms.Clear();
         listNumber = 0;
-        unconfirmed.Clear();
+        unconfirmedUpdates.Clear();
         State = RoomClientState.InRoom;
         CurrentRoom = new(this, state.Name);
         Show(state);
         LocalPlayer = CurrentRoom.FindPlayer(UserId)!;
         if (wasListing) listener.OnLeftLobby();
-        if (state.IsNew && connectionNumber == entered) listener.OnCreatedRoom();
-        if (connectionNumber == entered && InRoom) listener.OnJoinedRoom();
-        if (connectionNumber == entered && early.TryGetValue(state.Name, out var newer)) Apply(newer);
+        if (state.IsNew && connectionNumber == run) listener.OnCreatedRoom();
+        if (connectionNumber == run && InRoom) listener.OnJoinedRoom();
+        if (connectionNumber == run && earlyStates.TryGetValue(state.Name, out var newState)) Apply(newState);
     }
 
     void Apply(RoomState state)
     {
-        if (State == RoomClientState.Joining) early[state.Name] = state;
+        if (State == RoomClientState.Joining) earlyStates[state.Name] = state;
         if (!InRoom || state.Name != CurrentRoom!.Name || state.StateNumber <= CurrentRoom.StateNumber) return;
         var room = CurrentRoom;
         foreach (var notify in Show(state))
@@ -98,11 +98,11 @@ public sealed partial class RoomClient
         room.MasterNumber = state.Master;
         room.RecentMessages = state.RecentMessages;
         bool IsGone(RoomPlayer player) => !Array.Exists(state.Players, member => member.Number == player.Number);
-        foreach (var gone in room.Members.Where(IsGone).ToArray())
+        foreach (var leavingPlayer in room.Members.Where(IsGone).ToArray())
         {
-            room.Members.Remove(gone);
-            gone.IsInactive = true;
-            notifications.Add(() => listener.OnPlayerLeftRoom(gone));
+            room.Members.Remove(leavingPlayer);
+            leavingPlayer.IsInactive = true;
+            notifications.Add(() => listener.OnPlayerLeftRoom(leavingPlayer));
         }
         foreach (var member in state.Players)
         {
@@ -121,8 +121,8 @@ public sealed partial class RoomClient
             if (!isOwn && !wasThere && !member.IsAway) notifications.Add(() => listener.OnPlayerEnteredRoom(player));
             if (isOwn)
             {
-                unconfirmed.RemoveAll(write => write.Number <= member.LastUpdate);
-                foreach (var write in unconfirmed) member.Properties.Merge(write.Properties!);
+                unconfirmedUpdates.RemoveAll(update => update.Number <= member.LastUpdate);
+                foreach (var update in unconfirmedUpdates) member.Properties.Merge(update.Properties!);
             }
             var playerChanges = player.Properties.MergeDifferences(member.Properties);
             if (playerChanges.Count > 0)

@@ -54,9 +54,9 @@ public sealed partial class RoomClient
         if (isNew)
         {
             isNew = false;
-            int started = connectionNumber;
-            var wanted = settings!;
-            Task.Run(() => FindRegion(started, wanted));
+            int run = connectionNumber;
+            var roomSettings = settings!;
+            Task.Run(() => FindRegion(run, roomSettings));
         }
         for (int n = callbacks.Count; n > 0 && callbacks.TryDequeue(out var next); n--)
             if (next.Run == connectionNumber) next.Call();
@@ -106,7 +106,7 @@ public sealed partial class RoomClient
         State = RoomClientState.Disconnected;
         CurrentRoom = null;
         LocalPlayer = new(this, 0);
-        entries.Clear();
+        listedRooms.Clear();
     }
 
     void End(DisconnectCause cause)
@@ -120,21 +120,21 @@ public sealed partial class RoomClient
 
     void EnqueueCallback(int run, Action call) => callbacks.Enqueue((run, call));
 
-    async Task FindRegion(int started, RoomSettings wanted)
+    async Task FindRegion(int run, RoomSettings roomSettings)
     {
         try
         {
             string[] codes = await connection.Request(new AskRegions()).ConfigureAwait(false);
             long start = Stopwatch.GetTimestamp();
-            if (wanted.FixedRegion.Length == 0) await connection.Request(new AskRegions()).ConfigureAwait(false);
+            if (roomSettings.FixedRegion.Length == 0) await connection.Request(new AskRegions()).ConfigureAwait(false);
             int ping = (int)Math.Ceiling(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
-            EnqueueCallback(started, () => Enter([.. codes.Select(code => new Region(code, ping))], wanted));
+            EnqueueCallback(run, () => Enter([.. codes.Select(code => new Region(code, ping))], roomSettings));
         }
         catch (CloudException)
         {
             bool canResolve = await CanResolveHost().ConfigureAwait(false);
             var cause = canResolve ? DisconnectCause.ExceptionOnConnect : DisconnectCause.DnsExceptionOnConnect;
-            EnqueueCallback(started, () => End(cause));
+            EnqueueCallback(run, () => End(cause));
         }
         catch (OperationCanceledException) { }          // the connection was closed
     }
@@ -150,11 +150,11 @@ public sealed partial class RoomClient
         catch (System.Net.Sockets.SocketException) { return false; }
     }
 
-    void Enter(Region[] regions, RoomSettings wanted)
+    void Enter(Region[] regions, RoomSettings roomSettings)
     {
-        int started = connectionNumber;
-        CurrentRegion = wanted.FixedRegion.Length > 0
-            ? wanted.FixedRegion
+        int run = connectionNumber;
+        CurrentRegion = roomSettings.FixedRegion.Length > 0
+            ? roomSettings.FixedRegion
             : regions.MinBy(r => r.Ping)?.Code ?? "";
         if (!regions.Any(r => r.Code == CurrentRegion))
         {
@@ -162,22 +162,22 @@ public sealed partial class RoomClient
             return;
         }
         listener.OnConnected();
-        if (connectionNumber == started && wanted.FixedRegion.Length == 0) listener.OnRegionListReceived(regions);
-        if (connectionNumber != started || UserId.Length == 0) return;
+        if (connectionNumber == run && roomSettings.FixedRegion.Length == 0) listener.OnRegionListReceived(regions);
+        if (connectionNumber != run || UserId.Length == 0) return;
         if (UserId != connection.SignedIn?.User.Id)
         {
             End(DisconnectCause.InvalidAuthentication);
             return;
         }
-        connection.Subscribe<RoomNotification>(notice => EnqueueCallback(started, () => Apply(notice.Room)));
-        var client = new RoomClientIdentity(CurrentRegion, wanted.AppVersion, connection.Id, started);
-        queue = new(connection, client, call => EnqueueCallback(started, call));
+        connection.Subscribe<RoomNotification>(notice => EnqueueCallback(run, () => Apply(notice.Room)));
+        var client = new RoomClientIdentity(CurrentRegion, roomSettings.AppVersion, connection.Id, run);
+        queue = new(connection, client, call => EnqueueCallback(run, call));
         queue.Send(new PollRooms(client), result =>
         {
             State = RoomClientState.Master;
             queue.StartPolling(() => CreatePoll(client), Apply, HandlePollError);
             Apply(result.Lobbies);
-            if (connectionNumber != started) return;
+            if (connectionNumber != run) return;
             listener.OnConnectedToMaster();
         }, exception => End(ToDisconnectCause(exception, DisconnectCause.ExceptionOnConnect)));
     }
@@ -188,9 +188,9 @@ public sealed partial class RoomClient
             or CloudError.TryLater;
 
     static DisconnectCause ToDisconnectCause(CloudException exception,
-        DisconnectCause silence) => exception.Code switch
+        DisconnectCause timeoutCause) => exception.Code switch
     {
-        CloudError.NoResponse => silence,
+        CloudError.NoResponse => timeoutCause,
         CloudError.NotSignedIn or CloudError.Forbidden => DisconnectCause.InvalidAuthentication,
         CloudError.Gone => DisconnectCause.ServerTimeout,
         CloudError.InternalError or CloudError.TryLater => DisconnectCause.DisconnectByServerReasonUnknown,

@@ -12,76 +12,76 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
     static readonly TimeSpan idleInterval = TimeSpan.FromSeconds(5), listInterval = TimeSpan.FromSeconds(1);
 
     readonly SemaphoreSlim pollSignal = new(0);
-    readonly Queue<RoomUpdate> writes = [];
+    readonly Queue<RoomUpdate> updates = [];
     Task lastRequest = Task.CompletedTask;
-    volatile bool isOver;
+    volatile bool isClosed;
 
     public RoomClientIdentity Guest => client;
 
-    public void Send<T>(IRequest<T> request, Action<T> then, Action<CloudException> refused) =>
-        Enqueue(() => SendAndHandle(request, then, refused));
+    public void Send<T>(IRequest<T> request, Action<T> onResponse, Action<CloudException> onError) =>
+        Enqueue(() => SendAndHandle(request, onResponse, onError));
 
-    async Task SendAndHandle<T>(IRequest<T> request, Action<T> then, Action<CloudException> refused)
+    async Task SendAndHandle<T>(IRequest<T> request, Action<T> onResponse, Action<CloudException> onError)
     {
         try
         {
-            var answer = await connection.Request(request).ConfigureAwait(false);
-            deliver(() => then(answer));
+            var response = await connection.Request(request).ConfigureAwait(false);
+            deliver(() => onResponse(response));
         }
-        catch (CloudException exception) { deliver(() => refused(exception)); }
+        catch (CloudException exception) { deliver(() => onError(exception)); }
         catch (OperationCanceledException) { }              // the connection was closed
     }
 
-    void Enqueue(Func<Task> step)
+    void Enqueue(Func<Task> sendRequest)
     {
-        var before = lastRequest;
+        var previousRequest = lastRequest;
         lastRequest = Task.Run(async () =>
         {
-            await before.ConfigureAwait(false);
-            await step().ConfigureAwait(false);
+            await previousRequest.ConfigureAwait(false);
+            await sendRequest().ConfigureAwait(false);
         });
     }
 
     /// <summary>Sends an update. Updates that wait for the response to an earlier one are sent together.</summary>
-    public void Write(string room, RoomUpdate write, Action<RoomUpdate[], CloudException> refused)
+    public void Write(string room, RoomUpdate update, Action<RoomUpdate[], CloudException> onError)
     {
-        lock (writes)
+        lock (updates)
         {
-            writes.Enqueue(write);
-            if (writes.Count > 1) return;
+            updates.Enqueue(update);
+            if (updates.Count > 1) return;
         }
         Enqueue(async () =>
         {
-            while (RemoveWrites() is { Length: > 0 } all)
-                await SendAndHandle(new UpdateRoom(client, room, all), _ => { },
-                    exception => refused(all, exception)).ConfigureAwait(false);
+            while (TakeUpdates() is { Length: > 0 } batch)
+                await SendAndHandle(new UpdateRoom(client, room, batch), _ => { },
+                    exception => onError(batch, exception)).ConfigureAwait(false);
         });
     }
 
-    RoomUpdate[] RemoveWrites()
+    RoomUpdate[] TakeUpdates()
     {
-        lock (writes)
+        lock (updates)
         {
-            var all = writes.Take(MaxUpdatesPerRequest).ToArray();
-            for (int i = 0; i < all.Length; i++) writes.Dequeue();
-            return all;
+            var batch = updates.Take(MaxUpdatesPerRequest).ToArray();
+            for (int i = 0; i < batch.Length; i++) updates.Dequeue();
+            return batch;
         }
     }
 
-    public void StartPolling(Func<PollRooms> createPoll, Action<PollRooms, RoomPollResult> then,
-        Action<PollRooms, CloudException> refused)
+    public void StartPolling(Func<PollRooms> createPoll, Action<PollRooms, RoomPollResult> onResponse,
+        Action<PollRooms, CloudException> onError)
     {
         connection.Reconnected += PollNow;
         Task.Run(async () =>
         {
-            while (!isOver)
+            while (!isClosed)
             {
                 var interval = createPoll().List == null ? idleInterval : listInterval;
                 await pollSignal.WaitAsync(interval).ConfigureAwait(false);
                 while (pollSignal.Wait(0)) { }
                 var poll = createPoll();
-                if (isOver) return;
-                await SendAndHandle(poll, result => then(poll, result), exception => refused(poll, exception))
+                if (isClosed) return;
+                await SendAndHandle(poll, result => onResponse(poll, result), exception => onError(poll, exception))
                     .ConfigureAwait(false);
             }
         });
@@ -94,7 +94,7 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
     /// <returns>a task that completes when the server has received these requests</returns>
     public Task Close()
     {
-        isOver = true;
+        isClosed = true;
         connection.Reconnected -= PollNow;
         PollNow();
         return lastRequest;

@@ -7,11 +7,11 @@ public sealed class Fields : Dictionary<string, JsonElement>
 {
     public Fields() { }
 
-    public Fields(IEnumerable<KeyValuePair<string, JsonElement>> from) : base(from) { }
+    public Fields(IEnumerable<KeyValuePair<string, JsonElement>> values) : base(values) { }
 
     /// <summary>Returns all fields of a new row. A field that is null isn't stored.</summary>
-    public static Fields FromRow(IRow all) =>
-        new(CloudJson.Write<object>(all).EnumerateObject()
+    public static Fields FromRow(IRow row) =>
+        new(CloudJson.Write<object>(row).EnumerateObject()
             .Where(static field => field.Value.ValueKind != JsonValueKind.Null)
             .Select(static field => KeyValuePair.Create(field.Name, field.Value)));
 

@@ -21,8 +21,8 @@ public interface IRow
 /// </summary>
 public sealed class Row
 {
-    readonly Dictionary<string, JsonElement> fields = [], changed = [];
-    readonly List<object> typed = [];
+    readonly Dictionary<string, JsonElement> fields = [], changedFields = [];
+    readonly List<object> typedRows = [];
 
     public Row(RowData data)
     {
@@ -51,7 +51,7 @@ public sealed class Row
         get
         {
             CollectChanges();
-            return changed;
+            return changedFields;
         }
     }
 
@@ -62,10 +62,10 @@ public sealed class Row
     {
         if (Class != T.Class)
             throw new InvalidOperationException($"a row of {Class} can't be read as {typeof(T).Name}");
-        if (typed.OfType<T>().FirstOrDefault() is { } known) return known;
-        var all = (T)Read(typeof(T));
-        typed.Add(all);
-        return all;
+        if (typedRows.OfType<T>().FirstOrDefault() is { } existingRow) return existingRow;
+        var typedRow = (T)Read(typeof(T));
+        typedRows.Add(typedRow);
+        return typedRow;
     }
 
     /// <summary>
@@ -73,8 +73,8 @@ public sealed class Row
     /// </summary>
     public void MarkAllChanged<T>() where T : class, IRow, new()
     {
-        object all = As<T>();
-        foreach (var field in StoredFieldsOf(all)) Write(field.Name, field.Get!(all));
+        object typedRow = As<T>();
+        foreach (var field in StoredFieldsOf(typedRow)) Write(field.Name, field.Get!(typedRow));
     }
 
     /// <summary>
@@ -83,9 +83,9 @@ public sealed class Row
     /// </summary>
     public JsonElement? GetValue(string field)
     {
-        if (field.Split('/', 2) is not [var all, var key]) return Has(field) ? fields[field] : null;
-        if (!Has(all)) return null;
-        var entries = fields[all];
+        if (field.Split('/', 2) is not [var container, var key]) return Has(field) ? fields[field] : null;
+        if (!Has(container)) return null;
+        var entries = fields[container];
         if (entries.ValueKind == JsonValueKind.Array)
             return int.TryParse(key, out int index) && index < entries.GetArrayLength() ? entries[index] : null;
         return entries.ValueKind == JsonValueKind.Object && entries.TryGetProperty(key, out var entry) ? entry : null;
@@ -94,25 +94,25 @@ public sealed class Row
     /// <summary>Sets a value. The names are those of <see cref="GetValue"/>.</summary>
     public void SetValue(string field, JsonElement value)
     {
-        string all = field.Split('/', 2)[0];
-        string key = field[Math.Min(all.Length + 1, field.Length)..];
-        if (typed.Find(kind => FieldsOf(kind).Any(known => known.Name == all)) is { } owner)
-            throw new InvalidOperationException($"{all} can only be changed in {owner.GetType().Name}");
-        if (all == field) Write(field, value);
+        string container = field.Split('/', 2)[0];
+        string key = field[Math.Min(container.Length + 1, field.Length)..];
+        if (typedRows.Find(kind => FieldsOf(kind).Any(property => property.Name == container)) is { } owner)
+            throw new InvalidOperationException($"{container} can only be changed in {owner.GetType().Name}");
+        if (container == field) Write(field, value);
         else if (int.TryParse(key, out int index))
         {
-            if (!Has(all) || fields[all].ValueKind != JsonValueKind.Array) return;
-            if (index >= fields[all].GetArrayLength()) return;
-            var list = CloudJson.Read<List<JsonElement>>(fields[all]);
+            if (!Has(container) || fields[container].ValueKind != JsonValueKind.Array) return;
+            if (index >= fields[container].GetArrayLength()) return;
+            var list = CloudJson.Read<List<JsonElement>>(fields[container]);
             list[index] = value;
-            Write(all, list);
+            Write(container, list);
         }
         else
         {
-            bool isMap = Has(all) && fields[all].ValueKind == JsonValueKind.Object;
-            var map = isMap ? CloudJson.Read<Dictionary<string, JsonElement>>(fields[all]) : [];
+            bool isMap = Has(container) && fields[container].ValueKind == JsonValueKind.Object;
+            var map = isMap ? CloudJson.Read<Dictionary<string, JsonElement>>(fields[container]) : [];
             map[key] = value;
-            Write(all, map);
+            Write(container, map);
         }
     }
 
@@ -135,11 +135,11 @@ public sealed class Row
     object Read(Type type)
     {
         var info = CloudJson.Options.GetTypeInfo(type);
-        object all = info.CreateObject!();
+        object typedRow = info.CreateObject!();
         foreach (var field in info.Properties)
-            if (field.Set != null && Has(field.Name) && Value(field) is { } value) field.Set(all, value);
-        ((IRow)all).Repair();
-        return all;
+            if (field.Set != null && Has(field.Name) && Value(field) is { } value) field.Set(typedRow, value);
+        ((IRow)typedRow).Repair();
+        return typedRow;
     }
 
     object? Value(JsonPropertyInfo field)
@@ -147,7 +147,7 @@ public sealed class Row
         var value = fields[field.Name];
         // Old rows contain whole numbers with a decimal point.
         if (field.PropertyType == typeof(int) && value.ValueKind == JsonValueKind.Number)
-            return value.TryGetInt64(out long whole) ? (int)whole : (int)value.GetDouble();
+            return value.TryGetInt64(out long number) ? (int)number : (int)value.GetDouble();
         try { return value.Deserialize(field.PropertyType, CloudJson.Options); }
         catch (JsonException) { return null; }
     }
@@ -156,32 +156,32 @@ public sealed class Row
     /// Copies changed fields from the typed objects into the row. If the server doesn't have the row yet, all fields
     /// are copied, because searches compare them.
     /// </summary>
-    void CollectChanges() => typed.ForEach(CollectChanges);
+    void CollectChanges() => typedRows.ForEach(CollectChanges);
 
-    void CollectChanges(object all)
+    void CollectChanges(object typedRow)
     {
-        object before = Read(all.GetType());
-        var differing = FieldsOf(all).Where(field => !IsSame(field.Get!(all), field.Get(before))).ToArray();
+        object oldRow = Read(typedRow.GetType());
+        var changes = FieldsOf(typedRow).Where(field => !IsSame(field.Get!(typedRow), field.Get(oldRow))).ToArray();
         // A map with an invalid entry can't be read. Adding an entry would therefore delete all others.
-        var invalid = Array.Find(differing,
+        var invalid = Array.Find(changes,
             field => !IsPlain(field.PropertyType) && Has(field.Name) && Value(field) == null);
         if (invalid != null)
             throw new InvalidDataException($"{Class} {Id} can't be saved: {invalid.Name} contains an invalid value");
-        var written = differing.Length > 0 && Id.Length == 0 ? StoredFieldsOf(all) : differing;
-        foreach (var field in written) Write(field.Name, field.Get!(all));
+        var fieldsToWrite = changes.Length > 0 && Id.Length == 0 ? StoredFieldsOf(typedRow) : changes;
+        foreach (var field in fieldsToWrite) Write(field.Name, field.Get!(typedRow));
     }
 
-    void Write<T>(string field, T value) => fields[field] = changed[field] = CloudJson.Write(value);
+    void Write<T>(string field, T value) => fields[field] = changedFields[field] = CloudJson.Write(value);
 
-    static IEnumerable<JsonPropertyInfo> FieldsOf(object all) =>
-        CloudJson.Options.GetTypeInfo(all.GetType()).Properties.Where(static field => field.Get != null);
+    static IEnumerable<JsonPropertyInfo> FieldsOf(object typedRow) =>
+        CloudJson.Options.GetTypeInfo(typedRow.GetType()).Properties.Where(static field => field.Get != null);
 
     /// <summary>Returns the fields that a new row stores: all that aren't null.</summary>
-    static IEnumerable<JsonPropertyInfo> StoredFieldsOf(object all) =>
-        FieldsOf(all).Where(field => field.Get!(all) != null);
+    static IEnumerable<JsonPropertyInfo> StoredFieldsOf(object typedRow) =>
+        FieldsOf(typedRow).Where(field => field.Get!(typedRow) != null);
 
-    static bool IsSame(object? one, object? other) =>
-        Equals(one, other) || one != null && !IsPlain(one.GetType()) && Text(one).AsSpan().SequenceEqual(Text(other));
+    static bool IsSame(object? a, object? b) =>
+        Equals(a, b) || a != null && !IsPlain(a.GetType()) && Text(a).AsSpan().SequenceEqual(Text(b));
 
     static bool IsPlain(Type type) => type.IsValueType || type == typeof(string);
 

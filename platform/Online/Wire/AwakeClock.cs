@@ -12,21 +12,21 @@ static class AwakeClock
     /// </summary>
     static readonly TimeSpan maxGap = TimeSpan.FromSeconds(3);
 
-    static readonly Lock turn = new();
-    static long seen = Stopwatch.GetTimestamp();
-    static TimeSpan now;
+    static readonly Lock clockLock = new();
+    static long lastTimestamp = Stopwatch.GetTimestamp();
+    static TimeSpan awakeTime;
 
     public static TimeSpan Now
     {
         get
         {
-            lock (turn)
+            lock (clockLock)
             {
                 long timestamp = Stopwatch.GetTimestamp();
-                var passed = Stopwatch.GetElapsedTime(seen, timestamp);
-                seen = timestamp;
-                now += passed < maxGap ? passed : maxGap;
-                return now;
+                var elapsed = Stopwatch.GetElapsedTime(lastTimestamp, timestamp);
+                lastTimestamp = timestamp;
+                awakeTime += elapsed < maxGap ? elapsed : maxGap;
+                return awakeTime;
             }
         }
     }

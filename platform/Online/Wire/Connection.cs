@@ -12,22 +12,22 @@ namespace Velmora.Online;
 /// </summary>
 public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 {
-    const int MaxOfOneKind = 6;
+    const int MaxRequestsPerKind = 6;
 
-    static readonly TimeSpan silence = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan waitInterval = TimeSpan.FromSeconds(1);
 
     static readonly TimeSpan retryDelay = TimeSpan.FromMilliseconds(100);
 
     readonly ConcurrentDictionary<string, Action<JsonElement>> listeners = [];
-    readonly ConcurrentDictionary<string, SemaphoreSlim> turns = [];
-    readonly SemaphoreSlim opening = new(1);
+    readonly ConcurrentDictionary<string, SemaphoreSlim> requestSlots = [];
+    readonly SemaphoreSlim openLock = new(1);
     readonly CancellationTokenSource end = new();
     ServerConnection? serverConnection;
-    TimeSpan lastResponse, silentSince, lastHeartbeat, lastSwitch;
-    int waiting;
+    TimeSpan lastResponse, lastActivity, lastHeartbeat, lastSwitch;
+    int pendingCount;
 
     /// <summary>Index of the current server. It starts at random, so that clients spread over all servers.</summary>
-    int current = Random.Shared.Next(1 << 20);
+    int serverIndex = Random.Shared.Next(1 << 20);
 
     public Connection(params Uri[] servers) : this(Task.FromResult(servers)) { }
 
@@ -57,7 +57,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
     /// <summary>How long requests have been waiting without any response; zero if none is waiting.</summary>
     public TimeSpan TimeWithoutResponse =>
-        Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : Clock() - silentSince;
+        Volatile.Read(ref pendingCount) == 0 ? TimeSpan.Zero : Clock() - lastActivity;
 
     /// <summary>Time since the last message from the server, heartbeats included.</summary>
     public TimeSpan TimeSinceLastMessage =>
@@ -76,7 +76,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     internal DeviceKey? Key { get; set; }
 
     /// <summary>The number of requests without a response.</summary>
-    public int PendingRequests => Volatile.Read(ref waiting);
+    public int PendingRequests => Volatile.Read(ref pendingCount);
 
     /// <summary>Raised when a broken connection has been restored.</summary>
     public event Action? Reconnected;
@@ -89,8 +89,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// </summary>
     public async Task<Uri> GetAddress()
     {
-        var all = await servers.ConfigureAwait(false);
-        return all[current % all.Length];
+        var addresses = await servers.ConfigureAwait(false);
+        return addresses[serverIndex % addresses.Length];
     }
 
     /// <summary>Sends a request. The task never completes inside this call, not even with a refusal.</summary>
@@ -116,14 +116,14 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// </summary>
     async Task<T> Request<T>(PendingRequest request)
     {
-        if (Interlocked.Increment(ref waiting) == 1) silentSince = Clock();
+        if (Interlocked.Increment(ref pendingCount) == 1) lastActivity = Clock();
         // Yield even if the response has arrived, because the caller's continuation must never run inside this call.
         try
         {
             return await GetResponse<T>(request)
                 .ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.ForceYielding);
         }
-        finally { Interlocked.Decrement(ref waiting); }
+        finally { Interlocked.Decrement(ref pendingCount); }
     }
 
     async Task<T> GetResponse<T>(PendingRequest request)
@@ -143,30 +143,30 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>Waits for a free slot among requests of the same kind. Every response extends the timeout.</summary>
     async Task<Response> SendInTurn(PendingRequest request)
     {
-        var turn = turns.GetOrAdd(request.Envelope.Name, _ => new(MaxOfOneKind));
+        var slots = requestSlots.GetOrAdd(request.Envelope.Name, _ => new(MaxRequestsPerKind));
         var start = Clock();
         TimeSpan GetDeadline() => (lastResponse > start ? lastResponse : start) + RequestTimeout;
-        while (!await turn.WaitAsync(silence, end.Token).ConfigureAwait(false))
+        while (!await slots.WaitAsync(waitInterval, end.Token).ConfigureAwait(false))
             if (Clock() >= GetDeadline())
                 throw new CloudException(CloudError.NoResponse, $"no response to any {request.Envelope.Name} request");
         try
         {
             var response = await Repeat(request, GetDeadline()).ConfigureAwait(false);
-            lastResponse = silentSince = Clock();
+            lastResponse = lastActivity = Clock();
             return response;
         }
-        finally { turn.Release(); }
+        finally { slots.Release(); }
     }
 
     async Task<Response> Repeat(PendingRequest request, TimeSpan deadline)
     {
-        Task<Response>? sent = null;
+        Task<Response>? responseTask = null;
         while (IsFromSignedInPlayer(request.Envelope))
         {
             try
             {
-                sent ??= Interceptor(request.Envelope, () => Send(request));
-                var response = await sent.WaitAsync(FailoverTimeout, end.Token).ConfigureAwait(false);
+                responseTask ??= Interceptor(request.Envelope, () => Send(request));
+                var response = await responseTask.WaitAsync(FailoverTimeout, end.Token).ConfigureAwait(false);
                 if (response.Code == CloudError.TryOtherServer)
                 {
                     response = response with { Code = CloudError.TryLater };
@@ -187,8 +187,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 // Callers see a cancelled request, whatever failed first.
                 throw new OperationCanceledException("the connection has been closed", exception);
             }
-            if (sent is { IsCompleted: false }) continue;
-            sent = null;
+            if (responseTask is { IsCompleted: false }) continue;
+            responseTask = null;
             await Task.Delay(retryDelay, end.Token).ConfigureAwait(false);
         }
         throw SignedOut;
@@ -196,9 +196,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
     async Task<Response> Send(PendingRequest request)
     {
-        var open = await Open().ConfigureAwait(false);
+        var openConnection = await Open().ConfigureAwait(false);
         request.MarkSent();
-        return await open.Request(request.Envelope, end.Token).ConfigureAwait(false);
+        return await openConnection.Request(request.Envelope, end.Token).ConfigureAwait(false);
     }
 
     /// <summary>
@@ -207,18 +207,18 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// </summary>
     async Task LeaveUnresponsive()
     {
-        var all = await servers.ConfigureAwait(false);
-        if (all.Length == 1 || serverConnection is not { IsOpen: true } silent) return;
+        var addresses = await servers.ConfigureAwait(false);
+        if (addresses.Length == 1 || serverConnection is not { IsOpen: true } unresponsive) return;
         try
         {
             var probe = new Envelope(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions()));
-            await silent.Request(probe, end.Token).WaitAsync(ProbeTimeout, end.Token).ConfigureAwait(false);
+            await unresponsive.Request(probe, end.Token).WaitAsync(ProbeTimeout, end.Token).ConfigureAwait(false);
             return;
         }
         catch (Exception) when (!end.IsCancellationRequested) { }
-        if (serverConnection != silent) return;                 // another request has switched the server
-        current++;
-        _ = silent.Close();
+        if (serverConnection != unresponsive) return;                 // another request has switched the server
+        serverIndex++;
+        _ = unresponsive.Close();
     }
 
     /// <summary>
@@ -227,27 +227,27 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// </summary>
     async Task SwitchServer()
     {
-        var all = await servers.ConfigureAwait(false);
-        if (all.Length == 1 || serverConnection is not { IsOpen: true } busy) return;
+        var addresses = await servers.ConfigureAwait(false);
+        if (addresses.Length == 1 || serverConnection is not { IsOpen: true } busyServer) return;
         if (Clock() - lastSwitch < FailoverTimeout) return;
         lastSwitch = Clock();
-        current++;
-        _ = busy.Close();
+        serverIndex++;
+        _ = busyServer.Close();
     }
 
     async Task<ServerConnection> Open()
     {
-        if (serverConnection is { IsOpen: true } open) return open;
-        await opening.WaitAsync(end.Token).ConfigureAwait(false);
+        if (serverConnection is { IsOpen: true } openConnection) return openConnection;
+        await openLock.WaitAsync(end.Token).ConfigureAwait(false);
         try
         {
-            if (serverConnection is { IsOpen: true } meanwhile) return meanwhile;
+            if (serverConnection is { IsOpen: true } newConnection) return newConnection;
             if (serverConnection != null) await serverConnection.DisposeAsync().ConfigureAwait(false);
             var address = await GetAddress().ConfigureAwait(false);
             var connection = new ServerConnection(address, ForwardedFor, Dispatch, RecordHeartbeat);
             using var timeout = CancellationTokenSource.CreateLinkedTokenSource(end.Token);
-            var all = await servers.ConfigureAwait(false);
-            if (all.Length > 1) timeout.CancelAfter(silence);
+            var addresses = await servers.ConfigureAwait(false);
+            if (addresses.Length > 1) timeout.CancelAfter(waitInterval);
             try
             {
                 await connection.Open(timeout.Token).ConfigureAwait(false);
@@ -257,14 +257,14 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             }
             catch (Exception)
             {
-                current++;
+                serverIndex++;
                 await connection.DisposeAsync().ConfigureAwait(false);
                 throw;
             }
             serverConnection = connection;
             return connection;
         }
-        finally { opening.Release(); }
+        finally { openLock.Release(); }
 
         void Dispatch(Notification notification)
         {

@@ -13,18 +13,18 @@ sealed class PendingRequest(Envelope envelope, bool isChange)
     /// </summary>
     static readonly TimeSpan maxRepeatTime = TimeSpan.FromMinutes(50);
 
-    readonly long began = SteadyClock.Instance.GetTimestamp();
-    int state = NotSent, times;
+    readonly long startTimestamp = SteadyClock.Instance.GetTimestamp();
+    int state = NotSent, sendCount;
 
     public Envelope Envelope => envelope;
 
-    bool IsTooOldToRepeat => SteadyClock.Instance.GetElapsedTime(began) > maxRepeatTime;
+    bool IsTooOldToRepeat => SteadyClock.Instance.GetElapsedTime(startTimestamp) > maxRepeatTime;
 
     public void MarkSent()
     {
         if (IsTooOldToRepeat || Interlocked.CompareExchange(ref state, Sent, NotSent) == GivenUp)
             throw new OperationCanceledException("the request has been given up");
-        times++;
+        sendCount++;
     }
 
     /// <summary>
@@ -32,7 +32,7 @@ sealed class PendingRequest(Envelope envelope, bool isChange)
     /// of the first attempt is unknown, so the change isn't finished.
     /// </summary>
     public bool IsCompletedBy(int code) =>
-        code != CloudError.TryLater && (code != CloudError.RateLimited || !isChange || times < 2);
+        code != CloudError.TryLater && (code != CloudError.RateLimited || !isChange || sendCount < 2);
 
     public bool TryGiveUp() =>
         !isChange || IsTooOldToRepeat || Interlocked.CompareExchange(ref state, GivenUp, NotSent) != Sent;

@@ -12,28 +12,28 @@ public static class Retry
     /// Throws the last exception, or the first one that isn't temporary.
     /// </summary>
     /// <param name="attempts">The total number of attempts.</param>
-    /// <param name="pause">The delay between attempts; null means one second.</param>
-    /// <param name="mayPass">
+    /// <param name="delay">The delay between attempts; null means one second.</param>
+    /// <param name="canRetry">
     /// Whether an exception is temporary; null means <see cref="CloudException.IsTransient"/>.
     /// </param>
-    public static async Task<T> Run<T>(Func<Task<T>> work, int attempts, TimeSpan? pause = null,
-        Func<Exception, bool>? mayPass = null)
+    public static async Task<T> Run<T>(Func<Task<T>> work, int attempts, TimeSpan? delay = null,
+        Func<Exception, bool>? canRetry = null)
     {
-        mayPass ??= static exception => exception is CloudException { IsTransient: true };
+        canRetry ??= static exception => exception is CloudException { IsTransient: true };
         for (; ; attempts--)
             try { return await work(); }
-            catch (Exception exception) when (attempts > 1 && mayPass(exception))
+            catch (Exception exception) when (attempts > 1 && canRetry(exception))
             {
-                await Task.Delay(pause ?? second);
+                await Task.Delay(delay ?? second);
             }
     }
 
-    public static Task Run(Func<Task> work, int attempts, TimeSpan? pause = null,
-        Func<Exception, bool>? mayPass = null) => Run(async () =>
+    public static Task Run(Func<Task> work, int attempts, TimeSpan? delay = null,
+        Func<Exception, bool>? canRetry = null) => Run(async () =>
     {
         await work();
         return true;
-    }, attempts, pause, mayPass);
+    }, attempts, delay, canRetry);
 
     /// <summary>Repeats work that has just failed, once a second, until it succeeds or is no longer wanted.</summary>
     /// <param name="work">Returns false if it has failed again.</param>

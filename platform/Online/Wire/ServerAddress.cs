@@ -24,8 +24,8 @@ public static class ServerAddress
         if (!isSecure && !IsLocal(server))
             throw new FormatException(
                 $"{server.Host} is outside the local network, so its address must begin with https://");
-        bool namesPort = !server.IsDefaultPort || full.TrimEnd('/').EndsWith($":{server.Port}");
-        return isSecure || namesPort ? server : new UriBuilder(server) { Port = Port }.Uri;
+        bool hasPort = !server.IsDefaultPort || full.TrimEnd('/').EndsWith($":{server.Port}");
+        return isSecure || hasPort ? server : new UriBuilder(server) { Port = Port }.Uri;
     }
 
     /// <summary>Whether the server is on this machine or in the local network.</summary>

@@ -43,12 +43,12 @@ sealed class ServerConnection : IAsyncDisposable
         hub.On("Tell", onNotification);
         hub.On<Guid, Response>("Answer", (number, response) =>
         {
-            if (pendingResponses.TryRemove(number, out var waiting)) waiting.TrySetResult(response);
+            if (pendingResponses.TryRemove(number, out var pendingResponse)) pendingResponse.TrySetResult(response);
         });
         hub.Closed += _ =>
         {
-            foreach (var (_, waiting) in pendingResponses)
-                waiting.TrySetException(new IOException("the connection has been lost"));
+            foreach (var (_, pendingResponse) in pendingResponses)
+                pendingResponse.TrySetException(new IOException("the connection has been lost"));
             Closed?.Invoke();
             return Task.CompletedTask;
         };
@@ -76,10 +76,10 @@ sealed class ServerConnection : IAsyncDisposable
 
     public async Task<Response> Request(Envelope envelope, CancellationToken end)
     {
-        var answer = pendingResponses.GetOrAdd(envelope.Number,
+        var pendingResponse = pendingResponses.GetOrAdd(envelope.Number,
             _ => new(TaskCreationOptions.RunContinuationsAsynchronously));
         await hub.SendAsync("Call", envelope, end).ConfigureAwait(false);
-        return await answer.Task.WaitAsync(end).ConfigureAwait(false);
+        return await pendingResponse.Task.WaitAsync(end).ConfigureAwait(false);
     }
 
     public Task Close() => hub.StopAsync();

@@ -18,7 +18,7 @@ public sealed class SteadyClock : TimeProvider
     /// <summary>
     /// ID of the system's clock that includes sleep; null on Windows, where the default clock includes it.
     /// </summary>
-    static readonly int? sleepless = FindSleeplessClock();
+    static readonly int? continuousClock = FindContinuousClock();
 
     public static SteadyClock Instance { get; } = new();
 
@@ -26,12 +26,12 @@ public sealed class SteadyClock : TimeProvider
 
     public override long GetTimestamp()
     {
-        if (sleepless is not { } clock || clock_gettime(clock, out var passed) != 0)
+        if (continuousClock is not { } clock || clock_gettime(clock, out var time) != 0)
             return Stopwatch.GetElapsedTime(0).Ticks;
-        return passed.Seconds * TimeSpan.TicksPerSecond + passed.Nanoseconds / TimeSpan.NanosecondsPerTick;
+        return time.Seconds * TimeSpan.TicksPerSecond + time.Nanoseconds / TimeSpan.NanosecondsPerTick;
     }
 
-    static int? FindSleeplessClock()
+    static int? FindContinuousClock()
     {
         if (OperatingSystem.IsLinux()) return 7;
         if (OperatingSystem.IsMacOS()) return 6;

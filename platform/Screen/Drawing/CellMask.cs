@@ -5,7 +5,7 @@ namespace Velmora.Screen.Drawing;
 /// <summary>The visible cells of a picture, such as the lit part of a map. Row 0 is at the top.</summary>
 public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell)
 {
-    readonly bool[] seen = new bool[columns * rows];
+    readonly bool[] visibleCells = new bool[columns * rows];
 
     public int Columns => columns;
     public int Rows => rows;
@@ -18,11 +18,11 @@ public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell
 
     public bool this[int column, int row]
     {
-        get => seen[row * columns + column];
-        set => seen[row * columns + column] = value;
+        get => visibleCells[row * columns + column];
+        set => visibleCells[row * columns + column] = value;
     }
 
-    public void Clear() => Array.Clear(seen);
+    public void Clear() => Array.Clear(visibleCells);
 
     /// <summary>Makes the cells of a rectangle visible. Parts outside of the mask are ignored.</summary>
     public void Show(int left, int top, int right, int bottom)
@@ -31,10 +31,10 @@ public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell
         right = Math.Min(right, columns);
         if (right <= left) return;
         for (int row = Math.Max(top, 0); row < Math.Min(bottom, rows); row++)
-            seen.AsSpan(row * columns + left, right - left).Fill(true);
+            visibleCells.AsSpan(row * columns + left, right - left).Fill(true);
     }
 
-    internal ReadOnlySpan<bool> Row(int row) => seen.AsSpan(row * columns, columns);
+    internal ReadOnlySpan<bool> Row(int row) => visibleCells.AsSpan(row * columns, columns);
 }
 
 public sealed partial class Painter
@@ -43,30 +43,30 @@ public sealed partial class Painter
     public void Cells(Picture picture, Box box, CellMask mask, float scale, Color colour)
     {
         float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit);
-        float wide = MathF.Round(box.Right * PixelsPerUnit) - x, high = MathF.Round(box.Bottom * PixelsPerUnit) - y;
+        float width = MathF.Round(box.Right * PixelsPerUnit) - x, height = MathF.Round(box.Bottom * PixelsPerUnit) - y;
         var uv = picture.Uv;
         Vector2 origin = mask.Origin * scale * PixelsPerUnit, cell = mask.Cell * scale * PixelsPerUnit;
         for (int row = 0; row < mask.Rows; row++)
         {
-            float top = Math.Clamp(origin.Y + row * cell.Y, 0, high);
-            float bottom = Math.Clamp(origin.Y + (row + 1) * cell.Y, 0, high);
-            var seen = mask.Row(row);
-            for (int from = 0; bottom > top && from < seen.Length;)
+            float top = Math.Clamp(origin.Y + row * cell.Y, 0, height);
+            float bottom = Math.Clamp(origin.Y + (row + 1) * cell.Y, 0, height);
+            var cells = mask.Row(row);
+            for (int column = 0; bottom > top && column < cells.Length;)
             {
-                int start = seen[from..].IndexOf(true);
+                int start = cells[column..].IndexOf(true);
                 if (start < 0) break;
-                from += start;
-                int length = seen[from..].IndexOf(false);
-                int to = length < 0 ? seen.Length : from + length;
-                float left = Math.Clamp(origin.X + from * cell.X, 0, wide);
-                float right = Math.Clamp(origin.X + to * cell.X, 0, wide);
+                column += start;
+                int length = cells[column..].IndexOf(false);
+                int end = length < 0 ? cells.Length : column + length;
+                float left = Math.Clamp(origin.X + column * cell.X, 0, width);
+                float right = Math.Clamp(origin.X + end * cell.X, 0, width);
                 if (right > left)
                 {
-                    var part = new Vector4(float.Lerp(uv.X, uv.Z, left / wide), float.Lerp(uv.Y, uv.W, top / high),
-                        float.Lerp(uv.X, uv.Z, right / wide), float.Lerp(uv.Y, uv.W, bottom / high));
+                    var part = new Vector4(float.Lerp(uv.X, uv.Z, left / width), float.Lerp(uv.Y, uv.W, top / height),
+                        float.Lerp(uv.X, uv.Z, right / width), float.Lerp(uv.Y, uv.W, bottom / height));
                     Quad(picture.Texture, x + left, y + top, x + right, y + bottom, part, colour, colour);
                 }
-                from = to;
+                column = end;
             }
         }
     }

@@ -7,24 +7,24 @@ public sealed partial class Painter
     internal void Prepare(int rune, TextStyle style)
     {
         int size = (int)MathF.Round(style.Size * PixelsPerUnit);
-        for (int shift = 0; shift < (rune < Narrow ? 4 : 1); shift++)
+        for (int shift = 0; shift < (rune < FirstWideRune ? 4 : 1); shift++)
         {
             if (style.Outline != null) Glyphs.Get(style.Face, rune, size, style.Width * PixelsPerUnit, shift);
-            float body = style.Outline != null && IsThin(rune) ? Text.Glyphs.Strong : Body(style.Colour);
+            float body = style.Outline != null && IsThin(rune) ? Text.Glyphs.BoldText : GetBodyOutline(style.Colour);
             Glyphs.Get(style.Face, rune, size, body, shift);
         }
     }
 
     // Characters below this code point are narrow. Chinese characters are above it.
-    const int Narrow = 0x2e80;
+    const int FirstWideRune = 0x2e80;
 
     /// <summary>
     /// Whether an outline would hide the character's thin lines, so that they have to
     /// be drawn bolder. Chinese characters have no room for bolder lines.
     /// </summary>
-    internal static bool IsThin(int rune) => rune is >= 0 and < Narrow;
+    internal static bool IsThin(int rune) => rune is >= 0 and < FirstWideRune;
 
-    static float Body(Color colour) => colour.G * 2 < colour.A ? Text.Glyphs.Dark : 0;
+    static float GetBodyOutline(Color colour) => colour.G * 2 < colour.A ? Text.Glyphs.DarkText : 0;
 
     /// <summary>
     /// Draws a character of a line. A character at its normal size is aligned to
@@ -32,30 +32,30 @@ public sealed partial class Painter
     /// </summary>
     /// <param name="outline">as in <see cref="Text.Glyphs.Get"/>, but in canvas units</param>
     internal void DrawCharacter(Glyphs glyphs, FontFace face, int rune, Vector2 at, float size, float outline,
-        float motion, Color colour)
+        float scale, Color colour)
     {
         int pixels = (int)MathF.Round(size * PixelsPerUnit);
         if (pixels < 1) return;
         at *= PixelsPerUnit;
-        bool still = Math.Abs(motion - 1) < .001f;
+        bool isStill = Math.Abs(scale - 1) < .001f;
         float x = MathF.Floor(at.X), part = at.X - x;
-        int shift = still && rune < Narrow ? (int)(part * 4) : 0;
-        float line = outline switch
+        int shift = isStill && rune < FirstWideRune ? (int)(part * 4) : 0;
+        float outlinePixels = outline switch
         {
             > 0 => outline * PixelsPerUnit,
             < 0 => outline,
-            _ => Body(colour)
+            _ => GetBodyOutline(colour)
         };
-        var glyph = glyphs.Get(face, rune, pixels, line, shift);
+        var glyph = glyphs.Get(face, rune, pixels, outlinePixels, shift);
         if (glyph.Picture is not { } picture) return;
-        if (still)
+        if (isStill)
         {
-            if (rune >= Narrow) x = MathF.Round(at.X);
-            float left = x + glyph.At.X, top = MathF.Round(at.Y) + glyph.At.Y;
+            if (rune >= FirstWideRune) x = MathF.Round(at.X);
+            float left = x + glyph.Offset.X, top = MathF.Round(at.Y) + glyph.Offset.Y;
             Quad(picture.Texture, left, top, left + picture.Size.X, top + picture.Size.Y, picture.Uv, colour, colour);
             return;
         }
-        Vector2 from = at + glyph.At * motion, to = from + picture.Size * motion;
+        Vector2 from = at + glyph.Offset * scale, to = from + picture.Size * scale;
         Quad(picture.Texture, from.X, from.Y, to.X, to.Y, picture.Uv, colour, colour);
     }
 }

@@ -10,60 +10,60 @@ namespace Velmora.Screen.Drawing;
 /// </summary>
 public sealed partial class Painter
 {
-    const int Across = 4, MaxGroups = 12;
+    const int Columns = 4, MaxFigures = 12;
 
     /// <summary>
     /// Length of the transition from an opaque head to a translucent body, as a share of the figure's height.
     /// </summary>
-    const float Soft = .12f;
+    const float FadeLength = .12f;
 
-    static readonly BlendState onFigure = new()
+    static readonly BlendState tintFigure = new()
     {
         ColorSourceBlend = Blend.DestinationAlpha, ColorDestinationBlend = Blend.InverseSourceAlpha,
         AlphaSourceBlend = Blend.Zero, AlphaDestinationBlend = Blend.One
     };
 
-    readonly RenderTarget2D?[] groups = new RenderTarget2D?[2];
-    RenderTargetBinding[] behind = [];
-    int cell, grouped, turn;
+    readonly RenderTarget2D?[] sheets = new RenderTarget2D?[2];
+    RenderTargetBinding[] targets = [];
+    int cellSize, figureCount, sheetIndex;
 
     /// <param name="size">the size of one figure, in canvas units</param>
     public void BeginFigures(float size)
     {
         Flush();
-        cell = (int)MathF.Ceiling(size * PixelsPerUnit);
-        turn = 1 - turn;
-        if (groups[turn]?.Width != cell * Across)
+        cellSize = (int)MathF.Ceiling(size * PixelsPerUnit);
+        sheetIndex = 1 - sheetIndex;
+        if (sheets[sheetIndex]?.Width != cellSize * Columns)
         {
-            groups[turn]?.Dispose();
-            groups[turn] = new RenderTarget2D(device, cell * Across, cell * (MaxGroups / Across),
+            sheets[sheetIndex]?.Dispose();
+            sheets[sheetIndex] = new RenderTarget2D(device, cellSize * Columns, cellSize * (MaxFigures / Columns),
                 false, SurfaceFormat.Color, DepthFormat.None).UseBgra();
         }
-        if (behind.Length != device.RenderTargetCount) behind = new RenderTargetBinding[device.RenderTargetCount];
-        device.GetRenderTargets(behind);
-        device.SetRenderTarget(groups[turn]);
+        if (targets.Length != device.RenderTargetCount) targets = new RenderTargetBinding[device.RenderTargetCount];
+        device.GetRenderTargets(targets);
+        device.SetRenderTarget(sheets[sheetIndex]);
         device.Clear(Color.Transparent);
-        Open();
-        grouped = 0;
+        SetDeviceState();
+        figureCount = 0;
     }
 
     /// <summary>
     /// Returns the number of the next figure's cell and its upper
     /// left corner in canvas units, or −1 if no cell is left.
     /// </summary>
-    public int BeginFigure(out Vector2 at)
+    public int BeginFigure(out Vector2 corner)
     {
-        at = new Vector2(grouped % Across, grouped / Across) * cell / PixelsPerUnit;
-        return grouped < MaxGroups ? grouped++ : -1;
+        corner = new Vector2(figureCount % Columns, figureCount / Columns) * cellSize / PixelsPerUnit;
+        return figureCount < MaxFigures ? figureCount++ : -1;
     }
 
     /// <summary>Colours the figure that was drawn last, but not the area around it.</summary>
-    /// <param name="at">the upper left corner of the figure's cell</param>
-    public void TintFigure(Vector2 at, Color colour)
+    /// <param name="corner">the upper left corner of the figure's cell</param>
+    public void TintFigure(Vector2 corner, Color colour)
     {
         Flush();
-        device.BlendState = onFigure;
-        Fill(new(at, new(cell / PixelsPerUnit)), colour);
+        device.BlendState = tintFigure;
+        Fill(new(corner, new(cellSize / PixelsPerUnit)), colour);
         Flush();
         device.BlendState = BlendState.AlphaBlend;
     }
@@ -71,8 +71,8 @@ public sealed partial class Painter
     public void EndFigures()
     {
         Flush();
-        device.SetRenderTargets(behind);
-        Open();
+        device.SetRenderTargets(targets);
+        SetDeviceState();
     }
 
     /// <summary>Draws a figure from the previous rendered frame in another colour.</summary>
@@ -80,11 +80,11 @@ public sealed partial class Painter
     /// <param name="size">scale, relative to the size in which the figure was drawn</param>
     public void DrawFigure(int number, Vector2 at, Color tint, Box part, float size)
     {
-        if (groups[1 - turn] is not { } sheet) return;
-        Vector2 cells = new(Across, MaxGroups / Across), first = new(number % Across, number / Across);
+        if (sheets[1 - sheetIndex] is not { } sheet) return;
+        Vector2 cells = new(Columns, MaxFigures / Columns), first = new(number % Columns, number / Columns);
         var end = part.Position + part.Size;
         var corner = new Vector2(MathF.Round(at.X * PixelsPerUnit), MathF.Round(at.Y * PixelsPerUnit));
-        var (from, to) = (corner + part.Position * cell * size, corner + end * cell * size);
+        var (from, to) = (corner + part.Position * cellSize * size, corner + end * cellSize * size);
         var (uv, uvEnd) = ((first + part.Position) / cells, (first + end) / cells);
         Quad(sheet, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), tint, tint);
     }
@@ -93,21 +93,21 @@ public sealed partial class Painter
     /// <param name="neck">distance from the upper edge to the end of the head, in canvas units</param>
     public void DrawFigure(int number, Vector2 at, float alpha, float head, float neck)
     {
-        if (groups[1 - turn] is not { } sheet) return;
+        if (sheets[1 - sheetIndex] is not { } sheet) return;
         float x = MathF.Round(at.X * PixelsPerUnit), y = MathF.Round(at.Y * PixelsPerUnit);
-        float column = number % Across, row = number / Across, rows = MaxGroups / Across;
+        float column = number % Columns, row = number / Columns, rows = MaxFigures / Columns;
         if (head <= alpha)
         {
-            Part(0, cell, alpha, alpha);
+            Part(0, cellSize, alpha, alpha);
             return;
         }
-        float end = MathF.Round(neck * PixelsPerUnit), soft = MathF.Round(cell * Soft);
+        float end = MathF.Round(neck * PixelsPerUnit), soft = MathF.Round(cellSize * FadeLength);
         Part(0, end, head, head);
         Part(end, end + soft, head, alpha);
-        Part(end + soft, cell, alpha, alpha);
+        Part(end + soft, cellSize, alpha, alpha);
 
-        void Part(float from, float to, float top, float low) => Quad(sheet, x, y + from, x + cell, y + to,
-            new(column / Across, (row + from / cell) / rows, (column + 1) / Across, (row + to / cell) / rows),
+        void Part(float from, float to, float top, float low) => Quad(sheet, x, y + from, x + cellSize, y + to,
+            new(column / Columns, (row + from / cellSize) / rows, (column + 1) / Columns, (row + to / cellSize) / rows),
             Color.White * top, Color.White * low);
     }
 }

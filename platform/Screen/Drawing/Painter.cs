@@ -16,15 +16,15 @@ public sealed partial class Painter : IDisposable
 
     readonly GraphicsDevice device;
     readonly SpriteEffect effect;
-    readonly RasterizerState clipped = new() { CullMode = CullMode.None, ScissorTestEnable = true };
-    readonly short[] order = new short[MaxQuads * 6];
+    readonly RasterizerState scissorState = new() { CullMode = CullMode.None, ScissorTestEnable = true };
+    readonly short[] indexes = new short[MaxQuads * 6];
     readonly Stack<Box> clips = new();
     readonly List<Call> calls = [];
     VertexPositionColorTexture[] corners = new VertexPositionColorTexture[MaxQuads * 4];
     Texture2D? texture;
 
     /// <summary>Number of collected quads, and how many of them are in <see cref="calls"/>.</summary>
-    int quads, called;
+    int quads, queuedQuads;
 
     /// <summary>A draw call for the graphics card.</summary>
     readonly record struct Call(Texture2D? Texture, Box Cut, int From, int Count);
@@ -33,8 +33,8 @@ public sealed partial class Painter : IDisposable
     /// In this order: the visible area; the area to which the graphics card clips,
     /// needed for skewed quads that cross the edge; the whole window.
     /// </summary>
-    Box clip, cut, window;
-    DrawEffect lens = DrawEffect.Plain;
+    Box clip, scissor, window;
+    DrawEffect drawEffect = DrawEffect.Plain;
     bool isPlain = true;
 
     public Painter(GraphicsDevice device, LookCache lookCache)
@@ -47,7 +47,7 @@ public sealed partial class Painter : IDisposable
         effect = new(device);
         ReadOnlySpan<int> triangles = [0, 1, 2, 2, 1, 3];
         for (int i = 0; i < MaxQuads; i++)
-            for (int j = 0; j < 6; j++) order[i * 6 + j] = (short)(i * 4 + triangles[j]);
+            for (int j = 0; j < 6; j++) indexes[i * 6 + j] = (short)(i * 4 + triangles[j]);
     }
 
     public Atlas Atlas { get; }
@@ -60,29 +60,29 @@ public sealed partial class Painter : IDisposable
     /// <summary>Pixels per canvas unit.</summary>
     public float PixelsPerUnit { get; private set; } = 1;
 
-    public void Begin(float k)
+    public void Begin(float pixelsPerUnit)
     {
-        PixelsPerUnit = k;
+        PixelsPerUnit = pixelsPerUnit;
         clip = window = new(0, 0, device.Viewport.Width, device.Viewport.Height);
         clips.Clear();
-        Open();
+        SetDeviceState();
     }
 
     public void End() => Flush();
 
-    void Open()
+    void SetDeviceState()
     {
         device.BlendState = BlendState.AlphaBlend;
         device.DepthStencilState = DepthStencilState.None;
-        device.RasterizerState = clipped;
+        device.RasterizerState = scissorState;
         device.SamplerStates[0] = SamplerState.LinearClamp;
-        cut = clip;
+        scissor = clip;
     }
 
     void EndCall()
     {
-        if (quads > called) calls.Add(new(texture, cut, called, quads - called));
-        called = quads;
+        if (quads > queuedQuads) calls.Add(new(texture, scissor, queuedQuads, quads - queuedQuads));
+        queuedQuads = quads;
     }
 
     /// <summary>Sends all draw calls at once. Until then, other threads have time to paint new pictures.</summary>
@@ -96,7 +96,7 @@ public sealed partial class Painter : IDisposable
             effect.CurrentTechnique.Passes[0].Apply();
             device.Textures[0] = call.Texture;
             device.DrawUserIndexedPrimitives(PrimitiveType.TriangleList,
-                corners, call.From * 4, call.Count * 4, order, 0, call.Count * 2);
+                corners, call.From * 4, call.Count * 4, indexes, 0, call.Count * 2);
         }
         Drop();
     }
@@ -104,7 +104,7 @@ public sealed partial class Painter : IDisposable
     void Drop()
     {
         calls.Clear();
-        quads = called = 0;
+        quads = queuedQuads = 0;
     }
 
     /// <summary>Fills the whole window with one colour.</summary>
@@ -141,21 +141,21 @@ public sealed partial class Painter : IDisposable
     /// <param name="isInside">whether the next quad lies completely inside the clip</param>
     void SetClipping(bool isInside)
     {
-        if (isInside ? cut.Intersect(clip) == clip : cut == clip) return;
+        if (isInside ? scissor.Intersect(clip) == clip : scissor == clip) return;
         EndCall();
-        cut = isInside ? window : clip;
+        scissor = isInside ? window : clip;
     }
 
     /// <summary>Whether a part of this box is visible.</summary>
     public bool IsVisible(Box box) => !clip.Intersect(box * PixelsPerUnit).IsEmpty;
 
-    Span<VertexPositionColorTexture> Next(Texture2D of)
+    Span<VertexPositionColorTexture> AddQuad(Texture2D source)
     {
-        if (Atlas.IsAhead) return corners.AsSpan(0, 4);             // prepares pictures only: the quad isn't drawn
-        if (texture != of || quads - called == MaxQuads)
+        if (Atlas.IsPreparing) return corners.AsSpan(0, 4);             // prepares pictures only: the quad isn't drawn
+        if (texture != source || quads - queuedQuads == MaxQuads)
         {
             EndCall();
-            texture = of;
+            texture = source;
         }
         if (corners.Length == quads * 4) Array.Resize(ref corners, corners.Length * 2);
         return corners.AsSpan(quads++ * 4, 4);
@@ -164,43 +164,43 @@ public sealed partial class Painter : IDisposable
     /// <summary>The effect on everything that is drawn until it is changed. Restore the old value after use.</summary>
     public DrawEffect Effect
     {
-        get => lens;
-        set => (lens, isPlain) = (value, value == DrawEffect.Plain);
+        get => drawEffect;
+        set => (drawEffect, isPlain) = (value, value == DrawEffect.Plain);
     }
 
     void SetVertex(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
     {
         v.Position = isPlain
             ? new(x, y, 0)
-            : new(lens.Middle * PixelsPerUnit
-                + (new Vector2(x, y) - lens.Middle * PixelsPerUnit) * lens.Scale, 0);
+            : new(drawEffect.Middle * PixelsPerUnit
+                + (new Vector2(x, y) - drawEffect.Middle * PixelsPerUnit) * drawEffect.Scale, 0);
         v.TextureCoordinate = new(u, w);
-        v.Color = isPlain ? colour : lens.ApplyTo(colour);
+        v.Color = isPlain ? colour : drawEffect.ApplyTo(colour);
     }
 
     /// <summary>Draws a part of a texture into a box of pixels.</summary>
-    void Quad(Texture2D of, float x, float y, float right, float bottom, Vector4 uv, Color top, Color low)
+    void Quad(Texture2D source, float x, float y, float right, float bottom, Vector4 uv, Color top, Color low)
     {
         bool isInside = x >= clip.X && y >= clip.Y && right <= clip.Right && bottom <= clip.Bottom;
-        if (lens.IsStraight && !isInside)
+        if (drawEffect.IsUnscaled && !isInside)
         {
             // Upright quads are clipped here, because each clip on the graphics card needs another draw call.
             float left = Math.Max(x, clip.X), upper = Math.Max(y, clip.Y);
             float end = Math.Min(right, clip.Right), lower = Math.Min(bottom, clip.Bottom);
             if (left >= end || upper >= lower) return;
-            float wide = right - x, high = bottom - y;
-            uv = new(float.Lerp(uv.X, uv.Z, (left - x) / wide), float.Lerp(uv.Y, uv.W, (upper - y) / high),
-                float.Lerp(uv.X, uv.Z, (end - x) / wide), float.Lerp(uv.Y, uv.W, (lower - y) / high));
+            float width = right - x, height = bottom - y;
+            uv = new(float.Lerp(uv.X, uv.Z, (left - x) / width), float.Lerp(uv.Y, uv.W, (upper - y) / height),
+                float.Lerp(uv.X, uv.Z, (end - x) / width), float.Lerp(uv.Y, uv.W, (lower - y) / height));
             if (top != low)
-                (top, low) = (Color.Lerp(top, low, (upper - y) / high), Color.Lerp(top, low, (lower - y) / high));
+                (top, low) = (Color.Lerp(top, low, (upper - y) / height), Color.Lerp(top, low, (lower - y) / height));
             x = left;
             y = upper;
             right = end;
             bottom = lower;
             isInside = true;
         }
-        SetClipping(isInside && lens.IsStraight);
-        var v = Next(of);
+        SetClipping(isInside && drawEffect.IsUnscaled);
+        var v = AddQuad(source);
         SetVertex(ref v[0], x, y, uv.X, uv.Y, top);
         SetVertex(ref v[1], right, y, uv.Z, uv.Y, top);
         SetVertex(ref v[2], x, bottom, uv.X, uv.W, low);
@@ -217,8 +217,8 @@ public sealed partial class Painter : IDisposable
         float right = left + Math.Abs(ax) + Math.Abs(bx), bottom = top + Math.Abs(ay) + Math.Abs(by);
         if (left > clip.Right || top > clip.Bottom || right < clip.X || bottom < clip.Y) return;
         bool isInside = left >= clip.X && top >= clip.Y && right <= clip.Right && bottom <= clip.Bottom;
-        SetClipping(lens.IsStraight && isInside);
-        var v = Next(picture.Texture);
+        SetClipping(drawEffect.IsUnscaled && isInside);
+        var v = AddQuad(picture.Texture);
         var uv = picture.Uv;
         SetVertex(ref v[0], x, y, uv.X, uv.Y, colour);
         SetVertex(ref v[1], x + ax, y + ay, uv.Z, uv.Y, colour);
@@ -239,7 +239,7 @@ public sealed partial class Painter : IDisposable
     public void Dispose()
     {
         effect.Dispose();
-        clipped.Dispose();
-        foreach (var sheet in groups) sheet?.Dispose();
+        scissorState.Dispose();
+        foreach (var sheet in sheets) sheet?.Dispose();
     }
 }

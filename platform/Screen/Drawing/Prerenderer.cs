@@ -14,12 +14,12 @@ public sealed class Prerenderer
     const double Budget = .001;     // seconds per rendered frame
     const int MaxPictures = 24;            // pictures in progress at the same time
 
-    readonly Queue<Action<Painter>> waiting = new();
+    readonly Queue<Action<Painter>> queue = new();
 
     /// <summary>
     /// Whether there is a window. Without a window, nothing is queued, because only drawing empties the queue.
     /// </summary>
-    public bool IsDrawn { get; set; }
+    public bool HasWindow { get; set; }
 
     /// <summary>Prepares all parts of a look at the scale in which it will be drawn.</summary>
     public void PrepareLook(Puppet puppet, float scale)
@@ -38,7 +38,7 @@ public sealed class Prerenderer
     /// <summary>Queues an action that draws pictures.</summary>
     public void Enqueue(Action<Painter> draw)
     {
-        if (IsDrawn) waiting.Enqueue(draw);
+        if (HasWindow) queue.Enqueue(draw);
     }
 
     /// <summary>Prepares the characters of a text, such as the digits of damage numbers.</summary>
@@ -67,8 +67,8 @@ public sealed class Prerenderer
     void Add(Node node)
     {
         if (node is PuppetNode figure)
-            PrepareLook(figure.ClipPlayer.Puppet, figure.Bounds.Height / PuppetNode.Tall);
-        else Enqueue(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
+            PrepareLook(figure.ClipPlayer.Puppet, figure.Bounds.Height / PuppetNode.DesignHeight);
+        else Enqueue(painter => { if (!node.IsDestroyed) node.DrawWithoutChildren(painter); });
         // The number will change, so all digits are needed.
         if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9'))
             Text("0123456789", number.Style);
@@ -76,18 +76,18 @@ public sealed class Prerenderer
     }
 
     /// <summary>Empties the queue when its scene has ended.</summary>
-    internal void Drop() => waiting.Clear();
+    internal void Drop() => queue.Clear();
 
     internal void DrawPending(Painter painter)
     {
         var atlas = painter.Atlas;
         atlas.PlaceFinished(Budget);
-        if (waiting.Count == 0) return;
-        atlas.IsAhead = true;
+        if (queue.Count == 0) return;
+        atlas.IsPreparing = true;
         long start = Stopwatch.GetTimestamp();
-        while (waiting.Count > 0 && atlas.Coming < MaxPictures
+        while (queue.Count > 0 && atlas.PreparedCount < MaxPictures
             && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget)
-            waiting.Dequeue()(painter);
-        atlas.IsAhead = false;
+            queue.Dequeue()(painter);
+        atlas.IsPreparing = false;
     }
 }

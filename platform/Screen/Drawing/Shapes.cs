@@ -53,7 +53,7 @@ public sealed partial class Painter
         {
             float corner = MathF.Floor((at - .125f) * 4 + 1.0001f) / 4 + .125f, next = Math.Min(to, corner);
             var (a, b) = (Rim(at), Rim(next));
-            var v = Next(picture.Texture);
+            var v = AddQuad(picture.Texture);
             SetVertex(ref v[0], middle.X, middle.Y, centre.X, centre.Y, colour);
             SetVertex(ref v[1], a.At.X, a.At.Y, a.Uv.X, a.Uv.Y, colour);
             SetVertex(ref v[2], b.At.X, b.At.Y, b.Uv.X, b.Uv.Y, colour);
@@ -67,18 +67,18 @@ public sealed partial class Painter
     {
         share = Math.Clamp(share, -1, 1);
         float from = share < 0 ? 1 + share : 0, to = share < 0 ? 1 : share;
-        float left = MathF.Round(box.X * PixelsPerUnit), wide = MathF.Round(box.Right * PixelsPerUnit) - left;
+        float left = MathF.Round(box.X * PixelsPerUnit), width = MathF.Round(box.Right * PixelsPerUnit) - left;
         var uv = picture.Uv;
         float top = MathF.Round(box.Y * PixelsPerUnit), bottom = MathF.Round(box.Bottom * PixelsPerUnit);
-        Quad(picture.Texture, left + wide * from, top, left + wide * to, bottom,
+        Quad(picture.Texture, left + width * from, top, left + width * to, bottom,
             new(float.Lerp(uv.X, uv.Z, from), uv.Y, float.Lerp(uv.X, uv.Z, to), uv.W), colour, colour);
     }
 
     /// <summary>
-    /// Fills a box except for a round hole, which has a rim if <paramref name="thick"/> isn't
-    /// 0. The edge is drawn for a hole of the size <paramref name="sharp"/> and stretched to the actual size.
+    /// Fills a box except for a round hole, which has a rim if <paramref name="thickness"/> isn't
+    /// 0. The edge is drawn for a hole of the size <paramref name="drawnSize"/> and stretched to the actual size.
     /// </summary>
-    public void DrawAroundHole(Box box, Box hole, float sharp, Color colour, Color rim, float thick)
+    public void DrawAroundHole(Box box, Box hole, float drawnSize, Color colour, Color rim, float thickness)
     {
         if (hole.Width * PixelsPerUnit < 1 || hole.Height * PixelsPerUnit < 1)
         {
@@ -89,13 +89,13 @@ public sealed partial class Painter
         Fill(new(box.X, hole.Y, hole.X - box.X, hole.Height), colour);
         Fill(new(hole.Right, hole.Y, box.Right - hole.Right, hole.Height), colour);
         Fill(new(box.X, hole.Bottom, box.Width, box.Bottom - hole.Bottom), colour);
-        int side = Math.Max(16, (int)MathF.Round(sharp * PixelsPerUnit));
-        DrawPicture(Frame(side / 2), hole, colour);
-        if (thick <= 0) return;
-        var edge = hole.Size * (thick / Math.Max(sharp, 1));
-        int ringSide = (int)MathF.Round(side + thick * 2 * PixelsPerUnit);
-        int ringWidth = (int)MathF.Max(1, MathF.Round(thick * PixelsPerUnit));
-        DrawPicture(Ring(ringSide, ringWidth), hole.Shrink(-edge.X, -edge.Y, -edge.X, -edge.Y), rim);
+        int side = Math.Max(16, (int)MathF.Round(drawnSize * PixelsPerUnit));
+        DrawPicture(GetFrame(side / 2), hole, colour);
+        if (thickness <= 0) return;
+        var edge = hole.Size * (thickness / Math.Max(drawnSize, 1));
+        int ringSide = (int)MathF.Round(side + thickness * 2 * PixelsPerUnit);
+        int ringWidth = (int)MathF.Max(1, MathF.Round(thickness * PixelsPerUnit));
+        DrawPicture(GetRing(ringSide, ringWidth), hole.Shrink(-edge.X, -edge.Y, -edge.X, -edge.Y), rim);
     }
 
     public void Fill(Box box, Color colour, float radius = 0) => Fill(box, [colour], radius);
@@ -107,16 +107,16 @@ public sealed partial class Painter
         float right = MathF.Round(box.Right * PixelsPerUnit), bottom = MathF.Round(box.Bottom * PixelsPerUnit);
         if (right <= x || bottom <= y) return;
         float r = MathF.Min(MathF.Round(radius * PixelsPerUnit), MathF.Floor(Math.Min(right - x, bottom - y) / 2));
-        var disc = Disc((int)r);
+        var disc = GetDisc((int)r);
         var uv = disc.Uv;
-        float um = (uv.X + uv.Z) / 2, vm = (uv.Y + uv.W) / 2, high = bottom - y;
+        float um = (uv.X + uv.Z) / 2, vm = (uv.Y + uv.W) / 2, height = bottom - y;
         Span<float> ys = stackalloc float[colours.Length + 3];
         int rows = 0;
         ys[rows++] = y;
         if (r > 0) ys[rows++] = y + r;
         for (int i = 1; i < colours.Length - 1; i++)
         {
-            float stop = y + high * i / (colours.Length - 1);
+            float stop = y + height * i / (colours.Length - 1);
             if (stop > ys[rows - 1] && stop < bottom - r) ys[rows++] = stop;
         }
         if (r > 0) ys[rows++] = bottom - r;
@@ -125,7 +125,7 @@ public sealed partial class Painter
         {
             float from = ys[i], to = ys[i + 1];
             if (to <= from) continue;
-            Color top = Shade(colours, (from - y) / high), low = Shade(colours, (to - y) / high);
+            Color top = GetShade(colours, (from - y) / height), low = GetShade(colours, (to - y) / height);
             bool first = r > 0 && i == 0, last = r > 0 && i == rows - 1;
             float v0 = first ? uv.Y : vm, v1 = last ? uv.W : vm;
             if (!first && !last)
@@ -139,38 +139,38 @@ public sealed partial class Painter
         }
     }
 
-    static Color Shade(ReadOnlySpan<Color> colours, float at)
+    static Color GetShade(ReadOnlySpan<Color> colours, float position)
     {
-        float step = at * (colours.Length - 1);
+        float step = position * (colours.Length - 1);
         int i = Math.Min((int)step, colours.Length - 1);
         return i + 1 < colours.Length ? Color.Lerp(colours[i], colours[i + 1], step - i) : colours[i];
     }
 
     /// <summary>
     /// Draws the remaining part of a clock's face, clockwise up to the
-    /// top. If <paramref name="thick"/> isn't 0, draws only the rim.
+    /// top. If <paramref name="thickness"/> isn't 0, draws only the rim.
     /// </summary>
-    public void DrawClock(Box box, float share, Color colour, float thick = 0)
+    public void DrawClock(Box box, float share, Color colour, float thickness = 0)
     {
         int side = (int)MathF.Round(box.Width * PixelsPerUnit);
-        if (thick > 0)
+        if (thickness > 0)
         {
-            int ringWidth = (int)MathF.Max(1, MathF.Round(thick * PixelsPerUnit));
-            DrawSector(Ring(side, ringWidth), box, 0, share, colour);
+            int ringWidth = (int)MathF.Max(1, MathF.Round(thickness * PixelsPerUnit));
+            DrawSector(GetRing(side, ringWidth), box, 0, share, colour);
         }
-        else DrawSector(Disc(side / 2), box, 1 - share, 1, colour);
+        else DrawSector(GetDisc(side / 2), box, 1 - share, 1, colour);
     }
 
     // Lookup and drawing are separate methods, because a method that contains a closure allocates memory on every call.
 
     /// <summary>Returns a white disc, or a white box for radius 0.</summary>
-    Picture Disc(int radius) => discs.TryGetValue(radius, out var disc) ? disc : discs[radius] = DrawDisc(radius);
+    Picture GetDisc(int radius) => discs.TryGetValue(radius, out var disc) ? disc : discs[radius] = DrawDisc(radius);
 
-    Picture Ring(int side, int thick) =>
-        rings.TryGetValue((side, thick), out var ring) ? ring : rings[(side, thick)] = DrawRing(side, thick);
+    Picture GetRing(int side, int width) =>
+        rings.TryGetValue((side, width), out var ring) ? ring : rings[(side, width)] = DrawRing(side, width);
 
     /// <summary>Returns a white square with a round hole.</summary>
-    Picture Frame(int radius) =>
+    Picture GetFrame(int radius) =>
         rings.TryGetValue((radius, -1), out var frame) ? frame : rings[(radius, -1)] = DrawFrame(radius);
 
     Picture DrawDisc(int radius) => Atlas.Draw(Math.Max(2, radius * 2), Math.Max(2, radius * 2), canvas =>
@@ -180,16 +180,16 @@ public sealed partial class Painter
         else canvas.DrawCircle(radius, radius, radius, white);
     });
 
-    Picture DrawRing(int side, int thick) => Atlas.Draw(side, side, canvas =>
+    Picture DrawRing(int side, int width) => Atlas.Draw(side, side, canvas =>
     {
         using var white = new SKPaint
         {
             IsAntialias = true,
             Color = SKColors.White,
             Style = SKPaintStyle.Stroke,
-            StrokeWidth = thick
+            StrokeWidth = width
         };
-        canvas.DrawCircle(side / 2f, side / 2f, (side - thick) / 2f, white);
+        canvas.DrawCircle(side / 2f, side / 2f, (side - width) / 2f, white);
     });
 
     Picture DrawFrame(int radius) => Atlas.Draw(radius * 2, radius * 2, canvas =>

@@ -11,15 +11,15 @@ public enum LookKind { None, Piece, Still, Fill, Clock, Ticks, Pips, Hole }
 /// </summary>
 public sealed class Look
 {
-    static readonly Dictionary<string, Look> known = [];
-    static readonly Color shade = Colours.Parse("#1A0C2EB8");
+    static readonly Dictionary<string, Look> looks = [];
+    static readonly Color clockShade = Colours.Parse("#1A0C2EB8");
 
     public static Look None { get; } = new("");
 
     public static Look Of(string text)
     {
         if (text.Length == 0) return None;
-        lock (known) return known.TryGetValue(text, out var look) ? look : known[text] = new(text);
+        lock (looks) return looks.TryGetValue(text, out var look) ? look : looks[text] = new(text);
     }
 
     Look(string text)
@@ -37,12 +37,12 @@ public sealed class Look
             Numbers = [.. words.Where(w => w[0] != '#').Select(w => float.Parse(w, CultureInfo.InvariantCulture))];
         if (Kind is LookKind.Clock or LookKind.Hole or LookKind.Fill)
             Colors = [.. words.Where(w => w[0] == '#').Select(Colours.Parse)];
-        if (Kind == LookKind.Clock && Colors.Length == 0) Colors = [shade];
+        if (Kind == LookKind.Clock && Colors.Length == 0) Colors = [clockShade];
         if (Kind != LookKind.Piece) return;
         bool isButton = Value.StartsWith("btn_", StringComparison.Ordinal);
         bool isPlayButton = Value.StartsWith("btn_play", StringComparison.Ordinal);
         bool isPressed = Value.EndsWith("_pressed", StringComparison.Ordinal);
-        TextSide = Value switch
+        TextMargin = Value switch
         {
             _ when isPlayButton => 40,
             _ when isButton => 20,
@@ -67,12 +67,12 @@ public sealed class Look
     }
 
     /// <summary>Whether the look is a button, a ribbon or a tag, whose text is a label.</summary>
-    public bool HasLabel => TextSide > 0 && Value != "field";
+    public bool HasLabel => TextMargin > 0 && Value != "field";
 
     /// <summary>
     /// Room that the look needs on both sides of a text, and how far the text stands above the middle.
     /// </summary>
-    public float TextSide { get; }
+    public float TextMargin { get; }
     public float TextLift { get; }
 
     /// <summary>Names of the looks for a pressed and a disabled button; empty if there is none.</summary>

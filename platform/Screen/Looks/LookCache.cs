@@ -6,19 +6,19 @@ namespace Velmora.Screen.Looks;
 /// <summary>
 /// Finds the picture of a look in the size in which it is shown. If no such picture exists, draws it.
 /// </summary>
-public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
+public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer renderer)
 {
     internal static readonly string[] Sheets =
         ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
 
     /// <summary>Width in pixels that a blur has in its reduced picture.</summary>
-    const float Sharpness = 3;
+    const float BlurPixels = 3;
 
-    readonly Dictionary<(string, int, int, LookDetail), Picture> drawn = [];
+    readonly Dictionary<(string, int, int, LookDetail), Picture> pictures = [];
     Dictionary<string, ArtworkPart>? pieces;
 
     /// <summary>Changes when all pictures have to be requested again.</summary>
-    public int Edition { get; private set; }
+    public int Version { get; private set; }
     public Atlas Atlas => atlas;
 
     /// <summary>Returns a widget or icon from the sheets, or null if there is none of this name.</summary>
@@ -26,14 +26,14 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
 
     Dictionary<string, ArtworkPart> Read()
     {
-        var found = new Dictionary<string, ArtworkPart>();
+        var parts = new Dictionary<string, ArtworkPart>();
         foreach (var sheet in Sheets)
         {
             if (!files.Exists(sheet)) continue;
             foreach (var part in files.ReadParts(sheet).Parts)
-                if (part.Rect != null) found[part.Id] = part;
+                if (part.Rect != null) parts[part.Id] = part;
         }
-        return found;
+        return parts;
     }
 
     /// <summary>Returns a look as one picture of this size in pixels, or null if there is no art for it.</summary>
@@ -41,49 +41,49 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
     public Picture? Get(Look look, int width, int height, float pixels, LookDetail detail)
     {
         var key = (look.Text, width, height, detail);
-        if (drawn.TryGetValue(key, out var picture)) return picture;
+        if (pictures.TryGetValue(key, out var picture)) return picture;
         if (look.Kind == LookKind.Piece)
         {
             if (FindPart(look.Value) is not { } piece) return null;
-            return drawn[key] = atlas.Draw(width, height, canvas => Draw(canvas, piece, width, height, pixels));
+            return pictures[key] = atlas.Draw(width, height, canvas => Draw(canvas, piece, width, height, pixels));
         }
-        if (!stills.CanDraw(look)) return null;
-        if (detail.Blur > 0) return drawn[key] = DrawSoft(look, width, height, pixels, detail);
-        var all = new Box(0, 0, width / pixels, height / pixels);
-        var reach = stills.GetDrawnArea(look, all, detail);
+        if (!renderer.CanDraw(look)) return null;
+        if (detail.Blur > 0) return pictures[key] = DrawBlurred(look, width, height, pixels, detail);
+        var area = new Box(0, 0, width / pixels, height / pixels);
+        var reach = renderer.GetDrawnArea(look, area, detail);
         int wide = (int)MathF.Ceiling(reach.Width * pixels), high = (int)MathF.Ceiling(reach.Height * pixels);
-        return drawn[key] = atlas.Draw(wide, high, canvas =>
+        return pictures[key] = atlas.Draw(wide, high, canvas =>
         {
             canvas.Scale(pixels);
             canvas.Translate(-reach.X, -reach.Y);
-            stills.Draw(canvas, look, SKRect.Create(all.Width, all.Height), detail, this);
-        }, new(reach.X / all.Width, reach.Y / all.Height, reach.Width / all.Width, reach.Height / all.Height));
+            renderer.Draw(canvas, look, SKRect.Create(area.Width, area.Height), detail, this);
+        }, new(reach.X / area.Width, reach.Y / area.Height, reach.Width / area.Width, reach.Height / area.Height));
     }
 
     // A blurred picture needs few pixels, because the graphics card stretches them. The
     // picture is larger than the box, because its stretched edge would be visible.
-    Picture DrawSoft(Look look, int width, int height, float pixels, LookDetail detail)
+    Picture DrawBlurred(Look look, int width, int height, float pixels, LookDetail detail)
     {
-        float few = Math.Min(pixels, Sharpness / detail.Blur);
-        int wide = (int)MathF.Ceiling(width / pixels * few), high = (int)MathF.Ceiling(height / pixels * few);
+        float scale = Math.Min(pixels, BlurPixels / detail.Blur);
+        int wide = (int)MathF.Ceiling(width / pixels * scale), high = (int)MathF.Ceiling(height / pixels * scale);
         return atlas.Draw(wide, high, canvas =>
         {
-            canvas.Scale(few);
-            stills.Draw(canvas, look, SKRect.Create(wide / few, high / few), detail, this);
+            canvas.Scale(scale);
+            renderer.Draw(canvas, look, SKRect.Create(wide / scale, high / scale), detail, this);
         }, new(-1f / wide, -1f / high, 1 + 2f / wide, 1 + 2f / high));
     }
 
     /// <summary>Returns a piece in its original size, to be stretched as a nine-patch.</summary>
-    public Picture Whole(ArtworkPart piece, float pixels)
+    public Picture GetUnscaled(ArtworkPart piece, float pixels)
     {
         var size = piece.Rect!.Value.Size * pixels;
         var key = (piece.Id, -(int)MathF.Round(size.X), -(int)MathF.Round(size.Y), LookDetail.None);
-        if (drawn.TryGetValue(key, out var picture)) return picture;
-        return drawn[key] = DrawWhole(piece, -key.Item2, -key.Item3);
+        if (pictures.TryGetValue(key, out var picture)) return picture;
+        return pictures[key] = DrawUnscaled(piece, -key.Item2, -key.Item3);
     }
 
     // This is a separate method, because a method that contains a closure allocates memory on every call.
-    Picture DrawWhole(ArtworkPart piece, int width, int height) =>
+    Picture DrawUnscaled(ArtworkPart piece, int width, int height) =>
         atlas.Draw(width, height, canvas => Cell(canvas, piece.Picture, piece.Rect!.Value, new(0, 0, width, height)));
 
     public static void Draw(SKCanvas canvas, ArtworkPart piece, float width, float height, float pixels)
@@ -122,7 +122,7 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
 
     internal void Clear()
     {
-        drawn.Clear();
-        Edition++;
+        pictures.Clear();
+        Version++;
     }
 }

@@ -14,13 +14,13 @@ public sealed class Animator : Component
     readonly Dictionary<string, string> triggers = [];
     readonly Dictionary<string, bool> switches = [];
     State? current;
-    float at;
+    float elapsed;
 
     public bool IsOn { get; set; } = true;
     public string Current { get; private set; } = "";
 
     /// <summary>The progress of the current state, from 0 to 1.</summary>
-    public float Share => current == null ? 0 : Math.Min(at / current.Seconds, 1);
+    public float Progress => current == null ? 0 : Math.Min(elapsed / current.Seconds, 1);
 
     public Animator Add(string state, float seconds, Action<float> step, bool loops = false)
     {
@@ -39,7 +39,7 @@ public sealed class Animator : Component
     {
         if (!states.TryGetValue(state, out current)) return;
         Current = state;
-        at = 0;
+        elapsed = 0;
         current.Step(0);
     }
 
@@ -55,9 +55,9 @@ public sealed class Animator : Component
 
     public void Advance(float time)
     {
-        if (!IsOn || current == null || at >= current.Seconds && !current.Loops) return;
-        at += time;
-        if (current.Loops) at %= current.Seconds;
-        current.Step(Share);
+        if (!IsOn || current == null || elapsed >= current.Seconds && !current.Loops) return;
+        elapsed += time;
+        if (current.Loops) elapsed %= current.Seconds;
+        current.Step(Progress);
     }
 }

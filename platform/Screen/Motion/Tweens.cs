@@ -11,14 +11,14 @@ public sealed class Tweens
     readonly List<Tween> running = [];
 
     /// <param name="step">gets the eased progress, from 0 to 1; some eases overshoot</param>
-    /// <param name="wait">seconds before the tween begins</param>
-    /// <param name="then">called when the tween has reached its end</param>
-    public Tween Run(object owner, float seconds, Action<float> step, Ease ease = Ease.Out, float wait = 0,
-        Action? then = null)
+    /// <param name="delay">seconds before the tween begins</param>
+    /// <param name="onEnd">called when the tween has reached its end</param>
+    public Tween Run(object owner, float seconds, Action<float> step, Ease ease = Ease.Out, float delay = 0,
+        Action? onEnd = null)
     {
-        var tween = new Tween(owner, Math.Max(seconds, 1e-5f), step, ease, wait, then);
+        var tween = new Tween(owner, Math.Max(seconds, 1e-5f), step, ease, delay, onEnd);
         running.Add(tween);
-        if (wait <= 0) step(ease.Apply(0));
+        if (delay <= 0) step(ease.Apply(0));
         return tween;
     }
 
@@ -26,14 +26,14 @@ public sealed class Tweens
     /// Makes a node appear: it fades in, grows, and is slightly too large for a moment. It is invisible until this
     /// begins.
     /// </summary>
-    public Tween Enter(Node node, float seconds, float wait = 0)
+    public Tween Appear(Node node, float seconds, float delay = 0)
     {
         node.Alpha = 0;
         return Run(node, seconds, t =>
         {
             node.Alpha = Math.Min(t, 1);
             node.Scale = .7f + .3f * t;
-        }, Ease.OutBack, wait);
+        }, Ease.OutBack, delay);
     }
 
     public void Kill(object owner)
@@ -45,7 +45,7 @@ public sealed class Tweens
 
     public void Update(float time)
     {
-        int kept = 0;
+        int runningCount = 0;
         for (int i = 0; i < running.Count; i++)
         {
             try { running[i].Advance(time); }
@@ -53,15 +53,15 @@ public sealed class Tweens
             {
                 running[i].Kill();
             }
-            if (running[i].IsRunning) running[kept++] = running[i];
+            if (running[i].IsRunning) running[runningCount++] = running[i];
         }
-        running.RemoveRange(kept, running.Count - kept);
+        running.RemoveRange(runningCount, running.Count - runningCount);
     }
 }
 
-public sealed class Tween(object owner, float seconds, Action<float> step, Ease ease, float wait, Action? then)
+public sealed class Tween(object owner, float seconds, Action<float> step, Ease ease, float delay, Action? onEnd)
 {
-    float at = -Math.Max(0, wait);
+    float elapsed = -Math.Max(0, delay);
 
     public object Owner => owner;
     public bool IsRunning { get; private set; } = true;
@@ -72,11 +72,11 @@ public sealed class Tween(object owner, float seconds, Action<float> step, Ease 
     internal void Advance(float time)
     {
         if (!IsRunning) return;
-        at += time;
-        if (at < 0) return;
-        bool done = at >= seconds;
+        elapsed += time;
+        if (elapsed < 0) return;
+        bool done = elapsed >= seconds;
         if (done) IsRunning = false;
-        step(done ? ease.Apply(1) : ease.Apply(at / seconds));
-        if (done) then?.Invoke();
+        step(done ? ease.Apply(1) : ease.Apply(elapsed / seconds));
+        if (done) onEnd?.Invoke();
     }
 }

@@ -3,7 +3,7 @@ namespace Velmora.Screen;
 /// <summary>A rectangle with y down: its upper left corner and its size.</summary>
 public readonly record struct Box(float X, float Y, float Width, float Height)
 {
-    public Box(Vector2 at, Vector2 size) : this(at.X, at.Y, size.X, size.Y) { }
+    public Box(Vector2 position, Vector2 size) : this(position.X, position.Y, size.X, size.Y) { }
 
     public float Right => X + Width;
     public float Bottom => Y + Height;

@@ -13,9 +13,9 @@ public sealed class ContentFitter : Component
     public void Fit()
     {
         if (Node is not Widget widget) return;
-        var need = widget.SizeFor(
+        var textSize = widget.GetSizeForText(
             new(FitsWidth ? MaxSize : widget.Size.X, FitsHeight ? MaxSize : widget.Size.Y));
-        if (FitsWidth) widget.Size.X = MathF.Ceiling(need.X) + 1;
-        if (FitsHeight) widget.Size.Y = MathF.Ceiling(need.Y);
+        if (FitsWidth) widget.Size.X = MathF.Ceiling(textSize.X) + 1;
+        if (FitsHeight) widget.Size.Y = MathF.Ceiling(textSize.Y);
     }
 }

@@ -11,7 +11,7 @@ namespace Velmora.Screen.Nodes;
 public class Node
 {
     readonly List<Node> children = [];
-    string? table;
+    string? ownFile;
     List<Component>? components;
 
     /// <summary>The IDs by which code finds this node. It may have several.</summary>
@@ -71,8 +71,8 @@ public class Node
     /// <summary>The file from which the node was built. Error messages name it.</summary>
     public string? SourceFile
     {
-        get => table ?? Parent?.SourceFile;
-        internal set => table = value;
+        get => ownFile ?? Parent?.SourceFile;
+        internal set => ownFile = value;
     }
 
     public Node? Parent { get; private set; }
@@ -112,14 +112,14 @@ public class Node
     public T Add<T>(T child) where T : Node => Insert(children.Count, child);
 
     /// <summary>Adds a sibling that is drawn directly behind this node.</summary>
-    public T AddBehind<T>(T other) where T : Node => Parent!.Insert(Parent.children.IndexOf(this), other);
+    public T AddBehind<T>(T sibling) where T : Node => Parent!.Insert(Parent.children.IndexOf(this), sibling);
 
     public T Insert<T>(int index, T child) where T : Node
     {
         if (child.Parent != null)
         {
             if (child.Parent == this && children.IndexOf(child) < index) index--;
-            child.table ??= child.Parent.SourceFile;                     // the new parent may come from another file
+            child.ownFile ??= child.Parent.SourceFile;                     // the new parent may come from another file
             child.Parent.children.Remove(child);
         }
         child.Parent = this;
@@ -162,7 +162,7 @@ public class Node
     }
 
     /// <summary>Moves the node to the end of its siblings, so that it is drawn over them.</summary>
-    public void ToFront()
+    public void MoveToFront()
     {
         if (Parent is { } p && p.children[^1] != this)
         {
@@ -198,7 +198,7 @@ public class Node
     /// </summary>
     public T? GetComponentInChildren<T>() where T : class
     {
-        if (GetComponent<T>() is { } own) return own;
+        if (GetComponent<T>() is { } component) return component;
         foreach (var child in children) if (child.GetComponentInChildren<T>() is { } found) return found;
         return null;
     }
@@ -229,10 +229,10 @@ public class Node
     {
         var exception = new KeyNotFoundException($"{Description} has no widget \"{id}\"");
         if (!ErrorReporter.TryReport(Description, exception)) throw exception;
-        var unseen = Activator.CreateInstance<T>();
-        unseen.Ids = [id];
-        unseen.ClipsToBounds = true;                    // hides its children, too, because its size is 0
-        return this is ScrollList ? unseen : Add(unseen);
+        var placeholder = Activator.CreateInstance<T>();
+        placeholder.Ids = [id];
+        placeholder.ClipsToBounds = true;                    // hides its children, too, because its size is 0
+        return this is ScrollList ? placeholder : Add(placeholder);
     }
 
     internal string Description => SourceFile == null ? $"\"{Name}\"" : $"\"{Name}\" in {SourceFile}";
@@ -252,9 +252,9 @@ public class Node
     }
 
     /// <summary>Lays out this node and its children. <paramref name="size"/> is its size in canvas units.</summary>
-    internal void UpdateLayout(Vector2 at, Vector2 size, float scale, float zoom, float alpha)
+    internal void UpdateLayout(Vector2 position, Vector2 size, float scale, float zoom, float alpha)
     {
-        Bounds = new(at, size * scale);
+        Bounds = new(position, size * scale);
         TotalScale = scale;
         TotalZoom = zoom;
         TotalAlpha = alpha;
@@ -267,9 +267,9 @@ public class Node
             if (children[i].Visible) LayOutChild(children[i], size, DesignSize == Vector2.Zero ? size : DesignSize);
     }
 
-    protected void LayOutChild(Node child, Vector2 area, Vector2 drawn)
+    protected void LayOutChild(Node child, Vector2 area, Vector2 designSize)
     {
-        var size = child.Size + (area - drawn) * child.Grow;
+        var size = child.Size + (area - designSize) * child.Grow;
         float scale = child.Scale * child.Zoom;
         var corner = area * child.Anchor + child.Position - size * child.Pivot * scale;
         child.UpdateLayout(Bounds.Position + corner * TotalScale, size,
@@ -279,14 +279,14 @@ public class Node
     /// <summary>The size that the last layout gave the node, in its own units.</summary>
     public Vector2 LocalSize => Bounds.Size / TotalScale;
 
-    public virtual bool Contains(Vector2 at) => Bounds.Contains(at);
+    public virtual bool Contains(Vector2 point) => Bounds.Contains(point);
 
     /// <summary>Returns the topmost node that takes a touch at this point, or null.</summary>
-    public virtual Node? HitTest(Vector2 at)
+    public virtual Node? HitTest(Vector2 position)
     {
-        if (!Visible || ClipsToBounds && !Bounds.Contains(at)) return null;
-        for (int i = children.Count - 1; i >= 0; i--) if (children[i].HitTest(at) is { } n) return n;
-        return TakesTouches && Contains(at) ? this : null;
+        if (!Visible || ClipsToBounds && !Bounds.Contains(position)) return null;
+        for (int i = children.Count - 1; i >= 0; i--) if (children[i].HitTest(position) is { } n) return n;
+        return TakesTouches && Contains(position) ? this : null;
     }
 
     protected internal virtual void OnTouch(in Touch touch) { }
@@ -302,7 +302,7 @@ public class Node
     /// <summary>Draws the text of the node. A shine is drawn before it, so that the text stays readable.</summary>
     protected virtual void DrawText(Painter painter) { }
 
-    internal void DrawAlone(Painter painter)
+    internal void DrawWithoutChildren(Painter painter)
     {
         Draw(painter);
         DrawText(painter);
@@ -316,10 +316,10 @@ public class Node
             DrawFront(painter);
             return;
         }
-        var before = painter.Effect;
-        painter.Effect = before with { Middle = Bounds.Middle, Scale = new(FlipWidth, 1) };
+        var effect = painter.Effect;
+        painter.Effect = effect with { Middle = Bounds.Middle, Scale = new(FlipWidth, 1) };
         DrawFront(painter);
-        painter.Effect = before;
+        painter.Effect = effect;
     }
 
     void DrawFront(Painter painter)
@@ -339,9 +339,9 @@ public class Node
 
     void DrawShine(Painter painter)
     {
-        var before = painter.Effect;
-        painter.Effect = before with { Light = before.Shine, Adds = true };
+        var effect = painter.Effect;
+        painter.Effect = effect with { Light = effect.Shine, IsAdditive = true };
         try { Draw(painter); }
-        finally { painter.Effect = before; }
+        finally { painter.Effect = effect; }
     }
 }

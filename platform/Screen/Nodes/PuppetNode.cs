@@ -11,7 +11,7 @@ namespace Velmora.Screen.Nodes;
 public sealed class PuppetNode : Node
 {
     /// <summary>Height of the node in units of the drawing. Some parts of a hero extend beyond it.</summary>
-    public const float Tall = 500;
+    public const float DesignHeight = 500;
 
     sealed class Playing(SpriteClipPlayer clipPlayer) : Component
     {
@@ -27,18 +27,18 @@ public sealed class PuppetNode : Node
     public SpriteClipPlayer ClipPlayer { get; }
 
     /// <summary>Replaces a hero's still picture from the tables with an animated one.</summary>
-    public static PuppetNode Replace(Widget still, Puppet puppet, string sequence = "idle")
+    public static PuppetNode Replace(Widget look, Puppet puppet, string sequence = "idle")
     {
         var figure = new PuppetNode(puppet, sequence)
-            { Ids = still.Ids, Anchor = still.Anchor, Pivot = still.Pivot, Position = still.Position, Size = still.Size,
-                Grow = still.Grow, Alpha = still.Alpha, Zoom = still.Zoom };
-        figure.ClipPlayer.Flip = still.Flip;
-        still.AddBehind(figure);
-        still.Destroy();
+            { Ids = look.Ids, Anchor = look.Anchor, Pivot = look.Pivot, Position = look.Position, Size = look.Size,
+                Grow = look.Grow, Alpha = look.Alpha, Zoom = look.Zoom };
+        figure.ClipPlayer.Flip = look.Flip;
+        look.AddBehind(figure);
+        look.Destroy();
         return figure;
     }
 
     protected override void Draw(Painter painter) =>
-        ClipPlayer.Draw(painter, new Vector2(Bounds.Middle.X, Bounds.Bottom), Bounds.Height / Tall,
+        ClipPlayer.Draw(painter, new Vector2(Bounds.Middle.X, Bounds.Bottom), Bounds.Height / DesignHeight,
             alpha: TotalAlpha);
 }

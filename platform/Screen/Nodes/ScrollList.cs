@@ -11,22 +11,22 @@ public sealed class ScrollList : Node
 {
     sealed class Gliding(ScrollList rows) : Component
     {
-        protected override void OnUpdate(float time) => rows.Glide(time);
+        protected override void OnUpdate(float time) => rows.ContinueScrolling(time);
     }
 
-    const float DragStart = 14, Slowing = 4, Notch = 150, Rolling = 25;
+    const float DragStart = 14, Friction = 4, WheelStep = 150, WheelSpeed = 25;
 
-    readonly List<int> shown = [];
+    readonly List<int> rowEntries = [];
     readonly List<(string? Widget, Action<int> Tap)> taps = [];
-    readonly HashSet<(int Entry, string? Widget)> held = [];
-    int counted;
+    readonly HashSet<(int Entry, string? Widget)> busyEntries = [];
+    int lastCount;
     bool isStale;
-    float offset, speed, last, moved, ahead;
+    float offset, speed, lastPosition, draggedDistance, wheelDistance;
     int finger = -1;
 
     // How cards are arranged in a window that is taller than the design.
-    int? inLine;
-    float larger = 1, top;
+    int? cardsPerLine;
+    float cardScale = 1, topMargin;
 
     public ScrollList() => Attach(new Gliding(this));
 
@@ -46,20 +46,20 @@ public sealed class ScrollList : Node
 
     bool IsSideways => Step.Y == 0 && Step.X > 0;
     bool AreCards => Columns > 1 && Step.Y * 2 > Step.X;
-    int InLine => IsSideways ? 1 : inLine ?? Columns;
-    float Pitch
+    int EntriesPerLine => IsSideways ? 1 : cardsPerLine ?? Columns;
+    float LineDistance
     {
         get
         {
             if (IsSideways) return Step.X;
-            return Step.Y > 0 ? Step.Y * larger : Size.Y;
+            return Step.Y > 0 ? Step.Y * cardScale : Size.Y;
         }
     }
 
     // There is no gap after the last entry.
     float Length => IsSideways && Children.Count > 0
-        ? (Count - 1) * Pitch + Children[0].Size.X
-        : (Count + InLine - 1) / InLine * Pitch;
+        ? (Count - 1) * LineDistance + Children[0].Size.X
+        : (Count + EntriesPerLine - 1) / EntriesPerLine * LineDistance;
     float MaxOffset => Math.Max(0, Length - Along(Bounds.Size) / TotalScale);
 
     /// <summary>
@@ -70,11 +70,11 @@ public sealed class ScrollList : Node
     {
         int max = Columns;
         while (max > 1 && Columns * Size.Y <= height * (max - 1) && HeightOf(max - 1) <= height) max--;
-        inLine = max;
-        larger = (float)Columns / max;
-        top = Math.Max(0, Math.Min(height - Size.Y, height - HeightOf(max)) / 2);
+        cardsPerLine = max;
+        cardScale = (float)Columns / max;
+        topMargin = Math.Max(0, Math.Min(height - Size.Y, height - HeightOf(max)) / 2);
 
-        float HeightOf(int across) => (Count + across - 1) / across * Step.Y * Columns / across;
+        float HeightOf(int columns) => (Count + columns - 1) / columns * Step.Y * Columns / columns;
     }
 
     float Along(Vector2 vector) => IsSideways ? vector.X : vector.Y;
@@ -90,31 +90,31 @@ public sealed class ScrollList : Node
     /// wherever the list has scrolled to. Other entries stay enabled.
     /// </summary>
     /// <param name="widget">as in <see cref="OnTap"/></param>
-    public void SetBusy(int entry, string? widget, bool isHeld)
+    public void SetBusy(int entry, string? widget, bool isBusy)
     {
-        if (isHeld) held.Add((entry, widget));
-        else held.Remove((entry, widget));
-        if (shown.IndexOf(entry) is >= 0 and var i) Tapped(Children[i], widget).Busy = isHeld;
+        if (isBusy) busyEntries.Add((entry, widget));
+        else busyEntries.Remove((entry, widget));
+        if (rowEntries.IndexOf(entry) is >= 0 and var i) GetTapTarget(Children[i], widget).Busy = isBusy;
     }
 
     /// <summary>
     /// If entries have been added or removed, enables all entries, because an index may belong to a different entry
     /// now.
     /// </summary>
-    void LetGo()
+    void ReleaseEntries()
     {
-        if (counted != Count)
-            foreach (var (entry, widget) in held.ToArray()) SetBusy(entry, widget, isHeld: false);
-        counted = Count;
+        if (lastCount != Count)
+            foreach (var (entry, widget) in busyEntries.ToArray()) SetBusy(entry, widget, isBusy: false);
+        lastCount = Count;
     }
 
-    static Widget Tapped(Node row, string? widget) => widget == null ? (Widget)row : row.Find<Widget>(widget);
+    static Widget GetTapTarget(Node row, string? widget) => widget == null ? (Widget)row : row.Find<Widget>(widget);
 
-    Node MakeRow()
+    Node BuildRow()
     {
         var row = CreateRow();
         foreach (var (widget, tap) in taps)
-            Tapped(row, widget).Clicked += () =>
+            GetTapTarget(row, widget).Clicked += () =>
             {
                 if (EntryOf(row) is >= 0 and var entry && entry < Count) Tap(tap, entry);
             };
@@ -134,16 +134,16 @@ public sealed class ScrollList : Node
 
     /// <summary>Returns the middle of a visible entry in the window, so that something can open beside it.</summary>
     public Vector2 GetEntryCentre(int entry) =>
-        (shown.IndexOf(entry) is >= 0 and var i ? Children[i] : this).Bounds.Middle;
+        (rowEntries.IndexOf(entry) is >= 0 and var i ? Children[i] : this).Bounds.Middle;
 
     int EntryOf(Node row)
     {
-        for (int i = 0; i < shown.Count; i++) if (Children[i] == row) return shown[i];
+        for (int i = 0; i < rowEntries.Count; i++) if (Children[i] == row) return rowEntries[i];
         return -1;
     }
 
     /// <summary>Whether a finger is on the list, or the list is scrolling.</summary>
-    public bool IsMoving => finger >= 0 || speed != 0 || ahead != 0;
+    public bool IsMoving => finger >= 0 || speed != 0 || wheelDistance != 0;
 
     public bool IsAtEnd => offset >= MaxOffset - 1;
     public void ScrollToEnd() => offset = float.MaxValue;
@@ -153,19 +153,19 @@ public sealed class ScrollList : Node
         if (AreCards) Spread(size.Y);
         else
         {
-            inLine = null;
-            larger = 1;
-            top = 0;
+            cardsPerLine = null;
+            cardScale = 1;
+            topMargin = 0;
         }
         offset = Math.Clamp(offset, 0, MaxOffset);
         TakesTouches = MaxOffset > 0;             // if the list can't scroll, nodes behind it get the touches
-        LetGo();
-        int first = (int)(offset / Pitch) * InLine;
-        int want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
-        while (Children.Count < want)
+        ReleaseEntries();
+        int first = (int)(offset / LineDistance) * EntriesPerLine;
+        int rowCount = Math.Min(Count, ((int)(Along(size) / LineDistance) + 2) * EntriesPerLine);
+        while (Children.Count < rowCount)
         {
-            Add(MakeRow());
-            shown.Add(-1);
+            Add(BuildRow());
+            rowEntries.Add(-1);
         }
         for (int i = 0, n = Children.Count; i < n; i++)
         {
@@ -175,23 +175,23 @@ public sealed class ScrollList : Node
             child.Visible = hasEntry;
             if (!hasEntry)
             {
-                shown[i] = -1;
+                rowEntries[i] = -1;
                 continue;
             }
-            if (shown[i] != row || isStale)
+            if (rowEntries[i] != row || isStale)
             {
-                if (held.Count > 0)
+                if (busyEntries.Count > 0)
                     foreach (var (widget, _) in taps)
-                        Tapped(child, widget).Busy = held.Contains((row, widget));
-                shown[i] = row;
+                        GetTapTarget(child, widget).Busy = busyEntries.Contains((row, widget));
+                rowEntries[i] = row;
                 try { Bind(child, row); }
                 catch (Exception exception) when (ErrorReporter.TryReport($"row {row} of {Description}", exception)) { }
             }
             child.Position = IsSideways
-                ? new(row * Pitch - offset, 0)
-                : new(row % InLine * Step.X * larger,
-                    top + row / InLine * Pitch - offset);
-            if (AreCards) child.Zoom = larger;
+                ? new(row * LineDistance - offset, 0)
+                : new(row % EntriesPerLine * Step.X * cardScale,
+                    topMargin + row / EntriesPerLine * LineDistance - offset);
+            if (AreCards) child.Zoom = cardScale;
             child.Anchor = child.Pivot = Vector2.Zero;
             LayOutChild(child, size, size);
         }
@@ -199,25 +199,25 @@ public sealed class ScrollList : Node
     }
 
     // The list scrolls on for a moment after the finger has lifted.
-    void Glide(float time)
+    void ContinueScrolling(float time)
     {
-        if (ahead != 0)
+        if (wheelDistance != 0)
         {
-            float distance = Math.Abs(ahead) < 1
-                ? ahead
-                : ahead * (1 - MathF.Exp(-Rolling * time));
+            float distance = Math.Abs(wheelDistance) < 1
+                ? wheelDistance
+                : wheelDistance * (1 - MathF.Exp(-WheelSpeed * time));
             Offset += distance;
-            ahead -= distance;
+            wheelDistance -= distance;
         }
         if (finger >= 0)
         {
-            speed = float.Lerp(speed, moved / Math.Max(time, .001f), .5f);
-            moved = 0;
+            speed = float.Lerp(speed, draggedDistance / Math.Max(time, .001f), .5f);
+            draggedDistance = 0;
             return;
         }
         if (speed == 0) return;
         offset += speed * time;
-        speed *= MathF.Exp(-Slowing * time);
+        speed *= MathF.Exp(-Friction * time);
         if (Math.Abs(speed) < 20) speed = 0;
     }
 
@@ -226,26 +226,26 @@ public sealed class ScrollList : Node
     /// touchpad. The length of a step doesn't depend on the height of the rows.
     /// </summary>
     public void ScrollByWheel(float steps) =>
-        ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, MaxOffset) - offset;
+        wheelDistance = Math.Clamp(offset + wheelDistance - steps * WheelStep / TotalScale, 0, MaxOffset) - offset;
 
     protected internal override bool TakesOver(in Touch touch) =>
         MaxOffset > 0 && Math.Abs(Along(touch.Position - touch.Start)) > DragStart * TotalScale;
 
     protected internal override void OnTouch(in Touch touch)
     {
-        float at = Along(touch.Position) / TotalScale;
+        float position = Along(touch.Position) / TotalScale;
         if (touch.Phase == TouchPhase.Down)
         {
             finger = touch.Id;
-            last = at;
-            speed = moved = ahead = 0;
+            lastPosition = position;
+            speed = draggedDistance = wheelDistance = 0;
         }
         else if (touch.Id != finger) return;
         else if (touch.Phase == TouchPhase.Move)
         {
-            moved += last - at;
-            offset = Math.Clamp(offset + last - at, 0, MaxOffset);
-            last = at;
+            draggedDistance += lastPosition - position;
+            offset = Math.Clamp(offset + lastPosition - position, 0, MaxOffset);
+            lastPosition = position;
         }
         else finger = -1;
     }

@@ -11,17 +11,17 @@ public sealed class Stage
     /// <summary>
     /// The second half of a double click comes within this time in seconds, and this distance in canvas units.
     /// </summary>
-    const float DoubleClick = .4f, Near = 30;
+    const float DoubleClickTime = .4f, ClickDistance = 30;
 
-    readonly Dictionary<int, (Node Node, Vector2 Start)> held = [];
+    readonly Dictionary<int, (Node Node, Vector2 Start)> touchedNodes = [];
     readonly List<int> ids = [];
     Widget? hovered;
     bool hasMouse;
 
     // The last click: its position, the seconds since then, and all nodes that were there.
-    readonly HashSet<Node> under = [];
-    Vector2 clicked;
-    float since = float.MaxValue;
+    readonly HashSet<Node> clickedNodes = [];
+    Vector2 clickPosition;
+    float clickAge = float.MaxValue;
 
     public Node Root { get; } = new()
     {
@@ -57,11 +57,11 @@ public sealed class Stage
     public void UpdateLayout()
     {
         Root.UpdateLayout(Vector2.Zero, Root.Size, 1, 1, 1);
-        var over = hasMouse && held.Count == 0 ? Root.HitTest(Mouse) as Widget : null;
-        if (over == hovered) return;
+        var widget = hasMouse && touchedNodes.Count == 0 ? Root.HitTest(Mouse) as Widget : null;
+        if (widget == hovered) return;
         if (hovered != null) hovered.IsHovered = false;
-        hovered = over;
-        if (over != null) over.IsHovered = true;
+        hovered = widget;
+        if (widget != null) widget.IsHovered = true;
     }
 
     public void SetFocus(IFocus? next)
@@ -75,79 +75,79 @@ public sealed class Stage
 
     /// <summary>Handles an event of the mouse or of a finger.</summary>
     /// <param name="id">0 for the mouse, from 1 for fingers</param>
-    /// <param name="at">position in pixels of the window</param>
-    public void Pointer(int id, TouchPhase phase, Vector2 at)
+    /// <param name="point">position in pixels of the window</param>
+    public void Pointer(int id, TouchPhase phase, Vector2 point)
     {
-        at /= PixelsPerUnit;
-        if (id == 0) Mouse = at;
+        point /= PixelsPerUnit;
+        if (id == 0) Mouse = point;
         if (phase == TouchPhase.Down)
         {
-            if (held.ContainsKey(id)) Pointer(id, TouchPhase.Cancel, at * PixelsPerUnit);
-            var hit = Root.HitTest(at);
+            if (touchedNodes.ContainsKey(id)) Pointer(id, TouchPhase.Cancel, point * PixelsPerUnit);
+            var hit = Root.HitTest(point);
             // The second half of a double click must not hit a node that has just appeared: it may cost money.
-            bool isDoubleClick = since < DoubleClick && Vector2.Distance(at, clicked) < Near;
-            if (hit != null && isDoubleClick && !under.Contains(hit)) return;
+            bool isDoubleClick = clickAge < DoubleClickTime && Vector2.Distance(point, clickPosition) < ClickDistance;
+            if (hit != null && isDoubleClick && !clickedNodes.Contains(hit)) return;
             if (Focus != null && hit != Focus.Node) SetFocus(null);
             Pressed?.Invoke(hit);
             if (hit == null) return;
-            held[id] = (hit, at);
-            Send(hit, new(id, phase, at, at));
+            touchedNodes[id] = (hit, point);
+            Send(hit, new(id, phase, point, point));
             return;
         }
-        if (!held.TryGetValue(id, out var h))
+        if (!touchedNodes.TryGetValue(id, out var target))
         {
             hasMouse |= id == 0;                            // only a mouse moves without having been pressed
             return;
         }
-        var touch = new Touch(id, phase, at, h.Start);
-        if (h.Node.IsDestroyed)
+        var touch = new Touch(id, phase, point, target.Start);
+        if (target.Node.IsDestroyed)
         {
-            held.Remove(id);
+            touchedNodes.Remove(id);
             return;
         }
-        if (!h.Node.IsShown)                                // the node was hidden under the finger
+        if (!target.Node.IsShown)                                // the node was hidden under the finger
         {
             phase = TouchPhase.Cancel;
             touch = touch with { Phase = phase };
         }
         if (phase == TouchPhase.Move)
-            for (var p = h.Node.Parent; p != null; p = p.Parent)
+            for (var p = target.Node.Parent; p != null; p = p.Parent)
                 if (p.TakesOver(touch))
                 {
-                    Send(h.Node, touch with { Phase = TouchPhase.Cancel });
-                    h = (p, h.Start);
-                    held[id] = h;
+                    Send(target.Node, touch with { Phase = TouchPhase.Cancel });
+                    target = (p, target.Start);
+                    touchedNodes[id] = target;
                     Send(p, touch with { Phase = TouchPhase.Down });
                     break;
                 }
-        if (phase is TouchPhase.Up or TouchPhase.Cancel) held.Remove(id);
-        if (phase == TouchPhase.Up && h.Node is Widget && Vector2.Distance(at, h.Start) < Near)
+        if (phase is TouchPhase.Up or TouchPhase.Cancel) touchedNodes.Remove(id);
+        if (phase == TouchPhase.Up && target.Node is Widget && Vector2.Distance(point, target.Start) < ClickDistance)
         {
-            (clicked, since) = (at, 0);
-            under.Clear();
+            (clickPosition, clickAge) = (point, 0);
+            clickedNodes.Clear();
             CollectUnderClick(Root);
         }
-        Send(h.Node, touch);
+        Send(target.Node, touch);
     }
 
     internal void Click(Widget button) => Clicked?.Invoke(button);
 
     void CollectUnderClick(Node node)
     {
-        if (!node.Visible || node.ClipsToBounds && !node.Bounds.Contains(clicked)) return;
-        if (node.TakesTouches && node.Contains(clicked)) under.Add(node);
+        if (!node.Visible || node.ClipsToBounds && !node.Bounds.Contains(clickPosition)) return;
+        if (node.TakesTouches && node.Contains(clickPosition)) clickedNodes.Add(node);
         foreach (var child in node.Children) CollectUnderClick(child);
     }
 
     /// <summary>
     /// Ignores the second half of a double click. Call it if the widget under the finger now does something else.
     /// </summary>
-    public void IgnoreDoubleClick() => under.Clear();
+    public void IgnoreDoubleClick() => clickedNodes.Clear();
 
     internal void ForgetOldClicks(float time)
     {
-        since += time;
-        if (since >= DoubleClick) under.Clear();            // it would keep removed nodes in memory
+        clickAge += time;
+        if (clickAge >= DoubleClickTime) clickedNodes.Clear();            // it would keep removed nodes in memory
     }
 
     static void Send(Node node, in Touch touch)
@@ -169,8 +169,8 @@ public sealed class Stage
     /// <summary>Releases all fingers, because the window has lost the focus.</summary>
     public void ReleaseAll()
     {
-        ids.AddRange(held.Keys);
-        foreach (int id in ids) Pointer(id, TouchPhase.Cancel, held[id].Start * PixelsPerUnit);
+        ids.AddRange(touchedNodes.Keys);
+        foreach (int id in ids) Pointer(id, TouchPhase.Cancel, touchedNodes[id].Start * PixelsPerUnit);
         ids.Clear();
     }
 
@@ -182,14 +182,14 @@ public sealed class Stage
     public void Tap(Node node)
     {
         UpdateLayout();
-        var at = node.Bounds.Middle;
-        var hit = Root.HitTest(at);
+        var point = node.Bounds.Middle;
+        var hit = Root.HitTest(point);
         if (!node.IsShown) throw new InvalidOperationException($"\"{node.Name}\" is hidden");
         for (var n = hit; n != node; n = n.Parent)
             if (n == null) throw new InvalidOperationException($"\"{node.Name}\" is covered by \"{hit?.Name}\"");
-        Pointer(0, TouchPhase.Down, at * PixelsPerUnit);
-        Pointer(0, TouchPhase.Up, at * PixelsPerUnit);
-        ForgetOldClicks(DoubleClick);                                  // the next tap is no double click
+        Pointer(0, TouchPhase.Down, point * PixelsPerUnit);
+        Pointer(0, TouchPhase.Up, point * PixelsPerUnit);
+        ForgetOldClicks(DoubleClickTime);                                  // the next tap is no double click
     }
 }
 

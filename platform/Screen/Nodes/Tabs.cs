@@ -9,32 +9,32 @@ namespace Velmora.Screen.Nodes;
 public sealed class Tabs
 {
     readonly IReadOnlyList<Widget> buttons;
-    readonly (string Look, TextStyle Style) chosen, free;
+    readonly (string Look, TextStyle Style) onLook, offLook;
 
     /// <param name="first">the button that the table shows as selected</param>
     public Tabs(IReadOnlyList<Widget> buttons, int first = 0)
     {
         this.buttons = buttons;
-        Chosen = first;
+        SelectedIndex = first;
         var other = buttons[first == 0 && buttons.Count > 1 ? 1 : 0];
-        chosen = (buttons[first].Look, buttons[first].Style);
-        free = (other.Look, other.Style);
+        onLook = (buttons[first].Look, buttons[first].Style);
+        offLook = (other.Look, other.Style);
         for (int i = 0; i < buttons.Count; i++)
         {
             int index = i;
-            buttons[i].Clicked += () => Choose(index);
+            buttons[i].Clicked += () => Select(index);
         }
     }
 
-    public int Chosen { get; private set; }
+    public int SelectedIndex { get; private set; }
     public event Action<int>? Changed;
 
     /// <param name="silent">shows the choice without raising <see cref="Changed"/></param>
-    public void Choose(int index, bool silent = false)
+    public void Select(int index, bool silent = false)
     {
-        for (int i = 0; i < buttons.Count; i++) (buttons[i].Look, buttons[i].Style) = i == index ? chosen : free;
-        if (index == Chosen) return;
-        Chosen = index;
+        for (int i = 0; i < buttons.Count; i++) (buttons[i].Look, buttons[i].Style) = i == index ? onLook : offLook;
+        if (index == SelectedIndex) return;
+        SelectedIndex = index;
         if (!silent) Changed?.Invoke(index);
     }
 }

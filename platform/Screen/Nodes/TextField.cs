@@ -10,19 +10,19 @@ namespace Velmora.Screen.Nodes;
 /// </summary>
 public sealed class TextField : IFocus
 {
-    static readonly Color ink = Colours.Parse("#2C1838");
+    static readonly Color textColour = Colours.Parse("#2C1838");
 
-    readonly Widget widget, caret, chosen;
-    readonly TextBlock ruler = new();
+    readonly Widget widget, caret, selection;
+    readonly TextBlock measuredText = new();
     readonly TextStyle style, hintStyle;
     readonly string hint;
     readonly float left, right;
-    int at, from;
+    int cursor, first;
 
     /// <summary>
     /// Whether the whole text is selected, so that the first character replaces it; whether the player has typed it.
     /// </summary>
-    bool isChosen, isTyped;
+    bool isAllSelected, isTyped;
 
     public TextField(Widget widget, int max = 200)
     {
@@ -30,10 +30,10 @@ public sealed class TextField : IFocus
         MaxLength = max;
         hint = widget.Text;
         hintStyle = widget.Style;
-        style = hintStyle with { Colour = widget.Look == "field" ? ink : hintStyle.Colour };
+        style = hintStyle with { Colour = widget.Look == "field" ? textColour : hintStyle.Colour };
         (left, right) = widget.Padding is { } p ? (p.X, p.Z) : (26, 26);
         widget.Clicked += () => widget.Scene?.App.Stage.SetFocus(this);
-        chosen = widget.Add(new Widget
+        selection = widget.Add(new Widget
         {
             Look = "fill/#F29A1F",
             Alpha = .35f,
@@ -76,7 +76,7 @@ public sealed class TextField : IFocus
     public void Set(string text)
     {
         Text = "";
-        at = 0;
+        cursor = 0;
         isTyped &= caret.Visible;
         Insert(text);
         Show();
@@ -84,8 +84,8 @@ public sealed class TextField : IFocus
 
     public void OnTextTyped(string text)
     {
-        if (isChosen) Set("");
-        isChosen = false;
+        if (isAllSelected) Set("");
+        isAllSelected = false;
         isTyped = true;
         Insert(text);
         Show();
@@ -97,37 +97,37 @@ public sealed class TextField : IFocus
         foreach (var rune in text.EnumerateRunes())
         {
             if (Rune.IsControl(rune) || Text.Length + rune.Utf16SequenceLength > MaxLength) continue;
-            string longer = Text.Insert(at, rune.ToString());
-            if (!Fits(longer)) continue;
-            Text = longer;
-            at += rune.Utf16SequenceLength;
+            string newText = Text.Insert(cursor, rune.ToString());
+            if (!Fits(newText)) continue;
+            Text = newText;
+            cursor += rune.Utf16SequenceLength;
         }
     }
 
     public void KeyDown(Key key)
     {
-        int before = at > 1 && char.IsLowSurrogate(Text[at - 1]) ? 2 : Math.Min(at, 1);
-        int after = at + 1 < Text.Length && char.IsHighSurrogate(Text[at])
+        int before = cursor > 1 && char.IsLowSurrogate(Text[cursor - 1]) ? 2 : Math.Min(cursor, 1);
+        int after = cursor + 1 < Text.Length && char.IsHighSurrogate(Text[cursor])
             ? 2
-            : Math.Min(Text.Length - at, 1);
-        bool wasChosen = isChosen;
-        isChosen = false;
+            : Math.Min(Text.Length - cursor, 1);
+        bool wasChosen = isAllSelected;
+        isAllSelected = false;
         switch (key)
         {
             case Key.Back or Key.Delete when wasChosen: Set(""); Changed?.Invoke(Text); break;
-            case Key.Left: at -= before; break;
-            case Key.Right: at += after; break;
-            case Key.Home: at = 0; break;
-            case Key.End: at = Text.Length; break;
+            case Key.Left: cursor -= before; break;
+            case Key.Right: cursor += after; break;
+            case Key.Home: cursor = 0; break;
+            case Key.End: cursor = Text.Length; break;
             case Key.Back when before > 0:
-                at -= before;
-                Text = Text.Remove(at, before);
+                cursor -= before;
+                Text = Text.Remove(cursor, before);
                 Changed?.Invoke(Text);
                 break;
-            case Key.Delete when after > 0: Text = Text.Remove(at, after); Changed?.Invoke(Text); break;
+            case Key.Delete when after > 0: Text = Text.Remove(cursor, after); Changed?.Invoke(Text); break;
             case Key.Enter: Leave(); Submitted?.Invoke(Text); return;
             case Key.Escape: Leave(); Cancelled?.Invoke(); return;
-            default: isChosen = wasChosen; return;              // such as Shift, before a capital letter
+            default: isAllSelected = wasChosen; return;              // such as Shift, before a capital letter
         }
         Show();
     }
@@ -135,8 +135,8 @@ public sealed class TextField : IFocus
     public void FocusChanged(bool hasFocus)
     {
         caret.Visible = hasFocus;
-        isChosen = hasFocus && !isTyped;
-        if (hasFocus) at = Text.Length;
+        isAllSelected = hasFocus && !isTyped;
+        if (hasFocus) cursor = Text.Length;
         else Ended?.Invoke(Text);
         Show();
     }
@@ -146,26 +146,26 @@ public sealed class TextField : IFocus
     // Shows the text. If it is too long for the widget, only the part around the caret is visible.
     void Show()
     {
-        float room = widget.Size.X - left - right;
-        from = Math.Min(from, at);
-        while (from < at && Width(from, at) > room) from += char.IsHighSurrogate(Text[from]) ? 2 : 1;
-        int to = Text.Length;
-        while (to > at && Width(from, to) > room) to -= char.IsLowSurrogate(Text[to - 1]) ? 2 : 1;
+        float maxWidth = widget.Size.X - left - right;
+        first = Math.Min(first, cursor);
+        while (first < cursor && Width(first, cursor) > maxWidth) first += char.IsHighSurrogate(Text[first]) ? 2 : 1;
+        int end = Text.Length;
+        while (end > cursor && Width(first, end) > maxWidth) end -= char.IsLowSurrogate(Text[end - 1]) ? 2 : 1;
         bool empty = Text.Length == 0 && !caret.Visible;
-        (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (RichText.Escape(Text[from..to]), style);
-        chosen.Visible = isChosen && Text.Length > 0;
-        float width = Width(from, to);
+        (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (RichText.Escape(Text[first..end]), style);
+        selection.Visible = isAllSelected && Text.Length > 0;
+        float width = Width(first, end);
         float start = widget.Align == 'c' ? widget.Size.X / 2 - width / 2 : left;
-        chosen.Position = new(start, 0);
-        chosen.Size = new(width, style.Size * 1.2f);
-        caret.Position = new(start + Measure(from, at).End, 0);
+        selection.Position = new(start, 0);
+        selection.Size = new(width, style.Size * 1.2f);
+        caret.Position = new(start + Measure(first, cursor).End, 0);
     }
 
     float Width(int start, int end) => Measure(start, end).Size.X;
 
     TextBlock Measure(int start, int end)
     {
-        ruler.Set(RichText.Escape(Text[start..end]), style, new(float.MaxValue), shrinks: false);
-        return ruler;
+        measuredText.Set(RichText.Escape(Text[start..end]), style, new(float.MaxValue), shrinks: false);
+        return measuredText;
     }
 }

@@ -3,12 +3,12 @@ namespace Velmora.Screen.Nodes;
 /// <summary>A switch. Tapping one widget changes it, and another widget shows its state.</summary>
 public sealed class Toggle
 {
-    readonly Widget shown;
+    readonly Widget indicator;
     readonly string on, off;
 
-    public Toggle(Widget touch, Widget shown, bool isOn = false, string on = "toggle_on", string off = "toggle_off")
+    public Toggle(Widget touch, Widget indicator, bool isOn = false, string on = "toggle_on", string off = "toggle_off")
     {
-        this.shown = shown;
+        this.indicator = indicator;
         this.on = on;
         this.off = off;
         touch.Clicked += () => Set(!IsOn);
@@ -21,7 +21,7 @@ public sealed class Toggle
     /// <param name="silent">shows the value without raising <see cref="Changed"/></param>
     public void Set(bool value, bool silent = false)
     {
-        shown.Look = value ? on : off;
+        indicator.Look = value ? on : off;
         if (value == IsOn) return;
         IsOn = value;
         if (!silent) Changed?.Invoke(value);

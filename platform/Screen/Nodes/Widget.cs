@@ -17,13 +17,13 @@ namespace Velmora.Screen.Nodes;
 public class Widget : Node
 {
     /// <summary>Brightness under a finger; scale and added brightness under the mouse.</summary>
-    const float Held = .88f, Raised = 1.03f, Shine = .1f;
+    const float PressedBrightness = .88f, HoverScale = 1.03f, HoverShine = .1f;
 
     readonly TextBlock block = new();
     Look look = Looks.Look.None;
     Picture? picture;
     ArtworkPart? piece;
-    (Look Look, int Width, int Height, int Edition, LookDetail Detail, bool Flat) drawn;
+    (Look Look, int Width, int Height, int Edition, LookDetail Detail, bool Flat) pictureKey;
 
     /// <summary>The drawing that the widget shows, see <see cref="Looks.Look"/>.</summary>
     public string Look
@@ -98,16 +98,16 @@ public class Widget : Node
     /// <summary>Scale under a finger. Set it to 1 if the widget shows touches in another way.</summary>
     public float PressedScale = .96f;
 
-    public override bool Contains(Vector2 at) =>
-        base.Contains(at)
-        && (!IsRound || Vector2.DistanceSquared(at, Bounds.Middle) <= Bounds.Width * Bounds.Width / 4);
+    public override bool Contains(Vector2 point) =>
+        base.Contains(point)
+        && (!IsRound || Vector2.DistanceSquared(point, Bounds.Middle) <= Bounds.Width * Bounds.Width / 4);
 
     protected internal override void OnTouch(in Touch touch)
     {
-        bool inside = touch.Phase != TouchPhase.Cancel && Contains(touch.Position), was = IsPressed;
+        bool inside = touch.Phase != TouchPhase.Cancel && Contains(touch.Position), wasPressed = IsPressed;
         IsPressed = touch.Phase is TouchPhase.Down or TouchPhase.Move && inside;
         Touched?.Invoke(touch);
-        if (touch.Phase == TouchPhase.Up && inside && IsActive && (was || !IsRound)) Click();
+        if (touch.Phase == TouchPhase.Up && inside && IsActive && (wasPressed || !IsRound)) Click();
     }
 
     public void Click()
@@ -138,10 +138,10 @@ public class Widget : Node
         var before = painter.Effect;
         if (IsPressed)
         {
-            float brightness = painter.LookCache.FindPart(look.Pressed) == null ? Held : 1;
+            float brightness = painter.LookCache.FindPart(look.Pressed) == null ? PressedBrightness : 1;
             painter.Effect = new(Bounds.Middle, new(PressedScale), brightness);
         }
-        else painter.Effect = new(Bounds.Middle, new(Raised), Shine: Shine);
+        else painter.Effect = new(Bounds.Middle, new(HoverScale), Shine: HoverShine);
         painter.PushLooseClip(Bounds);
         base.DrawAll(painter);
         painter.PopClip();
@@ -157,8 +157,8 @@ public class Widget : Node
     {
         if (Text.Length == 0) return;
         float motion = TotalScale / TotalZoom;
-        var room = TextRoom(LocalSize);
-        block.Set(Text, Style, room.Size, isLabel: look.HasLabel, isEven: Align == 'c');
+        var room = GetTextArea(LocalSize);
+        block.Set(Text, Style, room.Size, isLabel: look.HasLabel, isBalanced: Align == 'c');
         var bounds = new Box(Bounds.Position + room.Position * TotalScale, room.Size * TotalScale);
         block.Draw(painter, painter.Glyphs, bounds, Align, IsTextAtTop, TotalZoom, motion, TotalAlpha, Color.White);
     }
@@ -166,7 +166,7 @@ public class Widget : Node
     /// <summary>Lays out the text and returns whether it fits.</summary>
     public bool FitsText()
     {
-        block.Set(Text, Style, TextRoom(LocalSize).Size, isLabel: look.HasLabel, isEven: Align == 'c');
+        block.Set(Text, Style, GetTextArea(LocalSize).Size, isLabel: look.HasLabel, isBalanced: Align == 'c');
         return block.Fits;
     }
 
@@ -180,7 +180,7 @@ public class Widget : Node
     {
         get
         {
-            var room = TextRoom(LocalSize);
+            var room = GetTextArea(LocalSize);
             Vector2 size = block.Size * TotalScale, free = room.Size * TotalScale - size;
             float x = Align switch { 'l' => 0, 'r' => free.X, _ => free.X / 2 };
             float y = IsTextAtTop ? 0 : free.Y / 2;
@@ -189,22 +189,22 @@ public class Widget : Node
     }
 
     /// <summary>Returns the target of the link at a point of the window, or null.</summary>
-    public string? LinkAt(Vector2 at) =>
-        block.LinkAt((at - Bounds.Position) / TotalScale - TextRoom(LocalSize).Position, Align, IsTextAtTop);
+    public string? FindLink(Vector2 point) =>
+        block.FindLink((point - Bounds.Position) / TotalScale - GetTextArea(LocalSize).Position, Align, IsTextAtTop);
 
     /// <summary>Returns the size that the widget needs for its text, up to the given one.</summary>
-    public Vector2 SizeFor(Vector2 maxSize)
+    public Vector2 GetSizeForText(Vector2 maxSize)
     {
-        var room = TextRoom(maxSize).Size;
+        var room = GetTextArea(maxSize).Size;
         block.Set(Text, Style, room);
         return block.Size + maxSize - room;
     }
 
-    Box TextRoom(Vector2 size)
+    Box GetTextArea(Vector2 size)
     {
         if (Padding is { } p) return new Box(0, 0, size.X, size.Y).Shrink(p.X, p.Y, p.Z, p.W);
         float lift = Down && look.Pressed != "" ? 3 : look.TextLift;
-        return new(look.TextSide, -lift, size.X - look.TextSide * 2, size.Y);
+        return new(look.TextMargin, -lift, size.X - look.TextMargin * 2, size.Y);
     }
 
     bool Down => IsPressed && IsActive;
@@ -212,10 +212,10 @@ public class Widget : Node
     // Returns the look for the current state. Buttons can have separate looks for being pressed or disabled.
     Look GetShownLook(Painter painter)
     {
-        string other = "";
-        if (!Enabled || Busy) other = look.Disabled;
-        else if (Down) other = look.Pressed;
-        return other != "" && painter.LookCache.FindPart(other) != null ? Looks.Look.Of(other) : look;
+        string stateLook = "";
+        if (!Enabled || Busy) stateLook = look.Disabled;
+        else if (Down) stateLook = look.Pressed;
+        return stateLook != "" && painter.LookCache.FindPart(stateLook) != null ? Looks.Look.Of(stateLook) : look;
     }
 
     void DrawLook(Painter painter, float alpha)
@@ -269,18 +269,18 @@ public class Widget : Node
         float pixels = painter.PixelsPerUnit * TotalZoom;
         var size = LocalSize * pixels;
         int width = (int)MathF.Round(size.X), height = (int)MathF.Round(size.Y);
-        bool flat = Fill != 1 || DrawsSector || Rotation != 0 || Flip || Mask != null;
-        var want = (shown, width, height, painter.LookCache.Edition, Detail, flat);
-        if (want == drawn) return;
-        drawn = want;
+        bool isSinglePicture = Fill != 1 || DrawsSector || Rotation != 0 || Flip || Mask != null;
+        var key = (shown, width, height, painter.LookCache.Version, Detail, isSinglePicture);
+        if (key == pictureKey) return;
+        pictureKey = key;
         piece = null;
         picture = null;
         if (width < 1 || height < 1) return;
-        if (shown.Kind == LookKind.Piece && !flat && width * height >= 4096
-            && painter.LookCache.FindPart(shown.Value) is { Slice: not null } nine)
-            piece = nine;
+        if (shown.Kind == LookKind.Piece && !isSinglePicture && width * height >= 4096
+            && painter.LookCache.FindPart(shown.Value) is { Slice: not null } ninePatch)
+            piece = ninePatch;
         picture = piece != null
-            ? painter.LookCache.Whole(piece, pixels)
+            ? painter.LookCache.GetUnscaled(piece, pixels)
             : painter.LookCache.Get(shown, width, height, pixels, Detail);
     }
 
@@ -294,21 +294,21 @@ public class Widget : Node
             painter.DrawNinePatch(picture, Bounds, piece.Slice!.Value * TotalScale, pixels / TotalScale, tint);
             return;
         }
-        var reach = picture.DrawnArea;
-        float left = Flip ? 1 - reach.Right : reach.X;
-        var place = new Box(Bounds.X + Bounds.Width * left, Bounds.Y + Bounds.Height * reach.Y,
-            Bounds.Width * reach.Width, Bounds.Height * reach.Height);
-        if (Mask != null) painter.Cells(picture, place, Mask, TotalScale, tint);
+        var drawnArea = picture.DrawnArea;
+        float left = Flip ? 1 - drawnArea.Right : drawnArea.X;
+        var area = new Box(Bounds.X + Bounds.Width * left, Bounds.Y + Bounds.Height * drawnArea.Y,
+            Bounds.Width * drawnArea.Width, Bounds.Height * drawnArea.Height);
+        if (Mask != null) painter.Cells(picture, area, Mask, TotalScale, tint);
         else if (Rotation != 0)
         {
             var transform = Matrix3x2.CreateTranslation(-.5f, -.5f)
-                * Matrix3x2.CreateScale(place.Width * (Flip ? -1 : 1), place.Height)
-                * Matrix3x2.CreateTranslation(place.Middle)
+                * Matrix3x2.CreateScale(area.Width * (Flip ? -1 : 1), area.Height)
+                * Matrix3x2.CreateTranslation(area.Middle)
                 * Matrix3x2.CreateRotation(Rotation * MathF.PI / 180, Bounds.Middle);
             painter.DrawPicture(picture, transform, tint);
         }
-        else if (DrawsSector) painter.DrawSector(picture, place, 0, Fill, tint);
-        else if (Fill != 1) painter.DrawPartial(picture, place, Fill, tint);
-        else painter.DrawPicture(picture, place, tint, Flip);
+        else if (DrawsSector) painter.DrawSector(picture, area, 0, Fill, tint);
+        else if (Fill != 1) painter.DrawPartial(picture, area, Fill, tint);
+        else painter.DrawPicture(picture, area, tint, Flip);
     }
 }

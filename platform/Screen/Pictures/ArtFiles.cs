@@ -53,7 +53,7 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
             .Select(file => Path.GetRelativePath(art, file)[..^4].Replace('\\', '/'));
         Parallel.ForEach([.. shared, .. heroFiles.Keys, .. skins.Names], halfTheCores, name =>
         {
-            var text = ApplySkinColours(name, File.ReadAllText(PathOf(name, ".svg")));
+            var text = ApplySkinColours(name, File.ReadAllText(GetPath(name, ".svg")));
             bool hasParts = text.Contains("data-pivot") || text.Contains("data-rect");
             if (!store.Has(ArtStore.Key(text, !hasParts))) Read(name, !hasParts, false);
             if (hasParts && opponentColours.Keys.Any(text.Contains)) Read(name, false, true);
@@ -62,16 +62,16 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
 
     /// <summary>Whether the drawing has team colours, so that it looks different for the opponents.</summary>
     public bool HasTeamColours(string name) =>
-        opponentColours.Keys.Any(File.ReadAllText(PathOf(name, ".svg")).Contains);
+        opponentColours.Keys.Any(File.ReadAllText(GetPath(name, ".svg")).Contains);
 
-    public bool Exists(string name) => File.Exists(PathOf(name, ".svg"));
-    internal string PathOf(string name, string ending) => PathOf(skins.EffectOf(name)) + ending;
-    string PathOf(string name) => heroFiles.GetValueOrDefault(name) ?? Path.Combine(art, name);
+    public bool Exists(string name) => File.Exists(GetPath(name, ".svg"));
+    internal string GetPath(string name, string extension) => GetPath(skins.EffectOf(name)) + extension;
+    string GetPath(string name) => heroFiles.GetValueOrDefault(name) ?? Path.Combine(art, name);
 
     // lizi/look_1.svg is named "puppets/lizi_1", lizi/icon_2.svg "icons/lizi_2", lizi/fx/nut.svg "fx/nut".
     static Dictionary<string, string> FindHeroFiles(string heroes)
     {
-        var found = new Dictionary<string, string>();
+        var files = new Dictionary<string, string>();
         foreach (var folder in Directory.GetDirectories(heroes))
             foreach (var file in Directory.GetFiles(folder, "*.svg", SearchOption.AllDirectories))
             {
@@ -80,20 +80,20 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
                 if (Path.GetDirectoryName(file) != folder) drawing = "fx/" + name;
                 else if (name.StartsWith("icon")) drawing = "icons/" + hero + name[4..];
                 else drawing = "puppets/" + hero + name[4..];
-                found[drawing] = file[..^4];
+                files[drawing] = file[..^4];
             }
-        return found;
+        return files;
     }
 
-    Artwork Read(string name, bool whole, bool forOpponents)
+    Artwork Read(string name, bool isOnePicture, bool forOpponents)
     {
-        var text = File.ReadAllText(PathOf(name, ".svg"));
+        var text = File.ReadAllText(GetPath(name, ".svg"));
         if (forOpponents)
             text = Colours().Replace(text, static m => opponentColours.GetValueOrDefault(m.Value, m.Value));
         text = ApplySkinColours(name, text);
-        var key = ArtStore.Key(text, whole);
-        if (store.Load(key) is { } known) return known;
-        var artwork = whole ? ReadWhole(text, name) : ReadParts(text, name);
+        var key = ArtStore.Key(text, isOnePicture);
+        if (store.Load(key) is { } storedArtwork) return storedArtwork;
+        var artwork = isOnePicture ? ReadWhole(text, name) : ReadParts(text, name);
         store.Save(key, artwork);
         return artwork;
     }
@@ -124,18 +124,18 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
             var g = groups[i];
             bool hidden = (string?)g.Attribute("display") == "none";
             g.Attribute("display")?.Remove();
-            var alone = $"<svg xmlns=\"{svg}\" viewBox=\"{root.Attribute("viewBox")!.Value}\" "
+            var groupDocument = $"<svg xmlns=\"{svg}\" viewBox=\"{root.Attribute("viewBox")!.Value}\" "
                 + $"width=\"{width}\" height=\"{height}\">"
                 + $"{shared}{g.ToString(SaveOptions.DisableFormatting)}</svg>";
             var rect = Numbers(g, "data-rect");
             var slice = Numbers(g, "data-slice");
-            var picture = Parse(alone, name);
+            var picture = Parse(groupDocument, name);
             parts[i] = new()
             {
                 Id = (string)g.Attribute("id")!,
                 Picture = picture,
                 Hidden = hidden,
-                Bounds = rect == null ? Covered(picture) : default,
+                Bounds = rect == null ? GetCoveredArea(picture) : default,
                 Rect = rect == null ? null : new(rect[0], rect[1], rect[2], rect[3]),
                 Slice = slice == null ? null : new(slice[0], slice[1], slice[2], slice[3]),
                 Pivot = Point(g, "data-pivot"),
@@ -168,7 +168,7 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
     }
 
     // Returns the area that a picture covers. To find it, the picture is drawn at half its size.
-    static unsafe Box Covered(SKPicture picture)
+    static unsafe Box GetCoveredArea(SKPicture picture)
     {
         int width = (int)picture.CullRect.Width / 2 + 1, height = (int)picture.CullRect.Height / 2 + 1;
         var pixels = new uint[width * height];

@@ -12,24 +12,24 @@ sealed class ArtStore(string? folder)
 {
     const int Version = 1;
 
-    static readonly string shipped = Path.Combine(AppContext.BaseDirectory, "drawings");
+    static readonly string shippedFolder = Path.Combine(AppContext.BaseDirectory, "drawings");
 
     readonly string folder = folder ?? Path.Combine(
         Environment.GetFolderPath(
             Environment.SpecialFolder.LocalApplicationData, Environment.SpecialFolderOption.DoNotVerify),
         "velmora", "drawings");
 
-    public static string Key(string text, bool whole)
+    public static string Key(string text, bool isOnePicture)
     {
         var hash = SHA256.HashData(Encoding.UTF8.GetBytes(text));
-        return Convert.ToHexStringLower(hash.AsSpan(0, 12)) + (whole ? "w" : "a") + Version;
+        return Convert.ToHexStringLower(hash.AsSpan(0, 12)) + (isOnePicture ? "w" : "a") + Version;
     }
 
     public bool Has(string key) => File.Exists(Path.Combine(folder, key));
 
     public Artwork? Load(string key)
     {
-        var file = Path.Combine(shipped, key);
+        var file = Path.Combine(shippedFolder, key);
         if (!File.Exists(file))
         {
             file = Path.Combine(folder, key);
@@ -46,11 +46,11 @@ sealed class ArtStore(string? folder)
             for (int i = 0; i < parts.Length; i++)
             {
                 var id = r.ReadString();
-                int marks = r.ReadByte();
+                int flags = r.ReadByte();
                 var bounds = new Box(Point(), Point());
-                Box? rect = (marks & 4) != 0 ? new(Point(), Point()) : null;
-                Vector4? slice = (marks & 8) != 0 ? new(Point(), r.ReadSingle(), r.ReadSingle()) : null;
-                Vector2? pivot = (marks & 16) != 0 ? Point() : null;
+                Box? rect = (flags & 4) != 0 ? new(Point(), Point()) : null;
+                Vector4? slice = (flags & 8) != 0 ? new(Point(), r.ReadSingle(), r.ReadSingle()) : null;
+                Vector2? pivot = (flags & 16) != 0 ? Point() : null;
                 using var data = SKData.CreateCopy(r.ReadBytes(r.ReadInt32()));
                 if (SKPicture.Deserialize(data) is not { } picture) return null;
                 parts[i] = new()
@@ -58,8 +58,8 @@ sealed class ArtStore(string? folder)
                     Id = id,
                     Picture = picture,
                     Bounds = bounds,
-                    Hidden = (marks & 1) != 0,
-                    Flat = (marks & 2) != 0,
+                    Hidden = (flags & 1) != 0,
+                    Flat = (flags & 2) != 0,
                     Rect = rect,
                     Slice = slice,
                     Pivot = pivot
@@ -84,12 +84,12 @@ sealed class ArtStore(string? folder)
             foreach (var p in artwork.Parts)
             {
                 w.Write(p.Id);
-                int marks = (p.Hidden ? 1 : 0)
+                int flags = (p.Hidden ? 1 : 0)
                     | (p.Flat ? 2 : 0)
                     | (p.Rect != null ? 4 : 0)
                     | (p.Slice != null ? 8 : 0)
                     | (p.Pivot != null ? 16 : 0);
-                w.Write((byte)marks);
+                w.Write((byte)flags);
                 Point(p.Bounds.Position);
                 Point(p.Bounds.Size);
                 if (p.Rect is { } r)
@@ -111,9 +111,9 @@ sealed class ArtStore(string? folder)
         try
         {
             Directory.CreateDirectory(folder);
-            var fresh = Path.Combine(folder, $"{key}.{Environment.ProcessId}.{Environment.CurrentManagedThreadId}");
-            File.WriteAllBytes(fresh, bytes.ToArray());
-            File.Move(fresh, Path.Combine(folder, key), true);
+            var newFile = Path.Combine(folder, $"{key}.{Environment.ProcessId}.{Environment.CurrentManagedThreadId}");
+            File.WriteAllBytes(newFile, bytes.ToArray());
+            File.Move(newFile, Path.Combine(folder, key), true);
         }
         catch (Exception e) when (e is IOException or UnauthorizedAccessException) { }
     }

@@ -8,40 +8,40 @@ namespace Velmora.Screen.Pictures;
 /// <summary>Large textures that hold many small pictures, so that a whole screen is drawn in a few calls.</summary>
 public sealed class Atlas(GraphicsDevice device) : IDisposable
 {
-    const int Side = 2048;
+    const int PageSize = 2048;
 
     /// <summary>
     /// Side of a small page in pixels. Creating a large page takes longer than a rendered frame may, so a
     /// large page is prepared in a quiet moment. If no large page is ready, a small page is created.
     /// </summary>
-    const int SmallSide = 1024;
+    const int SmallPageSize = 1024;
 
     /// <summary>Number of rendered frames without a new picture that count as a quiet moment.</summary>
-    const int Calm = 30;
+    const int QuietFrames = 30;
 
     /// <summary>Maximum pixels of all pages: 96 MB, enough for home with some screens, and a match.</summary>
     const int MaxPixels = 24 << 20;
 
-    readonly List<AtlasPage> pages = [], large = [];
-    readonly Stack<AtlasPage> spare = new([new(device, Side, Side)]);
-    readonly Queue<Picture> coming = new();
-    readonly List<Picture> promised = [];
+    readonly List<AtlasPage> pages = [], separatePages = [];
+    readonly Stack<AtlasPage> emptyPages = new([new(device, PageSize, PageSize)]);
+    readonly Queue<Picture> preparedPictures = new();
+    readonly List<Picture> unpaintedPictures = [];
 
     /// <summary>
     /// Buffer for small pictures, such as characters. They are painted at
     /// once, because passing them to another thread would take longer.
     /// </summary>
-    readonly uint[] small = new uint[48 * 48];
-    int calm;
+    readonly uint[] smallBuffer = new uint[48 * 48];
+    int quietFrames;
 
     /// <summary>Whether the atlas holds so much that it should be emptied before a new scene.</summary>
-    public bool IsFull => pages.Concat(large).Sum(static page => (int)(page.Size.X * page.Size.Y)) > MaxPixels;
+    public bool IsFull => pages.Concat(separatePages).Sum(static page => (int)(page.Size.X * page.Size.Y)) > MaxPixels;
 
     /// <summary>Whether pictures are requested before they are needed. Other threads paint such pictures.</summary>
-    internal bool IsAhead { get; set; }
+    internal bool IsPreparing { get; set; }
 
     /// <summary>Number of pictures that were requested ahead of time and have no place on a page yet.</summary>
-    internal int Coming => coming.Count;
+    internal int PreparedCount => preparedPictures.Count;
 
     /// <summary>
     /// Draws a picture of this size in pixels and keeps it. An empty border
@@ -57,22 +57,22 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         {
             IsPaintedInBackground = isApart
         };
-        if (!IsAhead && wide * high <= small.Length)
+        if (!IsPreparing && wide * high <= smallBuffer.Length)
         {
-            Paint(small, wide, high, canvas => Frame(canvas, wide, high, draw));
+            Paint(smallBuffer, wide, high, canvas => DrawInsideBorder(canvas, wide, high, draw));
             Place(picture);
-            picture.Texture.Fill(picture.Corner.X, picture.Corner.Y, wide, high, small);
+            picture.Texture.Fill(picture.Corner.X, picture.Corner.Y, wide, high, smallBuffer);
             return picture;
         }
         using var recorder = new SKPictureRecorder();
-        Frame(recorder.BeginRecording(new(0, 0, wide, high)), wide, high, draw);
+        DrawInsideBorder(recorder.BeginRecording(new(0, 0, wide, high)), wide, high, draw);
         picture.PaintJob = new(recorder.EndRecording(), wide, high);
-        if (IsAhead) coming.Enqueue(picture);
+        if (IsPreparing) preparedPictures.Enqueue(picture);
         else PlaceNow(picture);
         return picture;
     }
 
-    static void Frame(SKCanvas canvas, int wide, int high, Action<SKCanvas> draw)
+    static void DrawInsideBorder(SKCanvas canvas, int wide, int high, Action<SKCanvas> draw)
     {
         canvas.Translate(1, 1);
         canvas.ClipRect(new(0, 0, wide - 2, high - 2));
@@ -97,7 +97,7 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     internal void PlaceFinished(double seconds)
     {
         long start = Stopwatch.GetTimestamp();
-        while (coming.TryPeek(out var next) && next.PaintJob is not { IsPainted: false }
+        while (preparedPictures.TryPeek(out var next) && next.PaintJob is not { IsPainted: false }
             && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds)
         {
             if (next.PaintJob != null)
@@ -105,9 +105,9 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
                 Place(next);
                 Fill(next);
             }
-            coming.Dequeue();
+            preparedPictures.Dequeue();
         }
-        Reserve();
+        PrepareEmptyPage();
     }
 
     /// <summary>
@@ -116,14 +116,14 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// </summary>
     internal void EnsurePlaced(Picture picture)
     {
-        if (!IsAhead) PlaceNow(picture);
+        if (!IsPreparing) PlaceNow(picture);
     }
 
     /// <summary>Gives the picture its place at once. Its pixels follow before the graphics card draws.</summary>
     void PlaceNow(Picture picture)
     {
         Place(picture);
-        promised.Add(picture);
+        unpaintedPictures.Add(picture);
     }
 
     /// <summary>
@@ -132,72 +132,72 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// </summary>
     internal void PaintPending()
     {
-        for (int i = promised.Count - 1; i >= 0; i--) Fill(promised[i]);
-        promised.Clear();
+        for (int i = unpaintedPictures.Count - 1; i >= 0; i--) Fill(unpaintedPictures[i]);
+        unpaintedPictures.Clear();
     }
 
     static void Fill(Picture picture)
     {
-        var sketch = picture.PaintJob!;
-        var painted = sketch.Paint();
-        picture.Texture.Fill(picture.Corner.X, picture.Corner.Y, sketch.Wide, sketch.High, painted);
-        ArrayPool<uint>.Shared.Return(painted);
+        var job = picture.PaintJob!;
+        var pixels = job.Paint();
+        picture.Texture.Fill(picture.Corner.X, picture.Corner.Y, job.Width, job.Height, pixels);
+        ArrayPool<uint>.Shared.Return(pixels);
         picture.PaintJob = null;
     }
 
     void Place(Picture picture)
     {
         int wide = (int)picture.Size.X + 2, high = (int)picture.Size.Y + 2;
-        bool isApart = picture.IsPaintedInBackground || wide > Side / 2 || high > Side / 2;
-        var page = Room(isApart, wide, high, out var corner);
+        bool isApart = picture.IsPaintedInBackground || wide > PageSize / 2 || high > PageSize / 2;
+        var page = FindPage(isApart, wide, high, out var corner);
         var area = new Vector4(corner.X + 1, corner.Y + 1, corner.X + wide - 1, corner.Y + high - 1);
         picture.MoveToAtlas(page.Texture, area / page.Size, corner);
-        calm = 0;
+        quietFrames = 0;
     }
 
     // Only looks at the last pages: pictures that are shown together
     // should be on the same page, because that saves draw calls.
-    AtlasPage Room(bool isApart, int wide, int high, out (int X, int Y) corner)
+    AtlasPage FindPage(bool isApart, int wide, int high, out (int X, int Y) corner)
     {
         if (!isApart)
             foreach (bool isTight in (ReadOnlySpan<bool>)[false, true])
                 for (int i = pages.Count - 1; i >= Math.Max(0, pages.Count - 2); i--)
                     if (pages[i].Reserve(wide, high, isTight, out corner)) return pages[i];
-        bool hasSpare = spare.TryPeek(out var next) && next.Size.X >= Math.Max(wide, high);
-        isApart |= !hasSpare && Math.Max(wide, high) > SmallSide / 2;
+        bool hasSpare = emptyPages.TryPeek(out var next) && next.Size.X >= Math.Max(wide, high);
+        isApart |= !hasSpare && Math.Max(wide, high) > SmallPageSize / 2;
         AtlasPage page;
         if (isApart) page = new(device, wide, high);
-        else if (hasSpare) page = spare.Pop();
-        else page = new(device, SmallSide, SmallSide);
-        (isApart ? large : pages).Add(page);
+        else if (hasSpare) page = emptyPages.Pop();
+        else page = new(device, SmallPageSize, SmallPageSize);
+        (isApart ? separatePages : pages).Add(page);
         page.Reserve(wide, high, false, out corner);
         return page;
     }
 
     /// <summary>Prepares an empty page for the next screen in a quiet moment.</summary>
-    void Reserve()
+    void PrepareEmptyPage()
     {
-        calm++;
-        if (calm > Calm && spare.Count == 0) spare.Push(new(device, Side, Side));
+        quietFrames++;
+        if (quietFrames > QuietFrames && emptyPages.Count == 0) emptyPages.Push(new(device, PageSize, PageSize));
     }
 
     /// <summary>Forgets all pictures. Large pages are kept for new pictures.</summary>
     public void Clear()
     {
-        coming.Clear();
-        promised.Clear();
-        foreach (var p in pages.Concat(large))
+        preparedPictures.Clear();
+        unpaintedPictures.Clear();
+        foreach (var p in pages.Concat(separatePages))
         {
             p.Clear();
-            if (p.Size.X == Side && p.Size.Y == Side) spare.Push(p);
+            if (p.Size.X == PageSize && p.Size.Y == PageSize) emptyPages.Push(p);
             else p.Texture.Dispose();
         }
         pages.Clear();
-        large.Clear();
+        separatePages.Clear();
     }
 
     public void Dispose()
     {
-        foreach (var p in pages.Concat(large).Concat(spare)) p.Texture.Dispose();
+        foreach (var p in pages.Concat(separatePages).Concat(emptyPages)) p.Texture.Dispose();
     }
 }

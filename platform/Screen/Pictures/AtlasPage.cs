@@ -42,16 +42,16 @@ sealed class AtlasPage(GraphicsDevice device, int width, int height)
         if (best < 0 && wide <= width && used + high <= height)
         {
             // Make the shelf slightly higher, so that slightly higher pictures fit, too.
-            int room = Math.Min(high + high / 8, height - used);
-            shelves.Add(new() { Top = used, Height = room });
-            used += room;
+            int shelfHeight = Math.Min(high + high / 8, height - used);
+            shelves.Add(new() { Top = used, Height = shelfHeight });
+            used += shelfHeight;
             best = shelves.Count - 1;
         }
         corner = default;
         if (best < 0) return false;
-        ref var taken = ref CollectionsMarshal.AsSpan(shelves)[best];
-        corner = (taken.Used, taken.Top);
-        taken.Used += wide;
+        ref var chosenShelf = ref CollectionsMarshal.AsSpan(shelves)[best];
+        corner = (chosenShelf.Used, chosenShelf.Top);
+        chosenShelf.Used += wide;
         return true;
     }
 }

@@ -8,7 +8,7 @@ namespace Velmora.Screen.Pictures;
 /// A picture on an atlas page. A picture that is requested ahead of time
 /// gets its place when it has been painted, or when it is needed.
 /// </summary>
-public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
+public sealed class Picture(Atlas atlas, Vector2 size, Box drawnArea)
 {
     Texture2D? texture;
     Vector4 uv;
@@ -20,7 +20,7 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
     /// The area that the picture covers, in shares of the box for which
     /// it is drawn. A cat's tail, for example, extends beyond its widget.
     /// </summary>
-    public Box DrawnArea => reach;
+    public Box DrawnArea => drawnArea;
 
     public Texture2D Texture
     {
@@ -49,10 +49,10 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
     /// <summary>Upper left corner on the page, including the empty border.</summary>
     internal (int X, int Y) Corner { get; private set; }
 
-    internal void MoveToAtlas(Texture2D page, Vector4 place, (int, int) corner)
+    internal void MoveToAtlas(Texture2D page, Vector4 newUv, (int, int) corner)
     {
         texture = page;
-        uv = place;
+        uv = newUv;
         Corner = corner;
     }
 }
@@ -65,39 +65,39 @@ sealed class PaintJob : IThreadPoolWorkItem
 {
     const int BandPixels = 1 << 16;
 
-    readonly SKPicture lines;
-    readonly int rows;
+    readonly SKPicture drawing;
+    readonly int rowsPerBand;
     readonly uint[] pixels;
-    readonly CountdownEvent left;
-    int begun;
+    readonly CountdownEvent openBands;
+    int startedBands;
 
-    public PaintJob(SKPicture lines, int wide, int high)
+    public PaintJob(SKPicture drawing, int width, int height)
     {
-        this.lines = lines;
-        Wide = wide;
-        High = high;
-        pixels = ArrayPool<uint>.Shared.Rent(wide * high);
-        rows = Math.Max(1, BandPixels / wide);
-        left = new((high + rows - 1) / rows);
-        for (int i = 0; i < Math.Min(left.InitialCount, Environment.ProcessorCount); i++)
+        this.drawing = drawing;
+        Width = width;
+        Height = height;
+        pixels = ArrayPool<uint>.Shared.Rent(width * height);
+        rowsPerBand = Math.Max(1, BandPixels / width);
+        openBands = new((height + rowsPerBand - 1) / rowsPerBand);
+        for (int i = 0; i < Math.Min(openBands.InitialCount, Environment.ProcessorCount); i++)
             ThreadPool.UnsafeQueueUserWorkItem(this, preferLocal: false);
     }
 
-    public int Wide { get; }
-    public int High { get; }
-    public bool IsPainted => left.IsSet;
+    public int Width { get; }
+    public int Height { get; }
+    public bool IsPainted => openBands.IsSet;
 
     public void Execute()
     {
-        while (Interlocked.Increment(ref begun) is var band && band <= left.InitialCount)
+        while (Interlocked.Increment(ref startedBands) is var band && band <= openBands.InitialCount)
         {
-            int top = (band - 1) * rows;
-            Atlas.Paint(pixels.AsSpan(top * Wide), Wide, Math.Min(rows, High - top), canvas =>
+            int top = (band - 1) * rowsPerBand;
+            Atlas.Paint(pixels.AsSpan(top * Width), Width, Math.Min(rowsPerBand, Height - top), canvas =>
             {
                 canvas.Translate(0, -top);
-                canvas.DrawPicture(lines);
+                canvas.DrawPicture(drawing);
             });
-            left.Signal();
+            openBands.Signal();
         }
     }
 
@@ -105,8 +105,8 @@ sealed class PaintJob : IThreadPoolWorkItem
     public uint[] Paint()
     {
         Execute();
-        left.Wait();
-        lines.Dispose();
+        openBands.Wait();
+        drawing.Dispose();
         return pixels;
     }
 }

@@ -24,8 +24,8 @@ sealed class SkinColours(string? heroes)
 
     static Dictionary<string, (string, Dictionary<string, string>)> Read(string? heroes)
     {
-        var found = new Dictionary<string, (string, Dictionary<string, string>)>();
-        if (heroes == null) return found;
+        var result = new Dictionary<string, (string, Dictionary<string, string>)>();
+        if (heroes == null) return result;
         foreach (var file in Directory.GetFiles(heroes, "skin_*.json", SearchOption.AllDirectories))
         {
             using var skin = JsonDocument.Parse(File.ReadAllText(file));
@@ -33,8 +33,8 @@ sealed class SkinColours(string? heroes)
                 .ToDictionary(c => c.Name, c => c.Value.GetString()!);
             string number = Path.GetFileNameWithoutExtension(file)["skin".Length..];
             var effects = skin.RootElement.GetProperty("effects").EnumerateArray().Select(e => e.GetString()!);
-            foreach (string effect in effects) found[$"fx/{effect}{number}"] = ("fx/" + effect, colours);
+            foreach (string effect in effects) result[$"fx/{effect}{number}"] = ("fx/" + effect, colours);
         }
-        return found;
+        return result;
     }
 }

@@ -11,15 +11,15 @@ namespace Velmora.Screen.Pictures;
 /// </summary>
 static unsafe class TextureMemory
 {
-    const uint Flat = 0xDE1, Bound = 0x8069, Rgba = 0x1908, Bgra = 0x80E1, Bytes = 0x1401;
+    const uint TextureTarget = 0xDE1, BoundTexture = 0x8069, Rgba = 0x1908, Bgra = 0x80E1, Bytes = 0x1401;
 
-    static readonly delegate* unmanaged<uint, int*, void> get =
+    static readonly delegate* unmanaged<uint, int*, void> getInteger =
         (delegate* unmanaged<uint, int*, void>)Find("glGetIntegerv\0"u8);
-    static readonly delegate* unmanaged<uint, int, void> bind =
+    static readonly delegate* unmanaged<uint, int, void> bindTexture =
         (delegate* unmanaged<uint, int, void>)Find("glBindTexture\0"u8);
-    static readonly delegate* unmanaged<uint, int, uint, int, int, int, uint, uint, void*, void> make =
+    static readonly delegate* unmanaged<uint, int, uint, int, int, int, uint, uint, void*, void> createTexture =
         (delegate* unmanaged<uint, int, uint, int, int, int, uint, uint, void*, void>)Find("glTexImage2D\0"u8);
-    static readonly delegate* unmanaged<uint, int, int, int, int, int, uint, uint, void*, void> fill =
+    static readonly delegate* unmanaged<uint, int, int, int, int, int, uint, uint, void*, void> fillTexture =
         (delegate* unmanaged<uint, int, int, int, int, int, uint, uint, void*, void>)Find("glTexSubImage2D\0"u8);
 
     static readonly delegate* unmanaged<void> finish = (delegate* unmanaged<void>)Find("glFinish\0"u8);
@@ -37,8 +37,8 @@ static unsafe class TextureMemory
     static int Bind(Texture texture)
     {
         int before;
-        get(Bound, &before);
-        bind(Flat, Id(texture));
+        getInteger(BoundTexture, &before);
+        bindTexture(TextureTarget, Id(texture));
         return before;
     }
 
@@ -75,27 +75,27 @@ static unsafe class TextureMemory
     /// </summary>
     public static void ConfigureAllocator()
     {
-        const int trimFrom = -1, mapFrom = -3, large = 1 << 20;
+        const int trimThreshold = -1, mapThreshold = -3, megabyte = 1 << 20;
         if (OperatingSystem.IsLinux() && NativeLibrary.TryLoad("libc.so.6", out nint library)
-            && NativeLibrary.TryGetExport(library, "mallopt", out nint set))
+            && NativeLibrary.TryGetExport(library, "mallopt", out nint setOption))
         {
-            ((delegate* unmanaged<int, int, int>)set)(mapFrom, large);
-            ((delegate* unmanaged<int, int, int>)set)(trimFrom, 64 * large);
+            ((delegate* unmanaged<int, int, int>)setOption)(mapThreshold, megabyte);
+            ((delegate* unmanaged<int, int, int>)setOption)(trimThreshold, 64 * megabyte);
         }
     }
 
     static void Allocate(Texture texture, int width, int height)
     {
         int before = Bind(texture);
-        make(Flat, 0, Rgba, width, height, 0, Bgra, Bytes, null);
-        bind(Flat, before);
+        createTexture(TextureTarget, 0, Rgba, width, height, 0, Bgra, Bytes, null);
+        bindTexture(TextureTarget, before);
     }
 
     /// <param name="pixels">in BGRA order, row by row</param>
     public static void Fill(this Texture2D texture, int x, int y, int width, int height, uint[] pixels)
     {
         int before = Bind(texture);
-        fixed (uint* start = pixels) fill(Flat, 0, x, y, width, height, Bgra, Bytes, start);
-        bind(Flat, before);
+        fixed (uint* start = pixels) fillTexture(TextureTarget, 0, x, y, width, height, Bgra, Bytes, start);
+        bindTexture(TextureTarget, before);
     }
 }

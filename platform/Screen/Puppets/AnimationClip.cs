@@ -11,9 +11,9 @@ enum AnimatedProperty { X, Y, Rotation, ScaleX, ScaleY, Alpha, Order }
 /// <summary>A value over time, interpolated between its keys.</summary>
 readonly struct Curve(float[] frames, float[] values, Ease[] eases)
 {
-    public float Interpolate(float frame, float rest)
+    public float Interpolate(float frame, float defaultValue)
     {
-        if (frames == null) return rest;
+        if (frames == null) return defaultValue;
         int next = 0;
         while (next < frames.Length && frames[next] <= frame) next++;
         if (next == 0) return values[0];
@@ -48,7 +48,7 @@ public sealed class AnimationClip
     internal Dictionary<string, Track> Tracks { get; } = [];
 
     /// <summary>Returns the name of the face at a frame.</summary>
-    internal string Face(float frame)
+    internal string GetFace(float frame)
     {
         var face = "face";
         foreach (var (from, name) in faces) if (from <= frame) face = name;
@@ -86,7 +86,7 @@ public sealed class AnimationClip
 
     static Curve Read(JsonElement keys, AnimatedProperty property)
     {
-        var (name, both) = property switch
+        var (name, sharedName) = property switch
         {
             AnimatedProperty.X => ("x", ""),
             AnimatedProperty.Y => ("y", ""),
@@ -101,7 +101,7 @@ public sealed class AnimationClip
         foreach (var key in keys.EnumerateArray())
         {
             if (!key.TryGetProperty(name, out var value)
-                && (both == "" || !key.TryGetProperty(both, out value))) continue;
+                && (sharedName == "" || !key.TryGetProperty(sharedName, out value))) continue;
             frames.Add(Frame(key));
             values.Add(value.GetSingle());
             string? ease = key.TryGetProperty("e", out var e) ? e.GetString() : null;

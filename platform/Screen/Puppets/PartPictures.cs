@@ -12,9 +12,9 @@ public sealed class PartPictures(Atlas atlas)
     /// Pixels per unit above which parts get textures of their own, such as those of a hero that
     /// fills the screen. A new page of the atlas would take longer than a rendered frame may.
     /// </summary>
-    const float Large = .6f;
+    const float MaxAtlasScale = .6f;
 
-    readonly Dictionary<(Puppet, int), Picture?[]> drawn = [];
+    readonly Dictionary<(Puppet, int), Picture?[]> picturesByPuppet = [];
 
     /// <summary>
     /// While the camera zooms: how much larger everything will be at the end.
@@ -26,8 +26,8 @@ public sealed class PartPictures(Atlas atlas)
     internal Picture?[] Get(Puppet puppet, float pixels)
     {
         int step = Step(pixels);
-        if (drawn.TryGetValue((puppet, step), out var pictures)) return pictures;
-        return drawn[(puppet, step)] = new Picture?[puppet.Parts.Length];
+        if (picturesByPuppet.TryGetValue((puppet, step), out var pictures)) return pictures;
+        return picturesByPuppet[(puppet, step)] = new Picture?[puppet.Parts.Length];
     }
 
     internal Picture Draw(Picture?[] pictures, in PlacedPart placed, float pixels)
@@ -41,7 +41,7 @@ public sealed class PartPictures(Atlas atlas)
             canvas.Scale(width / box.Width, height / box.Height);
             canvas.Translate(-box.X, -box.Y);
             canvas.DrawPicture(picture);
-        }, isApart: pixels > Large);
+        }, isApart: pixels > MaxAtlasScale);
     }
 
     internal void Prepare(Puppet puppet, int part, float pixels)
@@ -60,5 +60,5 @@ public sealed class PartPictures(Atlas atlas)
         return (int)MathF.Ceiling(MathF.Log(pixels * enlargement, 1.25f) - .01f);
     }
 
-    internal void Clear() => drawn.Clear();
+    internal void Clear() => picturesByPuppet.Clear();
 }

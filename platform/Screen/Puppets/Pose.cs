@@ -26,18 +26,18 @@ public sealed class Pose
         public required string Id;
         public int Part = -1, Parent = -1;               // −1: no drawing of its own; attached to the ground
         public Vector2 Pivot;
-        public float Rest = 1;
-        public bool Flat, Face, Shadow, Shown;
-        public bool IsTip, BearsTip;            // head, ear or hat; or a joint to which one of them is attached
+        public float DefaultAlpha = 1;
+        public bool Flat, Face, Shadow, HasPart;
+        public bool IsTip, LeadsToTip;            // head, ear or hat; or a joint to which one of them is attached
         public Track? Track;
     }
 
-    const float Unseen = .003f;
+    const float MinAlpha = .003f;
 
     readonly Puppet puppet;
     readonly AnimationClip? clip;
     readonly List<Joint> joints = [];
-    readonly Matrix3x2[] places;
+    readonly Matrix3x2[] transforms;
     readonly float[] alphas;
     readonly PlacedPart[] placed;
     float? firstTop;
@@ -48,37 +48,37 @@ public sealed class Pose
         for (int i = 0; i < puppet.Parts.Length; i++)
         {
             var part = puppet.Parts[i];
-            bool face = part.Id.StartsWith("face"), moves = clip?.Tracks.ContainsKey(part.Id) == true;
-            if (part.Hidden && !face && !moves) continue;                  // the clip never shows this part
-            var joint = joints[Find(part.Id)];
+            bool isFace = part.Id.StartsWith("face"), isAnimated = clip?.Tracks.ContainsKey(part.Id) == true;
+            if (part.Hidden && !isFace && !isAnimated) continue;                  // the clip never shows this part
+            var joint = joints[GetOrAddJoint(part.Id)];
             joint.Part = i;
-            joint.Face = face;
+            joint.Face = isFace;
             joint.Shadow = part.Id == "shadow";
-            joint.Shown = true;
-            joint.IsTip = joint.BearsTip = part.Id is "head" or "ear_front" or "ear_back" or "hat" or "hat_back";
+            joint.HasPart = true;
+            joint.IsTip = joint.LeadsToTip = part.Id is "head" or "ear_front" or "ear_back" or "hat" or "hat_back";
         }
-        places = new Matrix3x2[joints.Count];
+        transforms = new Matrix3x2[joints.Count];
         alphas = new float[joints.Count];
         placed = new PlacedPart[joints.Count];
         for (int i = joints.Count - 1; i >= 0; i--)
-            if (joints[i] is { BearsTip: true, Parent: >= 0 and var on }) joints[on].BearsTip = true;
+            if (joints[i] is { LeadsToTip: true, Parent: >= 0 and var parent }) joints[parent].LeadsToTip = true;
     }
 
-    int Find(string id)
+    int GetOrAddJoint(string id)
     {
-        int known = joints.FindIndex(j => j.Id == id);
-        if (known >= 0) return known;
+        int index = joints.FindIndex(j => j.Id == id);
+        if (index >= 0) return index;
         string child = id.StartsWith("face") ? "face" : id;
         var parent = id == "root" ? "" : puppet.Parents.GetValueOrDefault(child, "root");
         if (parent == id) parent = "";
-        int on = parent == "" ? -1 : Find(parent);
+        int parentIndex = parent == "" ? -1 : GetOrAddJoint(parent);
         var part = Array.Find(puppet.Parts, p => p.Id == id);
         joints.Add(new()
         {
             Id = id,
-            Parent = on,
+            Parent = parentIndex,
             Pivot = part?.Pivot ?? puppet.Ground,
-            Rest = part?.Hidden == true ? 0 : 1,
+            DefaultAlpha = part?.Hidden == true ? 0 : 1,
             Flat = part?.Flat == true,
             Track = clip?.Tracks.GetValueOrDefault(id)
         });
@@ -89,24 +89,24 @@ public sealed class Pose
     /// <param name="face">replaces the face from the clip</param>
     public ReadOnlySpan<PlacedPart> PlaceParts(float frame, bool shadow = true, string? face = null)
     {
-        face ??= clip?.Face(frame) ?? "face";
+        face ??= clip?.GetFace(frame) ?? "face";
         int count = 0;
         for (int i = 0; i < joints.Count; i++)
         {
             var j = joints[i];
             float order = Place(i, frame), alpha = alphas[i];
-            if (!j.Shown || alpha <= Unseen || j.Face && j.Id != face || j.Shadow && !shadow) continue;
-            var next = new PlacedPart
+            if (!j.HasPart || alpha <= MinAlpha || j.Face && j.Id != face || j.Shadow && !shadow) continue;
+            var part = new PlacedPart
             {
                 Part = puppet.Parts[j.Part],
                 Index = j.Part,
-                Transform = places[i] * Matrix3x2.CreateTranslation(-puppet.Ground),
+                Transform = transforms[i] * Matrix3x2.CreateTranslation(-puppet.Ground),
                 Alpha = alpha,
                 Order = j.Shadow ? -1e6f : j.Part * 10 + order
             };
-            int at = count++;
-            for (; at > 0 && placed[at - 1].Order > next.Order; at--) placed[at] = placed[at - 1];
-            placed[at] = next;
+            int index = count++;
+            for (; index > 0 && placed[index - 1].Order > part.Order; index--) placed[index] = placed[index - 1];
+            placed[index] = part;
         }
         return placed.AsSpan(0, count);
     }
@@ -116,29 +116,29 @@ public sealed class Pose
     float Place(int i, float frame)
     {
         var j = joints[i];
-        float alpha = j.Rest, order = 0;
-        Matrix3x2 to;
+        float alpha = j.DefaultAlpha, order = 0;
+        Matrix3x2 transform;
         if (j.Track is { } track)
         {
             var c = track.Curves;
             float x = c[0].Interpolate(frame, 0), y = c[1].Interpolate(frame, 0);
-            float turn = c[2].Interpolate(frame, 0);
-            float wide = c[3].Interpolate(frame, 1), high = c[4].Interpolate(frame, 1);
+            float rotation = c[2].Interpolate(frame, 0);
+            float scaleX = c[3].Interpolate(frame, 1), scaleY = c[4].Interpolate(frame, 1);
             alpha = c[5].Interpolate(frame, alpha);
             order = c[6].GetLastKey(frame) * 10;
-            to = Matrix3x2.CreateTranslation(-j.Pivot) * Matrix3x2.CreateScale(wide, high);
-            if (turn != 0) to *= Matrix3x2.CreateRotation(turn * MathF.PI / 180);
-            if (j.Flat) to *= Matrix3x2.CreateScale(1, .707f);
-            to *= Matrix3x2.CreateTranslation(j.Pivot.X + x, j.Pivot.Y + y);
+            transform = Matrix3x2.CreateTranslation(-j.Pivot) * Matrix3x2.CreateScale(scaleX, scaleY);
+            if (rotation != 0) transform *= Matrix3x2.CreateRotation(rotation * MathF.PI / 180);
+            if (j.Flat) transform *= Matrix3x2.CreateScale(1, .707f);
+            transform *= Matrix3x2.CreateTranslation(j.Pivot.X + x, j.Pivot.Y + y);
         }
-        else to = j.Flat ? Matrix3x2.CreateScale(1, .707f, j.Pivot) : Matrix3x2.Identity;
+        else transform = j.Flat ? Matrix3x2.CreateScale(1, .707f, j.Pivot) : Matrix3x2.Identity;
         if (j.Parent >= 0)
         {
-            to *= places[j.Parent];
+            transform *= transforms[j.Parent];
             // A face that is hidden by default takes the alpha of its head.
-            alpha = (j.Face && j.Rest == 0 ? 1 : alpha) * alphas[j.Parent];
+            alpha = (j.Face && j.DefaultAlpha == 0 ? 1 : alpha) * alphas[j.Parent];
         }
-        (places[i], alphas[i]) = (to, alpha);
+        (transforms[i], alphas[i]) = (transform, alpha);
         return order;
     }
 
@@ -146,22 +146,22 @@ public sealed class Pose
     /// Returns the y coordinate of the highest tip of head, ears and hat at a frame, relative
     /// to the ground point. It is usually negative, because y points down.
     /// </summary>
-    public float TopOfHead(float frame)
+    public float GetTopOfHead(float frame)
     {
         float top = 0;
         for (int i = 0; i < joints.Count; i++)
         {
-            if (!joints[i].BearsTip) continue;
+            if (!joints[i].LeadsToTip) continue;
             Place(i, frame);
-            if (!joints[i].IsTip || alphas[i] <= Unseen) continue;
+            if (!joints[i].IsTip || alphas[i] <= MinAlpha) continue;
             var box = puppet.Parts[joints[i].Part].Bounds;
-            top = Math.Min(top, Vector2.Transform(new(box.Middle.X, box.Y), places[i]).Y - puppet.Ground.Y);
+            top = Math.Min(top, Vector2.Transform(new(box.Middle.X, box.Y), transforms[i]).Y - puppet.Ground.Y);
         }
         return top;
     }
 
-    /// <summary>The result of <see cref="TopOfHead"/> for the first frame, calculated once.</summary>
-    public float FirstTopOfHead => firstTop ??= TopOfHead(0);
+    /// <summary>The result of <see cref="GetTopOfHead"/> for the first frame, calculated once.</summary>
+    public float FirstTopOfHead => firstTop ??= GetTopOfHead(0);
 
     /// <summary>
     /// Returns the box around all parts at a frame, relative to the ground
@@ -169,7 +169,7 @@ public sealed class Pose
     /// </summary>
     public Box GetBounds(float frame, string parts = "")
     {
-        Vector2 from = new(float.MaxValue), to = new(float.MinValue);
+        Vector2 min = new(float.MaxValue), max = new(float.MinValue);
         foreach (ref readonly var p in PlaceParts(frame))
         {
             var b = p.Part.Bounds;
@@ -178,10 +178,10 @@ public sealed class Pose
                 [b.Position, new(b.Right, b.Y), new(b.X, b.Bottom), new(b.Right, b.Bottom)];
             foreach (var corner in corners)
             {
-                var at = Vector2.Transform(corner, p.Transform);
-                (from, to) = (Vector2.Min(from, at), Vector2.Max(to, at));
+                var point = Vector2.Transform(corner, p.Transform);
+                (min, max) = (Vector2.Min(min, point), Vector2.Max(max, point));
             }
         }
-        return from.X > to.X ? default : new(from, to - from);
+        return min.X > max.X ? default : new(min, max - min);
     }
 }

@@ -49,9 +49,9 @@ public sealed class Puppet
     /// the drawing. <paramref name="parts"/> limits it to parts whose IDs have this prefix.
     /// </summary>
     public Box GetBounds(string sequence = "idle", float frame = 0, string parts = "") =>
-        Pose(sequence).GetBounds(frame, parts);
+        GetPose(sequence).GetBounds(frame, parts);
 
-    public Pose Pose(string sequence)
+    public Pose GetPose(string sequence)
     {
         if (poses.TryGetValue(sequence, out var pose)) return pose;
         return poses[sequence] = new(this, Find(sequence));
@@ -64,9 +64,9 @@ public sealed class Puppet
 /// </summary>
 public sealed class PuppetFiles(ArtFiles files)
 {
-    static readonly Dictionary<string, string> loose = [];
+    static readonly Dictionary<string, string> empty = [];
 
-    readonly Dictionary<string, Puppet> read = [];
+    readonly Dictionary<string, Puppet> looks = [];
     readonly Dictionary<string, Motion> motions = [];
     Dictionary<string, string>? joints;
 
@@ -74,10 +74,10 @@ public sealed class PuppetFiles(ArtFiles files)
 
     public Puppet Get(string name)
     {
-        lock (read)
+        lock (looks)
         {
-            if (read.TryGetValue(name, out var puppet)) return puppet;
-            return read[name] = name.EndsWith('!') && !files.HasTeamColours(name[..^1]) ? Get(name[..^1]) : Read(name);
+            if (looks.TryGetValue(name, out var puppet)) return puppet;
+            return looks[name] = name.EndsWith('!') && !files.HasTeamColours(name[..^1]) ? Get(name[..^1]) : Read(name);
         }
     }
 
@@ -86,19 +86,19 @@ public sealed class PuppetFiles(ArtFiles files)
     Puppet Read(string name)
     {
         var look = name.TrimEnd('!');
-        bool cat = look.StartsWith("puppets/");
+        bool isCat = look.StartsWith("puppets/");
         var drawing = files.ReadParts(look, look != name);
-        var parts = cat ? [.. drawing.Parts, .. files.ReadParts("puppets/shared").Parts] : drawing.Parts;
-        var clips = cat ? new Dictionary<string, AnimationClip>(MotionOf("puppets/rig").Clips) : [];
-        var motion = MotionOf(GetMotionLook(look));
+        var parts = isCat ? [.. drawing.Parts, .. files.ReadParts("puppets/shared").Parts] : drawing.Parts;
+        var clips = isCat ? new Dictionary<string, AnimationClip>(GetMotion("puppets/rig").Clips) : [];
+        var motion = GetMotion(GetMotionLook(look));
         foreach (var (sequence, clip) in motion.Clips) clips[sequence] = clip;
-        return new(name, parts, drawing.Ground ?? drawing.Size / 2, cat ? Joints() : loose, clips, motion.Components);
+        return new(name, parts, drawing.Ground ?? drawing.Size / 2, isCat ? Joints() : empty, clips, motion.Components);
     }
 
     // A skin moves like its hero: "dianmao_1" has the clips of "dianmao".
     string GetMotionLook(string look)
     {
-        while (!File.Exists(FileOf(look)))
+        while (!File.Exists(GetPath(look)))
         {
             int cut = look.LastIndexOf('_');
             if (cut <= 0 || look.LastIndexOf('/') >= cut) break;
@@ -107,15 +107,15 @@ public sealed class PuppetFiles(ArtFiles files)
         return look;
     }
 
-    string FileOf(string look) => files.PathOf(look, ".json");
+    string GetPath(string look) => files.GetPath(look, ".json");
 
-    Motion MotionOf(string name)
+    Motion GetMotion(string name)
     {
         if (motions.TryGetValue(name, out var motion)) return motion;
-        if (!File.Exists(FileOf(name))) return motions[name] = new([], []);
-        using var file = JsonDocument.Parse(File.ReadAllText(FileOf(name)));
-        var components = file.RootElement.TryGetProperty("components", out var named)
-            ? named.EnumerateObject().ToDictionary(c => c.Name, c => c.Value.Clone())
+        if (!File.Exists(GetPath(name))) return motions[name] = new([], []);
+        using var file = JsonDocument.Parse(File.ReadAllText(GetPath(name)));
+        var components = file.RootElement.TryGetProperty("components", out var json)
+            ? json.EnumerateObject().ToDictionary(c => c.Name, c => c.Value.Clone())
             : [];
         return motions[name] = new(AnimationClip.Read(file.RootElement), components);
     }
@@ -123,7 +123,7 @@ public sealed class PuppetFiles(ArtFiles files)
     Dictionary<string, string> Joints()
     {
         if (joints != null) return joints;
-        using var rig = JsonDocument.Parse(File.ReadAllText(FileOf("puppets/rig")));
+        using var rig = JsonDocument.Parse(File.ReadAllText(GetPath("puppets/rig")));
         var parents = rig.RootElement.GetProperty("parents").EnumerateObject();
         return joints = parents.ToDictionary(p => p.Name, p => p.Value.GetString()!);
     }

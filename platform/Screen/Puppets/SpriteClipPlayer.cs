@@ -18,27 +18,27 @@ public enum EffectLayer { All, Below, Above }
 /// </summary>
 public sealed class SpriteClipPlayer
 {
-    Puppet look;
+    Puppet puppet;
     AnimationClip? clip;
     Pose pose;
     float frame;
 
-    public SpriteClipPlayer(Puppet puppet, string sequence = "idle")
+    public SpriteClipPlayer(Puppet initialPuppet, string sequence = "idle")
     {
-        this.look = puppet;
-        pose = puppet.Pose("");
+        this.puppet = initialPuppet;
+        pose = initialPuppet.GetPose("");
         Play(sequence);
     }
 
     /// <summary>The look to play. A new look continues the current sequence if it has it.</summary>
     public Puppet Puppet
     {
-        get => look;
+        get => puppet;
         set
         {
-            if (look == value) return;
-            look = value;
-            (clip, pose) = (value.Find(Sequence), value.Pose(Sequence));
+            if (puppet == value) return;
+            puppet = value;
+            (clip, pose) = (value.Find(Sequence), value.GetPose(Sequence));
         }
     }
 
@@ -82,24 +82,24 @@ public sealed class SpriteClipPlayer
     /// <summary>Raised when a sequence that doesn't loop has shown its last frame.</summary>
     public event Action? Ended;
 
-    public bool Has(string sequence) => look.Has(sequence);
+    public bool Has(string sequence) => puppet.Has(sequence);
 
     /// <summary>Returns how much higher the tips of ears and hat are than at rest, in units of the drawing.</summary>
-    public float GetHeadRise() => look.Pose("idle").FirstTopOfHead - pose.TopOfHead(frame);
+    public float GetHeadRise() => puppet.GetPose("idle").FirstTopOfHead - pose.GetTopOfHead(frame);
 
     /// <summary>
     /// Starts a sequence at a frame. Unless <paramref name="loops"/> is set, its file
     /// decides whether it loops. Returns false if the look has no such sequence.
     /// </summary>
-    public bool Play(string sequence, float from = 0, bool? loops = null)
+    public bool Play(string sequence, float firstFrame = 0, bool? loops = null)
     {
-        if (look.Find(sequence) is not { } found) return false;
-        pose = look.Pose(sequence);
-        clip = found;
+        if (puppet.Find(sequence) is not { } newClip) return false;
+        pose = puppet.GetPose(sequence);
+        clip = newClip;
         Sequence = sequence;
-        Loops = loops ?? found.Loops;
+        Loops = loops ?? newClip.Loops;
         IsEnded = false;
-        Frame = from;
+        Frame = firstFrame;
         return true;
     }
 
@@ -122,32 +122,32 @@ public sealed class SpriteClipPlayer
         if (IsEnded) Ended?.Invoke();
     }
 
-    /// <param name="at">the position of the ground point, in canvas units</param>
+    /// <param name="point">the position of the ground point, in canvas units</param>
     /// <param name="scale">the scale of the drawing: 0.30 for heroes, 0.26 for minions, 0.5 for buildings</param>
-    /// <param name="turn">rotation in radians, clockwise, for projectiles</param>
-    public void Draw(Painter painter, Vector2 at, float scale, float turn = 0, EffectLayer layer = EffectLayer.All,
+    /// <param name="angle">rotation in radians, clockwise, for projectiles</param>
+    public void Draw(Painter painter, Vector2 point, float scale, float angle = 0, EffectLayer layer = EffectLayer.All,
         float alpha = 1) =>
-        Draw(painter, Matrix3x2.CreateScale(Flip ? -scale : scale, scale) * Matrix3x2.CreateRotation(turn)
-            * Matrix3x2.CreateTranslation(at), layer, alpha);
+        Draw(painter, Matrix3x2.CreateScale(Flip ? -scale : scale, scale) * Matrix3x2.CreateRotation(angle)
+            * Matrix3x2.CreateTranslation(point), layer, alpha);
 
-    /// <param name="to">maps units of the drawing, relative to the ground point, to canvas units</param>
-    public void Draw(Painter painter, in Matrix3x2 to, EffectLayer layer = EffectLayer.All, float alpha = 1)
+    /// <param name="transform">maps units of the drawing, relative to the ground point, to canvas units</param>
+    public void Draw(Painter painter, in Matrix3x2 transform, EffectLayer layer = EffectLayer.All, float alpha = 1)
     {
         alpha *= Alpha;
         if (alpha <= .003f) return;
-        float pixels = MathF.Sqrt(Math.Abs(to.GetDeterminant())) * painter.PixelsPerUnit;
+        float pixels = MathF.Sqrt(Math.Abs(transform.GetDeterminant())) * painter.PixelsPerUnit;
         if (pixels < .001f) return;
-        var pictures = painter.Parts.Get(look, pixels);
-        string? face = Face != null && look.HasPart(Face) ? Face : null;
+        var pictures = painter.Parts.Get(puppet, pixels);
+        string? face = Face != null && puppet.HasPart(Face) ? Face : null;
         foreach (ref readonly var part in pose.PlaceParts(frame, Shadow, face))
         {
             var box = part.Part.Bounds;
             if (box.IsEmpty || layer != EffectLayer.All && layer == EffectLayer.Above != part.Part.IsAbove) continue;
             // Scripts with "trace on" reveal pictures that should have been prepared before.
-            if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {look.Name} {part.Part.Id}");
+            if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {puppet.Name} {part.Part.Id}");
             var picture = pictures[part.Index] ?? painter.Parts.Draw(pictures, part, pixels);
-            var place = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.Transform * to;
-            painter.DrawPicture(picture, place, Tint * (part.Alpha * alpha));
+            var placement = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.Transform * transform;
+            painter.DrawPicture(picture, placement, Tint * (part.Alpha * alpha));
         }
     }
 }

@@ -11,7 +11,7 @@ namespace Velmora.Screen.Scenes;
 /// </summary>
 public abstract class Component
 {
-    bool created, started, shown, ended;
+    bool isCreated, isStarted, wasShown, hasEnded;
 
     /// <summary>Whether the component was removed because of an exception.</summary>
     internal bool HasFailed { get; private set; }
@@ -19,7 +19,7 @@ public abstract class Component
     public Node Node { get; internal set; } = null!;
     public Scene Scene => Node.Scene!;
     public App App => Scene.App;
-    public bool IsDestroyed => ended;
+    public bool IsDestroyed => hasEnded;
 
     /// <summary>Raised when the component has ended.</summary>
     internal event Action? Ended;
@@ -34,8 +34,8 @@ public abstract class Component
 
     internal void Create()
     {
-        if (created) return;
-        created = true;
+        if (isCreated) return;
+        isCreated = true;
         try { OnCreate(); }
         catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { EndAfterError(); }
     }
@@ -55,35 +55,35 @@ public abstract class Component
     void Step(float time)
     {
         bool isShown = Node.IsShown;
-        if (isShown != shown)
+        if (isShown != wasShown)
         {
-            shown = isShown;
+            wasShown = isShown;
             if (isShown)
             {
                 OnShow();
-                if (!started && !ended)
+                if (!isStarted && !hasEnded)
                 {
-                    started = true;
+                    isStarted = true;
                     OnStart();
                 }
             }
             else OnHide();
         }
-        if (isShown && !ended) OnUpdate(time * (Node.Parent?.TimeScale ?? 1));
+        if (isShown && !hasEnded) OnUpdate(time * (Node.Parent?.TimeScale ?? 1));
     }
 
     internal void LateUpdate(float time)
     {
-        if (!shown || ended) return;
+        if (!wasShown || hasEnded) return;
         try { OnLateUpdate(time); }
         catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { EndAfterError(); }
     }
 
     internal void End()
     {
-        if (ended) return;
-        ended = true;
-        if (!created) return;
+        if (hasEnded) return;
+        hasEnded = true;
+        if (!isCreated) return;
         try { OnDestroy(); }
         catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { }
         Ended?.Invoke();

@@ -9,8 +9,8 @@ namespace Velmora.Screen.Scenes;
 public sealed class SceneStack(App app)
 {
     readonly List<Scene> scenes = [];
-    readonly List<Action> requested = [];
-    bool busy;
+    readonly List<Action> pendingChanges = [];
+    bool isUpdating;
 
     public IReadOnlyList<Scene> All => scenes;
 
@@ -49,31 +49,31 @@ public sealed class SceneStack(App app)
 
     void RunOrQueue(Action change)
     {
-        if (busy) requested.Add(change);
+        if (isUpdating) pendingChanges.Add(change);
         else change();
     }
 
     internal void Update(float time)
     {
-        busy = true;
+        isUpdating = true;
         try
         {
             for (int i = 0; i < scenes.Count; i++) scenes[i].Update(time);
             for (int i = 0; i < scenes.Count; i++) scenes[i].LateUpdate(time);
         }
-        finally { busy = false; }
-        for (int i = 0; i < requested.Count; i++) requested[i]();
-        requested.Clear();
-        Begin(time);
+        finally { isUpdating = false; }
+        for (int i = 0; i < pendingChanges.Count; i++) pendingChanges[i]();
+        pendingChanges.Clear();
+        StartNewScenes(time);
     }
 
     /// <summary>
     /// Updates new scenes once before they are drawn. Otherwise they
     /// would show the sample texts of their tables for one frame.
     /// </summary>
-    void Begin(float time)
+    void StartNewScenes(float time)
     {
-        busy = true;
+        isUpdating = true;
         try
         {
             for (int i = 0; i < scenes.Count; i++)
@@ -83,7 +83,7 @@ public sealed class SceneStack(App app)
                     scenes[i].LateUpdate(time);
                 }
         }
-        finally { busy = false; }
+        finally { isUpdating = false; }
     }
 
     internal void Draw(Painter painter)

@@ -20,14 +20,14 @@ public sealed unsafe partial class AudioDevice : IDisposable
     static volatile int changes;
 
     readonly IntPtr device, context;
-    readonly Stack<uint> spare = [];
-    readonly int before = changes;
+    readonly Stack<uint> freeVoices = [];
+    readonly int initialChanges = changes;
     bool isClosed;
 
-    AudioDevice(IntPtr device, int* wanted = null)
+    AudioDevice(IntPtr device, int* attributes = null)
     {
         this.device = device;
-        context = alcCreateContext(device, wanted);
+        context = alcCreateContext(device, attributes);
     }
 
     /// <returns>null if the machine has no device at the moment. The search may take long.</returns>
@@ -46,18 +46,18 @@ public sealed unsafe partial class AudioDevice : IDisposable
     }
 
     [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
-    static void Ignore(byte* file, int line, byte* function, int number, byte* why) { }
+    static void Ignore(byte* file, int line, byte* function, int number, byte* message) { }
 
     static void WatchDefaultDevice()
     {
-        var call = (delegate* unmanaged[Cdecl]<
+        var setCallback = (delegate* unmanaged[Cdecl]<
             delegate* unmanaged[Cdecl]<int, int, IntPtr, int, byte*, IntPtr, void>, IntPtr, void>)
             alcGetProcAddress(0, "alcEventCallbackSOFT");
-        var choose = (delegate* unmanaged[Cdecl]<int, int*, byte, byte>)alcGetProcAddress(0, "alcEventControlSOFT");
-        if (call == null || choose == null) return;
+        var enable = (delegate* unmanaged[Cdecl]<int, int*, byte, byte>)alcGetProcAddress(0, "alcEventControlSOFT");
+        if (setCallback == null || enable == null) return;
         int kind = DefaultChanged;
-        call(&OnChange, 0);
-        choose(1, &kind, 1);
+        setCallback(&OnChange, 0);
+        enable(1, &kind, 1);
     }
 
     [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
@@ -69,8 +69,8 @@ public sealed unsafe partial class AudioDevice : IDisposable
     /// <summary>Creates an output that plays into memory as fast as it is read, without a limiter.</summary>
     public static AudioDevice InMemory(int rate)
     {
-        int* wanted = stackalloc int[] { Frequency, rate, Channels, Stereo, Type, Float, Limiter, 0, 0 };
-        return new(alcLoopbackOpenDeviceSOFT(null), wanted);
+        int* attributes = stackalloc int[] { Frequency, rate, Channels, Stereo, Type, Float, Limiter, 0, 0 };
+        return new(alcLoopbackOpenDeviceSOFT(null), attributes);
     }
 
     /// <summary>Whether the device is connected, and the system's default device hasn't changed.</summary>
@@ -78,9 +78,9 @@ public sealed unsafe partial class AudioDevice : IDisposable
     {
         get
         {
-            int isThere = 0;
-            if (!isClosed) alcGetIntegerv(device, Connected, 1, &isThere);
-            return isThere != 0 && changes == before;
+            int isConnected = 0;
+            if (!isClosed) alcGetIntegerv(device, Connected, 1, &isConnected);
+            return isConnected != 0 && changes == initialChanges;
         }
     }
 
@@ -107,12 +107,12 @@ public sealed unsafe partial class AudioDevice : IDisposable
     public uint Start(uint sound, in VoiceSettings settings, float from = 0)
     {
         alcSetThreadContext(context);
-        if (!spare.TryPop(out uint voice)) alGenSources(1, &voice);
+        if (!freeVoices.TryPop(out uint voice)) alGenSources(1, &voice);
         if (voice == 0) return 0;
         alSourcei(voice, Buffer, (int)sound);
         alSourcei(voice, Looping, settings.Source.Loops ? 1 : 0);
         alSourcef(voice, Second, from);
-        Turn(voice, settings);
+        Apply(voice, settings);
         alSourcePlay(voice);
         return voice;
     }
@@ -120,12 +120,12 @@ public sealed unsafe partial class AudioDevice : IDisposable
     public void Set(uint voice, in VoiceSettings settings)
     {
         alcSetThreadContext(context);
-        Turn(voice, settings);
+        Apply(voice, settings);
     }
 
     // All sounds come from a half circle in front of the listener,
     // so that sounds at the side aren't louder than sounds in front.
-    static void Turn(uint voice, in VoiceSettings settings)
+    static void Apply(uint voice, in VoiceSettings settings)
     {
         alSourcef(voice, Gain, settings.Volume);
         alSource3f(voice, Position, settings.Pan, 0, -MathF.Sqrt(1 - settings.Pan * settings.Pan));
@@ -137,13 +137,13 @@ public sealed unsafe partial class AudioDevice : IDisposable
         alcSetThreadContext(context);
         alSourceStop(voice);
         alSourcei(voice, Buffer, 0);
-        spare.Push(voice);
+        freeVoices.Push(voice);
     }
 
     /// <summary>Renders the next samples into memory, left and right alternately.</summary>
-    public void Render(float[] into)
+    public void Render(float[] target)
     {
-        fixed (float* samples = into) alcRenderSamplesSOFT(device, samples, into.Length / 2);
+        fixed (float* samples = target) alcRenderSamplesSOFT(device, samples, target.Length / 2);
     }
 
     public void Dispose()
@@ -161,22 +161,22 @@ public sealed unsafe partial class AudioDevice : IDisposable
     private static partial IntPtr alcLoopbackOpenDeviceSOFT(string? name);
     [LibraryImport("libasound.so.2")]
     private static partial void snd_lib_error_set_handler(
-        delegate* unmanaged[Cdecl]<byte*, int, byte*, int, byte*, void> to);
+        delegate* unmanaged[Cdecl]<byte*, int, byte*, int, byte*, void> handler);
     [LibraryImport(Library)] private static partial byte alcCloseDevice(IntPtr device);
-    [LibraryImport(Library)] private static partial void alcGetIntegerv(IntPtr device, int what, int size, int* into);
-    [LibraryImport(Library)] private static partial void alcRenderSamplesSOFT(IntPtr device, float* into, int count);
+    [LibraryImport(Library)] private static partial void alcGetIntegerv(IntPtr device, int name, int size, int* target);
+    [LibraryImport(Library)] private static partial void alcRenderSamplesSOFT(IntPtr device, float* target, int count);
     [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)]
     private static partial IntPtr alcGetProcAddress(IntPtr device, string name);
-    [LibraryImport(Library)] private static partial IntPtr alcCreateContext(IntPtr device, int* wanted);
+    [LibraryImport(Library)] private static partial IntPtr alcCreateContext(IntPtr device, int* attributes);
     [LibraryImport(Library)] private static partial void alcDestroyContext(IntPtr context);
     [LibraryImport(Library)] private static partial byte alcSetThreadContext(IntPtr context);
     [LibraryImport(Library)] private static partial void alGenBuffers(int count, uint* buffers);
     [LibraryImport(Library)]
     private static partial void alBufferData(uint buffer, int format, byte* data, int size, int rate);
     [LibraryImport(Library)] private static partial void alGenSources(int count, uint* sources);
-    [LibraryImport(Library)] private static partial void alSourcei(uint source, int what, int value);
-    [LibraryImport(Library)] private static partial void alSourcef(uint source, int what, float value);
-    [LibraryImport(Library)] private static partial void alSource3f(uint source, int what, float x, float y, float z);
+    [LibraryImport(Library)] private static partial void alSourcei(uint source, int name, int value);
+    [LibraryImport(Library)] private static partial void alSourcef(uint source, int name, float value);
+    [LibraryImport(Library)] private static partial void alSource3f(uint source, int name, float x, float y, float z);
     [LibraryImport(Library)] private static partial void alSourcePlay(uint source);
     [LibraryImport(Library)] private static partial void alSourceStop(uint source);
 }

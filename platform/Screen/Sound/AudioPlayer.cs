@@ -1,7 +1,7 @@
 namespace Velmora.Screen.Sound;
 
 /// <summary>A sound that has been loaded into the audio device. In a silent game, it has no device.</summary>
-sealed record LoadedSound(float Seconds, AudioDevice? Output = null, uint Kept = 0);
+sealed record LoadedSound(float Seconds, AudioDevice? Output = null, uint SoundId = 0);
 
 /// <summary>
 /// Plays all sounds. Files are in data/sounds and named without extension: <c>app.Sound.Play("ui/SaleSound")</c>.
@@ -10,22 +10,22 @@ sealed record LoadedSound(float Seconds, AudioDevice? Output = null, uint Kept =
 /// runs silently.
 /// </summary>
 /// <param name="silent">plays nothing, even if there is an audio device</param>
-/// <param name="find">finds the audio device; by default, that of the machine</param>
-public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevice?>? find = null) : IDisposable
+/// <param name="openDevice">finds the audio device; by default, that of the machine</param>
+public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevice?>? openDevice = null) : IDisposable
 {
     const int MaxEqualSounds = 3;           // maximum number of equal sounds at a time
     const double MinRepeatSeconds = .05;        // minimum seconds between the starts of two equal sounds
 
     /// <summary>Seconds between two searches for an audio device.</summary>
-    const double LooksEvery = 1;
+    const double SearchInterval = 1;
 
     readonly Dictionary<string, Task<LoadedSound?>> files = [];
-    readonly Dictionary<string, double> started = [];
-    readonly List<AudioSource> playing = [], spare = [];
+    readonly Dictionary<string, double> startTimes = [];
+    readonly List<AudioSource> playing = [], idleSources = [];
     AudioDevice? output;
-    Task<AudioDevice?>? looking;
-    double time, lookAgain;
-    bool hasComplained;
+    Task<AudioDevice?>? deviceSearch;
+    double time, nextSearch;
+    bool hasReported;
 
     public VolumeMix Mix { get; } = VolumeMix.Read(Path.Combine(data, "sounds", "mix.json"));
 
@@ -55,7 +55,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     public float MaxDistance { get; set; } = 24;
     public float FullVolumeDistance { get; set; } = 8;
 
-    public bool Has(string name) => FileOf(name) != null;
+    public bool Has(string name) => FindFile(name) != null;
 
     /// <summary>
     /// Plays a sound once. Returns null if the same sound has only just started, or is playing several times.
@@ -64,11 +64,11 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         SoundKind kind = SoundKind.Screen)
     {
         if (!CanStart(name)) return null;
-        int alike = 0;
-        foreach (var s in playing) if (s.Clip == name) alike++;
-        if (alike >= MaxEqualSounds) return null;
-        var source = spare.Count > 0 ? spare[^1] : new AudioSource(this) { IsPooled = true };
-        if (spare.Count > 0) spare.RemoveAt(spare.Count - 1);
+        int equalSounds = 0;
+        foreach (var s in playing) if (s.Clip == name) equalSounds++;
+        if (equalSounds >= MaxEqualSounds) return null;
+        var source = idleSources.Count > 0 ? idleSources[^1] : new AudioSource(this) { IsPooled = true };
+        if (idleSources.Count > 0) idleSources.RemoveAt(idleSources.Count - 1);
         source.Clip = name;
         source.Volume = volume;
         source.Place = place;
@@ -82,17 +82,17 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     /// <summary>
     /// Whether a sound may start now. Two equal sounds that start together would only sound like a louder one.
     /// </summary>
-    internal bool CanStart(string name) => !started.TryGetValue(name, out double last)
-        || time - last >= MinRepeatSeconds;
+    internal bool CanStart(string name) => !startTimes.TryGetValue(name, out double lastStart)
+        || time - lastStart >= MinRepeatSeconds;
 
     /// <summary>Loads sounds before they are needed.</summary>
     public Task Prepare(params IEnumerable<string> names) => Task.WhenAll([.. names.Select(Read)]);
 
-    string? FileOf(string name)
+    string? FindFile(string name)
     {
         foreach (var folder in (string[])[Path.Combine(data, "sounds"), data])
-            foreach (var ending in (string[])[".ogg", ".wav"])
-                if (Path.Combine(folder, name) + ending is var file && File.Exists(file)) return file;
+            foreach (var extension in (string[])[".ogg", ".wav"])
+                if (Path.Combine(folder, name) + extension is var file && File.Exists(file)) return file;
         return null;
     }
 
@@ -107,14 +107,14 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
 
     LoadedSound? Load(string name, AudioDevice? device)
     {
-        if (FileOf(name) is not { } file)
+        if (FindFile(name) is not { } file)
         {
             Console.Error.WriteLine($"There is no sound \"{name}\".");
             return null;
         }
         try
         {
-            if (device == null) return new(Recording.LengthOf(file));
+            if (device == null) return new(Recording.GetSeconds(file));
             var recording = Recording.Read(file);
             return new(recording.Seconds, device, device.LoadSound(recording));
         }
@@ -125,9 +125,9 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         }
     }
 
-    internal void Started(AudioSource source)
+    internal void RegisterStart(AudioSource source)
     {
-        started[source.Clip] = time;
+        startTimes[source.Clip] = time;
         if (!playing.Contains(source)) playing.Add(source);
         if (Trace.IsOn) Trace.Line($"sound {source.Clip}");
     }
@@ -141,12 +141,12 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     }
 
     /// <summary>Returns the current volume of a kind of sound, including the player's settings.</summary>
-    internal float ShareOf(SoundKind kind) => Mix.ShareOf(kind) * (kind == SoundKind.Music ? 1 : Volume);
+    internal float GetVolume(SoundKind kind) => Mix.GetVolume(kind) * (kind == SoundKind.Music ? 1 : Volume);
 
     public void Update(float seconds)
     {
         time += seconds;
-        if (!silent) KeepDevice();
+        if (!silent) UpdateDevice();
         Mix.Follow(playing, seconds, Volume);
         for (int i = playing.Count - 1; i >= 0; i--)
         {
@@ -154,7 +154,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
             source.Update(seconds);
             if (source.IsPlaying) continue;
             playing.RemoveAt(i);
-            if (source.IsPooled) spare.Add(source);
+            if (source.IsPooled) idleSources.Add(source);
         }
     }
 
@@ -162,28 +162,28 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     /// Finds another device if there is none, or if the current device has been removed,
     /// such as headphones. Sounds that are playing continue on the new device.
     /// </summary>
-    void KeepDevice()
+    void UpdateDevice()
     {
-        if (looking is { IsCompleted: true })
+        if (deviceSearch is { IsCompleted: true })
         {
-            if (looking.Result is { } found) SwitchDevice(found);
-            else if (output == null && !hasComplained)
+            if (deviceSearch.Result is { } newDevice) SwitchDevice(newDevice);
+            else if (output == null && !hasReported)
                 Console.Error.WriteLine("There is no sound device: the game is silent until there is one.");
-            hasComplained = true;
-            looking = null;
+            hasReported = true;
+            deviceSearch = null;
         }
-        if (looking != null || time < lookAgain || output is { IsCurrentDevice: true }) return;
-        lookAgain = time + LooksEvery;
-        looking = Task.Run(find ?? AudioDevice.OpenDefault);
+        if (deviceSearch != null || time < nextSearch || output is { IsCurrentDevice: true }) return;
+        nextSearch = time + SearchInterval;
+        deviceSearch = Task.Run(openDevice ?? AudioDevice.OpenDefault);
     }
 
-    void SwitchDevice(AudioDevice found)
+    void SwitchDevice(AudioDevice newDevice)
     {
         output?.Dispose();
-        output = found;
-        string[] known = [.. files.Keys];
+        output = newDevice;
+        string[] names = [.. files.Keys];
         files.Clear();
-        Prepare(known);
+        Prepare(names);
         foreach (var source in playing) if (source.IsPlaying) source.Move();
     }
 
@@ -192,6 +192,6 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         silent = true;
         foreach (var source in playing) source.Stop();
         output?.Dispose();
-        looking?.ContinueWith(static late => late.Result?.Dispose());
+        deviceSearch?.ContinueWith(static search => search.Result?.Dispose());
     }
 }

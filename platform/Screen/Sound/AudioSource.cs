@@ -7,12 +7,12 @@ public readonly record struct VoiceSettings(
 /// <summary>
 /// A source that plays one sound at a time, such as a hero's voice or the music. A new sound ends the previous one.
 /// </summary>
-public sealed class AudioSource(AudioPlayer speaker)
+public sealed class AudioSource(AudioPlayer player)
 {
     uint voice;
     Task<LoadedSound?>? file;
     LoadedSound? sound;
-    float at, fade = 1, fadeSpeed;
+    float position, fade = 1, fadeSpeed;
 
     /// <summary>Name of the sound, such as "heroes/dianmao/attack".</summary>
     public string Clip { get; set; } = "";
@@ -33,8 +33,8 @@ public sealed class AudioSource(AudioPlayer speaker)
     /// <summary>
     /// The volume at the listener's position, before the player's settings and the effects of other sounds.
     /// </summary>
-    internal float Strength => Volume * fade * speaker.Mix[Kind]
-        * (Place is { } place && !ConcernsOwnHero ? speaker.GetVolumeAndPan(place).Volume : 1);
+    internal float Strength => Volume * fade * player.Mix[Kind]
+        * (Place is { } place && !ConcernsOwnHero ? player.GetVolumeAndPan(place).Volume : 1);
 
     /// <summary>Whether the sound belongs to the player's hero, so that it is heard from any distance.</summary>
     bool ConcernsOwnHero => Kind is SoundKind.Own or SoundKind.Pain;
@@ -44,23 +44,23 @@ public sealed class AudioSource(AudioPlayer speaker)
 
     public void Play()
     {
-        if (Clip != "" && !speaker.CanStart(Clip)) return;
+        if (Clip != "" && !player.CanStart(Clip)) return;
         Stop();
         if (Clip == "") return;
         if (AudioPlayer.IsSpeech(Clip)) Kind = SoundKind.Speech;
-        file = speaker.Read(Clip);
+        file = player.Read(Clip);
         IsPlaying = true;
-        at = 0;
+        position = 0;
         fade = 1;
         fadeSpeed = 0;
         sound = null;
-        speaker.Started(this);
-        if (file.IsCompleted) Begin();
+        player.RegisterStart(this);
+        if (file.IsCompleted) StartVoice();
     }
 
     public void Stop()
     {
-        if (IsPlaying && sound != null) speaker.Listener?.Invoke(new(this, 0, 0, 0, Ends: true));
+        if (IsPlaying && sound != null) player.Listener?.Invoke(new(this, 0, 0, 0, Ends: true));
         IsPlaying = false;
         if (voice != 0) sound!.Output!.Stop(voice);
         voice = 0;
@@ -70,14 +70,14 @@ public sealed class AudioSource(AudioPlayer speaker)
     internal void Move()
     {
         voice = 0;
-        file = speaker.Read(Clip);
+        file = player.Read(Clip);
     }
 
     /// <summary>Fades out over this time, then stops.</summary>
     public void Fade(float seconds) => fadeSpeed = 1 / Math.Max(seconds, .01f);
 
     // Called when the file has been read, which happens on another thread: at once, or in a later rendered frame.
-    void Begin()
+    void StartVoice()
     {
         sound = file!.Result;
         file = null;
@@ -86,33 +86,33 @@ public sealed class AudioSource(AudioPlayer speaker)
             IsPlaying = false;
             return;
         }
-        if (sound.Output != null) voice = sound.Output.Start(sound.Kept, Now, at);
-        speaker.Listener?.Invoke(Now);
+        if (sound.Output != null) voice = sound.Output.Start(sound.SoundId, CurrentSettings, position);
+        player.Listener?.Invoke(CurrentSettings);
     }
 
-    VoiceSettings Now
+    VoiceSettings CurrentSettings
     {
         get
         {
-            float volume = Math.Clamp(Strength * speaker.ShareOf(Kind), 0, 1);
-            float pan = Place is { } place ? speaker.GetVolumeAndPan(place).Pan : Pan;
+            float volume = Math.Clamp(Strength * player.GetVolume(Kind), 0, 1);
+            float pan = Place is { } place ? player.GetVolumeAndPan(place).Pan : Pan;
             return new(this, volume, pan, Math.Clamp(Pitch, -1, 1));
         }
     }
 
-    void Set()
+    void UpdateVoice()
     {
-        if (voice != 0) sound!.Output!.Set(voice, Now);
-        speaker.Listener?.Invoke(Now);
+        if (voice != 0) sound!.Output!.Set(voice, CurrentSettings);
+        player.Listener?.Invoke(CurrentSettings);
     }
 
     internal void Update(float seconds)
     {
         if (!IsPlaying) return;
         fade -= fadeSpeed * seconds;
-        if (sound != null) at += seconds * MathF.Pow(2, Pitch);
-        if (fade <= 0 || at >= sound?.Seconds && !Loops) Stop();
-        else if (file is { IsCompleted: true }) Begin();
-        else if (sound != null) Set();
+        if (sound != null) position += seconds * MathF.Pow(2, Pitch);
+        if (fade <= 0 || position >= sound?.Seconds && !Loops) Stop();
+        else if (file is { IsCompleted: true }) StartVoice();
+        else if (sound != null) UpdateVoice();
     }
 }

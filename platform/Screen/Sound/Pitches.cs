@@ -10,11 +10,11 @@ public sealed class Pitches(float spread = .06f)
     /// <summary>The golden ratio: steps of this length never come back to the same position.</summary>
     const float Step = .618034f;
 
-    float at = Random.Shared.NextSingle();
+    float position = Random.Shared.NextSingle();
 
     public float Next()
     {
-        at = (at + Step) % 1;
-        return spread * (at * 2 - 1);
+        position = (position + Step) % 1;
+        return spread * (position * 2 - 1);
     }
 }

@@ -7,7 +7,7 @@ namespace Velmora.Screen.Sound;
 public sealed class Recording
 {
     /// <summary>Maximum size of a page in an Ogg file, and the size of its header, in bytes.</summary>
-    const int MaxPageLength = 65_307, PageHead = 27;
+    const int MaxPageLength = 65_307, PageHeaderLength = 27;
 
     public required int Rate { get; init; }
     public required int Channels { get; init; }
@@ -20,16 +20,16 @@ public sealed class Recording
     /// Returns the length in seconds without decoding the sound,
     /// which takes long for a song. Silent games need nothing else.
     /// </summary>
-    public static float LengthOf(string file)
+    public static float GetSeconds(string file)
     {
         if (file.EndsWith(".wav")) return ReadWave(file).Seconds;
         // The first page contains the sample rate, and each page the number of samples up to its end.
         using var stream = File.OpenRead(file);
         var page = new byte[Math.Min(MaxPageLength, stream.Length)];
         stream.ReadExactly(page);
-        int rate = page.Length < PageHead
+        int rate = page.Length < PageHeaderLength
             ? 0
-            : BinaryPrimitives.ReadInt32LittleEndian(page.AsSpan(PageHead + page[PageHead - 1] + 12));
+            : BinaryPrimitives.ReadInt32LittleEndian(page.AsSpan(PageHeaderLength + page[PageHeaderLength - 1] + 12));
         stream.Seek(-page.Length, SeekOrigin.End);
         stream.ReadExactly(page);
         int last = page.AsSpan().LastIndexOf("OggS"u8);
@@ -42,16 +42,16 @@ public sealed class Recording
         using var reader = new VorbisReader(file);
         // Some files return a few more samples than their header says. The additional samples are noise.
         var samples = new byte[reader.TotalSamples * reader.Channels * 2];
-        var part = new float[8192 * reader.Channels];
-        int at = 0;
-        while (at < samples.Length)
+        var buffer = new float[8192 * reader.Channels];
+        int position = 0;
+        while (position < samples.Length)
         {
-            int count = reader.ReadSamples(part, 0, part.Length);
+            int count = reader.ReadSamples(buffer, 0, buffer.Length);
             if (count <= 0) break;
-            for (int i = 0; i < count && at < samples.Length; i++, at += 2)
+            for (int i = 0; i < count && position < samples.Length; i++, position += 2)
             {
-                short sample = (short)Math.Clamp(part[i] * 32767, short.MinValue, short.MaxValue);
-                BinaryPrimitives.WriteInt16LittleEndian(samples.AsSpan(at), sample);
+                short sample = (short)Math.Clamp(buffer[i] * 32767, short.MinValue, short.MaxValue);
+                BinaryPrimitives.WriteInt16LittleEndian(samples.AsSpan(position), sample);
             }
         }
         return new() { Rate = reader.SampleRate, Channels = reader.Channels, Samples = samples };
@@ -61,21 +61,21 @@ public sealed class Recording
     {
         var bytes = File.ReadAllBytes(file);
         int rate = 0, channels = 0;
-        for (int at = 12; at + 8 <= bytes.Length;)
+        for (int position = 12; position + 8 <= bytes.Length;)
         {
-            var kind = bytes.AsSpan(at, 4);
-            int size = BinaryPrimitives.ReadInt32LittleEndian(bytes.AsSpan(at + 4));
-            at += 8;
-            if (size < 0 || size > bytes.Length - at) size = bytes.Length - at;
+            var kind = bytes.AsSpan(position, 4);
+            int size = BinaryPrimitives.ReadInt32LittleEndian(bytes.AsSpan(position + 4));
+            position += 8;
+            if (size < 0 || size > bytes.Length - position) size = bytes.Length - position;
             if (kind.SequenceEqual("fmt "u8))
             {
-                channels = BinaryPrimitives.ReadInt16LittleEndian(bytes.AsSpan(at + 2));
-                rate = BinaryPrimitives.ReadInt32LittleEndian(bytes.AsSpan(at + 4));
-                if (bytes[at] != 1 || bytes[at + 14] != 16) break;
+                channels = BinaryPrimitives.ReadInt16LittleEndian(bytes.AsSpan(position + 2));
+                rate = BinaryPrimitives.ReadInt32LittleEndian(bytes.AsSpan(position + 4));
+                if (bytes[position] != 1 || bytes[position + 14] != 16) break;
             }
             if (kind.SequenceEqual("data"u8) && rate > 0)
-                return new() { Rate = rate, Channels = channels, Samples = bytes[at..(at + size)] };
-            at += size + size % 2;
+                return new() { Rate = rate, Channels = channels, Samples = bytes[position..(position + size)] };
+            position += size + size % 2;
         }
         throw new InvalidDataException($"{file}: only uncompressed 16-bit sounds can be played");
     }

@@ -29,13 +29,13 @@ public enum SoundKind
 public sealed class VolumeMix
 {
     /// <summary>Seconds for fading out completely, and for fading in again after speech and after a blow.</summary>
-    const float HushTime = .05f, BackTime = .5f, CalmTime = 3;
+    const float FadeOutTime = .05f, FadeInTime = .5f, CombatFadeInTime = 3;
 
     /// <summary>
     /// Seconds to wait for the next blow before other sounds fade in
     /// again. Otherwise they would become louder between two blows.
     /// </summary>
-    const float NextBlow = 1.2f;
+    const float BlowInterval = 1.2f;
 
     readonly float[] shares = [.. Enum.GetValues<SoundKind>().Select(static _ => 1f)];
 
@@ -83,10 +83,10 @@ public sealed class VolumeMix
     /// Current factors: for all sounds except speech while somebody speaks; for surrounding sounds
     /// if there are many; for surrounding sounds and the music while the player's hero fights.
     /// </summary>
-    float hush = 1, crowd = 1, besideOwn = 1;
+    float speechShare = 1, crowdShare = 1, combatShare = 1;
 
     /// <summary>Seconds until surrounding sounds and the music fade in again after a blow or speech.</summary>
-    float busy;
+    float combatSeconds;
 
     /// <summary>Adjusts the volumes to what is playing now.</summary>
     /// <param name="volume">volume of all sounds except the music; if it is 0,
@@ -95,7 +95,7 @@ public sealed class VolumeMix
     {
         bool isSpoken = false;
         float around = 0, others = 0;
-        busy -= seconds;
+        combatSeconds -= seconds;
         foreach (var source in playing)
         {
             if (!source.IsPlaying || volume == 0 || source.Kind == SoundKind.Music) continue;
@@ -103,26 +103,26 @@ public sealed class VolumeMix
             if (source.Kind == SoundKind.Speech) isSpoken = true;
             else if (source.Kind == SoundKind.Around) around += power;
             else others += power;
-            if (source.Kind is SoundKind.Own or SoundKind.Pain or SoundKind.Speech) busy = NextBlow;
+            if (source.Kind is SoundKind.Own or SoundKind.Pain or SoundKind.Speech) combatSeconds = BlowInterval;
         }
-        Fade(ref crowd, GetLimitFactor(around, Crowd), BackTime);
-        Fade(ref besideOwn, busy > 0 ? BesideOwn : 1, CalmTime);
-        float share = crowd * besideOwn;
-        Fade(ref hush, isSpoken ? GetLimitFactor(others + around * share * share, BesideSpeech) : 1, BackTime);
+        Fade(ref crowdShare, GetLimitFactor(around, Crowd), FadeInTime);
+        Fade(ref combatShare, combatSeconds > 0 ? BesideOwn : 1, CombatFadeInTime);
+        float share = crowdShare * combatShare;
+        Fade(ref speechShare, isSpoken ? GetLimitFactor(others + around * share * share, BesideSpeech) : 1, FadeInTime);
 
-        void Fade(ref float now, float to, float back) =>
-            now += Math.Clamp(to - now, -seconds / HushTime, seconds / back);
+        void Fade(ref float factor, float target, float fadeInTime) =>
+            factor += Math.Clamp(target - factor, -seconds / FadeOutTime, seconds / fadeInTime);
     }
 
     /// <summary>Returns the factor that makes several sounds together as loud as one at this volume.</summary>
     static float GetLimitFactor(float power, float max) => power > max * max ? max / MathF.Sqrt(power) : 1;
 
     /// <summary>Returns the current volume of a kind of sound, which may be lowered while other sounds play.</summary>
-    internal float ShareOf(SoundKind kind) => kind switch
+    internal float GetVolume(SoundKind kind) => kind switch
     {
         SoundKind.Speech => 1,
-        SoundKind.Music => hush * besideOwn,
-        SoundKind.Around => hush * besideOwn * crowd,
-        _ => hush,
+        SoundKind.Music => speechShare * combatShare,
+        SoundKind.Around => speechShare * combatShare * crowdShare,
+        _ => speechShare,
     };
 }

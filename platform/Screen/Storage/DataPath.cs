@@ -12,11 +12,11 @@ public static class DataPath
 
     static string FindRoot()
     {
-        if (Environment.GetEnvironmentVariable("VELMORA_DATA") is { Length: > 0 } set) return Path.GetFullPath(set);
+        if (Environment.GetEnvironmentVariable("VELMORA_DATA") is { Length: > 0 } root) return Path.GetFullPath(root);
         foreach (var start in (string[])[AppContext.BaseDirectory, Environment.CurrentDirectory])
-            for (var at = new DirectoryInfo(start); at != null; at = at.Parent)
-                if (Directory.Exists(Path.Combine(at.FullName, "data", "screens")))
-                    return Path.Combine(at.FullName, "data");
+            for (var parent = new DirectoryInfo(start); parent != null; parent = parent.Parent)
+                if (Directory.Exists(Path.Combine(parent.FullName, "data", "screens")))
+                    return Path.Combine(parent.FullName, "data");
         throw new DirectoryNotFoundException(
             "The folder \"data\" is missing: copy the game's data beside the program, or set VELMORA_DATA to it.");
     }

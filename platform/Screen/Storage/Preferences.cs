@@ -15,7 +15,7 @@ public sealed class Preferences
     readonly string file;
     readonly bool isPrivate;
     readonly JsonObject values;
-    readonly HashSet<string> changed = [];
+    readonly HashSet<string> changedKeys = [];
 
     /// <param name="isPrivate">
     /// Whether the file contains secrets, which must be on the disk before anything else happens. On Unix, only the
@@ -41,11 +41,11 @@ public sealed class Preferences
     public IEnumerable<string> Names => values.Select(static value => value.Key);
 
     public bool Has(string key) => values.ContainsKey(key);
-    public int GetInt(string key, int other = 0) =>
-        Number(key) is { } n && n == Math.Floor(n) && Math.Abs(n) <= int.MaxValue ? (int)n : other;
-    public float GetFloat(string key, float other = 0) => Number(key) is { } n ? (float)n : other;
-    public string GetText(string key, string other = "") =>
-        values[key] is JsonValue value && value.TryGetValue(out string? text) ? text : other;
+    public int GetInt(string key, int defaultValue = 0) =>
+        Number(key) is { } n && n == Math.Floor(n) && Math.Abs(n) <= int.MaxValue ? (int)n : defaultValue;
+    public float GetFloat(string key, float defaultValue = 0) => Number(key) is { } n ? (float)n : defaultValue;
+    public string GetText(string key, string defaultValue = "") =>
+        values[key] is JsonValue value && value.TryGetValue(out string? text) ? text : defaultValue;
 
     public void SetInt(string key, int value) => Set(key, JsonValue.Create(value));
     public void SetFloat(string key, float value) => Set(key, JsonValue.Create(float.IsFinite(value) ? value : 0));
@@ -53,21 +53,21 @@ public sealed class Preferences
 
     public void Delete(string key)
     {
-        if (values.Remove(key)) changed.Add(key);
+        if (values.Remove(key)) changedKeys.Add(key);
     }
 
     /// <summary>Writes the changes. The window calls this once a second and when it closes.</summary>
     public void Save()
     {
         // If the file can't be read at the moment, writing it would lose the settings in it.
-        if (changed.Count == 0 || Read() is not { } now) return;
-        foreach (string key in changed)
-            if (values[key] is { } value) now[key] = value.DeepClone();
-            else now.Remove(key);
+        if (changedKeys.Count == 0 || Read() is not { } stored) return;
+        foreach (string key in changedKeys)
+            if (values[key] is { } value) stored[key] = value.DeepClone();
+            else stored.Remove(key);
         try
         {
-            Write(now.ToJsonString());
-            changed.Clear();                                    // after a failed attempt, the keys stay in the list
+            Write(stored.ToJsonString());
+            changedKeys.Clear();                                    // after a failed attempt, the keys stay in the list
             SaveError = null;
         }
         catch (Exception e) when (e is IOException or UnauthorizedAccessException)
@@ -80,16 +80,16 @@ public sealed class Preferences
     void Write(string text)
     {
         Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
-        string fresh = file + ".new";
+        string newFile = file + ".new";
         var options = new FileStreamOptions { Mode = FileMode.Create, Access = FileAccess.Write };
         if (isPrivate && !OperatingSystem.IsWindows())
             options.UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite;
-        using (var stream = new FileStream(fresh, options))
+        using (var stream = new FileStream(newFile, options))
         {
             stream.Write(Encoding.UTF8.GetBytes(text));
             if (isPrivate) stream.Flush(flushToDisk: true);
         }
-        File.Move(fresh, file, true);
+        File.Move(newFile, file, true);
     }
 
     double? Number(string key)
@@ -104,7 +104,7 @@ public sealed class Preferences
     {
         if (values[key] is { } old && JsonNode.DeepEquals(old, value)) return;
         values[key] = value;
-        changed.Add(key);
+        changedKeys.Add(key);
     }
 
     /// <summary>
@@ -126,7 +126,7 @@ public sealed class Preferences
     /// <summary>Returns null if the text is damaged.</summary>
     static JsonObject? Parse(string text)
     {
-        try { return JsonSerializer.Deserialize<Dictionary<string, JsonNode?>>(text) is { } all ? new(all) : null; }
+        try { return JsonSerializer.Deserialize<Dictionary<string, JsonNode?>>(text) is { } data ? new(data) : null; }
         catch (JsonException) { return null; }
     }
 
@@ -135,8 +135,8 @@ public sealed class Preferences
     /// </summary>
     static string FindFreeName(string name)
     {
-        string free = name;
-        for (int i = 2; Path.Exists(free); i++) free = $"{name}-{i}";
-        return free;
+        string freeName = name;
+        for (int i = 2; Path.Exists(freeName); i++) freeName = $"{name}-{i}";
+        return freeName;
     }
 }

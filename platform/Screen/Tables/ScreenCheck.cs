@@ -18,18 +18,18 @@ public sealed partial class ScreenCheck
 
     readonly string folder;
     readonly TextTable texts;
-    readonly ILookRenderer stills;
-    readonly HashSet<string> pieces, found = [];
+    readonly ILookRenderer renderer;
+    readonly HashSet<string> pieces, problems = [];
 
     /// <param name="data">the folder of all game data, which must be readable</param>
-    /// <param name="stills">creates the renderer for the art in that folder</param>
-    public ScreenCheck(string data, Func<ArtFiles, PuppetFiles, ILookRenderer> stills)
+    /// <param name="createRenderer">creates the renderer for the art in that folder</param>
+    public ScreenCheck(string data, Func<ArtFiles, PuppetFiles, ILookRenderer> createRenderer)
     {
         string art = Path.Combine(data, "art"), heroes = Path.Combine(data, "heroes");
         folder = Path.Combine(data, "screens");
         texts = new(Path.Combine(data, "texts"), heroes);
         var files = new ArtFiles(art, heroes: heroes);
-        this.stills = stills(files, new(files));
+        this.renderer = createRenderer(files, new(files));
         var sheets = LookCache.Sheets.Select(sheet => Path.Combine(art, sheet + ".svg"));
         pieces = [.. sheets.Where(File.Exists).SelectMany(PiecesOf)];
     }
@@ -39,8 +39,8 @@ public sealed partial class ScreenCheck
     {
         foreach (string file in Directory.GetFiles(Path.Combine(data, "screens"), "*.json"))
         {
-            string table = File.ReadAllText(file), written = TableWriter.Write(table);
-            if (written != table) File.WriteAllText(file, written);
+            string table = File.ReadAllText(file), formatted = TableWriter.Write(table);
+            if (formatted != table) File.WriteAllText(file, formatted);
         }
     }
 
@@ -49,11 +49,11 @@ public sealed partial class ScreenCheck
     {
         foreach (string file in Directory.GetFiles(folder, "*.json"))
         {
-            string table = File.ReadAllText(file), written = TableWriter.Write(table);
-            if (table == written) continue;
-            var linePairs = table.Split('\n').Zip(written.Split('\n'));
+            string table = File.ReadAllText(file), formatted = TableWriter.Write(table);
+            if (table == formatted) continue;
+            var linePairs = table.Split('\n').Zip(formatted.Split('\n'));
             int line = linePairs.TakeWhile(static pair => pair.First == pair.Second).Count() + 1;
-            found.Add($"data/screens/{Path.GetFileName(file)}:{line}: each widget needs a line of its own, "
+            problems.Add($"data/screens/{Path.GetFileName(file)}:{line}: each widget needs a line of its own, "
                 + "so that diffs are readable; `velmora check --tidy` formats the file");
         }
         var screens = new Screens(folder, texts);
@@ -68,7 +68,7 @@ public sealed partial class ScreenCheck
                     screens.Build(screen, state, samples: true);
                 });
         }
-        return found.Order(StringComparer.Ordinal);
+        return problems.Order(StringComparer.Ordinal);
     }
 
     /// <summary>Returns the pieces of a sheet: the elements that have a position on it.</summary>
@@ -76,32 +76,32 @@ public sealed partial class ScreenCheck
         XDocument.Load(sheet).Root!.Elements().Where(part => part.Attribute("data-rect") != null)
             .Select(part => (string?)part.Attribute("id") ?? "");
 
-    void RunCheck(ScreenTable table, Action read)
+    void RunCheck(ScreenTable table, Action check)
     {
-        try { read(); }
-        catch (InvalidDataException exception) { found.Add(exception.Message); }
+        try { check(); }
+        catch (InvalidDataException exception) { problems.Add(exception.Message); }
         catch (Exception exception) when (exception is FormatException or InvalidOperationException
             or NullReferenceException or ArgumentException)
         {
-            found.Add($"{table.GetLocation("widgets")}: {exception.Message}");
+            problems.Add($"{table.GetLocation("widgets")}: {exception.Message}");
         }
     }
 
     void Check(ScreenTable table, JsonObject widget)
     {
         if ((string?)widget["look"] is { Length: > 0 } look && !HasArtFor(look.StartsWith("cells/") ? look[6..] : look))
-            found.Add($"{table.GetLocation(look)}: there is no look \"{look}\"");
+            problems.Add($"{table.GetLocation(look)}: there is no look \"{look}\"");
         if ((string?)widget["style"] is { } style && !table.Styles.ContainsKey(style))
         {
             string styles = string.Join(", ", table.Styles.Select(s => s.Key));
-            found.Add($"{table.GetLocation(style)}: parts.json has no style \"{style}\"; it has {styles}");
+            problems.Add($"{table.GetLocation(style)}: parts.json has no style \"{style}\"; it has {styles}");
         }
         if ((string?)widget["text"] is { } text)
         {
             var unknown = text.Split('|').Where(term => texts.Find(term) == "");
             foreach (string term in unknown.Select(term => Colour().Replace(term, "")))
                 if (term.Any(char.IsLetter) && term[0] is not ('[' or '\'') && texts.Find(term) == "")
-                    found.Add($"{table.GetLocation(text)}: no row of data/texts has the words for \"{term}\"; "
+                    problems.Add($"{table.GetLocation(text)}: no row of data/texts has the words for \"{term}\"; "
                         + $"add one, or write [{term}] when it is a sample, "
                         + $"'{term}' when it is the same in every language");
         }
@@ -116,7 +116,7 @@ public sealed partial class ScreenCheck
         return look.Kind switch
         {
             LookKind.Piece => pieces.Contains(look.Value),
-            LookKind.Still => look.Category == Garden || stills.CanDraw(look),
+            LookKind.Still => look.Category == Garden || renderer.CanDraw(look),
             _ => true
         };
     }

@@ -10,15 +10,15 @@ namespace Velmora.Screen.Tables;
 /// </summary>
 public sealed class ScreenTable
 {
-    static readonly JsonSerializerOptions plain = new() { Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping };
-    static readonly JsonDocumentOptions loose = new()
+    static readonly JsonSerializerOptions unescaped = new() { Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping };
+    static readonly JsonDocumentOptions withComments = new()
     {
         CommentHandling = JsonCommentHandling.Skip,
         AllowTrailingCommas = true
     };
 
     readonly string folder, name;
-    readonly List<string> read = [];
+    readonly List<string> readFiles = [];
     readonly JsonObject table, parts;
 
     public ScreenTable(string folder, string name)
@@ -34,11 +34,12 @@ public sealed class ScreenTable
     public IEnumerable<string> States => (table["states"] as JsonObject)?.Select(s => s.Key) ?? [];
 
     /// <summary>
-    /// Returns the whole screen. <paramref name="below"/> adds the screen that the table shows behind this one.
+    /// Returns the whole screen. <paramref name="withBackground"/> adds the screen that the table shows behind this
+    /// one.
     /// </summary>
-    public JsonObject Tree(string? state = null, bool samples = true, bool below = true)
+    public JsonObject Tree(string? state = null, bool samples = true, bool withBackground = true)
     {
-        var root = Expand(CreateRoot(table), samples, below);
+        var root = Expand(CreateRoot(table), samples, withBackground);
         if (state != null) ChangeState(root, state);
         if (!samples) Clear(root);
         return root;
@@ -57,15 +58,15 @@ public sealed class ScreenTable
         if (table["states"]?[state] is not JsonObject changes)
             throw new InvalidDataException($"{name}.json has no state \"{state}\"");
         foreach (var (id, change) in changes)
-            if (id != "about" && !Set(root, id, change)) throw Fault(id, $"no widget \"{id}\" for the state {state}");
+            if (id != "about" && !Set(root, id, change)) throw ErrorAt(id, $"no widget \"{id}\" for the state {state}");
     }
 
     /// <summary>Returns a single part of the table, for rows and other copies.</summary>
     public JsonObject Part(string part, bool samples = false)
     {
-        var made = Expand(new() { ["use"] = part }, samples, false);
-        if (!samples) Clear(made);
-        return made;
+        var widget = Expand(new() { ["use"] = part }, samples, false);
+        if (!samples) Clear(widget);
+        return widget;
     }
 
     /// <summary>Removes sample texts. The game sets the real texts when it knows them.</summary>
@@ -79,98 +80,98 @@ public sealed class ScreenTable
 
     JsonObject Read(string file)
     {
-        read.Remove(file);
-        read.Insert(0, file);
-        try { return JsonNode.Parse(File.ReadAllBytes(PathOf(file)), null, loose)!.AsObject(); }
+        readFiles.Remove(file);
+        readFiles.Insert(0, file);
+        try { return JsonNode.Parse(File.ReadAllBytes(GetPath(file)), null, withComments)!.AsObject(); }
         catch (JsonException e)
         {
             throw new InvalidDataException($"data/screens/{file}.json:{e.LineNumber + 1}: {e.Message}");
         }
     }
 
-    string PathOf(string file) => Path.Combine(folder, file + ".json");
+    string GetPath(string file) => Path.Combine(folder, file + ".json");
 
     /// <summary>Returns the file and line in which a text occurs, for error messages.</summary>
-    public string GetLocation(string named)
+    public string GetLocation(string text)
     {
-        string written = JsonSerializer.Serialize(named, plain);
-        foreach (string file in read.Prepend(name))
-            if (Array.FindIndex(File.ReadAllLines(PathOf(file)), line => line.Contains(written)) is >= 0 and var line)
+        string json = JsonSerializer.Serialize(text, unescaped);
+        foreach (string file in readFiles.Prepend(name))
+            if (Array.FindIndex(File.ReadAllLines(GetPath(file)), line => line.Contains(json)) is >= 0 and var line)
                 return $"data/screens/{file}.json:{line + 1}";
         return $"data/screens/{name}.json:1";
     }
 
-    InvalidDataException Fault(string named, string reason) => new($"{GetLocation(named)}: {reason}");
+    InvalidDataException ErrorAt(string text, string reason) => new($"{GetLocation(text)}: {reason}");
 
-    void AddParts(JsonObject from)
+    void AddParts(JsonObject source)
     {
-        if (from["parts"] is not JsonObject additions) return;
+        if (source["parts"] is not JsonObject additions) return;
         foreach (var (id, part) in additions) parts[id] = part!.DeepClone();
     }
 
-    JsonObject Expand(JsonObject n, bool samples, bool below)
+    JsonObject Expand(JsonObject node, bool samples, bool withBackground)
     {
-        if ((string?)n["use"] is { } use)
+        if ((string?)node["use"] is { } use)
         {
             JsonObject part;
             if (use.StartsWith("screen:"))
             {
-                if (!below) return new() { ["at"] = new JsonArray(0f, 0f, 0f, 0f) };
+                if (!withBackground) return new() { ["at"] = new JsonArray(0f, 0f, 0f, 0f) };
                 var other = Read(use[7..]);
                 AddParts(other);
                 part = CreateRoot(other);
             }
-            else part = (JsonObject)(parts[use] ?? throw Fault(use, $"no part \"{use}\"")).DeepClone();
-            if (n["at"] != null && part["at"] is JsonArray drawn)
-                part["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
-            foreach (var (key, value) in n)
+            else part = (JsonObject)(parts[use] ?? throw ErrorAt(use, $"no part \"{use}\"")).DeepClone();
+            if (node["at"] != null && part["at"] is JsonArray box)
+                part["design"] ??= new JsonArray((float)box[2]!, (float)box[3]!);
+            foreach (var (key, value) in node)
                 if (key is not ("use" or "set" or "kids")) part[key] = value?.DeepClone();
-            if (n["kids"] is JsonArray more)
+            if (node["kids"] is JsonArray addedKids)
             {
                 if (part["kids"] is not JsonArray children)
                 {
                     children = [];
                     part["kids"] = children;
                 }
-                foreach (var child in more) children.Add(child!.DeepClone());
+                foreach (var child in addedKids) children.Add(child!.DeepClone());
             }
-            part = Expand(part, samples, below);
-            Apply(part, n["set"], use);
+            part = Expand(part, samples, withBackground);
+            Apply(part, node["set"], use);
             return part;
         }
-        if (n["kids"] is JsonArray kids)
+        if (node["kids"] is JsonArray kids)
             for (int i = 0; i < kids.Count; i++)
-                kids[i] = Expand((JsonObject)kids[i]!.DeepClone(), samples, below);
-        if (n["rows"] is JsonArray rows)
+                kids[i] = Expand((JsonObject)kids[i]!.DeepClone(), samples, withBackground);
+        if (node["rows"] is JsonArray rows)
         {
-            n["clip"] ??= true;
-            if (!samples) return n;
-            var step = n["step"]!.AsArray();
-            int across = n["across"] is { } a ? (int)a : 1;
-            var made = new JsonArray();
+            node["clip"] ??= true;
+            if (!samples) return node;
+            var step = node["step"]!.AsArray();
+            int columns = node["across"] is { } a ? (int)a : 1;
+            var rowNodes = new JsonArray();
             for (int i = 0; i < rows.Count; i++)
             {
-                var row = Expand(new() { ["use"] = (string)n["row"]! }, samples, below);
-                var at = row["at"]!.AsArray();
-                float x = (float)at[0]! + i % across * (float)step[0]!;
-                float y = (float)at[1]! + i / across * (float)step[1]!;
-                row["at"] = new JsonArray(x, y, (float)at[2]!, (float)at[3]!);
+                var row = Expand(new() { ["use"] = (string)node["row"]! }, samples, withBackground);
+                var box = row["at"]!.AsArray();
+                float x = (float)box[0]! + i % columns * (float)step[0]!;
+                float y = (float)box[1]! + i / columns * (float)step[1]!;
+                row["at"] = new JsonArray(x, y, (float)box[2]!, (float)box[3]!);
                 row["to"] = "lt";
-                Apply(row, rows[i], (string)n["row"]!);
-                made.Add(row);
+                Apply(row, rows[i], (string)node["row"]!);
+                rowNodes.Add(row);
             }
-            n["kids"] = made;
+            node["kids"] = rowNodes;
         }
-        return n;
+        return node;
     }
 
-    void Apply(JsonObject root, JsonNode? changes, string where)
+    void Apply(JsonObject root, JsonNode? changes, string partName)
     {
-        if (changes is not JsonObject all) return;
-        foreach (var (id, change) in all)
+        if (changes is not JsonObject changesById) return;
+        foreach (var (id, change) in changesById)
         {
             if (Set(root, id, change)) continue;
-            var exception = Fault(id, $"no widget \"{id}\" in {where}");
+            var exception = ErrorAt(id, $"no widget \"{id}\" in {partName}");
             if (!ErrorReporter.TryReport(name, exception)) throw exception;
         }
     }
@@ -179,28 +180,28 @@ public sealed class ScreenTable
     /// Changes the widget with this ID: its text, or its look if it has no text; true or false
     /// shows or hides it; an object sets several fields. Returns whether there is such a widget.
     /// </summary>
-    bool Set(JsonObject n, string id, JsonNode? change)
+    bool Set(JsonObject node, string id, JsonNode? change)
     {
-        if (id == "*" || ((string?)n["id"] ?? "").Split(' ').Contains(id))
+        if (id == "*" || ((string?)node["id"] ?? "").Split(' ').Contains(id))
         {
             if (change is JsonObject fields)
                 foreach (var (key, value) in fields)
                 {
                     if (key == "set")
                     {
-                        Apply(n, value, id);
+                        Apply(node, value, id);
                         continue;
                     }
-                    if (key == "at" && n["at"] is JsonArray drawn)
-                        n["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
-                    n[key] = value?.DeepClone();
+                    if (key == "at" && node["at"] is JsonArray box)
+                        node["design"] ??= new JsonArray((float)box[2]!, (float)box[3]!);
+                    node[key] = value?.DeepClone();
                 }
-            else if (change is JsonValue v && v.TryGetValue(out bool show)) n["hide"] = !show;
-            else n[n.ContainsKey("text") ? "text" : "look"] = change?.DeepClone();
+            else if (change is JsonValue v && v.TryGetValue(out bool show)) node["hide"] = !show;
+            else node[node.ContainsKey("text") ? "text" : "look"] = change?.DeepClone();
             return true;
         }
         bool found = false;
-        if (n["kids"] is JsonArray kids) foreach (var child in kids) found |= Set(child!.AsObject(), id, change);
+        if (node["kids"] is JsonArray kids) foreach (var child in kids) found |= Set(child!.AsObject(), id, change);
         return found;
     }
 }

@@ -29,7 +29,7 @@ public sealed class Screens(string folder, TextTable texts)
         var table = Table(screen);
         var root = CreateNode(table, table.Tree(state, samples, samples), Stage.DesignSize);
         root.Ids = [screen];
-        root.SourceFile = FileOf(screen);
+        root.SourceFile = GetPath(screen);
         return root;
     }
 
@@ -37,7 +37,7 @@ public sealed class Screens(string folder, TextTable texts)
     {
         var table = Table(screen);
         var node = CreateNode(table, table.Part(part), Vector2.Zero);
-        node.SourceFile = FileOf(screen);
+        node.SourceFile = GetPath(screen);
         return node;
     }
 
@@ -50,45 +50,45 @@ public sealed class Screens(string folder, TextTable texts)
         button.Style = style;
     }
 
-    static string FileOf(string screen) => $"data/screens/{screen}.json";
+    static string GetPath(string screen) => $"data/screens/{screen}.json";
 
     ScreenTable Table(string screen) =>
         tables.TryGetValue(screen, out var table) ? table : tables[screen] = new(folder, screen);
 
-    static float Number(JsonNode? node, float other = 0)
+    static float Number(JsonNode? node, float defaultValue = 0)
     {
-        if (node is not JsonValue value) return other;
+        if (node is not JsonValue value) return defaultValue;
         if (value.TryGetValue(out float number)) return number;
-        return value.TryGetValue(out int integer) ? integer : other;
+        return value.TryGetValue(out int integer) ? integer : defaultValue;
     }
     static Vector2 Pair(JsonNode n, int from = 0) => new(Number(n[from]), Number(n[from + 1]));
-    static bool Flag(JsonObject t, string key) => t[key] is JsonValue v && v.TryGetValue(out bool b) && b;
+    static bool Flag(JsonObject json, string key) => json[key] is JsonValue v && v.TryGetValue(out bool b) && b;
 
-    Node CreateNode(ScreenTable table, JsonObject t, Vector2 parent)
+    Node CreateNode(ScreenTable table, JsonObject json, Vector2 parent)
     {
         Node node;
-        if (t["rows"] != null && t["kids"] == null) node = List(table, t);
-        else if (t["look"] != null || t["text"] != null || t["tap"] != null || t["id"] != null)
-            node = Widget(table, t);
+        if (json["rows"] != null && json["kids"] == null) node = List(table, json);
+        else if (json["look"] != null || json["text"] != null || json["tap"] != null || json["id"] != null)
+            node = Widget(table, json);
         else node = new();
-        node.Ids = ((string?)t["id"] ?? "").Split(' ', StringSplitOptions.RemoveEmptyEntries);
-        if (t["when"] is { } when && (string)when! == "keyboard") node.Ids = [.. node.Ids, "keyboard"];
-        var edges = (string?)t["to"] ?? "";
+        node.Ids = ((string?)json["id"] ?? "").Split(' ', StringSplitOptions.RemoveEmptyEntries);
+        if (json["when"] is { } when && (string)when! == "keyboard") node.Ids = [.. node.Ids, "keyboard"];
+        var edges = (string?)json["to"] ?? "";
         bool left = edges.Contains('l'), right = edges.Contains('r');
         bool top = edges.Contains('t'), bottom = edges.Contains('b');
-        var at = t["at"] ?? throw new InvalidDataException($"the widget \"{node.Name}\" has no \"at\"");
-        node.Size = Pair(at, 2);
+        var box = json["at"] ?? throw new InvalidDataException($"the widget \"{node.Name}\" has no \"at\"");
+        node.Size = Pair(box, 2);
         node.Anchor = node.Pivot = new(AnchorOf(left, right), AnchorOf(top, bottom));
-        if (t["pivot"] is { } pivot) node.Pivot = Pair(pivot);
-        node.Position = Pair(at) + node.Size * node.Pivot - parent * node.Anchor;
+        if (json["pivot"] is { } pivot) node.Pivot = Pair(pivot);
+        node.Position = Pair(box) + node.Size * node.Pivot - parent * node.Anchor;
         node.Grow = new(left && right ? 1 : 0, top && bottom ? 1 : 0);
-        node.DesignSize = t["design"] is { } design ? Pair(design) : node.Size;
-        node.Visible = !Flag(t, "hide");
-        node.Alpha = Number(t["alpha"], 1);
-        node.Zoom = Number(t["scale"], 1);
-        node.ClipsToBounds = Flag(t, "clip");
-        node.TakesTouches = Flag(t, "solid") || t["tap"] != null;
-        if (t["kids"] is JsonArray kids)
+        node.DesignSize = json["design"] is { } design ? Pair(design) : node.Size;
+        node.Visible = !Flag(json, "hide");
+        node.Alpha = Number(json["alpha"], 1);
+        node.Zoom = Number(json["scale"], 1);
+        node.ClipsToBounds = Flag(json, "clip");
+        node.TakesTouches = Flag(json, "solid") || json["tap"] != null;
+        if (json["kids"] is JsonArray kids)
             foreach (var child in kids) node.Add(CreateNode(table, child!.AsObject(), node.DesignSize));
         return node;
     }
@@ -99,42 +99,42 @@ public sealed class Screens(string folder, TextTable texts)
         return isAtEnd ? 1 : .5f;
     }
 
-    ScrollList List(ScreenTable table, JsonObject t)
+    ScrollList List(ScreenTable table, JsonObject json)
     {
-        var row = (string)t["row"]!;
+        var row = (string)json["row"]!;
         return new()
         {
-            Step = Pair(t["step"]!),
-            Columns = (int)Number(t["across"], 1),
+            Step = Pair(json["step"]!),
+            Columns = (int)Number(json["across"], 1),
             CreateRow = () => CreateNode(table, table.Part(row), Vector2.Zero)
         };
     }
 
-    Widget Widget(ScreenTable table, JsonObject t)
+    Widget Widget(ScreenTable table, JsonObject json)
     {
-        var look = (string?)t["look"] ?? "";
+        var look = (string?)json["look"] ?? "";
         bool cells = look.StartsWith("cells/");
         if (cells) look = look[6..];
         float defaultFill = Looks.Look.Of(look) is { Kind: LookKind.Clock } clock ? clock.Numbers[0] : 1;
         var widget = new Widget
         {
             Look = look,
-            Fill = Number(t["fill"], defaultFill),
-            DrawsSector = Flag(t, "pie"),
-            Flip = Flag(t, "flip"),
-            Rotation = Number(t["turn"]),
-            IsRound = (string?)t["touch"] == "round",
-            Detail = Detail(t),
-            IsTextAtTop = Flag(t, "top"),
-            Align = ((string?)t["align"] ?? (look is "" or "field" ? "l" : "c"))[0]
+            Fill = Number(json["fill"], defaultFill),
+            DrawsSector = Flag(json, "pie"),
+            Flip = Flag(json, "flip"),
+            Rotation = Number(json["turn"]),
+            IsRound = (string?)json["touch"] == "round",
+            Detail = Detail(json),
+            IsTextAtTop = Flag(json, "top"),
+            Align = ((string?)json["align"] ?? (look is "" or "field" ? "l" : "c"))[0]
         };
-        if (cells) widget.Mask = Cells(t["seen"] as JsonArray);
-        if (t["tint"] is { } tint) widget.Tint = Colours.Parse((string)tint!);
-        if (t["pad"] is { } pad) widget.Padding = new(Pair(pad), Number(pad[2]), Number(pad[3]));
-        widget.Style = Style(table, t, look);
-        if ((string?)t["text"] is { Length: > 0 } text)
+        if (cells) widget.Mask = Cells(json["seen"] as JsonArray);
+        if (json["tint"] is { } tint) widget.Tint = Colours.Parse((string)tint!);
+        if (json["pad"] is { } pad) widget.Padding = new(Pair(pad), Number(pad[2]), Number(pad[3]));
+        widget.Style = Style(table, json, look);
+        if ((string?)json["text"] is { Length: > 0 } text)
         {
-            var values = t["values"] as JsonArray ?? [];
+            var values = json["values"] as JsonArray ?? [];
             widget.Text = texts.Format(text, [.. values.Select(value => value!.ToString())]);
         }
         return widget;
@@ -142,10 +142,10 @@ public sealed class Screens(string folder, TextTable texts)
 
     // The map has 86 x 22 cells of 2 world units, starting at -105, -17. On the screen,
     // a cell is 8 wide. "seen" are sample positions of units that reveal the map around them.
-    static CellMask Cells(JsonArray? seen)
+    static CellMask Cells(JsonArray? positions)
     {
         var mask = new CellMask(86, 22, new(-108, -44.5f), new(8));
-        foreach (var position in seen ?? [])
+        foreach (var position in positions ?? [])
         {
             int column = (int)((Number(position![0]) + 105) / 2);
             int row = 21 - (int)((Number(position[1]) + 17) / 2);
@@ -154,15 +154,15 @@ public sealed class Screens(string folder, TextTable texts)
         return mask;
     }
 
-    TextStyle Style(ScreenTable table, JsonObject t, string look)
+    TextStyle Style(ScreenTable table, JsonObject json, string look)
     {
-        var name = (string?)t["style"] ?? StyleNameOf(look);
-        var s = table.Styles[name] ?? table.Styles["body"]!;
-        var size = texts.IsLatin && t["latin"] != null ? t["latin"] : t["size"];
-        float height = Number(size, Number(s[0]));
-        var colour = Colours.Parse((string?)t["colour"] ?? (string)s[1]!);
-        Color? outline = (string?)s[2] is { } outlineColour ? Colours.Parse(outlineColour) : null;
-        return new(height, colour, outline, Number(s[3]), (bool)s[4]!);
+        var name = (string?)json["style"] ?? StyleNameOf(look);
+        var row = table.Styles[name] ?? table.Styles["body"]!;
+        var size = texts.IsLatin && json["latin"] != null ? json["latin"] : json["size"];
+        float height = Number(size, Number(row[0]));
+        var colour = Colours.Parse((string?)json["colour"] ?? (string)row[1]!);
+        Color? outline = (string?)row[2] is { } outlineColour ? Colours.Parse(outlineColour) : null;
+        return new(height, colour, outline, Number(row[3]), (bool)row[4]!);
     }
 
     static string StyleNameOf(string look)
@@ -171,26 +171,26 @@ public sealed class Screens(string folder, TextTable texts)
         return look == "title" || look.StartsWith("tab_") ? look : "body";
     }
 
-    static LookDetail Detail(JsonObject t)
+    static LookDetail Detail(JsonObject json)
     {
         var none = LookDetail.None;
         var detail = new LookDetail
         {
-            Round = t["round"] is { } round ? Number(round) : null,
-            Back = (string?)t["back"],
-            Grey = Flag(t, "grey"),
-            NoShadow = Flag(t, "noShadow"),
-            Ring = Number(t["ring"]),
-            Of = Number(t["of"], none.Of),
-            Filled = Number(t["filled"]),
-            Wide = Number(t["wide"], none.Wide),
-            Eyes = Number(t["eyes"], none.Eyes),
-            Shift = Number(t["dx"]),
-            Blur = Number(t["blur"]),
-            Without = (string?)t["without"],
-            Focus = Number(t["focus"], none.Focus),
-            Zoom = Number(t["zoom"]),
-            Foe = Flag(t, "foe")
+            Round = json["round"] is { } round ? Number(round) : null,
+            Back = (string?)json["back"],
+            Grey = Flag(json, "grey"),
+            NoShadow = Flag(json, "noShadow"),
+            Ring = Number(json["ring"]),
+            Of = Number(json["of"], none.Of),
+            Filled = Number(json["filled"]),
+            Wide = Number(json["wide"], none.Wide),
+            Eyes = Number(json["eyes"], none.Eyes),
+            Shift = Number(json["dx"]),
+            Blur = Number(json["blur"]),
+            Without = (string?)json["without"],
+            Focus = Number(json["focus"], none.Focus),
+            Zoom = Number(json["zoom"]),
+            Foe = Flag(json, "foe")
         };
         return detail == none ? none : detail;
     }

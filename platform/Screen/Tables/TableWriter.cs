@@ -10,7 +10,7 @@ namespace Velmora.Screen.Tables;
 public ref struct TableWriter
 {
     readonly ReadOnlySpan<byte> table;
-    readonly StringBuilder written = new();
+    readonly StringBuilder output = new();
     Utf8JsonReader reader;
 
     TableWriter(ReadOnlySpan<byte> table)
@@ -22,13 +22,13 @@ public ref struct TableWriter
     public static string Write(string table)
     {
         var writer = new TableWriter(Encoding.UTF8.GetBytes(table));
-        writer.Next();
+        writer.ReadToken();
         writer.Value(levels: 1, indent: 0);
-        return writer.written.Append('\n').ToString();
+        return writer.output.Append('\n').ToString();
     }
 
     /// <returns>the number of line breaks before the next token</returns>
-    int Next()
+    int ReadToken()
     {
         int end = (int)reader.BytesConsumed;
         if (reader.TokenType == JsonTokenType.Comment) end--;           // a comment includes its line break
@@ -36,44 +36,44 @@ public ref struct TableWriter
         return table[end..(int)reader.TokenStartIndex].Count((byte)'\n');
     }
 
-    readonly void Copy()
+    readonly void CopyToken()
     {
         var token = table[(int)reader.TokenStartIndex..(int)reader.BytesConsumed];
-        written.Append(Encoding.UTF8.GetString(token).TrimEnd());
+        output.Append(Encoding.UTF8.GetString(token).TrimEnd());
     }
 
     /// <param name="levels">number of nested levels, from this value on, whose entries get a line each</param>
     void Value(int levels, int indent)
     {
-        Copy();
+        CopyToken();
         if (reader.TokenType is not (JsonTokenType.StartObject or JsonTokenType.StartArray)) return;
         bool isObject = reader.TokenType == JsonTokenType.StartObject;
         bool hasLines = levels > 0 && HasFields(reader);
         bool wasComment = false;
         if (hasLines) indent++;
         int comma = 0;
-        for (int lines = Next();
+        for (int lines = ReadToken();
             reader.TokenType is not (JsonTokenType.EndObject or JsonTokenType.EndArray);
-            lines = Next())
+            lines = ReadToken())
         {
             bool isComment = reader.TokenType == JsonTokenType.Comment;
-            if (!isComment && comma > 0) written.Insert(comma, ',');
+            if (!isComment && comma > 0) output.Insert(comma, ',');
             bool beginsLine = isComment ? lines > 0 : hasLines || wasComment;
-            if (beginsLine) NewLine(isAfterBlank: lines > 1 && written[^1] is not ('{' or '['), indent);
-            else if (isObject || comma > 0) written.Append(' ');
+            if (beginsLine) NewLine(isAfterBlank: lines > 1 && output[^1] is not ('{' or '['), indent);
+            else if (isObject || comma > 0) output.Append(' ');
             wasComment = isComment;
             if (isComment)
             {
-                Copy();
+                CopyToken();
                 continue;
             }
             string? name = null;
             if (isObject)
             {
                 name = reader.GetString();
-                Copy();                     // the name includes its colon
-                written.Append(' ');
-                Next();
+                CopyToken();                     // the name includes its colon
+                output.Append(' ');
+                ReadToken();
             }
             int innerLevels = levels > 1 ? levels - 1 : name switch
             {
@@ -82,24 +82,24 @@ public ref struct TableWriter
                 _ => 0
             };
             Value(innerLevels, indent);
-            comma = written.Length;
+            comma = output.Length;
         }
         if (hasLines || wasComment) NewLine(isAfterBlank: false, indent - 1);
-        else if (isObject && comma > 0) written.Append(' ');
-        Copy();
+        else if (isObject && comma > 0) output.Append(' ');
+        CopyToken();
     }
 
     readonly void NewLine(bool isAfterBlank, int indent) =>
-        written.Append(isAfterBlank ? "\n\n" : "\n").Append(' ', 2 * indent);
+        output.Append(isAfterBlank ? "\n\n" : "\n").Append(' ', 2 * indent);
 
     /// <summary>
     /// Whether a value contains fields. Lists of numbers and of empty samples don't, so they stay on one line.
     /// </summary>
-    static bool HasFields(Utf8JsonReader ahead)
+    static bool HasFields(Utf8JsonReader copy)
     {
-        int depth = ahead.CurrentDepth;
-        for (ahead.Read(); ahead.CurrentDepth > depth; ahead.Read())
-            if (ahead.TokenType == JsonTokenType.PropertyName) return true;
+        int depth = copy.CurrentDepth;
+        for (copy.Read(); copy.CurrentDepth > depth; copy.Read())
+            if (copy.TokenType == JsonTokenType.PropertyName) return true;
         return false;
     }
 }

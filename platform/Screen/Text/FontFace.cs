@@ -25,7 +25,7 @@ public sealed class FontFace
     /// Fallback fonts for Linux, where the system isn't searched for missing characters. The
     /// first font has most alphabets, the others have those of India and Thailand.
     /// </summary>
-    static readonly Lazy<SKFont[]> wide = new(static () =>
+    static readonly Lazy<SKFont[]> fallbackFonts = new(static () =>
     {
         string[] scripts =
         [
@@ -42,13 +42,13 @@ public sealed class FontFace
     public static FontFace Bold { get; } = new("Bold");
 
     readonly SKTypeface face;
-    readonly SKFont ruler;
+    readonly SKFont measuringFont;
     readonly ConcurrentDictionary<int, float> widths = new();
 
     /// <summary>
     /// Typefaces for characters that the game's typeface lacks, because players write in all scripts.
     /// </summary>
-    readonly ConcurrentDictionary<int, SKTypeface?> others = new();
+    readonly ConcurrentDictionary<int, SKTypeface?> fallbackTypefaces = new();
 
     static string FallbackFileOf(string name)
     {
@@ -64,15 +64,15 @@ public sealed class FontFace
         var file = files.FirstOrDefault(File.Exists) ?? throw new FileNotFoundException(
             $"The font {name} is missing. On Debian and Ubuntu it comes with the package fonts-lxgw-wenkai.");
         face = SKTypeface.FromFile(file);
-        ruler = Font(face, 1000);
+        measuringFont = Font(face, 1000);
     }
 
     /// <summary>Returns a font that has this character.</summary>
     public SKFont Font(float size, int rune) => Font(TypefaceOf(rune), size);
 
     internal SKTypeface TypefaceOf(int rune) =>
-        Has(rune) ? face : others.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune)
-            ?? wide.Value.FirstOrDefault(font => font.GetGlyph(rune) != 0)?.Typeface) ?? face;
+        Has(rune) ? face : fallbackTypefaces.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune)
+            ?? fallbackFonts.Value.FirstOrDefault(font => font.GetGlyph(rune) != 0)?.Typeface) ?? face;
 
     internal static SKFont Font(SKTypeface face, float size) =>
         new(face, size)
@@ -83,9 +83,9 @@ public sealed class FontFace
             Hinting = SKFontHinting.None
         };
 
-    public bool Has(int rune) => ruler.GetGlyph(rune) != 0;
+    public bool Has(int rune) => measuringFont.GetGlyph(rune) != 0;
 
-    const ushort Box = 0;
+    const ushort BoxGlyph = 0;
 
     /// <summary>
     /// Returns the outline of a character. A character that no font has becomes
@@ -93,18 +93,18 @@ public sealed class FontFace
     /// </summary>
     internal SKPath? Draw(int rune, SKFont font, out bool isBox)
     {
-        ushort letter = font.GetGlyph(rune);
-        var path = letter > 0 ? font.GetGlyphPath(letter) : null;
-        isBox = path is not { IsEmpty: false } && IsSeen(rune, isKnown: letter > 0);
+        ushort glyph = font.GetGlyph(rune);
+        var path = glyph > 0 ? font.GetGlyphPath(glyph) : null;
+        isBox = path is not { IsEmpty: false } && IsVisible(rune, isKnown: glyph > 0);
         if (!isBox) return path;
         path?.Dispose();
         using var boxFont = Font(face, font.Size);
-        return boxFont.GetGlyphPath(Box);
+        return boxFont.GetGlyphPath(BoxGlyph);
     }
 
     /// <param name="isKnown">whether the font has the character; a known
     /// mark that modifies the previous character may have no outline</param>
-    static bool IsSeen(int rune, bool isKnown) => CharUnicodeInfo.GetUnicodeCategory(rune) switch
+    static bool IsVisible(int rune, bool isKnown) => CharUnicodeInfo.GetUnicodeCategory(rune) switch
     {
         UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.SpaceSeparator
             or UnicodeCategory.LineSeparator or UnicodeCategory.ParagraphSeparator => false,
@@ -117,10 +117,10 @@ public sealed class FontFace
 
     float Measure(int rune)
     {
-        lock (ruler)
-            if (Has(rune)) return ruler.MeasureText([ruler.GetGlyph(rune)]) / 1000;
-        using var other = Font(1000, rune);
-        if (other.GetGlyph(rune) is > 0 and var glyph) return other.MeasureText([glyph]) / 1000;
-        return IsSeen(rune, isKnown: false) ? ruler.MeasureText([Box]) / 1000 : 0;
+        lock (measuringFont)
+            if (Has(rune)) return measuringFont.MeasureText([measuringFont.GetGlyph(rune)]) / 1000;
+        using var fallbackFont = Font(1000, rune);
+        if (fallbackFont.GetGlyph(rune) is > 0 and var glyph) return fallbackFont.MeasureText([glyph]) / 1000;
+        return IsVisible(rune, isKnown: false) ? measuringFont.MeasureText([BoxGlyph]) / 1000 : 0;
     }
 }

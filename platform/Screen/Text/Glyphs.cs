@@ -7,7 +7,7 @@ namespace Velmora.Screen.Text;
 /// A drawn character: its picture, and the offset of the picture
 /// from the character's position on the line, in pixels.
 /// </summary>
-readonly record struct Glyph(Picture? Picture, Vector2 At);
+readonly record struct Glyph(Picture? Picture, Vector2 Offset);
 
 /// <summary>
 /// Characters, drawn once for each size and outline. They are white, so that a text can give them any colour.
@@ -16,19 +16,19 @@ sealed class Glyphs(Atlas atlas)
 {
     readonly record struct Key(int Rune, bool Bold, short Size, short Outline, byte Shift);
 
-    readonly Dictionary<Key, Glyph> drawn = [];
+    readonly Dictionary<Key, Glyph> cache = [];
 
     /// <summary>Value for <c>outline</c>: the character itself, to be shown in a dark colour.</summary>
-    public const float Dark = -1;
+    public const float DarkText = -1;
 
     /// <summary>
     /// Value for <c>outline</c>: the character itself, to be shown on its
     /// outline. It is drawn bolder, so that it stays readable.
     /// </summary>
-    public const float Strong = -2;
+    public const float BoldText = -2;
 
     /// <summary>Width of the line that makes a character bolder, as a share of its size.</summary>
-    const float StrongLine = .06f;
+    const float BoldLineWidth = .06f;
 
     /// <param name="rune">a character, or a shape of joined letters</param>
     /// <param name="outline">width of the line around the character, or 0 for the character itself</param>
@@ -36,7 +36,7 @@ sealed class Glyphs(Atlas atlas)
     public Glyph Get(FontFace face, int rune, int size, float outline, int shift)
     {
         var key = new Key(rune, face == FontFace.Bold, (short)size, (short)MathF.Round(outline * 4), (byte)shift);
-        return drawn.TryGetValue(key, out var glyph) ? glyph : drawn[key] = Draw(face, rune, size, outline, shift / 4f);
+        return cache.TryGetValue(key, out var glyph) ? glyph : cache[key] = Draw(face, rune, size, outline, shift / 4f);
     }
 
     Glyph Draw(FontFace face, int rune, int size, float outline, float shift)
@@ -47,7 +47,7 @@ sealed class Glyphs(Atlas atlas)
         using var path = typeface != null ? font.GetGlyphPath(shape) : face.Draw(rune, font, out isBox);
         if (path == null || path.IsEmpty) return default;
         var box = path.TightBounds;
-        float line = outline == Strong ? size * StrongLine : Math.Max(0, outline);
+        float line = outline == BoldText ? size * BoldLineWidth : Math.Max(0, outline);
         float edge = line / 2 + 1;
         box.Inflate(edge, edge);
         int x = (int)MathF.Floor(box.Left), y = (int)MathF.Floor(box.Top);
@@ -62,7 +62,7 @@ sealed class Glyphs(Atlas atlas)
                 StrokeWidth = line,
                 Style = outline switch
                 {
-                    Strong => SKPaintStyle.StrokeAndFill,
+                    BoldText => SKPaintStyle.StrokeAndFill,
                     > 0 => SKPaintStyle.Stroke,
                     _ => SKPaintStyle.Fill
                 }
@@ -76,5 +76,5 @@ sealed class Glyphs(Atlas atlas)
         return new(picture, new(x, y));
     }
 
-    public void Clear() => drawn.Clear();
+    public void Clear() => cache.Clear();
 }

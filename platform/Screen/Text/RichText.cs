@@ -47,13 +47,13 @@ public static class RichText
     /// <summary>
     /// Escapes a player's text, so that it can be inserted into another text: tags in it have no effect and are shown.
     /// </summary>
-    public static string Escape(string words) => words.Replace("<", "<" + NoTag);
+    public static string Escape(string text) => text.Replace("<", "<" + NoTag);
 
     /// <summary>
     /// Appends the characters of a text. <paramref name="size"/> is the
     /// font size of the style, to which the sizes in tags are compared.
     /// </summary>
-    public static void Read(ReadOnlySpan<char> text, float size, List<Letter> into)
+    public static void Read(ReadOnlySpan<char> text, float size, List<Letter> letters)
     {
         var colours = new Stack<Color>();
         var sizes = new Stack<float>();
@@ -61,8 +61,8 @@ public static class RichText
         while (text.Length > 0)
         {
             int end = text[0] == '<' ? text.IndexOf('>') : -1;
-            bool isTag = end is > 0 and < MaxTagLength && Tag(text[1..end], size, colours, sizes);
-            if (!isTag && end is > 0 and < MaxLinkLength) isTag = IsLink(text[1..end], ref link);
+            bool isTag = end is > 0 and < MaxTagLength && TryApplyTag(text[1..end], size, colours, sizes);
+            if (!isTag && end is > 0 and < MaxLinkLength) isTag = TryApplyLink(text[1..end], ref link);
             if (isTag)
             {
                 text = text[(end + 1)..];
@@ -74,7 +74,7 @@ public static class RichText
                 continue;
             }
             Rune.DecodeFromUtf16(text, out var rune, out int used);      // half a surrogate pair becomes U+FFFD
-            into.Add(new()
+            letters.Add(new()
             {
                 Rune = rune.Value,
                 Colour = colours.Count > 0 ? colours.Peek() : null,
@@ -85,7 +85,7 @@ public static class RichText
         }
     }
 
-    static bool IsLink(ReadOnlySpan<char> tag, ref string? link)
+    static bool TryApplyLink(ReadOnlySpan<char> tag, ref string? link)
     {
         bool begins = tag.StartsWith("link=");
         if (begins) link = tag[5..].Trim('"').ToString();
@@ -94,7 +94,7 @@ public static class RichText
         return true;
     }
 
-    static bool Tag(ReadOnlySpan<char> tag, float size, Stack<Color> colours, Stack<float> sizes)
+    static bool TryApplyTag(ReadOnlySpan<char> tag, float size, Stack<Color> colours, Stack<float> sizes)
     {
         if (tag is "/color")
         {

@@ -12,7 +12,7 @@ public sealed class TextBlock
     readonly record struct Line(int From, int To, float Width, float Step);
 
     /// <summary>Number of steps, of 5% each, by which a text may shrink.</summary>
-    const int Steps = 5;
+    const int MaxShrinkSteps = 5;
 
     readonly List<Letter> letters = [];
     readonly List<Line> lines = [];
@@ -46,7 +46,7 @@ public sealed class TextBlock
         {
             if (letters.Count == 0) return 0;
             var last = letters[^1];
-            return IsFromRight(last.Rune) ? last.X : last.X + last.Width;
+            return IsRightToLeft(last.Rune) ? last.X : last.X + last.Width;
         }
     }
     internal IReadOnlyList<Letter> Letters => letters;
@@ -57,10 +57,10 @@ public sealed class TextBlock
 
     /// <param name="shrinks">if false, the text keeps its size and only breaks into lines</param>
     /// <param name="isLabel">whether the text stays on one line if it can</param>
-    /// <param name="isEven">whether to make the lines equally long, without adding
+    /// <param name="isBalanced">whether to make the lines equally long, without adding
     /// lines: in a centred text, no word should be alone on its line</param>
     public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false,
-        bool isEven = false)
+        bool isBalanced = false)
     {
         if (text == this.text && style == this.style && box == this.box) return;
         this.text = text;
@@ -82,31 +82,31 @@ public sealed class TextBlock
             l.Width = width * l.Size * style.Size;
         }
         Fits = true;
-        for (int step = 0; step <= (shrinks ? Steps : 0); step++)
+        for (int step = 0; step <= (shrinks ? MaxShrinkSteps : 0); step++)
         {
             scale = 1 - step * .05f;
             Break(box.X / scale);
             float room = box.Y / scale + style.Size * .3f;
-            float high = 0, wide = 0;
+            float textHeight = 0, textWidth = 0;
             foreach (var l in lines)
             {
-                high += l.Step;
-                wide = Math.Max(wide, l.Width);
+                textHeight += l.Step;
+                textWidth = Math.Max(textWidth, l.Width);
             }
             bool isOneLine = lines.Count == 1;
-            bool fits = (isOneLine || high <= room && !isLabel) && wide <= box.X / scale + 1;
+            bool fits = (isOneLine || textHeight <= room && !isLabel) && textWidth <= box.X / scale + 1;
             if (fits && (step > 0 || isOneLine || room >= style.Size * 2.48f))
             {
-                if (isEven && !isOneLine) Even(box.X / scale);
-                else if (!isOneLine && Torn is > 0 and var torn)
+                if (isBalanced && !isOneLine) BalanceLines(box.X / scale);
+                else if (!isOneLine && SplitLines is > 0 and var splitLines)
                 {
                     // One more line is better than a clause that is torn apart.
-                    Break(box.X / scale, spare: 1);
-                    if (Torn >= torn || lines.Sum(static line => line.Step) > room) Break(box.X / scale);
+                    Break(box.X / scale, extraLines: 1);
+                    if (SplitLines >= splitLines || lines.Sum(static line => line.Step) > room) Break(box.X / scale);
                 }
                 return;
             }
-            if (step == Steps && isLabel)
+            if (step == MaxShrinkSteps && isLabel)
             {
                 step = -1;
                 isLabel = false;
@@ -115,15 +115,15 @@ public sealed class TextBlock
         Fits = false;
     }
 
-    void Even(float width)
+    void BalanceLines(float width)
     {
         const float step = .05f, min = .5f;
-        int count = lines.Count, torn = Torn;
+        int count = lines.Count, splitLines = SplitLines;
         for (float share = 1 - step; share >= min; share -= step)
         {
             Break(width * share);
             bool fits = lines.TrueForAll(line => line.Width <= width * share);
-            if (fits && lines.Count == count && Torn <= torn) continue;
+            if (fits && lines.Count == count && SplitLines <= splitLines) continue;
             Break(width * (share + step));
             return;
         }
@@ -132,14 +132,14 @@ public sealed class TextBlock
     /// <summary>
     /// Number of lines that end within a clause. They may even end within a word, because Chinese has no spaces.
     /// </summary>
-    int Torn => lines.Count(line => line.To < letters.Count && letters[line.To].Rune is not (' ' or '\n')
+    int SplitLines => lines.Count(line => line.To < letters.Count && letters[line.To].Rune is not (' ' or '\n')
         && letters[line.To - 1].Rune != ' ' && !IsMark(letters[line.To - 1].Rune));
 
     /// <summary>
     /// Breaks the text into as few lines as possible. They end with a
-    /// clause if that takes at most <paramref name="spare"/> more lines.
+    /// clause if that takes at most <paramref name="extraLines"/> more lines.
     /// </summary>
-    void Break(float width, int spare = 0)
+    void Break(float width, int extraLines = 0)
     {
         lines.Clear();
         for (int from = 0; from <= letters.Count;)
@@ -148,13 +148,13 @@ public sealed class TextBlock
             if (clause > from)
             {
                 int moreLines = Count(clause, width) - Count(to, width);
-                if (moreLines <= spare)
+                if (moreLines <= extraLines)
                 {
                     to = clause;
-                    spare -= moreLines;
+                    extraLines -= moreLines;
                 }
             }
-            EndLine(from, to);
+            AddLine(from, to);
             from = to == letters.Count || letters[to].Rune == '\n' ? to + 1 : to;
         }
     }
@@ -173,32 +173,32 @@ public sealed class TextBlock
     /// </summary>
     (int To, int Clause) FindLineEnd(int from, float width)
     {
-        int cut = 0, clause = 0, at = from;
-        for (float used = 0; at < letters.Count && letters[at].Rune != '\n'; at++)
+        int cut = 0, clause = 0, index = from;
+        for (float used = 0; index < letters.Count && letters[index].Rune != '\n'; index++)
         {
-            if (at > from && MayBreak(letters[at - 1].Rune, letters[at].Rune))
+            if (index > from && MayBreak(letters[index - 1].Rune, letters[index].Rune))
             {
-                cut = at;
-                if (IsMark(letters[at - 1].Rune)) clause = at;
+                cut = index;
+                if (IsMark(letters[index - 1].Rune)) clause = index;
             }
-            used += letters[at].Width;
-            if (used - Hanging(at) > width && cut > 0 && letters[at].Rune != ' ') return (cut, clause);
+            used += letters[index].Width;
+            if (used - GetHangingWidth(index) > width && cut > 0 && letters[index].Rune != ' ') return (cut, clause);
         }
-        return (at, 0);
+        return (index, 0);
     }
 
     /// <summary>
     /// Returns the width of the blank part of a punctuation mark, which may extend beyond the end of a line.
     /// </summary>
-    float Hanging(int at) => "，。、；".Contains((char)Math.Min(letters[at].Rune, 0xffff)) ? letters[at].Width / 2 : 0;
+    float GetHangingWidth(int i) => "，。、；".Contains((char)Math.Min(letters[i].Rune, 0xffff)) ? letters[i].Width / 2 : 0;
 
     // A line may break after a space, and before any Chinese character except closing marks.
-    static bool MayBreak(int before, int at) =>
-        before == ' ' || (at >= 0x2e80 || before >= 0x2e80) && !IsMark(at) && at != ' ';
+    static bool MayBreak(int previous, int next) =>
+        previous == ' ' || (next >= 0x2e80 || previous >= 0x2e80) && !IsMark(next) && next != ' ';
 
     static bool IsMark(int rune) => "，。！？；：）》、”".Contains((char)Math.Min(rune, 0xffff));
 
-    void EndLine(int from, int to)
+    void AddLine(int from, int to)
     {
         while (lines.Count > 0 && from < to && letters[from].Rune == ' ') from++;
         while (to > from && to < letters.Count && letters[to].Rune != '\n' && letters[to - 1].Rune == ' ') to--;
@@ -209,52 +209,52 @@ public sealed class TextBlock
             x += l.Width;
             size = Math.Max(size, l.Size);
         }
-        TurnAround(from, to);
-        if (to > from) x -= Hanging(to - 1);
+        ReverseRightToLeft(from, to);
+        if (to > from) x -= GetHangingWidth(to - 1);
         lines.Add(new(from, to, x, style!.Size * 1.24f * (size > 0 ? size : 1)));
     }
 
     /// <summary>Reverses Hebrew and Arabic words, and sequences of them, because they run from right to left.</summary>
-    void TurnAround(int from, int to)
+    void ReverseRightToLeft(int from, int to)
     {
-        var all = CollectionsMarshal.AsSpan(letters);
+        var span = CollectionsMarshal.AsSpan(letters);
         for (int i = from; i < to; i++)
         {
-            if (!IsFromRight(all[i].Rune)) continue;
+            if (!IsRightToLeft(span[i].Rune)) continue;
             int end = i + 1;
-            for (int next = end; next < to && (all[next].Rune == ' ' || IsFromRight(all[next].Rune)); next++)
-                if (all[next].Rune != ' ') end = next + 1;
-            float edges = all[i].X + all[end - 1].X + all[end - 1].Width;
-            foreach (ref var l in all[i..end]) l.X = edges - l.X - l.Width;
+            for (int next = end; next < to && (span[next].Rune == ' ' || IsRightToLeft(span[next].Rune)); next++)
+                if (span[next].Rune != ' ') end = next + 1;
+            float edges = span[i].X + span[end - 1].X + span[end - 1].Width;
+            foreach (ref var l in span[i..end]) l.X = edges - l.X - l.Width;
             i = end - 1;
         }
     }
 
-    static bool IsFromRight(int rune) =>
+    static bool IsRightToLeft(int rune) =>
         rune is >= 0x590 and < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0x900
             or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
 
-    /// <param name="at">position relative to the upper left corner of the box</param>
-    public string? LinkAt(Vector2 at, char align, bool top)
+    /// <param name="point">position relative to the upper left corner of the box</param>
+    public string? FindLink(Vector2 point, char align, bool top)
     {
         float y = top ? 0 : (box.Y - Size.Y) / 2;
         foreach (var line in lines)
         {
-            if (at.Y < y) return null;
+            if (point.Y < y) return null;
             y += line.Step * scale;
-            if (at.Y >= y) continue;
-            float free = box.X - line.Width * scale;
-            float x = at.X - align switch { 'l' => 0, 'r' => free, _ => free / 2 };
+            if (point.Y >= y) continue;
+            float freeWidth = box.X - line.Width * scale;
+            float x = point.X - align switch { 'l' => 0, 'r' => freeWidth, _ => freeWidth / 2 };
             return letters[line.From..line.To].Find(l => x >= l.X * scale && x < (l.X + l.Width) * scale).Link;
         }
         return null;
     }
 
-    /// <param name="place">the box in the window, in canvas units</param>
+    /// <param name="bounds">the box in the window, in canvas units</param>
     /// <param name="align">l, c or r</param>
     /// <param name="zoom">the permanent scale, for which characters are redrawn</param>
     /// <param name="motion">the scale of an animation, which stretches the characters</param>
-    internal void Draw(Painter painter, Glyphs glyphs, Box place, char align, bool top, float zoom, float motion,
+    internal void Draw(Painter painter, Glyphs glyphs, Box bounds, char align, bool top, float zoom, float motion,
         float alpha, Color tint)
     {
         if (style == null || letters.Count == 0) return;
@@ -267,28 +267,28 @@ public sealed class TextBlock
         for (int pass = coloured ? 0 : 1; pass < 2; pass++)
         {
             float opacity = pass == 0 ? alpha * alpha : alpha;
-            float y = top ? place.Y : place.Y + (place.Height - Size.Y * zoom * motion) / 2;
+            float y = top ? bounds.Y : bounds.Y + (bounds.Height - Size.Y * zoom * motion) / 2;
             foreach (var line in lines)
             {
-                float wide = line.Width * unit;
+                float lineWidth = line.Width * unit;
                 float x = align switch
                 {
-                    'l' => place.X,
-                    'r' => place.Right - wide,
-                    _ => place.X + (place.Width - wide) / 2
+                    'l' => bounds.X,
+                    'r' => bounds.Right - lineWidth,
+                    _ => bounds.X + (bounds.Width - lineWidth) / 2
                 };
                 float step = line.Step * unit;
                 for (int i = line.From; i < line.To; i++)
                 {
                     var l = letters[i];
                     if (pass == 0 && outline == null && l.Colour == null) continue;
-                    var colour = pass == 1 ? l.Colour ?? style.Colour : outline ?? ink;
+                    var colour = pass == 1 ? l.Colour ?? style.Colour : outline ?? defaultOutline;
                     bool isStrong = pass == 1 && outline != null && l.Shape == 0 && Painter.IsThin(l.Rune);
-                    float thick = pass == 1 ? 0 : outlineWidth * scale * l.Size * zoom;
+                    float outlineSize = pass == 1 ? 0 : outlineWidth * scale * l.Size * zoom;
                     float size = style.Size * l.Size;
                     var at = new Vector2(x + l.X * unit, y + step / 2 + size * unit * .36f) + l.Shift * (size * unit);
                     painter.DrawCharacter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, size * scale * zoom,
-                        isStrong ? Glyphs.Strong : thick, motion, colour.Times(tint) * opacity);
+                        isStrong ? Glyphs.BoldText : outlineSize, motion, colour.Times(tint) * opacity);
                     if (l.Link != null && pass == 1)
                         painter.Fill(new(x + l.X * unit, y + step * .88f, l.Width * unit, style.Size * unit * .06f),
                             colour.Times(tint) * alpha);
@@ -298,5 +298,5 @@ public sealed class TextBlock
         }
     }
 
-    static readonly Color ink = Colours.Parse("#2C1838");
+    static readonly Color defaultOutline = Colours.Parse("#2C1838");
 }

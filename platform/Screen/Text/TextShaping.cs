@@ -11,9 +11,9 @@ namespace Velmora.Screen.Text;
 static class TextShaping
 {
     /// <summary>Units of the font size in which shapes are measured.</summary>
-    const int Parts = 1000;
+    const int UnitsPerEm = 1000;
 
-    static readonly List<(SKTypeface Face, HarfBuzzSharp.Font Font)> known = [];
+    static readonly List<(SKTypeface Face, HarfBuzzSharp.Font Font)> fonts = [];
 
     /// <summary>
     /// Whether a character may join with others. The digits of these scripts don't, and Thai needs no shaping.
@@ -23,7 +23,7 @@ static class TextShaping
             or >= 0xF00 and < 0x10A0 or >= 0x1780 and < 0x17E0;
 
     // U+200C and U+200D are invisible and control whether the characters next to them join.
-    static bool GoesOn(int rune) => IsJoined(rune) || rune is 0x200C or 0x200D;
+    static bool ContinuesWord(int rune) => IsJoined(rune) || rune is 0x200C or 0x200D;
 
     /// <summary>
     /// Replaces the letters of all joined words by shapes, in reading order. The width of a shape is for font size 1.
@@ -35,7 +35,7 @@ static class TextShaping
             var first = letters[from];
             if (!IsJoined(first.Rune)) continue;
             int to = from + 1;
-            while (to < letters.Count && GoesOn(letters[to].Rune)
+            while (to < letters.Count && ContinuesWord(letters[to].Rune)
                 && letters[to].Colour == first.Colour && letters[to].Size == first.Size) to++;
             var shapes = ShapesOf(CollectionsMarshal.AsSpan(letters)[from..to], face.TypefaceOf(first.Rune));
             letters.RemoveRange(from, to - from);
@@ -50,24 +50,24 @@ static class TextShaping
         for (int i = 0; i < word.Length; i++) buffer.Add((uint)word[i].Rune, (uint)i);
         buffer.GuessSegmentProperties();
         int number;
-        lock (known)
+        lock (fonts)
         {
-            number = known.FindIndex(face => face.Face == typeface);
+            number = fonts.FindIndex(face => face.Face == typeface);
             if (number < 0)
             {
-                number = known.Count;
-                known.Add((typeface, Open(typeface)));
+                number = fonts.Count;
+                fonts.Add((typeface, Open(typeface)));
             }
-            known[number].Font.Shape(buffer);
+            fonts[number].Font.Shape(buffer);
         }
-        var (glyphs, places) = (buffer.GlyphInfos, buffer.GlyphPositions);
+        var (glyphs, positions) = (buffer.GlyphInfos, buffer.GlyphPositions);
         var shapes = new Letter[glyphs.Length];
         for (int i = 0; i < shapes.Length; i++)
             shapes[i] = word[(int)glyphs[i].Cluster] with
             {
                 Shape = ~(number << 16 | (int)glyphs[i].Codepoint),
-                Width = places[i].XAdvance / (float)Parts,
-                Shift = new Vector2(places[i].XOffset, -places[i].YOffset) / Parts
+                Width = positions[i].XAdvance / (float)UnitsPerEm,
+                Shift = new Vector2(positions[i].XOffset, -positions[i].YOffset) / UnitsPerEm
             };
         if (buffer.Direction == Direction.RightToLeft) Array.Reverse(shapes);
         return shapes;
@@ -83,7 +83,7 @@ static class TextShaping
         Marshal.Copy(bytes, 0, memory, bytes.Length);
         var data = new Blob(memory, bytes.Length, MemoryMode.ReadOnly);
         var font = new HarfBuzzSharp.Font(new HarfBuzzSharp.Face(data, index));
-        font.SetScale(Parts, Parts);
+        font.SetScale(UnitsPerEm, UnitsPerEm);
         font.SetFunctionsOpenType();
         return font;
     }
@@ -91,6 +91,6 @@ static class TextShaping
     /// <summary>Returns the typeface that contains a shape, and the shape's glyph.</summary>
     public static (SKTypeface Face, ushort Glyph) Find(int shape)
     {
-        lock (known) return (known[~shape >> 16].Face, (ushort)~shape);
+        lock (fonts) return (fonts[~shape >> 16].Face, (ushort)~shape);
     }
 }

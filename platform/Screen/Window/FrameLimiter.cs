@@ -14,15 +14,15 @@ sealed class FrameLimiter
 
     [DllImport("SDL2")] static extern int SDL_GetCurrentDisplayMode(int display, out DisplayMode mode);
 
-    readonly double each = 1 / Math.Max(60.0, SDL_GetCurrentDisplayMode(0, out var mode) == 0 ? mode.Rate : 60);
+    readonly double frameTime = 1 / Math.Max(60.0, SDL_GetCurrentDisplayMode(0, out var mode) == 0 ? mode.Rate : 60);
     readonly Stopwatch clock = Stopwatch.StartNew();
-    double next;
+    double nextFrame;
 
     public void Wait()
     {
         double now = clock.Elapsed.TotalSeconds;
         // The delay is slightly short, so that it never conflicts with a driver that waits for the display.
-        next = Math.Max(next + each * .99, now);
-        if (next - now is > .0005 and var left) Thread.Sleep(TimeSpan.FromSeconds(left));
+        nextFrame = Math.Max(nextFrame + frameTime * .99, now);
+        if (nextFrame - now is > .0005 and var remaining) Thread.Sleep(TimeSpan.FromSeconds(remaining));
     }
 }

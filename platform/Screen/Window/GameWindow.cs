@@ -18,7 +18,7 @@ public sealed class GameWindow : Game
     const float Step = 1 / 60f;
 
     /// <summary>Number of rendered frames that the driver may queue if there is no window.</summary>
-    const int Unfinished = 8;
+    const int MaxQueuedFrames = 8;
 
     [DllImport("SDL2")] static extern nint SDL_GetCurrentVideoDriver();
     [DllImport("SDL2")] static extern int SDL_SetClipboardText([MarshalAs(UnmanagedType.LPUTF8Str)] string text);
@@ -26,35 +26,35 @@ public sealed class GameWindow : Game
     [DllImport("SDL2")] static extern void SDL_free(nint text);
 
     readonly App app;
-    readonly ILookRenderer stills;
-    readonly Action started;
+    readonly ILookRenderer renderer;
+    readonly Action onStarted;
     readonly ScriptPlayer? script;
-    readonly Point? asked;
-    readonly WindowSize? kept;
+    readonly Point? fixedSize;
+    readonly WindowSize? windowSize;
     readonly GraphicsDeviceManager graphics;
     readonly PosixSignalRegistration[] signals;
     readonly Dictionary<long, int> fingers = [];
     Atlas atlas = null!;
     Painter painter = null!;
-    RenderTarget2D? sheet;
-    FrameLimiter pace = null!;
-    float drawnFor, saved;
-    int still, unseen;
-    bool isUnseen;
-    IFocus? written;
+    RenderTarget2D? renderTarget;
+    FrameLimiter frameLimiter = null!;
+    float drawnScale, secondsSinceSave;
+    int framesSinceResize, offscreenFrames;
+    bool isOffscreen;
+    IFocus? focusedField;
 
     /// <param name="size">renders in this size instead of the window's, for screenshots</param>
-    public GameWindow(App app, string title, ILookRenderer stills, Action started, ScriptPlayer? script = null,
+    public GameWindow(App app, string title, ILookRenderer renderer, Action onStarted, ScriptPlayer? script = null,
         (int Width, int Height)? size = null)
     {
         this.app = app;
-        this.stills = stills;
-        this.started = started;
+        this.renderer = renderer;
+        this.onStarted = onStarted;
         this.script = script;
-        app.Prerenderer.IsDrawn = true;
-        asked = size is { } s ? new(s.Width, s.Height) : null;
-        kept = size == null ? new(app.Preferences) : null;
-        var (width, height) = size ?? kept!.First();
+        app.Prerenderer.HasWindow = true;
+        fixedSize = size is { } s ? new(s.Width, s.Height) : null;
+        windowSize = size == null ? new(app.Preferences) : null;
+        var (width, height) = size ?? windowSize!.GetInitialSize();
         graphics = new(this)
         {
             GraphicsProfile = GraphicsProfile.HiDef,
@@ -73,8 +73,8 @@ public sealed class GameWindow : Game
         SdlInput.Start();
         PosixSignal[] kinds = [PosixSignal.SIGTERM, PosixSignal.SIGINT, PosixSignal.SIGHUP];
         signals = [.. kinds.Select(kind => PosixSignalRegistration.Create(kind, End))];
-        app.Copy = static text => SDL_SetClipboardText(text);
-        app.Keys.ReadClipboard = Copied;
+        app.CopyToClipboard = static text => SDL_SetClipboardText(text);
+        app.Keys.ReadClipboard = GetClipboardText;
         Window.KeyDown += (_, e) =>
         {
             if (script != null) return;
@@ -98,7 +98,7 @@ public sealed class GameWindow : Game
         };
     }
 
-    static string Copied()
+    static string GetClipboardText()
     {
         nint text = SDL_GetClipboardText();
         try { return Marshal.PtrToStringUTF8(text) ?? ""; }
@@ -119,44 +119,44 @@ public sealed class GameWindow : Game
     {
         TextureMemory.ConfigureAllocator();
         atlas = new(GraphicsDevice);
-        painter = new(GraphicsDevice, new LookCache(app.Art, atlas, stills));
-        pace = new();
+        painter = new(GraphicsDevice, new LookCache(app.Art, atlas, renderer));
+        frameLimiter = new();
         // The window of the offscreen driver never has the requested size.
-        isUnseen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";
+        isOffscreen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";
         if (script != null) script.Finish = TextureMemory.Finish;
-        app.Scenes.Changed += () => { if (atlas.IsFull) Renew(); };
-        Fit();
+        app.Scenes.Changed += () => { if (atlas.IsFull) ClearPictures(); };
+        UpdateScale();
         SdlInput.BeginTextInput(null);
-        kept?.Open(Window.Handle);
-        started();
+        windowSize?.Open(Window.Handle);
+        onStarted();
     }
 
     Point Buffer => new(
         GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
-    Point Size => asked ?? Buffer;
+    Point Size => fixedSize ?? Buffer;
 
     // While the player resizes the window, the old pictures are stretched. When the size stays the same, they are
     // redrawn.
-    void Fit()
+    void UpdateScale()
     {
         var size = Size;
         app.Stage.Resize(size.X, size.Y);
-        if (drawnFor == app.Stage.PixelsPerUnit)
+        if (drawnScale == app.Stage.PixelsPerUnit)
         {
-            still = 0;
+            framesSinceResize = 0;
             return;
         }
-        if (drawnFor != 0)
+        if (drawnScale != 0)
         {
-            still++;
-            if (still < 12) return;
-            Renew();
+            framesSinceResize++;
+            if (framesSinceResize < 12) return;
+            ClearPictures();
         }
-        drawnFor = app.Stage.PixelsPerUnit;
-        still = 0;
+        drawnScale = app.Stage.PixelsPerUnit;
+        framesSinceResize = 0;
     }
 
-    void Renew()
+    void ClearPictures()
     {
         atlas.Clear();
         painter.ClearPictures();
@@ -164,39 +164,39 @@ public sealed class GameWindow : Game
 
     protected override void Update(GameTime time)
     {
-        Fit();
+        UpdateScale();
         Read();
-        float passed = script != null ? Step : Math.Min((float)time.ElapsedGameTime.TotalSeconds, .1f);
-        script?.Update(app, passed);
-        app.Update(passed);
-        saved += passed;
-        if (saved > 1)
+        float seconds = script != null ? Step : Math.Min((float)time.ElapsedGameTime.TotalSeconds, .1f);
+        script?.Update(app, seconds);
+        app.Update(seconds);
+        secondsSinceSave += seconds;
+        if (secondsSinceSave > 1)
         {
-            saved = 0;
-            kept?.Save(Window.Handle, Buffer.X, Buffer.Y);
+            secondsSinceSave = 0;
+            windowSize?.Save(Window.Handle, Buffer.X, Buffer.Y);
             app.Preferences.Save();
         }
-        Listen();
+        UpdateTextInput();
         if (app.IsClosing) Exit();
     }
 
     protected override void EndDraw()
     {
         base.EndDraw();
-        if (script is null or { IsPaced: true }) pace.Wait();
+        if (script is null or { IsPaced: true }) frameLimiter.Wait();
     }
 
     void Write()
     {
-        while (SdlInput.Typed.TryDequeue(out var text)) if (script == null) app.Keys.Type(text);
+        while (SdlInput.TypedTexts.TryDequeue(out var text)) if (script == null) app.Keys.Type(text);
     }
 
     /// <summary>Starts text input for the field that has the focus, or stops it if no field has the focus.</summary>
-    void Listen()
+    void UpdateTextInput()
     {
         var focus = app.Keys.IsTyping ? app.Stage.Focus : null;
-        if (written == focus) return;
-        written = focus;
+        if (focusedField == focus) return;
+        focusedField = focus;
         SdlInput.BeginTextInput(focus?.Node.Bounds is { } field
             ? new(field.Position * app.Stage.PixelsPerUnit, field.Size * app.Stage.PixelsPerUnit)
             : null);
@@ -205,24 +205,24 @@ public sealed class GameWindow : Game
     void Read()
     {
         Write();
-        while (SdlInput.Keys.TryDequeue(out var nameless))
+        while (SdlInput.Keys.TryDequeue(out var keyEvent))
         {
             if (script != null) continue;
-            if (nameless.IsDown) app.Keys.Down(nameless.Key);
-            else app.Keys.Up(nameless.Key);
+            if (keyEvent.IsDown) app.Keys.Down(keyEvent.Key);
+            else app.Keys.Up(keyEvent.Key);
         }
         var size = Size;
         while (SdlInput.Pointers.TryDequeue(out var p))
         {
             if (script != null) continue;                  // only the script controls the game
-            if (p.Kind == Pointing.Wheel)
+            if (p.Kind == PointerKind.Wheel)
             {
                 app.Stage.Wheel(p.Y);
                 continue;
             }
-            bool mouse = p.Id == SdlInput.Mouse;
+            bool isMouse = p.Id == SdlInput.Mouse;
             int id = 0;
-            if (!mouse && !fingers.TryGetValue(p.Id, out id))
+            if (!isMouse && !fingers.TryGetValue(p.Id, out id))
             {
                 id = 1;
                 while (fingers.ContainsValue(id)) id++;
@@ -230,12 +230,12 @@ public sealed class GameWindow : Game
             }
             var phase = p.Kind switch
             {
-                Pointing.Down => TouchPhase.Down,
-                Pointing.Up => TouchPhase.Up,
+                PointerKind.Down => TouchPhase.Down,
+                PointerKind.Up => TouchPhase.Up,
                 _ => TouchPhase.Move
             };
-            app.Stage.Pointer(id, phase, mouse ? new(p.X, p.Y) : new(p.X * size.X, p.Y * size.Y));
-            if (!mouse && p.Kind == Pointing.Up) fingers.Remove(p.Id);
+            app.Stage.Pointer(id, phase, isMouse ? new(p.X, p.Y) : new(p.X * size.X, p.Y * size.Y));
+            if (!isMouse && p.Kind == PointerKind.Up) fingers.Remove(p.Id);
         }
     }
 
@@ -243,28 +243,28 @@ public sealed class GameWindow : Game
     {
         if (script is { NeedsPictures: false }) return;
         var size = Size;
-        bool aside = script?.ScreenshotFile != null || size != Buffer || isUnseen;
-        if (aside)
+        bool drawsOffscreen = script?.ScreenshotFile != null || size != Buffer || isOffscreen;
+        if (drawsOffscreen)
         {
-            if (sheet == null || sheet.Width != size.X || sheet.Height != size.Y)
+            if (renderTarget == null || renderTarget.Width != size.X || renderTarget.Height != size.Y)
             {
-                sheet?.Dispose();
-                sheet = new RenderTarget2D(GraphicsDevice, size.X, size.Y, false, SurfaceFormat.Color,
+                renderTarget?.Dispose();
+                renderTarget = new RenderTarget2D(GraphicsDevice, size.X, size.Y, false, SurfaceFormat.Color,
                     DepthFormat.None, 0, RenderTargetUsage.PreserveContents).UseBgra();
             }
-            GraphicsDevice.SetRenderTarget(sheet);
+            GraphicsDevice.SetRenderTarget(renderTarget);
         }
         GraphicsDevice.Clear(Microsoft.Xna.Framework.Color.Black);
         painter.Begin(app.Stage.PixelsPerUnit);
         app.Prerenderer.DrawPending(painter);
         app.Scenes.Draw(painter);
         painter.End();
-        if (!aside) return;
+        if (!drawsOffscreen) return;
         GraphicsDevice.SetRenderTarget(null);
-        if (isUnseen)
+        if (isOffscreen)
         {
-            unseen++;
-            if (unseen % Unfinished == 0) TextureMemory.Finish();
+            offscreenFrames++;
+            if (offscreenFrames % MaxQueuedFrames == 0) TextureMemory.Finish();
         }
         if (script?.ScreenshotFile is { } file)
         {
@@ -275,10 +275,10 @@ public sealed class GameWindow : Game
 
     void Save(string file)
     {
-        var pixels = new byte[sheet!.Width * sheet.Height * 4];
-        sheet.GetData(pixels);
+        var pixels = new byte[renderTarget!.Width * renderTarget.Height * 4];
+        renderTarget.GetData(pixels);
         for (int i = 3; i < pixels.Length; i += 4) pixels[i] = 255;
-        var format = new SKImageInfo(sheet.Width, sheet.Height, SKColorType.Rgba8888, SKAlphaType.Opaque);
+        var format = new SKImageInfo(renderTarget.Width, renderTarget.Height, SKColorType.Rgba8888, SKAlphaType.Opaque);
         using var image = SKImage.FromPixelCopy(format, pixels);
         using var data = image.Encode(SKEncodedImageFormat.Png, 100);
         Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
@@ -293,7 +293,7 @@ public sealed class GameWindow : Game
             app.Dispose();
             atlas?.Dispose();
             painter?.Dispose();
-            sheet?.Dispose();
+            renderTarget?.Dispose();
         }
         base.Dispose(disposing);
     }

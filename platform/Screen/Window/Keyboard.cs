@@ -8,26 +8,26 @@ namespace Velmora.Screen.Window;
 /// </summary>
 public sealed class Keyboard(Stage stage)
 {
-    readonly HashSet<Key> held = [], pressed = [], released = [];
+    readonly HashSet<Key> keysDown = [], pressedKeys = [], releasedKeys = [];
 
     /// <summary>Returns the text in the clipboard, which Ctrl+V pastes.</summary>
     public Func<string> ReadClipboard { get; set; } = static () => "";
 
     public bool IsTyping => stage.Focus is { Node.IsShown: true };
-    public bool IsDown(Key key) => !IsTyping && held.Contains(key);
+    public bool IsDown(Key key) => !IsTyping && keysDown.Contains(key);
 
     /// <summary>Whether the key went down since the last rendered frame.</summary>
-    public bool IsPressed(Key key) => !IsTyping && pressed.Contains(key);
+    public bool IsPressed(Key key) => !IsTyping && pressedKeys.Contains(key);
 
     /// <summary>Marks the key press as handled, so that nothing else reacts to it.</summary>
-    public void MarkHandled(Key key) => pressed.Remove(key);
+    public void MarkHandled(Key key) => pressedKeys.Remove(key);
 
-    public bool IsReleased(Key key) => released.Contains(key);
+    public bool IsReleased(Key key) => releasedKeys.Contains(key);
 
     /// <summary>Whether the key went down while Ctrl was held, even in a text field.</summary>
-    public bool IsCommand(Key key) => HasControl && pressed.Contains(key);
+    public bool IsCommand(Key key) => HasControl && pressedKeys.Contains(key);
 
-    bool HasControl => held.Any(IsControl);
+    bool HasControl => keysDown.Any(IsControl);
 
     /// <summary>On a Mac, the Command key counts, too.</summary>
     static bool IsControl(Key key) => key is Key.LeftControl or Key.RightControl
@@ -41,15 +41,15 @@ public sealed class Keyboard(Stage stage)
             Send(field => field.KeyDown(key));
             return;
         }
-        if (!held.Add(key)) return;
-        pressed.Add(key);
+        if (!keysDown.Add(key)) return;
+        pressedKeys.Add(key);
         // Paste at once, because the player may release Ctrl before a slow frame ends.
         if (IsTyping && key == Key.V && ReadClipboard() is { Length: > 0 } text) Type(text);
     }
 
     internal void Up(Key key)
     {
-        if (held.Remove(key)) released.Add(key);
+        if (keysDown.Remove(key)) releasedKeys.Add(key);
     }
 
     internal void Type(string text)
@@ -65,14 +65,14 @@ public sealed class Keyboard(Stage stage)
 
     internal void ReleaseAll()
     {
-        foreach (var key in held) released.Add(key);
-        held.Clear();
+        foreach (var key in keysDown) releasedKeys.Add(key);
+        keysDown.Clear();
     }
 
     /// <summary>Forgets the key presses of this rendered frame.</summary>
     internal void ClearPresses()
     {
-        pressed.Clear();
-        released.Clear();
+        pressedKeys.Clear();
+        releasedKeys.Clear();
     }
 }

@@ -44,13 +44,13 @@ public sealed class ScriptPlayer
     readonly Dictionary<int, Vector2> fingers = [];
     readonly Stopwatch clock = Stopwatch.StartNew();
     readonly string file;
-    readonly Stopwatch waited = new();
+    readonly Stopwatch waitTime = new();
     int next, pictures;
-    long bytes;
-    TimeSpan work, maxFrameTime, last;
+    long allocatedBytes;
+    TimeSpan cpuTime, maxFrameTime, lastFrame;
     double time;
-    bool off;
-    long since;
+    bool isDrawingOff;
+    long clockStart;
     (string What, long Since)? timed;
 
     /// <summary>Additional commands from other parts of the game. They get the words that follow on the line.</summary>
@@ -59,18 +59,18 @@ public sealed class ScriptPlayer
     public ScriptPlayer(string file, IEnumerable<string> text)
     {
         this.file = file;
-        double at = 0;
+        double lineTime = 0;
         int number = 0;
-        foreach (var raw in text)
+        foreach (var line in text)
         {
             number++;
-            var words = raw.Split('#')[0].Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries);
+            var words = line.Split('#')[0].Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries);
             if (words.Length == 0) continue;
             if (words.Length < 2
-                || !double.TryParse(words[0], NumberStyles.Float, CultureInfo.InvariantCulture, out double when))
-                throw new FormatException($"{file}, line {number}: write a time, then what to do: \"{raw.Trim()}\"");
-            at = words[0][0] == '+' ? at + when : when;
-            lines.Add(new(at, words[1], words[2..], number));
+                || !double.TryParse(words[0], NumberStyles.Float, CultureInfo.InvariantCulture, out double seconds))
+                throw new FormatException($"{file}, line {number}: write a time, then what to do: \"{line.Trim()}\"");
+            lineTime = words[0][0] == '+' ? lineTime + seconds : seconds;
+            lines.Add(new(lineTime, words[1], words[2..], number));
         }
         lines.Sort(static (a, b) => a.At != b.At ? a.At.CompareTo(b.At) : a.Number - b.Number);
     }
@@ -79,7 +79,7 @@ public sealed class ScriptPlayer
 
     /// <summary>The file to which the next rendered frame is saved.</summary>
     public string? ScreenshotFile { get; internal set; }
-    public bool NeedsPictures => !off || ScreenshotFile != null;
+    public bool NeedsPictures => !isDrawingOff || ScreenshotFile != null;
 
     /// <summary>Whether time passes as it does for a player.</summary>
     internal bool IsPaced { get; private set; }
@@ -90,12 +90,12 @@ public sealed class ScriptPlayer
     internal void Update(App app, float step)
     {
         pictures++;
-        maxFrameTime = TimeSpan.FromTicks(Math.Max(maxFrameTime.Ticks, (clock.Elapsed - last).Ticks));
-        last = clock.Elapsed;
-        if (timed is { } press)
+        maxFrameTime = TimeSpan.FromTicks(Math.Max(maxFrameTime.Ticks, (clock.Elapsed - lastFrame).Ticks));
+        lastFrame = clock.Elapsed;
+        if (timed is { } timer)
         {
             Finish();
-            Console.WriteLine($"{press.What} took {Stopwatch.GetElapsedTime(press.Since).TotalMilliseconds:0} ms");
+            Console.WriteLine($"{timer.What} took {Stopwatch.GetElapsedTime(timer.Since).TotalMilliseconds:0} ms");
             timed = null;
         }
         if (ScreenshotFile != null) return;                                           // first take the screenshot
@@ -113,83 +113,83 @@ public sealed class ScriptPlayer
                 var line = lines[next];
                 if (line.Command == "wait" && MustWait(app.Stage, line.Arguments[0]))
                 {
-                    waited.Start();
+                    waitTime.Start();
                     float timeout = line.Arguments.Length > 1 ? Number(line.Arguments[1]) : DefaultTimeout;
-                    if (waited.Elapsed.TotalSeconds < timeout) return;
+                    if (waitTime.Elapsed.TotalSeconds < timeout) return;
                     throw new TimeoutException("timed out");
                 }
-                waited.Reset();
-                Do(app, line);
+                waitTime.Reset();
+                RunCommand(app, line);
             }
             catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException
                 or IndexOutOfRangeException or ArgumentException or TimeoutException)
             {
-                var failed = lines[next];
-                string action = string.Join(' ', [failed.Command, .. failed.Arguments]);
-                throw new InvalidOperationException($"{file}, line {failed.Number}, {action}: {e.Message}", e);
+                var failedLine = lines[next];
+                string action = string.Join(' ', [failedLine.Command, .. failedLine.Arguments]);
+                throw new InvalidOperationException($"{file}, line {failedLine.Number}, {action}: {e.Message}", e);
             }
         time += step;
     }
 
-    void Do(App app, Line line)
+    void RunCommand(App app, Line line)
     {
         var stage = app.Stage;
-        var rest = line.Arguments;
+        var arguments = line.Arguments;
         switch (line.Command)
         {
-            case "tap" when char.IsAsciiDigit(rest[0][0]):
-                Press(stage, 0, Place(stage, rest[0]));
+            case "tap" when char.IsAsciiDigit(arguments[0][0]):
+                Press(stage, 0, Place(stage, arguments[0]));
                 Lift(stage, 0);
                 break;
-            case "tap": stage.Tap(FindShown(stage, rest[0])); break;
-            case "down": Press(stage, Id(rest[0]), Place(stage, rest[1])); break;
-            case "move" when rest.Length > 2:
-                int finger = Id(rest[0]);
-                drags.Add(new(finger, fingers[finger], Place(stage, rest[1]), time, time + Number(rest[2])));
+            case "tap": stage.Tap(FindShown(stage, arguments[0])); break;
+            case "down": Press(stage, Id(arguments[0]), Place(stage, arguments[1])); break;
+            case "move" when arguments.Length > 2:
+                int finger = Id(arguments[0]);
+                drags.Add(new(finger, fingers[finger], Place(stage, arguments[1]), time, time + Number(arguments[2])));
                 break;
-            case "move": Move(stage, Id(rest[0]), Place(stage, rest[1])); break;
-            case "up": Lift(stage, Id(rest[0])); break;
+            case "move": Move(stage, Id(arguments[0]), Place(stage, arguments[1])); break;
+            case "up": Lift(stage, Id(arguments[0])); break;
             case "wait": break;
-            case "wheel": stage.Wheel(Number(rest[0])); break;
+            case "wheel": stage.Wheel(Number(arguments[0])); break;
             case "key":
-                var key = Enum.Parse<Key>(char.IsDigit(rest[0][0]) ? "D" + rest[0] : rest[0], true);
+                var key = Enum.Parse<Key>(char.IsDigit(arguments[0][0]) ? "D" + arguments[0] : arguments[0], true);
                 app.Keys.Down(key);
-                keys.Add((key, time + (rest.Length > 1 ? Number(rest[1]) : .001f)));
+                keys.Add((key, time + (arguments.Length > 1 ? Number(arguments[1]) : .001f)));
                 break;
-            case "type": app.Keys.Type(string.Join(' ', rest)); break;
-            case "shot": ScreenshotFile = string.Join(' ', rest); break;
-            case "print": Console.WriteLine(FillPlaceholders(stage, string.Join(' ', rest))); break;
-            case "trace": Trace.Out = rest[0] == "on" ? Console.Out : null; break;
-            case "pictures": off = rest[0] == "off"; break;
+            case "type": app.Keys.Type(string.Join(' ', arguments)); break;
+            case "shot": ScreenshotFile = string.Join(' ', arguments); break;
+            case "print": Console.WriteLine(FillPlaceholders(stage, string.Join(' ', arguments))); break;
+            case "trace": Trace.Out = arguments[0] == "on" ? Console.Out : null; break;
+            case "pictures": isDrawingOff = arguments[0] == "off"; break;
             case "speed":
-                var used = Environment.CpuUsage.TotalTime;
+                var totalCpuTime = Environment.CpuUsage.TotalTime;
                 Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, "
                     + $"{clock.Elapsed.TotalMilliseconds / pictures:0.00} ms "
-                    + $"({(used - work).TotalMilliseconds / pictures:0.0} of all cores) and "
-                    + $"{(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each; "
+                    + $"({(totalCpuTime - cpuTime).TotalMilliseconds / pictures:0.0} of all cores) and "
+                    + $"{(GC.GetAllocatedBytesForCurrentThread() - allocatedBytes) / pictures} bytes each; "
                     + $"the longest of {pictures} took {maxFrameTime.TotalMilliseconds:0} ms");
                 pictures = 0;
                 maxFrameTime = default;
-                last = default;
-                bytes = GC.GetAllocatedBytesForCurrentThread();
-                work = used;
+                lastFrame = default;
+                allocatedBytes = GC.GetAllocatedBytesForCurrentThread();
+                cpuTime = totalCpuTime;
                 clock.Restart();
                 break;
-            case "pace": IsPaced = rest[0] == "on"; break;
-            case "clock" when rest.Length == 0: since = Stopwatch.GetTimestamp(); break;
+            case "pace": IsPaced = arguments[0] == "on"; break;
+            case "clock" when arguments.Length == 0: clockStart = Stopwatch.GetTimestamp(); break;
             case "clock":
-                double seconds = Stopwatch.GetElapsedTime(since).TotalSeconds;
-                Console.WriteLine(FormattableString.Invariant($"{string.Join(' ', rest)} after {seconds:0.00} s"));
+                double seconds = Stopwatch.GetElapsedTime(clockStart).TotalSeconds;
+                Console.WriteLine(FormattableString.Invariant($"{string.Join(' ', arguments)} after {seconds:0.00} s"));
                 break;
             case "time":
                 Finish();
-                timed = (string.Join(' ', rest), Stopwatch.GetTimestamp());
-                Do(app, line with { Command = rest[0], Arguments = rest[1..] });
+                timed = (string.Join(' ', arguments), Stopwatch.GetTimestamp());
+                RunCommand(app, line with { Command = arguments[0], Arguments = arguments[1..] });
                 break;
             case "end": app.Close(); break;
             default:
                 if (!Commands.TryGetValue(line.Command, out var command)) throw new FormatException("unknown command");
-                command(rest);
+                command(arguments);
                 break;
         }
     }
@@ -224,9 +224,9 @@ public sealed class ScriptPlayer
     }
 
     // "!id" waits until the widget isn't visible.
-    static bool MustWait(Stage stage, string id) => IsSeen(stage, id.TrimStart('!')) == (id[0] == '!');
+    static bool MustWait(Stage stage, string id) => IsVisible(stage, id.TrimStart('!')) == (id[0] == '!');
 
-    static bool IsSeen(Stage stage, string id) => stage.Root.FindAll<Node>(id).Exists(static n => n.IsShown);
+    static bool IsVisible(Stage stage, string id) => stage.Root.FindAll<Node>(id).Exists(static n => n.IsShown);
 
     // Returns the first visible widget with this ID, or a hidden one if all are hidden.
     static Node FindShown(Stage stage, string id)

@@ -4,7 +4,7 @@ using System.Runtime.InteropServices;
 
 namespace Velmora.Screen.Window;
 
-enum Pointing { Down, Up, Move, Wheel }
+enum PointerKind { Down, Up, Move, Wheel }
 
 /// <summary>
 /// Reads touches, the mouse, keys without a name and typed characters directly from SDL.
@@ -18,8 +18,8 @@ static unsafe class SdlInput
     /// Positions are pixels for the mouse, and shares of the window for fingers. For
     /// the wheel, Y is the number of steps; a touchpad also sends fractions.
     /// </summary>
-    public static readonly ConcurrentQueue<(Pointing Kind, long Id, float X, float Y)> Pointers = new();
-    public static readonly ConcurrentQueue<string> Typed = new();
+    public static readonly ConcurrentQueue<(PointerKind Kind, long Id, float X, float Y)> Pointers = new();
+    public static readonly ConcurrentQueue<string> TypedTexts = new();
 
     /// <summary>
     /// Keys that can't be named after the character that they write, see <see cref="GetKeyByPosition"/>.
@@ -58,10 +58,10 @@ static unsafe class SdlInput
     /// Starts text input at this place of the window, next to which the system suggests Chinese characters.
     /// Null stops text input, so that the game gets all keys, whatever the player's input method is.
     /// </summary>
-    public static void BeginTextInput(Box? place)
+    public static void BeginTextInput(Box? area)
     {
         SDL_StopTextInput();
-        if (place is not { } field) return;
+        if (area is not { } field) return;
         SDL_SetTextInputRect([(int)field.X, (int)field.Y, (int)field.Width, (int)field.Height]);
         SDL_StartTextInput();
     }
@@ -70,11 +70,11 @@ static unsafe class SdlInput
     /// Returns the key at a position of the keyboard, or null if the key's character names it. The character
     /// doesn't name letter keys on Cyrillic and Greek keyboards, and digit keys on French keyboards.
     /// </summary>
-    /// <param name="place">SDL's scancode: on an English keyboard, 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
-    internal static Key? GetKeyByPosition(int place, int written) => place switch
+    /// <param name="scancode">SDL's scancode: on an English keyboard, 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
+    internal static Key? GetKeyByPosition(int scancode, int character) => scancode switch
     {
-        >= 4 and <= 29 when written is > 127 and < 1 << 30 => Key.A + (place - 4),
-        >= 30 and <= 39 when written is < '0' or > '9' => place == 39 ? Key.D0 : Key.D1 + (place - 30),
+        >= 4 and <= 29 when character is > 127 and < 1 << 30 => Key.A + (scancode - 4),
+        >= 30 and <= 39 when character is < '0' or > '9' => scancode == 39 ? Key.D0 : Key.D1 + (scancode - 30),
         _ => null
     };
 
@@ -84,19 +84,19 @@ static unsafe class SdlInput
         uint type = *(uint*)e;
         switch (type)
         {
-            case 0x400: Pointers.Enqueue((Pointing.Move, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
+            case 0x400: Pointers.Enqueue((PointerKind.Move, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
             case 0x401 or 0x402 when e[16] == 1:
-                var kind = type == 0x401 ? Pointing.Down : Pointing.Up;
+                var kind = type == 0x401 ? PointerKind.Down : PointerKind.Up;
                 Pointers.Enqueue((kind, Mouse, *(int*)(e + 20), *(int*)(e + 24)));
                 break;
-            case 0x403: Pointers.Enqueue((Pointing.Wheel, Mouse, 0, *(float*)(e + 32))); break;
+            case 0x403: Pointers.Enqueue((PointerKind.Wheel, Mouse, 0, *(float*)(e + 32))); break;
             case >= 0x700 and <= 0x702:
-                Pointers.Enqueue(((Pointing)(type - 0x700), *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28)));
+                Pointers.Enqueue(((PointerKind)(type - 0x700), *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28)));
                 break;
             case 0x300 or 0x301 when GetKeyByPosition(*(int*)(e + 16), *(int*)(e + 20)) is { } key:
                 Keys.Enqueue((key, type == 0x300));
                 break;
-            case 0x303: Typed.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!); break;
+            case 0x303: TypedTexts.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!); break;
         }
         return 1;
     }

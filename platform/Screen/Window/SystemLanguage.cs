@@ -17,7 +17,7 @@ public static unsafe class SystemLanguage
     {
         // SDL only reads LANG. These two variables override it.
         var overrides = new[] { "LC_ALL", "LC_MESSAGES" }.Select(Environment.GetEnvironmentVariable);
-        if (overrides.FirstOrDefault(static locale => locale is { Length: > 0 }) is { } chosen) return Of([chosen]);
+        if (overrides.FirstOrDefault(static locale => locale is { Length: > 0 }) is { } setting) return Of([setting]);
         SdlInput.FindLibrary();
         var locales = SDL_GetPreferredLocales();
         var names = new List<string>();

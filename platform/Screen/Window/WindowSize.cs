@@ -6,22 +6,22 @@ namespace Velmora.Screen.Window;
 /// <summary>Opens the window in the size that the player has left it in, but never larger than the screen.</summary>
 sealed class WindowSize(Preferences preferences)
 {
-    const string Width = "window-width", Height = "window-height", Full = "window-full";
+    const string Width = "window-width", Height = "window-height", IsMaximized = "window-full";
 
     /// <summary>Height of the title bar in pixels.</summary>
-    const int Title = 40;
+    const int TitleBarHeight = 40;
     const uint Minimized = 0x40, Maximized = 0x80;
 
     [DllImport("SDL2")] static extern int SDL_GetDisplayUsableBounds(int display, [Out] int[] bounds);
     [DllImport("SDL2")] static extern uint SDL_GetWindowFlags(nint window);
     [DllImport("SDL2")] static extern void SDL_MaximizeWindow(nint window);
 
-    public (int Width, int Height) First()
+    public (int Width, int Height) GetInitialSize()
     {
         SdlInput.FindLibrary();
         var screen = new int[4];                                // x, y, width, height
         if (SDL_GetDisplayUsableBounds(0, screen) < 0) return Fit(int.MaxValue, int.MaxValue);
-        return Fit(screen[2], screen[3] - Title);
+        return Fit(screen[2], screen[3] - TitleBarHeight);
     }
 
     internal (int Width, int Height) Fit(int maxWidth, int maxHeight) =>
@@ -29,7 +29,7 @@ sealed class WindowSize(Preferences preferences)
 
     public void Open(nint window)
     {
-        if (preferences.GetInt(Full) == 1) SDL_MaximizeWindow(window);
+        if (preferences.GetInt(IsMaximized) == 1) SDL_MaximizeWindow(window);
     }
 
     public void Save(nint window, int width, int height)
@@ -43,7 +43,7 @@ sealed class WindowSize(Preferences preferences)
     /// </summary>
     internal void Save(bool isFull, int width, int height)
     {
-        preferences.SetInt(Full, isFull ? 1 : 0);
+        preferences.SetInt(IsMaximized, isFull ? 1 : 0);
         if (isFull) return;
         preferences.SetInt(Width, width);
         preferences.SetInt(Height, height);

@@ -16,20 +16,20 @@ public sealed unsafe class AttackClosestEnemy : BotAction
         var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType);
         Fp range = AIUtils.RangeOf(ability);
         if (range == 0) return;
-        bool helps = ability->Data.Field == AbilityData.RANGESKILL && ability->Data.RangeSkill.IsSameTeam;
+        bool isSupport = ability->Data.Field == AbilityData.RANGESKILL && ability->Data.RangeSkill.IsSameTeam;
         int team = frame.Get<CharacterData>(entity).TeamID;
 
         var units = frame.Scratch.EntityRefs;
         units.Clear();
-        var hits = Ability.Around(frame, entity, range);
+        var hits = Ability.FindAround(frame, entity, range);
         if (hits.Length == 0) return;
-        var side = helps ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam;
+        var teams = isSupport ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam;
         foreach (ref readonly var hit in hits)
-            if (Ability.ValidateTarget(frame, team, side, hit.Entity)) units.Add(hit.Entity);
+            if (Ability.ValidateTarget(frame, team, teams, hit.Entity)) units.Add(hit.Entity);
 
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
-        var target = Best(frame, units, AbilityType == AbilityType.Attack);
+        var target = FindBestTarget(frame, units, AbilityType == AbilityType.Attack);
         if (target.IsNone)
         {
             if (AbilityType == AbilityType.Skill_3_Strengthen) bot.Input.skillId = 3;
@@ -47,7 +47,7 @@ public sealed unsafe class AttackClosestEnemy : BotAction
     /// Returns a building if there is one, else the nearest hero, else the nearest unit. The list must be sorted by
     /// distance.
     /// </summary>
-    static EntityRef Best(Frame frame, List<EntityRef> units, bool withBuildings)
+    static EntityRef FindBestTarget(Frame frame, List<EntityRef> units, bool withBuildings)
     {
         EntityRef hero = default, other = default;
         foreach (var unit in units)

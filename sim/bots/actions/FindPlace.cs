@@ -49,9 +49,9 @@ public sealed unsafe class FindPlace : BotAction
         bot.Input.Clear();
         direction = direction.Normalized;
         // On its way to a player's call, a bot doesn't stop for a team mate who stands in a narrow passage.
-        bool passes = Mode == FindPlaceMode.Call && FpVec2.Dot(direction, AIUtils.GetSeparation(frame, entity)) < 0;
+        bool isPassing = Mode == FindPlaceMode.Call && FpVec2.Dot(direction, AIUtils.GetSeparation(frame, entity)) < 0;
         AIUtils.Walk(frame, entity, ref bot,
-            passes ? direction : AIUtils.SteerAroundTeamMates(frame, entity, direction));
+            isPassing ? direction : AIUtils.SteerAroundTeamMates(frame, entity, direction));
         frame.Signals.OptionSkillCommand(player.Player, false, false, skill);
         frame.Signals.ShopCommand(player.Player, commodity != -1, false, commodity, -1);
     }
@@ -63,10 +63,10 @@ public sealed unsafe class FindPlace : BotAction
         Fp strayChance = frame.Tick < EarlyTicks ? EarlyStrayChance : StrayChance;
         bool strays = frame.Random.Next(Fp.Zero, 1) < strayChance;
         Fp x;
-        if (strays) x = Anywhere(frame);
+        if (strays) x = GetRandomOffset(frame);
         else if (direction.X > 0) x = frame.Random.Next(0, RandomRange);
         else x = frame.Random.Next(-RandomRange, 0);
-        bot.RNGDirection = new FpVec2(x, Anywhere(frame)) + direction;
+        bot.RNGDirection = new FpVec2(x, GetRandomOffset(frame)) + direction;
         return bot.RNGDirection;
     }
 
@@ -74,7 +74,7 @@ public sealed unsafe class FindPlace : BotAction
     {
         var home = AIUtils.SpawnPoint(frame, entity);
         if (AIUtils.CheckDirection(frame, entity, 1) || bot.RNGDirection == FpVec2.Zero)
-            bot.RNGDirection = Homewards(frame, team) + AIUtils.GetDirectionTo(frame, entity, home);
+            bot.RNGDirection = GetRandomOffsetHome(frame, team) + AIUtils.GetDirectionTo(frame, entity, home);
         return FpVec2.Distance(home, frame.Get<Transform2D>(entity).Position) < Fp.Half
             ? FpVec2.Zero : bot.RNGDirection;
     }
@@ -82,7 +82,7 @@ public sealed unsafe class FindPlace : BotAction
     FpVec2 Attack(Frame frame, EntityRef entity, ref AiConfig bot, in CharacterData unit)
     {
         bot.RNGDirection = FpVec2.Zero;
-        var astray = new FpVec2(Anywhere(frame), Anywhere(frame));
+        var randomOffset = new FpVec2(GetRandomOffset(frame), GetRandomOffset(frame));
         var target = frame.Find<CharacterData>(unit.AttackingTarget);
         if (AIUtils.CheckDirection(frame, entity, 1) && target != null
             && frame.Tick - unit.AttackingFrame <= RecentAttack)
@@ -90,7 +90,7 @@ public sealed unsafe class FindPlace : BotAction
             if (target->Type == UnitType.Minion)
             {
                 if (AIUtils.IsThereEnemyHero(frame, entity) || frame.Random.Next(Fp.Zero, 1) <= SideStepChance)
-                    bot.RNGDirection = Homewards(frame, unit.TeamID);
+                    bot.RNGDirection = GetRandomOffsetHome(frame, unit.TeamID);
             }
             else if (target->Type == UnitType.Hero)
             {
@@ -98,11 +98,11 @@ public sealed unsafe class FindPlace : BotAction
                 var toTarget = frame.Get<Transform2D>(unit.AttackingTarget).Position - place;
                 if (unit.BaseStats.Health.Value <= target->BaseStats.Health.Value) bot.RNGDirection = -toTarget;
                 else if (toTarget.Length > 1) bot.RNGDirection = toTarget;
-                bot.RNGDirection += astray.Normalized;
+                bot.RNGDirection += randomOffset.Normalized;
             }
         }
-        var feet = frame.Find<NavMeshPathfinder>(entity);
-        return feet != null && !feet->IsActive ? bot.RNGDirection : FpVec2.Zero;
+        var pathfinder = frame.Find<NavMeshPathfinder>(entity);
+        return pathfinder != null && !pathfinder->IsActive ? bot.RNGDirection : FpVec2.Zero;
     }
 
     /// <summary>
@@ -110,9 +110,9 @@ public sealed unsafe class FindPlace : BotAction
     /// </summary>
     FpVec2 ComeToCall(Frame frame, EntityRef entity, FpVec2 place)
     {
-        Fp near = AIUtils.GetSeparation(frame, entity) == FpVec2.Zero ? RandomRange : RandomRange + 1;
+        Fp stopDistance = AIUtils.GetSeparation(frame, entity) == FpVec2.Zero ? RandomRange : RandomRange + 1;
         Fp distance = AIUtils.GetWalkingDistance(frame, frame.Get<Transform2D>(entity).Position, place);
-        return distance < near ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
+        return distance < stopDistance ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
     }
 
     FpVec2 Defend(Frame frame, EntityRef entity, ref AiConfig bot, int team)
@@ -120,26 +120,26 @@ public sealed unsafe class FindPlace : BotAction
         if (!AIUtils.CheckDirection(frame, entity, (Fp)1.5) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
         var place = team is 0 or 1 ? frame.Global.DefendLocations[team] : default;
         if (place == default) place = AIUtils.TowerPoint(frame, team);
-        bot.RNGDirection = Homewards(frame, team) + AIUtils.GetDirectionTo(frame, entity, place);
+        bot.RNGDirection = GetRandomOffsetHome(frame, team) + AIUtils.GetDirectionTo(frame, entity, place);
         return bot.RNGDirection;
     }
 
-    Fp Anywhere(Frame frame) => frame.Random.Next(-RandomRange, RandomRange);
+    Fp GetRandomOffset(Frame frame) => frame.Random.Next(-RandomRange, RandomRange);
 
-    FpVec2 Homewards(Frame frame, int team)
+    FpVec2 GetRandomOffsetHome(Frame frame, int team)
     {
         Fp x = team == 0 ? frame.Random.Next(-RandomRange, 0) : frame.Random.Next(0, RandomRange);
-        return new(x, Anywhere(frame));
+        return new(x, GetRandomOffset(frame));
     }
 
     /// <summary>Returns the skill to learn, or -1. The third skill comes first whenever it can be raised.</summary>
     static Fp ChooseSkill(Frame frame, in CharacterData unit)
     {
         if (!unit.HasSkillPoint) return -1;
-        GetCurMaxSkillLevel(unit.Level + 1, out int most1, out int most2, out int most3);
-        if (unit.InputInfo.Skill3Level < most3) return 3;
-        bool first = unit.InputInfo.Skill1Level < most1;
-        bool second = unit.InputInfo.Skill2Level < most2;
+        GetCurMaxSkillLevel(unit.Level + 1, out int max1, out int max2, out int max3);
+        if (unit.InputInfo.Skill3Level < max3) return 3;
+        bool first = unit.InputInfo.Skill1Level < max1;
+        bool second = unit.InputInfo.Skill2Level < max2;
         if (first && second) return frame.Random.Next(1, 3);
         if (first) return 1;
         return second ? 2 : -1;

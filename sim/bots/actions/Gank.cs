@@ -43,7 +43,7 @@ public sealed unsafe class Gank : BotAction
     public static bool GetTarget(Frame frame, EntityRef hero, out EntityRef target)
     {
         target = default;
-        foreach (ref readonly var hit in Ability.Around(frame, hero, AIUtils.Sight))
+        foreach (ref readonly var hit in Ability.FindAround(frame, hero, AIUtils.Sight))
             if (AIUtils.IsVisibleOpponent(frame, hero, hit.Entity, out var opponent) && opponent->Type == UnitType.Hero)
             {
                 target = hit.Entity;

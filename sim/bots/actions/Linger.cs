@@ -8,22 +8,22 @@ namespace Velmora.Sim;
 /// </summary>
 public sealed unsafe class Linger : BotAction
 {
-    const int Seconds = 4, Behind = 2, Stride = 3, Near = 1, Walls = 1;
+    const int SecondsPerPlace = 4, BackOffset = 2, SideOffset = 3, ArrivalDistance = 1, WallLayers = 1;
 
     /// <summary>Maximum distance between the front and a place to which the bot goes.</summary>
     static readonly Fp Detour = 9;
 
     /// <summary>Share of its health above which the bot attacks neutral creatures.</summary>
-    static readonly Fp Fit = (Fp)0.6;
+    static readonly Fp MinFightHealth = (Fp)0.6;
 
     public override void Update(Frame frame, EntityRef entity)
     {
         if (!frame.Has<CharacterData>(entity) || !frame.Has<PlayerData>(entity) || !frame.Has<AiConfig>(entity)) return;
-        var place = frame.Navigation.Nearest(Choose(frame, entity));
+        var place = frame.Navigation.Nearest(ChoosePlace(frame, entity));
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
         Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position);
-        bool isThere = AIUtils.HasArrived(frame, entity, distance, Near);
+        bool isThere = AIUtils.HasArrived(frame, entity, distance, ArrivalDistance);
         var direction = isThere ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
         AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeamMates(frame, entity, direction));
     }
@@ -31,16 +31,16 @@ public sealed unsafe class Linger : BotAction
     /// <summary>
     /// Returns a different place every few seconds. The place depends on the current tick, so the bot needn't store it.
     /// </summary>
-    static FpVec2 Choose(Frame frame, EntityRef entity)
+    static FpVec2 ChoosePlace(Frame frame, EntityRef entity)
     {
         var front = AIUtils.GetFarmCenter(frame, entity);
         ref var health = ref frame.Get<CharacterData>(entity).BaseStats.Health;
         bool isHurt = health.Value < health.MaxValue;
-        if (health.Value > health.MaxValue * Fit)
+        if (health.Value > health.MaxValue * MinFightHealth)
             foreach (var creature in frame.With<Transform2D, CharacterData>())
                 if (IsCreature(frame.Get<CharacterData>(creature)) && IsOnTheWay(frame, front, creature))
                     return frame.Get<Transform2D>(creature).Position;
-        int turn = frame.Tick / (Seconds * (int)(1 / frame.DeltaTime)) + entity.Index;
+        int turn = frame.Tick / (SecondsPerPlace * (int)(1 / frame.DeltaTime)) + entity.Index;
         var places = frame.Scratch.EntityRefs;
         places.Clear();
         // Choose a fruit only every other time, because another hero may eat it first.
@@ -50,11 +50,11 @@ public sealed unsafe class Linger : BotAction
         foreach (var bush in frame.With<Transform2D, Grass>())
             if (IsOnTheWay(frame, front, bush)) places.Add(bush);
 
-        int place = turn % (places.Count + 2);
-        if (place < places.Count) return frame.Get<Transform2D>(places[place]).Position;
+        int placeIndex = turn % (places.Count + 2);
+        if (placeIndex < places.Count) return frame.Get<Transform2D>(places[placeIndex]).Position;
         // Stay behind the front, because a tower there would block the way.
         int side = AIUtils.SpawnPoint(frame, entity).X < front.X ? -1 : 1;
-        return front + new FpVec2(side * Behind, place == places.Count ? Stride : -Stride);
+        return front + new FpVec2(side * BackOffset, placeIndex == places.Count ? SideOffset : -SideOffset);
     }
 
     static bool IsCreature(in CharacterData unit) => unit.Type == UnitType.NPC && !unit.IsDead;
@@ -63,6 +63,6 @@ public sealed unsafe class Linger : BotAction
     {
         var place = frame.Get<Transform2D>(spot).Position;
         return FpVec2.Distance(front, place) < Detour
-            && frame.Physics.Line(front, place, Walls, QueryKinds.Static).Length == 0;
+            && frame.Physics.Line(front, place, WallLayers, QueryKinds.Static).Length == 0;
     }
 }

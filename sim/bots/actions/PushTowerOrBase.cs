@@ -12,7 +12,7 @@ public sealed unsafe class PushTowerOrBase : BotAction
         int team = frame.Get<CharacterData>(entity).TeamID;
         var attack = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Attack);
         Fp range = attack != null && attack->Data.Field == AbilityData.SKILLSHOT ? attack->Data.SkillShot.ViewRange : 0;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
+        foreach (ref readonly var hit in Ability.FindAround(frame, entity, AIUtils.Sight))
         {
             var building = frame.Find<CharacterData>(hit.Entity);
             if (building == null || building->IsDead || building->TeamID == team

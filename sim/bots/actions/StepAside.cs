@@ -10,6 +10,6 @@ public sealed class StepAside : BotAction
         if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return;
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
-        AIUtils.Walk(frame, entity, ref bot, AIUtils.GetSeparation(frame, entity, more: Fp.Half));
+        AIUtils.Walk(frame, entity, ref bot, AIUtils.GetSeparation(frame, entity, extraDistance: Fp.Half));
     }
 }

@@ -22,7 +22,7 @@ public sealed unsafe class HasAttackTarget : BotDecision
         if (AIUtils.IsHelpless(unit)) return false;
         Fp range = GetMaxAttackRange(frame, entity, unit, frame.Get<Abilities>(entity), out Fp attackRange);
         if (!AIUtils.IsAtFront(frame, entity)) return false;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, range))
+        foreach (ref readonly var hit in Ability.FindAround(frame, entity, range))
             if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var opponent)
                 && (opponent->Type is not (UnitType.Tower or UnitType.Base) || hit.Distance < attackRange)) return true;
         return false;
@@ -74,7 +74,7 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
         if (AIUtils.IsHelpless(unit) || AIUtils.SkillLevel(unit, AbilityType) < 1) return false;
         var ability = abilities.GetAbility(frame, AbilityType);
         if (ability == null || !AIUtils.IsReady(*ability)) return false;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.RangeOf(ability)))
+        foreach (ref readonly var hit in Ability.FindAround(frame, entity, AIUtils.RangeOf(ability)))
         {
             if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var opponent)) continue;
             if (opponent->Type is not (UnitType.Tower or UnitType.Base) || AbilityType == AbilityType.Attack)

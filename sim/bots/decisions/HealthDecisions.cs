@@ -48,20 +48,20 @@ public sealed unsafe class HasBackToCity : BotDecision
         ref var health = ref unit.BaseStats.Health;
         if (AIUtils.IsHelpless(unit) || health.ModifiedValue > health.MaxValue * HealthThreshold) return false;
         int opponents = 0;
-        Fp theirs = 0;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, Range))
+        Fp opponentHealth = 0;
+        foreach (ref readonly var hit in Ability.FindAround(frame, entity, Range))
             if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var opponent)
                 && opponent->Type == UnitType.Hero)
             {
                 opponents++;
-                theirs += opponent->BaseStats.Health.ModifiedValue;
+                opponentHealth += opponent->BaseStats.Health.ModifiedValue;
             }
         if (BackToCityType == BackToCityType.SendBackToCity)
         {
             var place = frame.Get<Transform2D>(entity).Position;
             return opponents == 0 && FpVec2.Distance(place, AIUtils.SpawnPoint(frame, entity)) > FarFromHome;
         }
-        return opponents >= 2 && theirs > health.ModifiedValue || health.Value < health.MaxValue * NearlyDead;
+        return opponents >= 2 && opponentHealth > health.ModifiedValue || health.Value < health.MaxValue * NearlyDead;
     }
 }
 

@@ -14,7 +14,7 @@ public sealed unsafe class HasPushTowerOrBase : BotDecision
         if (frame.Random.Next(Fp.Zero, 1) > TryChance) return false;
         var unit = frame.Find<CharacterData>(entity);
         if (unit == null || AIUtils.IsHelpless(*unit)) return false;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
+        foreach (ref readonly var hit in Ability.FindAround(frame, entity, AIUtils.Sight))
         {
             var tower = frame.Find<CharacterData>(hit.Entity);
             if (tower == null || tower->IsDead || tower->TeamID == unit->TeamID
@@ -32,7 +32,7 @@ public sealed unsafe class HasPushTowerOrBase : BotDecision
         defenders = 0;
         if (!frame.Has<Abilities>(tower) || !frame.Has<CharacterData>(tower)) return;
         int team = frame.Get<CharacterData>(tower).TeamID;
-        foreach (ref readonly var hit in Ability.Around(frame, tower, AIUtils.TowerRange(frame, tower)))
+        foreach (ref readonly var hit in Ability.FindAround(frame, tower, AIUtils.TowerRange(frame, tower)))
         {
             var minion = frame.Find<CharacterData>(hit.Entity);
             if (minion == null || minion->IsDead || minion->Type != UnitType.Minion) continue;
@@ -52,22 +52,22 @@ public sealed unsafe class HasFreeHand : BotDecision
     {
         var unit = frame.Find<CharacterData>(entity);
         if (unit == null || AIUtils.IsHelpless(*unit)) return false;
-        int friends = 0, opponents = 0;
+        int teamMates = 0, opponents = 0;
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             ref var other = ref frame.Get<CharacterData>(hero);
             if (other.IsDead) continue;
-            if (other.TeamID == unit->TeamID) friends++;
+            if (other.TeamID == unit->TeamID) teamMates++;
             else opponents++;
         }
-        if (opponents > friends) return false;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
+        if (opponents > teamMates) return false;
+        foreach (ref readonly var hit in Ability.FindAround(frame, entity, AIUtils.Sight))
         {
             var building = frame.Find<CharacterData>(hit.Entity);
             if (building == null || building->IsDead || building->TeamID == unit->TeamID
                 || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
             HasPushTowerOrBase.GetTowerRangeMinionCount(frame, hit.Entity, out int attackers, out int defenders);
-            return attackers > (opponents < friends ? 0 : defenders);
+            return attackers > (opponents < teamMates ? 0 : defenders);
         }
         return false;
     }
@@ -85,10 +85,10 @@ public sealed unsafe class IsPalaceOpen : BotDecision
     public Fp Heroes = (Fp)1.5;
 
     /// <summary>Seconds that these heroes need to destroy the palace.</summary>
-    const int Siege = 10;
+    const int SiegeSeconds = 10;
 
     /// <summary>Distance from the palace within which a hero can join the attackers.</summary>
-    const int Near = 60;
+    const int JoinDistance = 60;
 
     public override bool Decide(Frame frame, EntityRef entity)
     {
@@ -100,30 +100,30 @@ public sealed unsafe class IsPalaceOpen : BotDecision
             ref var palace = ref frame.Get<CharacterData>(building);
             if (palace.Type != UnitType.Base || palace.IsDead || palace.TeamID == unit->TeamID) continue;
             var place = frame.Get<Transform2D>(building).Position;
-            Fp left = HealthOf(palace);
-            return Spare(frame, entity, *unit, place, left) >= Heroes * left;
+            Fp palaceHealth = HealthOf(palace);
+            return GetSurplus(frame, entity, *unit, place, palaceHealth) >= Heroes * palaceHealth;
         }
         return false;
     }
 
     /// <summary>Returns by how many heroes, weighted by their health, the attackers outnumber the defenders.</summary>
-    static Fp Spare(Frame frame, EntityRef entity, in CharacterData unit, in FpVec2 palace, Fp left)
+    static Fp GetSurplus(Frame frame, EntityRef entity, in CharacterData unit, in FpVec2 palace, Fp palaceHealth)
     {
         Fp distance = FpVec2.Distance(frame.Get<Transform2D>(entity).Position, palace);
         Fp arrival = Fp.SafeDiv(distance, unit.BaseStats.Speed.ModifiedValue);
-        Fp spare = 0;
+        Fp surplus = 0;
         foreach (var hero in frame.With<PlayerData, CharacterData, Transform2D>())
         {
             ref var other = ref frame.Get<CharacterData>(hero);
             if (other.TeamID == unit.TeamID)
             {
-                bool isNear = FpVec2.Distance(frame.Get<Transform2D>(hero).Position, palace) < Near;
-                if (isNear && !other.IsDead && !other.IsBackToCity) spare += HealthOf(other);
+                bool isNear = FpVec2.Distance(frame.Get<Transform2D>(hero).Position, palace) < JoinDistance;
+                if (isNear && !other.IsDead && !other.IsBackToCity) surplus += HealthOf(other);
             }
-            else if (!other.IsDead) spare -= HealthOf(other);
-            else if (other.Cooldown < arrival + Siege * left) spare -= 1;
+            else if (!other.IsDead) surplus -= HealthOf(other);
+            else if (other.Cooldown < arrival + SiegeSeconds * palaceHealth) surplus -= 1;
         }
-        return spare;
+        return surplus;
     }
 
     static Fp HealthOf(in CharacterData unit) =>

@@ -24,7 +24,7 @@ public sealed unsafe class NoEnemyHeroAround : BotDecision
     {
         var unit = frame.Find<CharacterData>(entity);
         if (unit == null || AIUtils.IsHelpless(*unit)) return false;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, Radius))
+        foreach (ref readonly var hit in Ability.FindAround(frame, entity, Radius))
         {
             if (!frame.Has<PlayerData>(hit.Entity)) continue;
             var other = frame.Find<CharacterData>(hit.Entity);
@@ -41,7 +41,7 @@ public sealed unsafe class HasEnemyInSight : BotDecision
     {
         var unit = frame.Find<CharacterData>(entity);
         if (unit == null || AIUtils.IsHelpless(*unit)) return false;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
+        foreach (ref readonly var hit in Ability.FindAround(frame, entity, AIUtils.Sight))
             if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out _)) return true;
         return false;
     }
@@ -59,7 +59,7 @@ public sealed class IsCrowded : BotDecision
 /// </summary>
 public sealed class IsCalled : BotDecision
 {
-    const int Fighting = 6;
+    const int FightDistance = 6;
 
     /// <summary>Distance from the place within which the bot has arrived, in units.</summary>
     public Fp Range = 6;
@@ -72,7 +72,7 @@ public sealed class IsCalled : BotDecision
         if (call.Until <= frame.Global.GameTime) return false;
         var place = frame.Get<Transform2D>(entity).Position;
         return AIUtils.GetWalkingDistance(frame, place, call.Place) >= Range
-            && !AIUtils.IsThereEnemyHero(frame, entity, Fighting);
+            && !AIUtils.IsThereEnemyHero(frame, entity, FightDistance);
     }
 }
 
@@ -100,10 +100,10 @@ public sealed unsafe class HasDanger : BotDecision
 
     public override bool Decide(Frame frame, EntityRef entity)
     {
-        EstimateStrength(frame, entity, entity, Range, out Fp friends, out Fp foes);
-        if (Company > Range && foes > 0)
-            EstimateStrength(frame, entity, entity, Company, out friends, out _);
-        return friends < foes * Ratio;
+        EstimateStrength(frame, entity, entity, Range, out Fp teamStrength, out Fp opponentStrength);
+        if (Company > Range && opponentStrength > 0)
+            EstimateStrength(frame, entity, entity, Company, out teamStrength, out _);
+        return teamStrength < opponentStrength * Ratio;
     }
 
     static readonly Fp Weight = Fp.FromRaw(19880);
@@ -112,24 +112,24 @@ public sealed unsafe class HasDanger : BotDecision
     /// Estimates the strength of the heroes around an entity, for the bot's team and the enemy. 0 if the bot can't do
     /// anything.
     /// </summary>
-    internal static void EstimateStrength(Frame frame, EntityRef entity, EntityRef around, Fp range,
-        out Fp friends, out Fp foes)
+    internal static void EstimateStrength(Frame frame, EntityRef entity, EntityRef center, Fp range,
+        out Fp teamStrength, out Fp opponentStrength)
     {
-        friends = 0;
-        foes = 0;
+        teamStrength = 0;
+        opponentStrength = 0;
         if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return;
         ref var unit = ref frame.Get<CharacterData>(entity);
         if (AIUtils.IsHelpless(unit)) return;
         if (frame.Assets.Find(frame.Get<AiConfig>(entity).AiHeroConfig) is not { } table) return;
-        foreach (ref readonly var hit in Ability.Around(frame, around, range))
+        foreach (ref readonly var hit in Ability.FindAround(frame, center, range))
         {
             var other = frame.Find<CharacterData>(hit.Entity);
             if (other == null || other->IsDead || other->Invisible.IsInvisible || !frame.Has<PlayerData>(hit.Entity))
                 continue;
-            Fp worth = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: false) * Weight
+            Fp strength = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: false) * Weight
                 * Fp.SafeDiv(other->BaseStats.Health.Value, other->BaseStats.Health.MaxValue);
-            if (other->TeamID == unit.TeamID) friends += worth;
-            else foes += worth;
+            if (other->TeamID == unit.TeamID) teamStrength += strength;
+            else opponentStrength += strength;
         }
     }
 }
@@ -148,20 +148,20 @@ public sealed unsafe class HasPrey : BotDecision
 
     public override bool Decide(Frame frame, EntityRef entity) => Find(frame, entity, entity, Range, Odds);
 
-    /// <param name="around">entity around which to search</param>
-    internal static bool Find(Frame frame, EntityRef entity, EntityRef around, Fp range, Fp odds)
+    /// <param name="center">entity around which to search</param>
+    internal static bool Find(Frame frame, EntityRef entity, EntityRef center, Fp range, Fp odds)
     {
-        HasDanger.EstimateStrength(frame, entity, around, range, out Fp friends, out Fp foes);
-        if (foes == 0 || friends < foes * odds) return false;
+        HasDanger.EstimateStrength(frame, entity, center, range, out Fp teamStrength, out Fp opponentStrength);
+        if (opponentStrength == 0 || teamStrength < opponentStrength * odds) return false;
         EntityRef prey = default;
-        Fp lowest = Fp.Max;
-        foreach (ref readonly var hit in Ability.Around(frame, around, range))
+        Fp minHealth = Fp.Max;
+        foreach (ref readonly var hit in Ability.FindAround(frame, center, range))
         {
             if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var opponent)) continue;
-            if (opponent->Type != UnitType.Hero || opponent->BaseStats.Health.Value >= lowest) continue;
+            if (opponent->Type != UnitType.Hero || opponent->BaseStats.Health.Value >= minHealth) continue;
             if (IsCovered(frame, opponent->TeamID, frame.Get<Transform2D>(hit.Entity).Position)) continue;
             prey = hit.Entity;
-            lowest = opponent->BaseStats.Health.Value;
+            minHealth = opponent->BaseStats.Health.Value;
         }
         if (prey.IsNone) return false;
         BotBrain.SetTarget(frame, entity, prey);
@@ -186,7 +186,7 @@ public sealed unsafe class HasPrey : BotDecision
 /// </summary>
 public sealed unsafe class HasPlayerInNeed : BotDecision
 {
-    const int Lately = 60, Fight = 7;
+    const int RecentTicks = 60, FightRange = 7;
 
     /// <summary>Distance within which players count, in units.</summary>
     public Fp Range = 14;
@@ -209,11 +209,11 @@ public sealed unsafe class HasPlayerInNeed : BotDecision
             ref var unit = ref frame.Get<CharacterData>(player);
             if (frame.Get<PlayerData>(player).AITakeover || unit.TeamID != team || unit.IsDead) continue;
             var lastFight = Math.Max(unit.AttackingHeroFrame, unit.InjuredFrame);
-            if (frame.Tick - lastFight >= Lately) continue;
+            if (frame.Tick - lastFight >= RecentTicks) continue;
             var place = frame.Get<Transform2D>(player).Position;
             if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > Range) continue;
-            HasDanger.EstimateStrength(frame, entity, player, Fight, out Fp friends, out Fp foes);
-            if (friends < foes * Enough && HasPrey.Find(frame, entity, player, Fight, Odds))
+            HasDanger.EstimateStrength(frame, entity, player, FightRange, out Fp teamStrength, out Fp opponentStrength);
+            if (teamStrength < opponentStrength * Enough && HasPrey.Find(frame, entity, player, FightRange, Odds))
                 return true;
         }
         return false;

@@ -23,7 +23,7 @@ public unsafe partial struct Abilities
         {
             ref var ability = ref list[i];
             if (IsAutoAttack && ability.Type == AbilityType.Attack && ability.Data.Field == AbilityData.SKILLSHOT)
-                ability = ref AttackAlone(frame, owner, unit, ref ability);
+                ability = ref UpdateAutoAttack(frame, owner, unit, ref ability);
             if (ability is { Type: AbilityType.Attack_Strengthen, IsStrengthen: false })
                 ability.PathFindingTarget = EntityRef.None;
             ability.Update(frame, owner, ref this, !ability.Type.IsAttack, false);
@@ -56,7 +56,7 @@ public unsafe partial struct Abilities
     /// Requests the next basic attack while there is a target. Returns the ability that attacks: the basic attack or
     /// its strengthened form.
     /// </summary>
-    ref Ability AttackAlone(Frame frame, EntityRef owner, in CharacterData unit, ref Ability attack)
+    ref Ability UpdateAutoAttack(Frame frame, EntityRef owner, in CharacterData unit, ref Ability attack)
     {
         var strengthened = GetAbility(frame, attack.StrengthenAbilityType);
         bool isReplaced = attack.IsStrengthen || unit.IsSecondForm;
@@ -152,10 +152,10 @@ public unsafe partial struct Abilities
         if (attack == null) return;
         ref var timer = ref attack->TimeControl;
         ref var unit = ref frame.Get<CharacterData>(owner);
-        Fp left = timer.Time;
+        Fp remainingTime = timer.Time;
         timer.Reset(false, lastAttackSpeedAddition, AbilityType.Attack, unit);
-        Fp before = timer.Time;
+        Fp previousCooldown = timer.Time;
         timer.Reset(false, unit.BaseStats.AttackSpeedAddition.ModifiedValue, AbilityType.Attack, unit);
-        timer.Time = FpMath.Max(0, left + timer.Time - before);
+        timer.Time = FpMath.Max(0, remainingTime + timer.Time - previousCooldown);
     }
 }

@@ -56,10 +56,10 @@ public unsafe partial struct Ability
     }
 
     bool IsCancelled(in CharacterData unit, bool special) =>
-        unit.IsDead || !UnControlled && IsHeld(unit, special) && !IsExemptionControl;
+        unit.IsDead || !UnControlled && IsCastBlocked(unit, special) && !IsExemptionControl;
 
     /// <summary>Whether a control state keeps the unit from casting the ability. Silence only blocks skills.</summary>
-    static bool IsHeld(in CharacterData unit, bool special) =>
+    static bool IsCastBlocked(in CharacterData unit, bool special) =>
         unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned
             || special && unit.PlayerState == PlayerState.Silenced;
 
@@ -97,7 +97,7 @@ public unsafe partial struct Ability
     void DropDistantTarget(Frame frame, EntityRef owner)
     {
         if (Data.Field != AbilityData.AUTOABILITY || Data.AutoAbility.Target.IsNone) return;
-        foreach (ref readonly var hit in Around(frame, owner, Data.AutoAbility.Range))
+        foreach (ref readonly var hit in FindAround(frame, owner, Data.AutoAbility.Range))
             if (hit.Entity == Data.AutoAbility.Target) return;
         Data.AutoAbility.Target = EntityRef.None;
     }

@@ -70,32 +70,32 @@ public unsafe partial struct Ability
     /// <summary>Fires the skill objects and returns the last one.</summary>
     EntityRef Fire(Frame frame, EntityRef owner, AssetRefEntityPrototype prototype, bool isOrdinaryAttack)
     {
-        var last = EntityRef.None;
+        var lastItem = EntityRef.None;
         switch (SpreadType)
         {
             case SpreadType.None:
-                TryInstantiateProjectile(frame, owner, Target, FireDirection, AbilityPosition, prototype, out last,
+                TryInstantiateProjectile(frame, owner, Target, FireDirection, AbilityPosition, prototype, out lastItem,
                     isOrdinaryAttack);
                 break;
             case SpreadType.Omni:
                 for (int i = 0; i < ProjectileCount; i++)
-                    last = FireTurned(frame, owner, prototype, isOrdinaryAttack,
+                    lastItem = FireRotated(frame, owner, prototype, isOrdinaryAttack,
                         Fp.FromRaw(360 / ProjectileCount * FpMath.Deg2Rad.Raw * i));
                 break;
             case SpreadType.Spread:
                 Fp step = Spread * FpMath.Deg2Rad;
-                last = FireTurned(frame, owner, prototype, isOrdinaryAttack, 0);
+                lastItem = FireRotated(frame, owner, prototype, isOrdinaryAttack, 0);
                 for (int i = 1; i <= ProjectileCount / 2; i++)
                 {
-                    FireTurned(frame, owner, prototype, isOrdinaryAttack, step * i);
-                    last = FireTurned(frame, owner, prototype, isOrdinaryAttack, step * -i);
+                    FireRotated(frame, owner, prototype, isOrdinaryAttack, step * i);
+                    lastItem = FireRotated(frame, owner, prototype, isOrdinaryAttack, step * -i);
                 }
                 break;
         }
-        return last;
+        return lastItem;
     }
 
-    EntityRef FireTurned(Frame frame, EntityRef owner, AssetRefEntityPrototype prototype, bool isOrdinaryAttack,
+    EntityRef FireRotated(Frame frame, EntityRef owner, AssetRefEntityPrototype prototype, bool isOrdinaryAttack,
         Fp angle)
     {
         TryInstantiateProjectile(frame, owner, Target, FireDirection.Rotate(angle), FpVec2.Zero, prototype,
@@ -110,7 +110,7 @@ public unsafe partial struct Ability
         item = EntityRef.None;
         ref var unit = ref frame.Get<CharacterData>(owner);
         bool isSkill = !isOrdinaryAttack && Type != AbilityType.None;   // the recovery ability isn't a skill
-        if (unit.IsDead || !UnControlled && IsHeld(unit, isSkill) && !IsExemptionControl) return;
+        if (unit.IsDead || !UnControlled && IsCastBlocked(unit, isSkill) && !IsExemptionControl) return;
 
         item = frame.Create(prototype);
         frame.Events.ProjectileDirection(item, direction);

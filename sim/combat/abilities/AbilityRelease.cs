@@ -31,14 +31,14 @@ public unsafe partial struct Ability
             AbilityData.RANGESKILL => AimArea(frame, owner, abilities, out target, out direction, out position),
             AbilityData.SKILLSHOT => AimShot(frame, owner, ref abilities, special, isRecovery, out target,
                 out direction),
-            AbilityData.AUTOABILITY => AimAlone(frame, owner, abilities, out target, out direction),
+            AbilityData.AUTOABILITY => AimAuto(frame, owner, abilities, out target, out direction),
             _ => false,
         };
         if (isFound && AnimationPlayTime <= 0)
             Release(frame, owner, ref abilities, special, target, direction, position);
     }
 
-    bool AimAlone(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target, out FpVec2 direction)
+    bool AimAuto(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target, out FpVec2 direction)
     {
         bool isFound = Data.AutoAbility.Update(frame, owner, abilities, out target);
         direction = isFound ? Toward(frame, owner, target) : FpVec2.Zero;
@@ -63,7 +63,7 @@ public unsafe partial struct Ability
     {
         ref var shot = ref Data.SkillShot;
         direction = FpVec2.Zero;
-        bool go = shot.Update(frame, owner, ref abilities, out target, !special, Type, ref SameTeamProjectile,
+        bool canCast = shot.Update(frame, owner, ref abilities, out target, !special, Type, ref SameTeamProjectile,
             Drift);
         if (!target.IsNone)
         {
@@ -71,25 +71,25 @@ public unsafe partial struct Ability
             frame.Events.ShowSkillShotTarget(owner, target);
         }
         var controller = frame.Find<KCC>(owner);
-        if (go && !special && !isRecovery && target.IsNone && controller != null
+        if (canCast && !special && !isRecovery && target.IsNone && controller != null
             && controller->Velocity.Length >= MovingSpeed)
             return false;
 
         if (shot.Directional) direction = shot.Direction;
-        if (shot.IsAttackFollow && go && !IsFollowing(frame, owner, shot.ViewRange)) PathFindingTarget = target;
+        if (shot.IsAttackFollow && canCast && !IsFollowing(frame, owner, shot.ViewRange)) PathFindingTarget = target;
         if (frame.Exists(PathFindingTarget)
-            && !Follow(frame, owner, ref abilities, ref go, ref target, ref direction)) return false;
+            && !Follow(frame, owner, ref abilities, ref canCast, ref target, ref direction)) return false;
 
-        if (shot.IsAutoFind && go)
+        if (shot.IsAutoFind && canCast)
         {
-            go = !target.IsNone;
-            if (go) direction = Toward(frame, owner, target);
+            canCast = !target.IsNone;
+            if (canCast) direction = Toward(frame, owner, target);
             else ResetData();
         }
-        if (shot.IsAttackShift && go) DashToward(frame, owner, ref abilities, target);
-        else if (go) Drift.Direction = Drift.Distance * GetDashDirection(abilities, direction);
+        if (shot.IsAttackShift && canCast) DashToward(frame, owner, ref abilities, target);
+        else if (canCast) Drift.Direction = Drift.Distance * GetDashDirection(abilities, direction);
         if (direction == FpVec2.Zero) direction = new(abilities.MoveDirection, 0);
-        return go;
+        return canCast;
     }
 
     /// <summary>Returns the aim or, if there is none, where the hero walks or looks.</summary>
@@ -112,28 +112,28 @@ public unsafe partial struct Ability
     readonly bool IsTooFar(Frame frame, EntityRef owner, in Abilities abilities)
     {
         if (!abilities.IsAutoAttack || !Type.IsAttack) return false;
-        var from = frame.Get<Transform2D>(owner).Position;
+        var ownerPosition = frame.Get<Transform2D>(owner).Position;
         ref readonly var shot = ref Data.SkillShot;
-        if (FpVec2.Distance(from, shot.StartPosition) <= shot.ViewRange) return false;
-        var to = frame.Get<Transform2D>(PathFindingTarget).Position;
+        if (FpVec2.Distance(ownerPosition, shot.StartPosition) <= shot.ViewRange) return false;
+        var targetPosition = frame.Get<Transform2D>(PathFindingTarget).Position;
         Fp targetRadius = frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
-        return FpVec2.Distance(from, to) > shot.AttackRange + targetRadius;
+        return FpVec2.Distance(ownerPosition, targetPosition) > shot.AttackRange + targetRadius;
     }
 
     /// <summary>
     /// Walks until the target is in reach. Returns false if the target has died, hidden or escaped, or if it leads the
     /// hero too far away.
     /// </summary>
-    bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool go, ref EntityRef target,
+    bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool canCast, ref EntityRef target,
         ref FpVec2 direction)
     {
         ref var followed = ref frame.Get<CharacterData>(PathFindingTarget);
-        var walk = frame.Find<NavMeshPathfinder>(owner);
+        var pathfinder = frame.Find<NavMeshPathfinder>(owner);
         bool isTooFar = IsTooFar(frame, owner, abilities);
-        if (isTooFar || !Data.SkillShot.Reaches(frame, owner, abilities, PathFindingTarget))
+        if (isTooFar || !Data.SkillShot.CanTarget(frame, owner, abilities, PathFindingTarget))
         {
             if (isTooFar) abilities.IsAutoAttack = false;
-            if (walk != null) walk->Stop();
+            if (pathfinder != null) pathfinder->Stop();
             abilities.EndOfPathFindingTime = 0;
             PathFindingTarget = EntityRef.None;
             ResetData();
@@ -144,27 +144,27 @@ public unsafe partial struct Ability
         Fp reach = range;
         if (followed.Type is UnitType.Tower or UnitType.Base)
             reach += frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
-        var from = frame.Get<Transform2D>(owner).Position;
-        var to = frame.Get<Transform2D>(PathFindingTarget).Position;
-        direction = (to - from).Normalized;
-        if (FpVec2.Distance(from, to) <= reach)
+        var ownerPosition = frame.Get<Transform2D>(owner).Position;
+        var targetPosition = frame.Get<Transform2D>(PathFindingTarget).Position;
+        direction = (targetPosition - ownerPosition).Normalized;
+        if (FpVec2.Distance(ownerPosition, targetPosition) <= reach)
         {
-            if (walk != null) walk->Stop();
+            if (pathfinder != null) pathfinder->Stop();
             abilities.EndOfPathFindingTime = 0;
             target = PathFindingTarget;
             PathFindingTarget = EntityRef.None;
-            go = true;
+            canCast = true;
             return true;
         }
 
-        int side = to.X < from.X ? -1 : 1;
+        int side = targetPosition.X < ownerPosition.X ? -1 : 1;
         ref var unit = ref frame.Get<CharacterData>(owner);
         if (unit.IsDead || unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable)
             abilities.EndOfPathFinding(frame, owner);
-        else if (walk != null)
-            walk->SetTarget(frame, range < 3 ? to - new FpVec2(side * range / 2, 0) : to);
+        else if (pathfinder != null)
+            pathfinder->SetTarget(frame, range < 3 ? targetPosition - new FpVec2(side * range / 2, 0) : targetPosition);
         abilities.MoveDirection = side;
-        go = false;
+        canCast = false;
         return true;
     }
 
@@ -172,7 +172,7 @@ public unsafe partial struct Ability
         EntityRef target, in FpVec2 direction, in FpVec2 position)
     {
         ref var unit = ref frame.Get<CharacterData>(owner);
-        frame.NoteAbility(unit, Type);
+        frame.MarkAbilityLearnt(unit, Type);
         State = AbilityState.Warming;
         AbilityPosition = position;
         FireDirection = direction;
@@ -185,7 +185,7 @@ public unsafe partial struct Ability
         }
         if (unit.Type == UnitType.Hero && abilities.IsPathFinding(frame, owner))
             abilities.EndOfPathFinding(frame, owner);
-        if (unit.Type == UnitType.Minion && !special) DrawMinionDelay(frame, unit.MinionType);
+        if (unit.Type == UnitType.Minion && !special) RandomizeMinionDelay(frame, unit.MinionType);
 
         DelayInstantiateProjectileTime = DelayInstantiateProjectile;
         StartAnimation(frame, owner, special);
@@ -198,16 +198,16 @@ public unsafe partial struct Ability
     }
 
     /// <summary>Randomises the wind-up, so that the minions of a wave don't all attack at the same time.</summary>
-    void DrawMinionDelay(Frame frame, MinionType type)
+    void RandomizeMinionDelay(Frame frame, MinionType type)
     {
-        var (from, to) = type switch
+        var (min, max) = type switch
         {
             MinionType.Soldier or MinionType.SuperSoldier => (16384, 32768),
             MinionType.Mage => (3275, 13107),
             MinionType.Tank => (6553, 21845),
             _ => default,
         };
-        if (to > 0) DelayInstantiateProjectile = frame.Random.NextInclusive(Fp.FromRaw(from), Fp.FromRaw(to));
+        if (max > 0) DelayInstantiateProjectile = frame.Random.NextInclusive(Fp.FromRaw(min), Fp.FromRaw(max));
     }
 
     static FpVec2 Toward(Frame frame, EntityRef owner, EntityRef target) =>

@@ -11,7 +11,7 @@ public unsafe partial struct Abilities
     {
         bool isSecondForm = frame.Get<CharacterData>(owner).IsSecondForm;
         foreach (ref var ability in frame.Open(Abilitys))
-            if (Holds(ability, isSecondForm) && (ability.IsLocked || ability.CompositeAnimation.IsEnabled))
+            if (BlocksAbilities(ability, isSecondForm) && (ability.IsLocked || ability.CompositeAnimation.IsEnabled))
                 return true;
         return false;
     }
@@ -24,13 +24,13 @@ public unsafe partial struct Abilities
     {
         bool isSecondForm = frame.Get<CharacterData>(owner).IsSecondForm;
         foreach (ref var ability in frame.Open(Abilitys))
-            if (ability.Type != type && Holds(ability, isSecondForm)
+            if (ability.Type != type && BlocksAbilities(ability, isSecondForm)
                 && (type.IsAttack || ability.IsLocked || ability.CompositeAnimation.IsEnabled)) return true;
-        if (isResetAnimationTime && !type.IsAttack) CutFreeEnds(frame, owner);
+        if (isResetAnimationTime && !type.IsAttack) CutAnimationsShort(frame, owner);
         return false;
     }
 
-    static bool Holds(in Ability ability, bool isSecondForm) =>
+    static bool BlocksAbilities(in Ability ability, bool isSecondForm) =>
         ability.AnimationPlayTime > 0 && !ability.NotCalculateAnimationTime
             && !(isSecondForm && ability.Type == AbilityType.Skill_3);
 
@@ -41,11 +41,11 @@ public unsafe partial struct Abilities
     {
         foreach (ref var ability in frame.Open(Abilitys))
             if (ability.IsMovementBlocked) return true;
-        CutFreeEnds(frame, owner);
+        CutAnimationsShort(frame, owner);
         return false;
     }
 
-    readonly void CutFreeEnds(Frame frame, EntityRef owner)
+    readonly void CutAnimationsShort(Frame frame, EntityRef owner)
     {
         foreach (ref var ability in frame.Open(Abilitys))
             if (ability.AnimationPlayTime > 0 && !ability.CompositeAnimation.IsEnabled
@@ -63,14 +63,14 @@ public unsafe partial struct Abilities
     /// <summary>Whether the unit is walking to a target on its own.</summary>
     public readonly bool IsPathFinding(Frame frame, EntityRef owner)
     {
-        var walk = frame.Find<NavMeshPathfinder>(owner);
-        return walk != null && walk->IsActive;
+        var pathfinder = frame.Find<NavMeshPathfinder>(owner);
+        return pathfinder != null && pathfinder->IsActive;
     }
 
     public readonly void EndOfPathFinding(Frame frame, EntityRef owner)
     {
-        var walk = frame.Find<NavMeshPathfinder>(owner);
-        if (walk != null) walk->Stop();
+        var pathfinder = frame.Find<NavMeshPathfinder>(owner);
+        if (pathfinder != null) pathfinder->Stop();
         foreach (ref var ability in frame.Open(Abilitys)) ability.PathFindingTarget = EntityRef.None;
     }
 

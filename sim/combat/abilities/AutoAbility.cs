@@ -5,13 +5,13 @@ namespace Velmora.Sim;
 public unsafe partial struct AutoAbility
 {
     /// <summary>Ticks for which a tower attacks an enemy hero that has hit one of the tower's heroes.</summary>
-    const int Aggression = 35;
+    const int AggressorTicks = 35;
 
     public bool Update(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target)
     {
         ref var unit = ref frame.Get<CharacterData>(owner);
         target = EntityRef.None;
-        if (frame.LetsSleep(unit.Type)) return false;
+        if (frame.IsInactiveCreature(unit.Type)) return false;
         bool isBuilding = unit.Type is UnitType.Tower or UnitType.Base;
         if (isBuilding && FindAggressor(frame, owner, unit.TeamID, out target))
         {
@@ -42,13 +42,13 @@ public unsafe partial struct AutoAbility
     /// <summary>Finds an enemy hero in range that has just hit another hero.</summary>
     readonly bool FindAggressor(Frame frame, EntityRef owner, int team, out EntityRef target)
     {
-        foreach (ref readonly var hit in Ability.Around(frame, owner, Range))
+        foreach (ref readonly var hit in Ability.FindAround(frame, owner, Range))
         {
             target = hit.Entity;
             if (!Ability.ValidateTarget(frame, team, BehaviorConditions.EnemyTeam, target)) continue;
             ref var enemy = ref frame.Get<CharacterData>(target);
             if (enemy.Type == UnitType.Hero && frame.Exists(enemy.AttackingHeroTarget)
-                && frame.Tick - enemy.AttackingHeroFrame < Aggression) return true;
+                && frame.Tick - enemy.AttackingHeroFrame < AggressorTicks) return true;
         }
         target = EntityRef.None;
         return false;
@@ -80,7 +80,7 @@ public unsafe partial struct AutoAbility
         var heroes = frame.Scratch.HeroRefs;
         units.Clear();
         heroes.Clear();
-        foreach (ref readonly var hit in Ability.Around(frame, owner, range))
+        foreach (ref readonly var hit in Ability.FindAround(frame, owner, range))
         {
             if (!Ability.ValidateTarget(frame, unit.TeamID, BehaviorConditions.EnemyTeam, hit.Entity)) continue;
             var type = frame.Get<CharacterData>(hit.Entity).Type;

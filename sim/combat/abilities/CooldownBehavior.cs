@@ -27,10 +27,10 @@ public partial struct CooldownBehavior
             return;
         }
         int level = unit.InputInfo.LevelOf(type);
-        Fp full = Cooldown;
-        if (warmup) full = Warmup;
-        else if (level >= 0) full = GetCd(level);
-        Time = full * (1 - reductionFactor);
+        Fp duration = Cooldown;
+        if (warmup) duration = Warmup;
+        else if (level >= 0) duration = GetCd(level);
+        Time = duration * (1 - reductionFactor);
     }
 
     /// <summary>Returns the cooldown at a skill level, before any reduction.</summary>

@@ -41,11 +41,11 @@ public partial struct RangeSkill
 
         var scratch = frame.Scratch;
         var position = frame.Get<Transform2D>(owner).Position;
-        Order(frame, position, autoAttackMode, scratch.EntityRefs, scratch.AttackRangeRefs, scratch.OutAttackRangeRefs);
-        Order(frame, position, autoAttackMode, scratch.HeroRefs, scratch.AttackRangeHeroes,
+        Sort(frame, position, autoAttackMode, scratch.EntityRefs, scratch.AttackRangeRefs, scratch.OutAttackRangeRefs);
+        Sort(frame, position, autoAttackMode, scratch.HeroRefs, scratch.AttackRangeHeroes,
             scratch.OutAttackRangeHeroes);
 
-        if (IsCancelIfSkillRangeNoHero) target = HeroInArea(frame, position);
+        if (IsCancelIfSkillRangeNoHero) target = FindHeroInArea(frame, position);
         else if (frame.Get<CharacterData>(owner).Type == UnitType.Hero && scratch.AttackRangeHeroes.Count > 0)
             target = Ability.FirstAlive(frame, scratch.AttackRangeHeroes);
         else target = Ability.FirstAlive(frame, scratch.AttackRangeRefs);
@@ -55,26 +55,26 @@ public partial struct RangeSkill
     /// Sorts the units: first those in range by health, then those out of range by distance. With
     /// IsSortTargetAllInView, sorts all units by health.
     /// </summary>
-    readonly void Order(Frame frame, in FpVec2 position, int autoAttackMode, List<EntityRef> found,
-        List<EntityRef> near, List<EntityRef> far)
+    readonly void Sort(Frame frame, in FpVec2 position, int autoAttackMode, List<EntityRef> units,
+        List<EntityRef> inRange, List<EntityRef> outOfRange)
     {
-        near.Clear();
-        far.Clear();
-        foreach (var unit in found)
+        inRange.Clear();
+        outOfRange.Clear();
+        foreach (var unit in units)
         {
             bool isNear = FpVec2.Distance(frame.Get<Transform2D>(unit).Position, position) < AttackRange;
-            (isNear ? near : far).Add(unit);
+            (isNear ? inRange : outOfRange).Add(unit);
         }
         if (!IsSortTargetAllInView)
         {
-            Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, near);
-            Ability.SortByDistance(frame, position, far);
+            Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, inRange);
+            Ability.SortByDistance(frame, position, outOfRange);
         }
-        near.AddRange(far);
-        if (IsSortTargetAllInView) Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, near);
+        inRange.AddRange(outOfRange);
+        if (IsSortTargetAllInView) Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, inRange);
     }
 
-    readonly EntityRef HeroInArea(Frame frame, in FpVec2 position)
+    readonly EntityRef FindHeroInArea(Frame frame, in FpVec2 position)
     {
         var center = position + Position;
         foreach (var hero in frame.Scratch.AttackRangeHeroes)
@@ -97,7 +97,7 @@ public partial struct RangeSkill
         position = FpVec2.Zero;
         GetClosestTarget(frame, owner, frame.Get<Abilities>(owner).AutoAttackMode, out var target);
         if (target.IsNone) return;
-        var from = frame.Get<Transform2D>(owner).Position;
-        position = from + ClampToRange(frame.Get<Transform2D>(target).Position - from);
+        var origin = frame.Get<Transform2D>(owner).Position;
+        position = origin + ClampToRange(frame.Get<Transform2D>(target).Position - origin);
     }
 }

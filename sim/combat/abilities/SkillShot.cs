@@ -18,14 +18,14 @@ public unsafe partial struct SkillShot
         if (IsAttackFollow || IsAutoFind)
         {
             // The chosen target may have died or left.
-            if (!Reaches(frame, owner, abilities, Target)) Target = EntityRef.None;
+            if (!CanTarget(frame, owner, abilities, Target)) Target = EntityRef.None;
             if (!Target.IsNone)
             {
                 target = Target;
                 if (isOrdinaryAttack) abilities.LockTarget = Target;
                 return true;
             }
-            if (abilities.IsAttackLockFixed && Reaches(frame, owner, abilities, abilities.LockTarget))
+            if (abilities.IsAttackLockFixed && CanTarget(frame, owner, abilities, abilities.LockTarget))
             {
                 target = abilities.LockTarget;
                 return true;
@@ -39,9 +39,9 @@ public unsafe partial struct SkillShot
         }
         else if (Direction == FpVec2.Zero && !(drift.Distance > 0 && Directional && !drift.HasEffect))
         {
-            GetClosestTarget(frame, owner, abilities.AutoAttackMode, true, out var near, BehaviorConditions.EnemyTeam);
-            if (!near.IsNone)
-                Direction = (frame.Get<Transform2D>(near).Position - frame.Get<Transform2D>(owner).Position).Normalized;
+            GetClosestTarget(frame, owner, abilities.AutoAttackMode, true, out var unit, BehaviorConditions.EnemyTeam);
+            if (!unit.IsNone)
+                Direction = (frame.Get<Transform2D>(unit).Position - frame.Get<Transform2D>(owner).Position).Normalized;
         }
         return true;
     }
@@ -50,10 +50,10 @@ public unsafe partial struct SkillShot
     /// Whether a unit can be targeted: it must be alive, visible and within view. Allies are allowed, because only
     /// abilities that work on allies choose them.
     /// </summary>
-    public readonly bool Reaches(Frame frame, EntityRef owner, in Abilities abilities, EntityRef other)
+    public readonly bool CanTarget(Frame frame, EntityRef owner, in Abilities abilities, EntityRef other)
     {
-        const BehaviorConditions anybody = BehaviorConditions.EnemyTeam | BehaviorConditions.SameTeam;
-        if (!Ability.ValidateTarget(frame, frame.Get<CharacterData>(owner).TeamID, anybody, other)) return false;
+        const BehaviorConditions anyTeam = BehaviorConditions.EnemyTeam | BehaviorConditions.SameTeam;
+        if (!Ability.ValidateTarget(frame, frame.Get<CharacterData>(owner).TeamID, anyTeam, other)) return false;
         Fp range = FpMath.Max(ViewRange, abilities.GetHeroSightRange(frame))
             + frame.Get<PhysicsCollider2D>(other).BoundingRadius;
         return FpVec2.Distance(frame.Get<Transform2D>(owner).Position, frame.Get<Transform2D>(other).Position) <= range;
@@ -95,7 +95,7 @@ public unsafe partial struct SkillShot
         }
         if (IsOrdinaryAttack)
         {
-            target = Preferred(frame, unit.InputInfo, building);
+            target = FindPreferredTarget(frame, unit.InputInfo, building);
             if (!target.IsNone) return;
         }
         if (IsViewLockTargetPrior || Type == AbilityType.Attack_Strengthen)
@@ -146,7 +146,7 @@ public unsafe partial struct SkillShot
     }
 
     /// <summary>Returns the target requested by the attack-tower or attack-minion button, if there is one.</summary>
-    static EntityRef Preferred(Frame frame, in InputInfo input, EntityRef building)
+    static EntityRef FindPreferredTarget(Frame frame, in InputInfo input, EntityRef building)
     {
         if (input.IsAttackTowerBase && !building.IsNone) return building;
         if (!input.IsAttackTowerBase && !input.IsAttackMinion) return EntityRef.None;
@@ -179,11 +179,11 @@ public unsafe partial struct SkillShot
     {
         position = FpVec2.Zero;
         ref var abilities = ref frame.Get<Abilities>(owner);
-        var from = frame.Get<Transform2D>(owner).Position;
+        var origin = frame.Get<Transform2D>(owner).Position;
         GetClosestTarget(frame, owner, abilities.AutoAttackMode, IsAttackFollow || !IsAutoFind, out var target,
             BehaviorConditions.EnemyTeam);
         if (!target.IsNone) position = frame.Get<Transform2D>(target).Position;
-        else if (driftDistance > 0 && abilities.Direction != FpVec2.Zero) position = from + abilities.Direction;
-        if (position == FpVec2.Zero) position = from + new FpVec2(abilities.MoveDirection, 0) * AttackRange;
+        else if (driftDistance > 0 && abilities.Direction != FpVec2.Zero) position = origin + abilities.Direction;
+        if (position == FpVec2.Zero) position = origin + new FpVec2(abilities.MoveDirection, 0) * AttackRange;
     }
 }

@@ -17,7 +17,7 @@ public unsafe partial struct Ability
     /// <summary>
     /// Returns all bodies that touch the circle around an entity, nearest first, without walls and triggers.
     /// </summary>
-    public static ReadOnlySpan<Hit2D> Around(Frame frame, EntityRef entity, Fp range) =>
+    public static ReadOnlySpan<Hit2D> FindAround(Frame frame, EntityRef entity, Fp range) =>
         frame.Physics.OverlapCircle(frame.Get<Transform2D>(entity).Position, range, -1,
             QueryKinds.Kinematic | QueryKinds.Dynamic);
 
@@ -32,11 +32,11 @@ public unsafe partial struct Ability
         units.Clear();
         heroes.Clear();
         int team = frame.Get<CharacterData>(owner).TeamID;
-        foreach (ref readonly var hit in Around(frame, owner, range))
+        foreach (ref readonly var hit in FindAround(frame, owner, range))
         {
             if (!ValidateTarget(frame, team, conditions, hit.Entity)) continue;
             var type = frame.Get<CharacterData>(hit.Entity).Type;
-            if (frame.LetsSleep(type)) continue;
+            if (frame.IsInactiveCreature(type)) continue;
             if (type == UnitType.Hero) heroes.Add(hit.Entity);
             if (includeBaseTower || type is not (UnitType.Tower or UnitType.Base)) units.Add(hit.Entity);
         }

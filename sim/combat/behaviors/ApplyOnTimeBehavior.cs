@@ -39,14 +39,14 @@ public unsafe partial struct ApplyOnTimeBehavior
             || item.IsForOwnerOnly(Conditions, other)) return;
 
         var dt = frame.DeltaTime;
-        bool isTime = IsOpen(TimedApply, dt) || IsLoopApply && IsOpen(LoopApplyTimed, dt);
+        bool isTime = HasJustEnded(TimedApply, dt) || IsLoopApply && HasJustEnded(LoopApplyTimed, dt);
         if (!isTime || !item.AcceptsSide(Conditions, *unit) || !item.AcceptsKind(Conditions, *unit)) return;
 
         if (IsLoopApply)
         {
-            var reached = frame.Open(item.LoopApplyTargets);
-            if (IsApply || GetApplyCount(reached, other) >= LoopApplyCount) return;
-            reached.Add(other);
+            var affectedUnits = frame.Open(item.LoopApplyTargets);
+            if (IsApply || GetApplyCount(affectedUnits, other) >= LoopApplyCount) return;
+            affectedUnits.Add(other);
         }
         item.Apply(frame, other, entity);
         IsApply = true;
@@ -56,12 +56,12 @@ public unsafe partial struct ApplyOnTimeBehavior
     }
 
     // A countdown is in this range in exactly one tick. The physics reports contacts before the countdowns are updated.
-    static bool IsOpen(Fp countdown, Fp dt) => countdown < 0 && countdown >= -dt;
+    static bool HasJustEnded(Fp countdown, Fp dt) => countdown < 0 && countdown >= -dt;
 
-    static int GetApplyCount(ListView<EntityRef> reached, EntityRef target)
+    static int GetApplyCount(ListView<EntityRef> affectedUnits, EntityRef target)
     {
         int count = 0;
-        foreach (var entry in reached)
+        foreach (var entry in affectedUnits)
             if (entry == target) count++;
         return count;
     }
@@ -70,8 +70,8 @@ public unsafe partial struct ApplyOnTimeBehavior
         in ProjectileData data)
     {
         if (!frame.Exists(target)) return;
-        var order = item.CreateSpawnSettings(frame, entity, target, data.IsOwnerAsTarget);
-        order.Position = frame.Get<Transform2D>(order.Target).Position;
-        order.Spawn(frame, data.ProjectilePrototype);
+        var skillObject = item.CreateSpawnSettings(frame, entity, target, data.IsOwnerAsTarget);
+        skillObject.Position = frame.Get<Transform2D>(skillObject.Target).Position;
+        skillObject.Spawn(frame, data.ProjectilePrototype);
     }
 }

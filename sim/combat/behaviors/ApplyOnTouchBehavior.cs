@@ -17,7 +17,7 @@ public unsafe partial struct ApplyOnTouchBehavior
             if (!IsApplyBuilding) return;
             item.SetDamage(frame, 0);
             item.Apply(frame, EntityRef.None, entity);
-            StopTrail(frame, entity, ref item, isSeen: true);
+            StopTrail(frame, entity, ref item, switchesImage: true);
             return;
         }
 
@@ -45,13 +45,13 @@ public unsafe partial struct ApplyOnTouchBehavior
     }
 
     /// <summary>Stops a retractable trail where it has hit something.</summary>
-    static void StopTrail(Frame frame, EntityRef entity, ref ItemData item, bool isSeen)
+    static void StopTrail(Frame frame, EntityRef entity, ref ItemData item, bool switchesImage)
     {
         foreach (ref var behavior in frame.Open(item.BehaviorData))
         {
             if (behavior.Field != BehaviorData.TRAIL || !behavior.Trail.TakeBack.IsEnabled) continue;
             behavior.Trail.Stop(frame);
-            if (isSeen) frame.Events.SwitchImage(entity);
+            if (switchesImage) frame.Events.SwitchImage(entity);
         }
     }
 }

@@ -10,23 +10,23 @@ public partial struct BezierCurveData
 
     /// <param name="t">position along the way, from 0 to 1, at which the arc bends most</param>
     /// <param name="bulge">how far the arc bends to the side, relative to the arc's length</param>
-    public void Start(Frame frame, FpVec2 from, FpVec2 to, Fp t, Fp bulge, Fp speed)
+    public void Start(Frame frame, FpVec2 start, FpVec2 end, Fp t, Fp bulge, Fp speed)
     {
-        StartPos = from;
-        ThirdPointPos = ItemData.GetThirdPointPos(from, to, t, bulge);
-        Time = Fp.SafeDiv(FpVec2.Distance(from, to), speed);
-        AngleDir = ItemData.GetBezierCurve(frame.DeltaTime, from, ThirdPointPos, to) - from;
+        StartPos = start;
+        ThirdPointPos = ItemData.GetThirdPointPos(start, end, t, bulge);
+        Time = Fp.SafeDiv(FpVec2.Distance(start, end), speed);
+        AngleDir = ItemData.GetBezierCurve(frame.DeltaTime, start, ThirdPointPos, end) - start;
     }
 
     /// <summary>Moves the object by one tick. After its arrival it stays at the end of the arc.</summary>
     public void Fly(Frame frame, EntityRef entity, FpVec2 end)
     {
         Timer = FpMath.Min(Timer + frame.DeltaTime, Time);
-        var flown = Fp.SafeDiv(Timer, Time);
-        var place = ItemData.GetBezierCurve(flown, StartPos, ThirdPointPos, end);
+        var progress = Fp.SafeDiv(Timer, Time);
+        var place = ItemData.GetBezierCurve(progress, StartPos, ThirdPointPos, end);
         AngleDir = ItemData.ChangeOrientation(10, AngleDir, end - place);
         frame.Get<Transform2D>(entity).Position = place;
-        frame.Events.UseBezierCurve(entity, Heading(AngleDir), (1 - flown) * InitialHeight);
+        frame.Events.UseBezierCurve(entity, Heading(AngleDir), (1 - progress) * InitialHeight);
     }
 
     /// <summary>Returns the angle in degrees, counter-clockwise from the right, from 0 to 360.</summary>

@@ -10,17 +10,17 @@ public unsafe partial struct ChainBehavior
         Item = entity;
         Owner = owner;
         Target = target;
-        var from = frame.Find<Transform2D>(owner);
-        if (from != null && frame.Has<Transform2D>(target))
-            frame.Get<Transform2D>(entity).Position = from->Position;
+        var ownerBody = frame.Find<Transform2D>(owner);
+        if (ownerBody != null && frame.Has<Transform2D>(target))
+            frame.Get<Transform2D>(entity).Position = ownerBody->Position;
         Update(frame, ref item);
     }
 
     public readonly void Update(Frame frame, ref ItemData item)
     {
-        var to = frame.Find<Transform2D>(Target);
-        if (to == null || !frame.Has<Transform2D>(Owner)) return;
-        var offset = to->Position - item.InitPosition;
+        var targetBody = frame.Find<Transform2D>(Target);
+        if (targetBody == null || !frame.Has<Transform2D>(Owner)) return;
+        var offset = targetBody->Position - item.InitPosition;
         frame.Get<Transform2D>(Item).Rotation = FpVec2.SignedAngle(FpVec2.Up, offset.Normalized);
         frame.Events.ChainLength(Item, offset.Length);
     }

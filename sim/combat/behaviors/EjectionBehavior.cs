@@ -8,27 +8,27 @@ public unsafe partial struct EjectionBehavior
     public void OnTrigger(Frame frame, ref ItemData item, EntityRef other)
     {
         if (!frame.Exists(other) || EjectedCount >= MaxEjectionCount) return;
-        var next = GetClosestTarget(frame, ref item, other);
-        if (next.IsNone) return;
+        var nextTarget = GetClosestTarget(frame, ref item, other);
+        if (nextTarget.IsNone) return;
         EjectedCount += 1;
-        TryInstantiateProjectile(frame, ref item, next);
-        frame.Open(item.EjectionApplyEntity).Add(next);
+        TryInstantiateProjectile(frame, ref item, nextTarget);
+        frame.Open(item.EjectionApplyEntity).Add(nextTarget);
     }
 
     /// <summary>
     /// Returns the enemy with the least health that hasn't been hit yet. If two have equal health, the lower entity
     /// index wins.
     /// </summary>
-    readonly EntityRef GetClosestTarget(Frame frame, ref ItemData item, EntityRef touched)
+    readonly EntityRef GetClosestTarget(Frame frame, ref ItemData item, EntityRef lastTarget)
     {
         if (EjectionRange <= 0) return EntityRef.None;
-        var reached = frame.Open(item.EjectionApplyEntity);
+        var hitUnits = frame.Open(item.EjectionApplyEntity);
         var best = EntityRef.None;
         var min = Fp.Max;
-        foreach (ref readonly var hit in Ability.Around(frame, touched, EjectionRange))
+        foreach (ref readonly var hit in Ability.FindAround(frame, lastTarget, EjectionRange))
         {
             var unit = frame.Find<CharacterData>(hit.Entity);
-            if (unit == null || reached.Contains(hit.Entity)) continue;
+            if (unit == null || hitUnits.Contains(hit.Entity)) continue;
             var health = unit->BaseStats.Health.ModifiedValue;
             if (health > min || health == min && hit.Entity.Index > best.Index) continue;
             if (Ability.ValidateTarget(frame, item.TeamID, BehaviorConditions.EnemyTeam, hit.Entity))

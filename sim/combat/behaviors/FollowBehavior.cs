@@ -11,8 +11,8 @@ public unsafe partial struct FollowBehavior
         FpVec2 direction)
     {
         ref var body = ref frame.Get<Transform2D>(entity);
-        var from = frame.Find<Transform2D>(owner);
-        if (from != null) body.Position = from->Position;
+        var ownerBody = frame.Find<Transform2D>(owner);
+        if (ownerBody != null) body.Position = ownerBody->Position;
 
         Target = (Conditions & BehaviorConditions.InitOwnerAsTarget) != 0 ? owner : target;
         var goal = frame.Find<Transform2D>(Target);
@@ -24,10 +24,10 @@ public unsafe partial struct FollowBehavior
         if (!BezierCurve.IsEnabled) return;
 
         // Objects next to each other in a volley fly in different arcs.
-        var chance = frame.Random.Next(0, 2) * Fp.Half;
+        var randomBend = frame.Random.Next(0, 2) * Fp.Half;
         bool isOdd = item.EntityIndex % 2 != 0;
         Fp bend = isOdd ? BezierCurveData.ThreeQuarters : Fp.Half;
-        Fp bulge = isOdd ? BezierCurve.MaxRandomHeight + chance : BezierCurve.MinRandomHeight - chance;
+        Fp bulge = isOdd ? BezierCurve.MaxRandomHeight + randomBend : BezierCurve.MinRandomHeight - randomBend;
         BezierCurve.Start(frame, body.Position, goal->Position, bend, bulge, Speed);
     }
 
@@ -69,8 +69,8 @@ public unsafe partial struct FollowBehavior
         var offset = place - body.Position;
         if (unit != null && unit->Type is UnitType.Tower or UnitType.Base)
         {
-            var rim = frame.Find<PhysicsCollider2D>(Target);
-            if (rim != null) offset = offset.Normalized * (offset.Length - rim->Radius);
+            var collider = frame.Find<PhysicsCollider2D>(Target);
+            if (collider != null) offset = offset.Normalized * (offset.Length - collider->Radius);
         }
         var step = Speed * frame.DeltaTime;
         body.Position = step < offset.Length ? body.Position + offset.Normalized * step : place;

@@ -32,24 +32,24 @@ public unsafe partial struct InstantiateOnTouchBehavior
     void SpawnAll(Frame frame, EntityRef entity, ref ItemData item, EntityRef target)
     {
         IsApply = true;
-        foreach (ref var order in frame.Open(ProjectileDatas))
-            TryInstantiateProjectile(frame, entity, ref item, target, order);
+        foreach (ref var data in frame.Open(ProjectileDatas))
+            TryInstantiateProjectile(frame, entity, ref item, target, data);
     }
 
     readonly void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target,
         in ProjectileData data)
     {
-        var order = item.CreateSpawnSettings(frame, entity, target, data.IsOwnerAsTarget);
-        if (!frame.Exists(order.Target)) return;
-        order.Direction = Direction;
-        order.AscriptionAbilityLevel = item.AscriptionAbilityLevel;
+        var skillObject = item.CreateSpawnSettings(frame, entity, target, data.IsOwnerAsTarget);
+        if (!frame.Exists(skillObject.Target)) return;
+        skillObject.Direction = Direction;
+        skillObject.AscriptionAbilityLevel = item.AscriptionAbilityLevel;
 
-        var unit = frame.Find<CharacterData>(order.Target);
-        bool startsHere = !data.IsOwnerAsTarget && unit != null && unit->Type is UnitType.Tower or UnitType.Base;
-        order.Position = frame.Get<Transform2D>(startsHere ? entity : order.Target).Position;
+        var unit = frame.Find<CharacterData>(skillObject.Target);
+        bool startsAtObject = !data.IsOwnerAsTarget && unit != null && unit->Type is UnitType.Tower or UnitType.Base;
+        skillObject.Position = frame.Get<Transform2D>(startsAtObject ? entity : skillObject.Target).Position;
 
-        var spawned = order.Spawn(frame, data.ProjectilePrototype);
-        var created = frame.Find<ItemData>(spawned);
-        if (created != null && data.NoAttackExtend) created->IsOrdinaryAttack = false;
+        var spawned = skillObject.Spawn(frame, data.ProjectilePrototype);
+        var spawnedItem = frame.Find<ItemData>(spawned);
+        if (spawnedItem != null && data.NoAttackExtend) spawnedItem->IsOrdinaryAttack = false;
     }
 }

@@ -9,10 +9,10 @@ public unsafe partial struct MoveDirectionBehavior
         FpVec2 direction, FpVec2 skillPos)
     {
         ref var body = ref frame.Get<Transform2D>(entity);
-        var from = frame.Find<Transform2D>(owner);
-        if (from == null) return;
+        var ownerBody = frame.Find<Transform2D>(owner);
+        if (ownerBody == null) return;
 
-        body.Position = from->Position;
+        body.Position = ownerBody->Position;
         if (direction != FpVec2.Zero)
         {
             Direction = direction;
@@ -22,30 +22,30 @@ public unsafe partial struct MoveDirectionBehavior
         }
         else
         {
-            Direction = from->Up;
+            Direction = ownerBody->Up;
         }
 
         if (MoveToFixedPos.IsEnabled)
         {
             Fp lifetime = BezierCurve.IsEnabled
                 ? StartArc(frame, body.Position, skillPos)
-                : StartFlight(frame, ref body, from->Position, skillPos);
+                : StartFlight(frame, ref body, ownerBody->Position, skillPos);
             item.SetLifetime(frame, lifetime);
         }
         frame.Events.SyncFollow(entity, FpVec2.Zero, direction, Speed, sourceItemEntity);
     }
 
-    Fp StartArc(Frame frame, FpVec2 from, FpVec2 skillPos)
+    Fp StartArc(Frame frame, FpVec2 start, FpVec2 skillPos)
     {
-        BezierCurve.EndPos = from + skillPos;
-        BezierCurve.Start(frame, from, BezierCurve.EndPos, BezierCurveData.ThreeQuarters, BezierCurve.MinRandomHeight,
+        BezierCurve.EndPos = start + skillPos;
+        BezierCurve.Start(frame, start, BezierCurve.EndPos, BezierCurveData.ThreeQuarters, BezierCurve.MinRandomHeight,
             MoveToFixedPos.Speed);
         return BezierCurve.Time;
     }
 
-    Fp StartFlight(Frame frame, ref Transform2D body, FpVec2 from, FpVec2 skillPos)
+    Fp StartFlight(Frame frame, ref Transform2D body, FpVec2 start, FpVec2 skillPos)
     {
-        body.Position = from;
+        body.Position = start;
         ref var flight = ref MoveToFixedPos;
         flight.MoveDirection = skillPos.Normalized;
         var distance = skillPos.Length;
@@ -55,8 +55,8 @@ public unsafe partial struct MoveDirectionBehavior
         }
         else
         {
-            var end = FpMath.Sqrt(2 * SpeedAttenuation * distance + flight.Speed * flight.Speed);
-            flight.Time = (end - flight.Speed) / SpeedAttenuation + frame.DeltaTime;
+            var endSpeed = FpMath.Sqrt(2 * SpeedAttenuation * distance + flight.Speed * flight.Speed);
+            flight.Time = (endSpeed - flight.Speed) / SpeedAttenuation + frame.DeltaTime;
         }
         return flight.Time;
     }

@@ -10,12 +10,12 @@ public partial struct RandomInstantiationBehavior
         if (frame.Random.Next(Fp.Zero, Fp.One) >= Random) return;
         foreach (ref var data in frame.Open(ProjectileDatas))
         {
-            var order = item.CreateSpawnSettings(frame, entity, target);
-            order.Owner = owner;
-            if (data.IsOwnerAsTarget) order.Target = owner;
-            if (!frame.Exists(order.Target)) continue;
-            order.Position = frame.Get<Transform2D>(order.Target).Position;
-            order.Spawn(frame, data.ProjectilePrototype);
+            var skillObject = item.CreateSpawnSettings(frame, entity, target);
+            skillObject.Owner = owner;
+            if (data.IsOwnerAsTarget) skillObject.Target = owner;
+            if (!frame.Exists(skillObject.Target)) continue;
+            skillObject.Position = frame.Get<Transform2D>(skillObject.Target).Position;
+            skillObject.Spawn(frame, data.ProjectilePrototype);
         }
     }
 }

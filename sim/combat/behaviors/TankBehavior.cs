@@ -10,22 +10,22 @@ public unsafe partial struct TankBehavior
 {
     public readonly void Init(Frame frame, ref ItemData item, EntityRef target, EntityRef owner)
     {
-        var from = frame.Find<Transform2D>(owner);
-        var to = frame.Find<Transform2D>(target);
-        if (from == null || to == null) return;
+        var ownerBody = frame.Find<Transform2D>(owner);
+        var targetBody = frame.Find<Transform2D>(target);
+        if (ownerBody == null || targetBody == null) return;
 
-        var aim = to->Position;
+        var aim = targetBody->Position;
         var controller = frame.Find<KCC>(target);
         var unit = frame.Find<CharacterData>(target);
         if (controller != null && unit != null && unit->Type == UnitType.Minion) aim += controller->Velocity;
 
-        var distance = FpVec2.Distance(aim, from->Position);
+        var distance = FpVec2.Distance(aim, ownerBody->Position);
         if (distance == 0) return;
         foreach (ref var behavior in frame.Open(item.BehaviorData))
         {
             if (behavior.Field != BehaviorData.MOVEDIRECTION) continue;
             behavior.MoveDirection.Speed = distance;
-            behavior.MoveDirection.Direction = (aim - from->Position).Normalized;
+            behavior.MoveDirection.Direction = (aim - ownerBody->Position).Normalized;
         }
     }
 }

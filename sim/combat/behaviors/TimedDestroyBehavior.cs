@@ -20,9 +20,9 @@ public unsafe partial struct TimedDestroyBehavior
         if (unit != null && unit->IsReleaseControl && IsNegativeState(frame, ref item)) Timeout = 0;
         if (Timeout > 0) return;
 
-        foreach (ref var order in frame.Open(ProjectileDatas))
-            TryInstantiateProjectile(frame, entity, ref item, item.Target, order.ProjectilePrototype,
-                order.IsOwnerAsTarget);
+        foreach (ref var data in frame.Open(ProjectileDatas))
+            TryInstantiateProjectile(frame, entity, ref item, item.Target, data.ProjectilePrototype,
+                data.IsOwnerAsTarget);
         item.Destroy(frame, entity);
     }
 
@@ -32,19 +32,19 @@ public unsafe partial struct TimedDestroyBehavior
     /// </summary>
     static bool IsNegativeState(Frame frame, ref ItemData item)
     {
-        bool homes = false, hurts = false;
-        foreach (ref var behavior in frame.Open(item.BehaviorData)) homes |= behavior.Field == BehaviorData.FOLLOW;
-        if (!homes) return false;
+        bool isHoming = false, dealsDamage = false;
+        foreach (ref var behavior in frame.Open(item.BehaviorData)) isHoming |= behavior.Field == BehaviorData.FOLLOW;
+        if (!isHoming) return false;
 
         foreach (ref var effect in frame.Open(item.Active))
-            hurts |= effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Health
+            dealsDamage |= effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Health
                 && effect.Stats.Value < 0;
         foreach (ref var effect in frame.Open(item.Active))
         {
             if (effect.Field != EffectData.STATS) continue;
             ref var stats = ref effect.Stats;
             if (stats.Type is not (StatsType.Speed or StatsType.AttackSpeedAddition) || stats.Value >= 0) continue;
-            if (!hurts) return true;
+            if (!dealsDamage) return true;
             stats.Value = 0;
         }
         return false;
@@ -56,9 +56,9 @@ public unsafe partial struct TimedDestroyBehavior
         if (prototype.IsNone) return;
         var created = frame.Create(prototype);
         frame.Events.ProjectileDirection(created, Direction);
-        var order = item.CreateSpawnSettings(frame, entity, target, isOwnerAsTarget);
-        order.Direction = Direction;
-        order.Position = frame.Get<Transform2D>(isOwnerAsTarget ? order.Owner : entity).Position;
-        order.SetUp(frame, created);
+        var skillObject = item.CreateSpawnSettings(frame, entity, target, isOwnerAsTarget);
+        skillObject.Direction = Direction;
+        skillObject.Position = frame.Get<Transform2D>(isOwnerAsTarget ? skillObject.Owner : entity).Position;
+        skillObject.SetUp(frame, created);
     }
 }

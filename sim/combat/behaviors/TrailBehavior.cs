@@ -17,7 +17,7 @@ public unsafe partial struct TrailBehavior
         IsApply = false;
         TakeBack.IsTakeBack = false;
         Direction = direction;
-        Timed = Rounded(frame, StartInterval);
+        Timed = RoundInterval(frame, StartInterval);
         FadeOut.Value = 1;
 
         var items = frame.Open(item.Items);
@@ -27,13 +27,13 @@ public unsafe partial struct TrailBehavior
         if (Chain.IsEnabled)
         {
             if (Direction.X < 0) Chain.StartPos.X = -Chain.StartPos.X;
-            var from = frame.Find<Transform2D>(owner);
-            if (from != null) Chain.StartPos += from->Position;
+            var ownerBody = frame.Find<Transform2D>(owner);
+            if (ownerBody != null) Chain.StartPos += ownerBody->Position;
         }
         if (Timed <= 0)
         {
             TryInstantiateProjectile(frame, entity, ref item, target);
-            Timed = Rounded(frame, Interval);
+            Timed = RoundInterval(frame, Interval);
         }
     }
 
@@ -51,7 +51,7 @@ public unsafe partial struct TrailBehavior
         {
             TryInstantiateProjectile(frame, entity, ref item, EntityRef.None);
             Interval = FpMath.Max(MinInterval, Interval + IntervalPerAdd);
-            Timed = Rounded(frame, Interval);
+            Timed = RoundInterval(frame, Interval);
         }
         else
         {
@@ -92,7 +92,7 @@ public unsafe partial struct TrailBehavior
         if (TakeBack.Time > 0 && TakeBack.Time <= dt || IsApply && !TakeBack.IsApplyTakeBack)
         {
             SetSpeed(frame, ref item, 0);
-            EndTouches(frame, ref item);
+            DisableTouch(frame, ref item);
         }
     }
 
@@ -101,7 +101,7 @@ public unsafe partial struct TrailBehavior
         TakeBack.IsTakeBack = true;
         var abilities = frame.Find<Abilities>(item.Owner);
         if (abilities != null) abilities->SetPlayAbilityAnim(frame, item.Owner, TakeBack.Timer / TakeBackHaste + dt);
-        EndTouches(frame, ref item);
+        DisableTouch(frame, ref item);
 
         var speed = IsApply && !TakeBack.IsApplyTakeBack ? 0 : TakeBack.Speed;
         foreach (var piece in frame.Open(item.Items))
@@ -112,16 +112,16 @@ public unsafe partial struct TrailBehavior
             foreach (ref var behavior in frame.Open(part->BehaviorData))
             {
                 if (behavior.Field != BehaviorData.TIMEDDESTROY || behavior.TimedDestroy.Timeout <= 0) continue;
-                Fp lived = behavior.TimedDestroy.Time - behavior.TimedDestroy.Timeout;
-                behavior.TimedDestroy.Timeout = TimeToReturn(lived, piece == entity, dt);
+                Fp age = behavior.TimedDestroy.Time - behavior.TimedDestroy.Timeout;
+                behavior.TimedDestroy.Timeout = TimeToReturn(age, piece == entity, dt);
             }
         }
     }
 
-    readonly Fp TimeToReturn(Fp lived, bool isHead, Fp dt)
+    readonly Fp TimeToReturn(Fp age, bool isHead, Fp dt)
     {
-        if (Chain.IsEnabled) return dt + (lived - TakeBack.StopTime) / TakeBackHaste;
-        return isHead ? (lived - TakeBack.StopTime) / TakeBackHaste - dt : (TakeBack.Timer - lived) / TakeBackHaste;
+        if (Chain.IsEnabled) return dt + (age - TakeBack.StopTime) / TakeBackHaste;
+        return isHead ? (age - TakeBack.StopTime) / TakeBackHaste - dt : (TakeBack.Timer - age) / TakeBackHaste;
     }
 
     static void SetSpeed(Frame frame, ref ItemData item, Fp speed)
@@ -131,7 +131,7 @@ public unsafe partial struct TrailBehavior
     }
 
     /// <summary>Keeps the object from affecting the units that it touches from now on.</summary>
-    static void EndTouches(Frame frame, ref ItemData item)
+    static void DisableTouch(Frame frame, ref ItemData item)
     {
         foreach (ref var behavior in frame.Open(item.BehaviorData))
         {
@@ -147,16 +147,16 @@ public unsafe partial struct TrailBehavior
         if (ProjectilePrototype.IsNone) return;
         var piece = frame.Create(ProjectilePrototype);
         frame.Open(item.Items).Add(piece);
-        var order = item.CreateSpawnSettings(frame, entity, target);
-        order.Direction = Direction;
-        order.Position = Chain.IsEnabled ? Chain.StartPos : frame.Get<Transform2D>(entity).Position;
-        order.HasFeedback = false;
-        order.SetUp(frame, piece);
+        var skillObject = item.CreateSpawnSettings(frame, entity, target);
+        skillObject.Direction = Direction;
+        skillObject.Position = Chain.IsEnabled ? Chain.StartPos : frame.Get<Transform2D>(entity).Position;
+        skillObject.HasFeedback = false;
+        skillObject.SetUp(frame, piece);
     }
 
     /// <summary>
     /// Returns 0 for an interval of less than half a tick if ticks are long. The trail then gets a piece in every tick.
     /// </summary>
-    static Fp Rounded(Frame frame, Fp interval) =>
+    static Fp RoundInterval(Frame frame, Fp interval) =>
         frame.DeltaTime >= LongTick && interval < frame.DeltaTime / 2 ? 0 : interval;
 }

@@ -9,10 +9,10 @@ public unsafe partial struct AdditionalDamageEffect
     {
         var unit = frame.Find<CharacterData>(target);
         if (unit == null) return;
-        ref var armed = ref unit->AdditionalDamage;
-        armed.IsEnabled = true;
-        armed.DamageType = DamageType;
-        armed.Time = Time;
-        armed.Value = Value;
+        ref var bonus = ref unit->AdditionalDamage;
+        bonus.IsEnabled = true;
+        bonus.DamageType = DamageType;
+        bonus.Time = Time;
+        bonus.Value = Value;
     }
 }

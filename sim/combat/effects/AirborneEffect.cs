@@ -11,7 +11,7 @@ public unsafe partial struct AirborneEffect
         if (unit == null || unit->PlayerState == PlayerState.Airborne) return;
 
         var time = GetStateTime(frame);
-        if (!unit->Enter(PlayerState.Airborne, time)) return;
+        if (!unit->EnterState(PlayerState.Airborne, time)) return;
 
         ref var motion = ref unit->Airborne;
         if (!motion.IsEnabled && Falls(frame))
@@ -21,7 +21,7 @@ public unsafe partial struct AirborneEffect
             motion.AirbornePower = AirbornePower;
             motion.AirborneTime = (1 - unit->BaseStats.Toughness.ModifiedValue) * AirborneTime;
         }
-        CrowdControl.Count(frame, unit, owner, time);
+        CrowdControl.AddControlTime(frame, unit, owner, time);
     }
 
     /// <summary>

@@ -15,7 +15,7 @@ public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
             ref var damage = ref effect.Stats;
             Fp ratio = damage.AttributeBonus.Field == AttributeBonus.PHYSICAL ? damage.AttributeBonus.Physical.Value
                 : 0;
-            InitValue = damage.Value + ratio * Strength(frame, owner);
+            InitValue = damage.Value + ratio * GetPhysicalAttack(frame, owner);
             return;
         }
     }
@@ -32,7 +32,7 @@ public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
         foreach (ref var effect in frame.Open(item->Active))
         {
             if (effect.Field != EffectData.STATS || effect.Stats.Type != StatsType.Health) continue;
-            effect.Stats.Value = InitValue + EnemyCount * (PhysicBonus * Strength(frame, owner));
+            effect.Stats.Value = InitValue + EnemyCount * (PhysicBonus * GetPhysicalAttack(frame, owner));
             return;
         }
     }
@@ -41,7 +41,7 @@ public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
     {
         int count = 0;
         int team = frame.Get<CharacterData>(owner).TeamID;
-        foreach (ref readonly var hit in Ability.Around(frame, owner, Range))
+        foreach (ref readonly var hit in Ability.FindAround(frame, owner, Range))
         {
             var unit = frame.Find<CharacterData>(hit.Entity);
             if (unit != null && unit->Type is UnitType.Hero or UnitType.Minion
@@ -50,7 +50,7 @@ public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
         return count;
     }
 
-    static Fp Strength(Frame frame, EntityRef owner)
+    static Fp GetPhysicalAttack(Frame frame, EntityRef owner)
     {
         ref var stats = ref frame.Get<CharacterData>(owner).BaseStats;
         return stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedValue;

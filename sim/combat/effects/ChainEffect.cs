@@ -19,20 +19,20 @@ public unsafe partial struct ChainEffect
 
     public void Update(Frame frame, EntityRef entity, ref ItemData item)
     {
-        var bound = frame.Find<Transform2D>(Target);
-        if (!IsApply || bound == null) return;
-        if (FpVec2.Distance(OwnerPos, bound->Position) >= MinDistance)
+        var targetBody = frame.Find<Transform2D>(Target);
+        if (!IsApply || targetBody == null) return;
+        if (FpVec2.Distance(OwnerPos, targetBody->Position) >= MinDistance)
         {
-            bound->Position = frame.Get<Transform2D>(entity).Position + item.FireDirection;
+            targetBody->Position = frame.Get<Transform2D>(entity).Position + item.FireDirection;
         }
         else if (!IsEnd)
         {
-            var order = item.CreateSpawnSettings(frame, entity, Target);
-            order.Source = EntityRef.None;
-            order.Direction = item.FireDirection;
-            order.Position = bound->Position;
-            order.HasFeedback = false;
-            var spawned = order.Spawn(frame, ProjectilePrototype);
+            var skillObject = item.CreateSpawnSettings(frame, entity, Target);
+            skillObject.Source = EntityRef.None;
+            skillObject.Direction = item.FireDirection;
+            skillObject.Position = targetBody->Position;
+            skillObject.HasFeedback = false;
+            var spawned = skillObject.Spawn(frame, ProjectilePrototype);
             IsEnd = frame.Has<ItemData>(spawned);
         }
     }

@@ -22,7 +22,7 @@ static unsafe class CrowdControl
     }
 
     /// <summary>Adds the time for which a hero was controlled to the score of the hero who controlled it.</summary>
-    public static void Count(Frame frame, CharacterData* unit, EntityRef owner, Fp time)
+    public static void AddControlTime(Frame frame, CharacterData* unit, EntityRef owner, Fp time)
     {
         var score = frame.Find<Score>(owner);
         if (score != null && unit->Type == UnitType.Hero) score->TotalControlTime += time;

@@ -18,8 +18,8 @@ public unsafe partial struct MarkEffect
         var unit = frame.Find<CharacterData>(target);
         if (Timer < frame.DeltaTime || unit == null || unit->MarkInfos.IsNone) return;
         var marks = frame.Open(unit->MarkInfos);
-        int old = Find(marks);
-        if (old >= 0) marks.RemoveAt(old);
+        int oldIndex = Find(marks);
+        if (oldIndex >= 0) marks.RemoveAt(oldIndex);
         marks.Add(new()
         {
             MarkType = MarkType, TriggerOnce = TriggerOnce, Owner = owner, Target = target, Item = item
@@ -34,10 +34,10 @@ public unsafe partial struct MarkEffect
         if (!IsApply || unit == null || unit->MarkInfos.IsNone) return;
 
         var marks = frame.Open(unit->MarkInfos);
-        int own = Find(marks);
-        bool isMine = own >= 0 && marks[own].Item == entity;
-        if (isMine && Timer > dt) return;
-        if (isMine) marks.RemoveAt(own);
+        int index = Find(marks);
+        bool isOwnMark = index >= 0 && marks[index].Item == entity;
+        if (isOwnMark && Timer > dt) return;
+        if (isOwnMark) marks.RemoveAt(index);
         frame.Destroy(entity);
     }
 

@@ -12,7 +12,7 @@ public unsafe partial struct PlayerStateEffect
         switch (State)
         {
             case PlayerState.Normal:
-                unit->Free();
+                unit->EndControlStates();
                 break;
             case PlayerState.InjuryConvertedToTreatment:
                 unit->PlayerStateTime.InjuryConvertedToTreatmentTime = PlayerStateTime;
@@ -25,7 +25,7 @@ public unsafe partial struct PlayerStateEffect
                 when CrowdControl.FindControllable(frame, target, DamageType.Magic) == null:
                 break;
             default:
-                unit->Enter(State, PlayerStateTime);
+                unit->EnterState(State, PlayerStateTime);
                 break;
         }
     }

@@ -27,7 +27,7 @@ public unsafe partial struct RefractiveDamageEffect
         var center = frame.Get<Transform2D>(owner).Position;
         bool showsFx = frame.Tick - ApplyTime > TicksBetweenFx;
         IsFxApplied = false;
-        foreach (ref readonly var hit in Ability.Around(frame, owner, Range))
+        foreach (ref readonly var hit in Ability.FindAround(frame, owner, Range))
         {
             var target = hit.Entity;
             var unit = frame.Find<CharacterData>(target);
@@ -39,17 +39,17 @@ public unsafe partial struct RefractiveDamageEffect
             var amount = Value * damage;
             if (distance > AttenuationRange) amount *= Attenuation * (Range + AttenuationRange - distance);
 
-            var order = new SkillObject
+            var skillObject = new SkillObject
             {
                 Target = target, Owner = owner, EquipmentEffectBonus = 0, Position = place
             };
             if (amount < -1)
             {
-                var damaging = order with { Source = owner, Damage = amount };
-                damaging.Spawn(frame, ProjectilePrototype);
+                var damageObject = skillObject with { Source = owner, Damage = amount };
+                damageObject.Spawn(frame, ProjectilePrototype);
             }
             if (!showsFx) continue;
-            order.Spawn(frame, FxProjectilePrototype);
+            skillObject.Spawn(frame, FxProjectilePrototype);
             IsFxApplied = true;
         }
         if (IsFxApplied) ApplyTime = frame.Tick;

@@ -9,7 +9,7 @@ public partial struct SpurtingEffect
     {
         if (SpurtingRange <= 0 || !frame.Exists(target) || !frame.Has<CharacterData>(owner)) return;
         int team = frame.Get<CharacterData>(owner).TeamID;
-        foreach (ref readonly var hit in Ability.Around(frame, target, SpurtingRange))
+        foreach (ref readonly var hit in Ability.FindAround(frame, target, SpurtingRange))
         {
             if (hit.Entity == target || !Ability.ValidateTarget(frame, team, BehaviorConditions.EnemyTeam, hit.Entity))
                 continue;

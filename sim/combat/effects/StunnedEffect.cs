@@ -11,8 +11,8 @@ public unsafe partial struct StunnedEffect
         Applied = true;
 
         var time = (1 - unit->BaseStats.Toughness.ModifiedValue) * StunnedTime;
-        if (!unit->Enter(PlayerState.Stunned, time)) return;
+        if (!unit->EnterState(PlayerState.Stunned, time)) return;
         frame.Events.Stunned(target, time);
-        CrowdControl.Count(frame, unit, owner, time);
+        CrowdControl.AddControlTime(frame, unit, owner, time);
     }
 }

@@ -19,9 +19,9 @@ public unsafe partial struct TractionForceEffect
 
         var offset = IsFireDirection ? item.FireDirection : item.InitPosition - place->Position;
         // Stop the pull exactly at MinDistance. Units pulled closer would walk out and be pulled back repeatedly.
-        Fp left = offset.Length - MinDistance;
-        if (left <= 0) return;
-        Fp strength = IsFireDirection ? Intensity : FpMath.Min(Intensity, left / frame.DeltaTime);
+        Fp remainingDistance = offset.Length - MinDistance;
+        if (remainingDistance <= 0) return;
+        Fp strength = IsFireDirection ? Intensity : FpMath.Min(Intensity, remainingDistance / frame.DeltaTime);
         controller->Force += offset.Normalized * strength;
     }
 }

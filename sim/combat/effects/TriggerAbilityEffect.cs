@@ -7,13 +7,13 @@ public unsafe partial struct TriggerAbilityEffect
 {
     public readonly void Apply(Frame frame, EntityRef owner, EntityRef itemEntity)
     {
-        var from = frame.Find<Transform2D>(owner);
-        var to = frame.Find<Transform2D>(itemEntity);
+        var ownerBody = frame.Find<Transform2D>(owner);
+        var itemBody = frame.Find<Transform2D>(itemEntity);
         var abilities = frame.Find<Abilities>(owner);
         var ability = abilities == null ? null : abilities->GetAbility(frame, Type);
-        if (from == null || to == null || ability == null) return;
+        if (ownerBody == null || itemBody == null || ability == null) return;
 
-        var offset = to->Position - from->Position;
+        var offset = itemBody->Position - ownerBody->Position;
         var time = Fp.SafeDiv(offset.Length, MoveSpeed);
         ability->Drift.Start(offset, time);
         ability->AnimationTime = time;

@@ -17,7 +17,7 @@ sealed class SpawnsAttribute(int count) : Attribute
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>A share of 30.3 %. The game's texts round it to 30 %.</summary>
-    internal static readonly Fp Third = Fp.FromRaw(19880);
+    internal static readonly Fp ThirtyPercent = Fp.FromRaw(19880);
 
     readonly Frame frame;
     readonly EntityRef owner;
@@ -46,10 +46,10 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     bool IsSmall => skill.IsSmallPieces;
 
     /// <summary>
-    /// Hit: the owner's hit in this tick. <see cref="Taken"/>: the last hit that the owner took in this tick.
+    /// Hit: the owner's hit in this tick. <see cref="HitTaken"/>: the last hit that the owner took in this tick.
     /// </summary>
     ref DamageInfo Hit => ref inventory.CauseDamage;
-    ref DamageInfo Taken => ref inventory.SufferDamage;
+    ref DamageInfo HitTaken => ref inventory.SufferDamage;
 
     bool IsBasicHit => Hit is { IsEnabled: true, IsOrdinaryAttack: true };
     bool IsSkillHit => Hit is { IsEnabled: true, IsOrdinaryAttack: false };
@@ -59,10 +59,10 @@ readonly unsafe ref partial struct EquipmentSkillRunner
 
     bool HasHitHero => Hit.IsEnabled && Victim != null && Victim->Type == UnitType.Hero;
 
-    EntityRef Spawn(int number, EntityRef target)
+    EntityRef Spawn(int index, EntityRef target)
     {
-        if (number >= skill.Projectiles.Count) return EntityRef.None;
-        return Inventory.TryInstantiateProjectile(frame, owner, target, skill.Projectiles[number]);
+        if (index >= skill.Projectiles.Count) return EntityRef.None;
+        return Inventory.TryInstantiateProjectile(frame, owner, target, skill.Projectiles[index]);
     }
 
     void SpawnAll(EntityRef target)
@@ -80,9 +80,9 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     /// <summary>
     /// Spawns an object and sets its amount. Returns false if the object has no effects. The skill then ends.
     /// </summary>
-    bool Spawn(int number, EntityRef target, Fp amount)
+    bool Spawn(int index, EntityRef target, Fp amount)
     {
-        var spawned = Spawn(number, target);
+        var spawned = Spawn(index, target);
         var item = frame.Find<ItemData>(spawned);
         if (item == null || item->Active.IsNone) return false;
         item->SetDamage(frame, amount);
@@ -111,12 +111,12 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     }
 
     /// <summary>Returns the damage that the owner has taken during the last seconds, as a negative number.</summary>
-    Fp TakenSince(Fp seconds, bool physicalOnly)
+    Fp GetDamageTaken(Fp seconds, bool physicalOnly)
     {
         Fp sum = 0;
-        Fp since = frame.Tick - frame.TicksOf(seconds);
+        Fp minTick = frame.Tick - frame.TicksOf(seconds);
         foreach (ref var hit in frame.Open(inventory.SufferDamages))
-            if (hit.FrameNumber > since && (!physicalOnly || hit.DamageType == DamageType.Physical))
+            if (hit.FrameNumber > minTick && (!physicalOnly || hit.DamageType == DamageType.Physical))
                 sum += hit.Amount;
         return sum;
     }

@@ -29,7 +29,7 @@ public unsafe partial struct Inventory
         var items = frame.Open(Items);
         int slot = InventorySystem.IndexOf(items, Empty);
         if (slot < 0 || InventorySystem.GetCommodityInfo(frame, commodityIndex) is not { } info) return;
-        var boots = Boots(frame);
+        var boots = FindBoots(frame);
         items[slot].Index = commodityIndex;
         var timers = frame.Open(items[slot].AbilityCds);
         timers.Clear();
@@ -45,7 +45,7 @@ public unsafe partial struct Inventory
         if ((uint)slot >= (uint)items.Count) return;
         if (InventorySystem.GetCommodityInfo(frame, items[slot].Index) is not { } info) return;
         frame.Events.InventoryAction(owner, slot, InventoryActionType.Sell);
-        var boots = Boots(frame);
+        var boots = FindBoots(frame);
         items[slot].Index = Empty;
         DeApply(frame, owner, info);
         ChangeBoots(frame, owner, boots);
@@ -72,7 +72,7 @@ public unsafe partial struct Inventory
         info.Type == CommodityType.Move && row.ValueType == StatsType.Speed;
 
     /// <summary>Returns the hero's first pair of boots, or null. Other pairs have no effect.</summary>
-    readonly CommodityInfo? Boots(Frame frame)
+    readonly CommodityInfo? FindBoots(Frame frame)
     {
         foreach (ref var item in frame.Open(Items))
             if (InventorySystem.GetCommodityInfo(frame, item.Index) is { Type: CommodityType.Move } info) return info;
@@ -80,13 +80,13 @@ public unsafe partial struct Inventory
     }
 
     /// <summary>Replaces the speed bonus of the previous boots with the bonus of the current boots.</summary>
-    void ChangeBoots(Frame frame, EntityRef owner, CommodityInfo? before)
+    void ChangeBoots(Frame frame, EntityRef owner, CommodityInfo? previousBoots)
     {
-        var now = Boots(frame);
+        var currentBoots = FindBoots(frame);
         var unit = frame.Find<CharacterData>(owner);
-        if (unit == null || now == before) return;
-        if (before != null) ChangeSpeed(frame, ref *unit, before, -1);
-        if (now != null) ChangeSpeed(frame, ref *unit, now, 1);
+        if (unit == null || currentBoots == previousBoots) return;
+        if (previousBoots != null) ChangeSpeed(frame, ref *unit, previousBoots, -1);
+        if (currentBoots != null) ChangeSpeed(frame, ref *unit, currentBoots, 1);
     }
 
     void ChangeSpeed(Frame frame, ref CharacterData unit, CommodityInfo boots, int coefficient)
@@ -156,9 +156,9 @@ public unsafe partial struct Inventory
     /// <summary>Adds the equipment's bonus to a capped stat, as far as the cap allows.</summary>
     readonly void RecalculateCappedStats(Frame frame, ref StatsData stat, StatsType type)
     {
-        Fp bare = stat.Value - stat.EquipmentValue;
-        stat.EquipmentValue = FpMath.Min(GetEquipmentValue(frame, type), stat.MaxValue - bare);
-        stat.Value = bare + stat.EquipmentValue;
+        Fp baseValue = stat.Value - stat.EquipmentValue;
+        stat.EquipmentValue = FpMath.Min(GetEquipmentValue(frame, type), stat.MaxValue - baseValue);
+        stat.Value = baseValue + stat.EquipmentValue;
     }
 
     /// <summary>Returns the equipment's total bonus to a stat.</summary>

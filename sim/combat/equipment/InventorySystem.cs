@@ -78,21 +78,21 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         foreach (var hero in frame.With<Inventory, CharacterData, PlayerData, Transform2D>())
         {
             if (frame.Get<PlayerData>(hero).Player != player) continue;
-            if (!purchase || !IsContent(frame, hero)) BuyOrSell(frame, hero, purchase, sell, commodity, slot);
+            if (!purchase || !HasEnoughEquipment(frame, hero)) BuyOrSell(frame, hero, purchase, sell, commodity, slot);
         }
     }
 
     /// <summary>
     /// Whether a bot has bought enough. In a player's first match this limits the bots of a team without players.
     /// </summary>
-    static bool IsContent(Frame frame, EntityRef hero)
+    static bool HasEnoughEquipment(Frame frame, EntityRef hero)
     {
         if (frame.Config.TotalField != 0 || BotBrain.HasPlayers(frame, frame.Get<CharacterData>(hero).TeamID))
             return false;
-        int held = 0;
+        int count = 0;
         foreach (ref var item in frame.Open(frame.Get<Inventory>(hero).Items))
-            if (item.Index != Inventory.Empty) held++;
-        return held >= BeginnerLimit;
+            if (item.Index != Inventory.Empty) count++;
+        return count >= BeginnerLimit;
     }
 
     public static CommodityInfo? GetCommodityInfo(Frame frame, int index)
@@ -124,21 +124,21 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         foreach (int part in info.SynthesisIndexs)
         {
             if (part == 0 || GetCommodityInfo(frame, part) is not { } partInfo) continue;
-            price -= Use(frame, hero, partInfo, owned, drop);
+            price -= UsePart(frame, hero, partInfo, owned, drop);
             foreach (int piece in partInfo.SynthesisIndexs)
                 if (GetCommodityInfo(frame, piece) is { } pieceInfo)
-                    price -= Use(frame, hero, pieceInfo, owned, drop);
+                    price -= UsePart(frame, hero, pieceInfo, owned, drop);
         }
         return price;
     }
 
     /// <summary>Uses up one copy of a part and returns its price, or 0 if the hero doesn't have it.</summary>
-    static int Use(Frame frame, EntityRef hero, CommodityInfo part, Span<int> owned, bool drop)
+    static int UsePart(Frame frame, EntityRef hero, CommodityInfo part, Span<int> owned, bool drop)
     {
-        int at = owned.IndexOf(part.Index);
-        if (at < 0) return 0;
-        owned[at] = Inventory.Empty;
-        if (drop) frame.Get<Inventory>(hero).Drop(frame, hero, at);
+        int slot = owned.IndexOf(part.Index);
+        if (slot < 0) return 0;
+        owned[slot] = Inventory.Empty;
+        if (drop) frame.Get<Inventory>(hero).Drop(frame, hero, slot);
         return part.Price;
     }
 

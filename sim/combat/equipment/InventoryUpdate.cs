@@ -45,9 +45,9 @@ public unsafe partial struct Inventory
             for (int i = 0; i < info.EquipSkills.Count; i++)
             {
                 var skill = info.EquipSkills[i];
-                int same = skill.IsUnique ? IndexOf(skills, skill.SkillId) : -1;
-                if (same < 0) skills.Add((skill, slot, i));
-                else if (IsStronger(skill, skills[same].Skill)) skills[same] = (skill, slot, i);
+                int existing = skill.IsUnique ? IndexOf(skills, skill.SkillId) : -1;
+                if (existing < 0) skills.Add((skill, slot, i));
+                else if (IsStronger(skill, skills[existing].Skill)) skills[existing] = (skill, slot, i);
             }
         }
         foreach (var (skill, slot, i) in skills)
@@ -76,21 +76,21 @@ public unsafe partial struct Inventory
 
     readonly void ForgetHits(Frame frame)
     {
-        var suffered = frame.Open(SufferDamages);
-        Fp since = frame.Tick - frame.TicksOf(5);
-        for (int i = suffered.Count - 1; i >= 0; i--)
-            if (suffered[i].FrameNumber < since) suffered.RemoveAt(i);
+        var hitsTaken = frame.Open(SufferDamages);
+        Fp minTick = frame.Tick - frame.TicksOf(5);
+        for (int i = hitsTaken.Count - 1; i >= 0; i--)
+            if (hitsTaken[i].FrameNumber < minTick) hitsTaken.RemoveAt(i);
 
         // Keep the newest expired hit until the next hit expires. Its tick shows how long the owner has been hitting
         // heroes.
-        var caused = frame.Open(CauseDamageFrameNumber);
-        since = frame.Tick - frame.TicksOf(8);
-        while (caused.Count > 0 && caused[Math.Min(1, caused.Count - 1)] < since) caused.RemoveAt(0);
+        var hitTicks = frame.Open(CauseDamageFrameNumber);
+        minTick = frame.Tick - frame.TicksOf(8);
+        while (hitTicks.Count > 0 && hitTicks[Math.Min(1, hitTicks.Count - 1)] < minTick) hitTicks.RemoveAt(0);
 
-        var answered = frame.Open(ColdIronTargetInfos);
-        since = frame.Tick - frame.TicksOf(3);
-        for (int i = answered.Count - 1; i >= 0; i--)
-            if (answered[i].FrameNumber < since) answered.RemoveAt(i);
+        var slowedAttackers = frame.Open(ColdIronTargetInfos);
+        minTick = frame.Tick - frame.TicksOf(3);
+        for (int i = slowedAttackers.Count - 1; i >= 0; i--)
+            if (slowedAttackers[i].FrameNumber < minTick) slowedAttackers.RemoveAt(i);
     }
 
     public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target,
@@ -114,7 +114,7 @@ public unsafe partial struct Inventory
     public static bool IsDisengageBattle(Frame frame, EntityRef entity)
     {
         ref var unit = ref frame.Get<CharacterData>(entity);
-        Fp since = frame.Tick - frame.TicksOf(7);
-        return unit.AttackingFrame < since && unit.InjuredFrame < since;
+        Fp minTick = frame.Tick - frame.TicksOf(7);
+        return unit.AttackingFrame < minTick && unit.InjuredFrame < minTick;
     }
 }

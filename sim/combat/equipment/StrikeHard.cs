@@ -13,12 +13,12 @@ public unsafe partial struct Inventory
 
     public void UpdateStrikeHard(Frame frame, EntityRef owner)
     {
-        Fp since = frame.Tick - frame.TicksOf(ChargeTime);
+        Fp minTick = frame.Tick - frame.TicksOf(ChargeTime);
         for (var type = StrikeHardType.Magic; type <= StrikeHardType.Warrior; type++)
         {
             ref var charge = ref Charge(type);
             if (charge.Type == StrikeHardType.No) continue;
-            if (charge.FrameNumber <= since) charge = default;
+            if (charge.FrameNumber <= minTick) charge = default;
             else if (CauseDamage is { IsEnabled: true, IsOrdinaryAttack: true })
             {
                 var strike = TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.Prototype);
@@ -52,8 +52,8 @@ public unsafe partial struct Inventory
             StrikeHardType.Warrior => -(20 * unit.Level + 160),
             StrikeHardType.Physics => (unit.BaseStats.BaseDamage.ModifiedValue + physical) * Fp.FromRaw(52429),
             StrikeHardType.Magic when charge.IsSmallPieces =>
-                magic * EquipmentSkillRunner.Third + physical * Fp.Half,
-            StrikeHardType.Magic => magic * (Fp)0.7 + physical * EquipmentSkillRunner.Third,
+                magic * EquipmentSkillRunner.ThirtyPercent + physical * Fp.Half,
+            StrikeHardType.Magic => magic * (Fp)0.7 + physical * EquipmentSkillRunner.ThirtyPercent,
             _ => 0,
         };
     }

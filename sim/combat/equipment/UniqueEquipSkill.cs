@@ -7,9 +7,9 @@ namespace Velmora.Sim;
 /// </summary>
 public partial struct UniqueEquipSkill
 {
-    public readonly bool IsOpen(Frame frame) => Time > frame.Tick - ExistTime;
+    public readonly bool IsActive(Frame frame) => Time > frame.Tick - ExistTime;
 
-    public void Open(Frame frame, Fp seconds)
+    public void Start(Frame frame, Fp seconds)
     {
         Time = frame.Tick;
         ExistTime = frame.TicksOf(seconds);
@@ -18,9 +18,9 @@ public partial struct UniqueEquipSkill
 
 public partial struct InviolabilityBuff
 {
-    public readonly bool IsOpen(Frame frame) => Time > frame.Tick - ExistTime;
+    public readonly bool IsActive(Frame frame) => Time > frame.Tick - ExistTime;
 
-    public void Open(Frame frame, Fp seconds)
+    public void Start(Frame frame, Fp seconds)
     {
         Time = frame.Tick;
         ExistTime = frame.TicksOf(seconds);

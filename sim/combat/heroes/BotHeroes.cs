@@ -86,7 +86,7 @@ static unsafe class BotHeroes
     const int MoveTime = 8;
 
     /// <summary>Minimum distance between a hero and a building behind it that gives the hero cover.</summary>
-    const int Behind = 6;
+    const int CoverDistance = 6;
 
     /// <summary>
     /// Stores a player's call. It is stored separately from pins, because buildings under attack set pins repeatedly
@@ -121,19 +121,19 @@ static unsafe class BotHeroes
                 NotifyBots(frame, team, "OnTagAttack");
                 break;
             case InputMessageType.Defend:
-                CallTeam(frame, team, Shelter(frame, team, place), MoveTime);
+                CallTeam(frame, team, FindShelter(frame, team, place), MoveTime);
                 NotifyBots(frame, team, "OnCollectiveRetreat");
                 break;
         }
     }
 
     /// <summary>Returns the position of the team's foremost building behind a place.</summary>
-    static FpVec2 Shelter(Frame frame, int team, FpVec2 place)
+    static FpVec2 FindShelter(Frame frame, int team, FpVec2 place)
     {
         var home = frame.LanePaths.GetHeroSpawnPoint(team, 0);
         int tower = frame.Global.Towers(team);
-        Fp covered = FpVec2.Distance(home, place) - Behind;
-        while (tower > 0 && FpVec2.Distance(home, frame.LanePaths.GetTowerPoint(team, tower)) > covered) tower--;
+        Fp maxDistance = FpVec2.Distance(home, place) - CoverDistance;
+        while (tower > 0 && FpVec2.Distance(home, frame.LanePaths.GetTowerPoint(team, tower)) > maxDistance) tower--;
         return frame.LanePaths.GetTowerPoint(team, tower);
     }
 

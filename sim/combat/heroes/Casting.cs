@@ -8,7 +8,7 @@ readonly unsafe ref partial struct Hero
     const int Skill3 = 3, Attack = 4, AimingTicks = 4;
 
     /// <summary>Returns the ability of a button, or null if the skill isn't learnt yet.</summary>
-    Ability* OfButton(int button) => button switch
+    Ability* FindAbility(int button) => button switch
     {
         Attack => Abilities.GetAbility(frame, AbilityType.Attack),
         >= 1 and <= Skill3 when Unit.InputInfo.LevelOf(AbilityType.Attack + button) >= 1 =>
@@ -17,15 +17,15 @@ readonly unsafe ref partial struct Hero
     };
 
     /// <summary>Returns the strengthened form that currently replaces an ability, or null.</summary>
-    Ability* FormOf(Ability* ability) =>
+    Ability* FindStrengthenedForm(Ability* ability) =>
         ability->IsStrengthen || Unit.IsSecondForm ? Abilities.GetAbility(frame, ability->StrengthenAbilityType) : null;
 
     public void Aim(in Input input)
     {
         int button = input.curPressedSkillId;
-        var ability = OfButton(button);
+        var ability = FindAbility(button);
         if (ability == null) return;
-        var form = FormOf(ability);
+        var form = FindStrengthenedForm(ability);
         if (form != null && form->State == AbilityState.Ready)
         {
             ability = form;
@@ -41,17 +41,17 @@ readonly unsafe ref partial struct Hero
 
     public void Cast(in Input input)
     {
-        var target = FindLocked(input.LockHeroId - 1);
+        var target = FindLockTarget(input.LockHeroId - 1);
         if (!target.IsNone) Abilities.LockTarget = target;
 
         int button = input.skillId;
         if (button is < 1 or > Attack) return;
         Abilities.IsAutoAttack = button == Attack;
-        var ability = OfButton(button);
+        var ability = FindAbility(button);
         if (ability == null) return;
         Unit.IsBackToCity = false;
 
-        var form = FormOf(ability);
+        var form = FindStrengthenedForm(ability);
         if (form != null && IsReady(button, ability, form))
         {
             form->OriginalType = ability->Type;
@@ -76,7 +76,7 @@ readonly unsafe ref partial struct Hero
     };
 
     /// <summary>Returns the hero in a player's slot if that hero is a visible enemy, otherwise none.</summary>
-    EntityRef FindLocked(int slot)
+    EntityRef FindLockTarget(int slot)
     {
         var hero = HeroMovementSystem.GetHeroEntity(frame, slot);
         return Ability.ValidateTarget(frame, Unit.TeamID, BehaviorConditions.EnemyTeam, hero) ? hero : EntityRef.None;

@@ -32,46 +32,46 @@ public static unsafe class HeroCreation
 
     internal static void CreateBots(Frame frame)
     {
-        int left = 0, right = 0, taken = 0;
+        int leftCount = 0, rightCount = 0, taken = 0;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } record) continue;
-            CreateHero(frame, slot, record, record.TeamID == 0 ? left : right);
+            CreateHero(frame, slot, record, record.TeamID == 0 ? leftCount : rightCount);
             taken |= 1 << slot;
-            if (record.TeamID == 0) left++;
-            else if (record.TeamID == 1) right++;
+            if (record.TeamID == 0) leftCount++;
+            else if (record.TeamID == 1) rightCount++;
         }
-        CreateBots(frame, frame.Global.Bots(0), left, ref taken);
-        CreateBots(frame, frame.Global.Bots(1), right, ref taken);
+        CreateBots(frame, frame.Global.Bots(0), leftCount, ref taken);
+        CreateBots(frame, frame.Global.Bots(1), rightCount, ref taken);
     }
 
     /// <summary>Fills up a team with bots. Each bot takes the lowest free slot.</summary>
-    static void CreateBots(Frame frame, ListOf<RuntimePlayerData> bots, int index, ref int taken)
+    static void CreateBots(Frame frame, ListOf<RuntimePlayerData> bots, int index, ref int usedSlots)
     {
         foreach (ref var bot in frame.Open(bots))
         {
             if (index >= frame.Config.TeamSize) return;
-            int slot = System.Numerics.BitOperations.TrailingZeroCount(~taken);
+            int slot = System.Numerics.BitOperations.TrailingZeroCount(~usedSlots);
             if (slot >= frame.PlayerCount)
             {
                 Log.Error("No free player slot for a bot; the bot's team starts incomplete");
                 return;
             }
-            taken |= 1 << slot;
+            usedSlots |= 1 << slot;
             CreateHero(frame, bot.HeroPrototype, slot, bot.TeamID, true, index, bot.Nickname, bot.UserId);
             index++;
         }
     }
 
     static void CreateHero(Frame frame, int slot, RuntimePlayer record, int index) =>
-        CreateHero(frame, HeroOf(frame, record), slot, record.TeamID, false, index,
+        CreateHero(frame, ChoosePrototype(frame, record), slot, record.TeamID, false, index,
             QString64.Cut(record.Nickname), QString64.Cut(record.UserId));
 
     /// <summary>
     /// Returns the prototype of the player's hero. If the client has sent something else, uses the player's hero index,
     /// or the first hero.
     /// </summary>
-    static AssetRefEntityPrototype HeroOf(Frame frame, RuntimePlayer record)
+    static AssetRefEntityPrototype ChoosePrototype(Frame frame, RuntimePlayer record)
     {
         var heroes = frame.Config.BotPrototypes;
         if (IsHero(frame.Assets, record.HeroPrototype)) return record.HeroPrototype;
@@ -91,33 +91,33 @@ public static unsafe class HeroCreation
     internal static void HandleRecordChange(Frame frame, int slot)
     {
         if (frame.Global.Status != GamePlayStatus.Game || frame.GetPlayerData(slot) is not { } record) return;
-        if (frame.Config.Playground) Exchange(frame, slot, record);
-        else frame.SetRecord(slot, frame.GetReplacedRecord(slot));        // hero selection is over
+        if (frame.Config.Playground) ReplaceHero(frame, slot, record);
+        else frame.SetRecord(slot, frame.GetPreviousRecord(slot));        // hero selection is over
     }
 
-    static void Exchange(Frame frame, int slot, RuntimePlayer record)
+    static void ReplaceHero(Frame frame, int slot, RuntimePlayer record)
     {
-        var before = HeroMovementSystem.GetHeroEntity(frame, slot);
-        var player = frame.Get<PlayerData>(before);
-        var unit = frame.Get<CharacterData>(before);
-        var mode = frame.Get<Abilities>(before).AutoAttackMode;
-        var isFixed = frame.Get<Abilities>(before).IsAttackLockFixed;
-        Withdraw(frame, before);
+        var oldHero = HeroMovementSystem.GetHeroEntity(frame, slot);
+        var player = frame.Get<PlayerData>(oldHero);
+        var unit = frame.Get<CharacterData>(oldHero);
+        var mode = frame.Get<Abilities>(oldHero).AutoAttackMode;
+        var isFixed = frame.Get<Abilities>(oldHero).IsAttackLockFixed;
+        RemoveHero(frame, oldHero);
         CreateHero(frame, slot, record, (int)player.Index);
 
         var hero = HeroMovementSystem.GetHeroEntity(frame, slot);
         frame.Get<PlayerData>(hero).IsAiDisable = player.IsAiDisable;
-        ref var next = ref frame.Get<CharacterData>(hero);
-        next.IsInvincible = unit.IsInvincible;
-        next.InvincibleTime = unit.InvincibleTime;
-        next.IsCooling = unit.IsCooling;
+        ref var newUnit = ref frame.Get<CharacterData>(hero);
+        newUnit.IsInvincible = unit.IsInvincible;
+        newUnit.InvincibleTime = unit.InvincibleTime;
+        newUnit.IsCooling = unit.IsCooling;
         ref var abilities = ref frame.Get<Abilities>(hero);
         abilities.AutoAttackMode = mode;
         abilities.IsAttackLockFixed = isFixed;
     }
 
     /// <summary>Removes a hero with its skill objects, and the marks that it has left on other units.</summary>
-    static void Withdraw(Frame frame, EntityRef hero)
+    static void RemoveHero(Frame frame, EntityRef hero)
     {
         foreach (var entity in frame.With<ItemData>())
         {

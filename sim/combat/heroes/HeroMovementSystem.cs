@@ -85,11 +85,11 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
     public static void UpdateTowerBaseProtectDuration(Frame frame)
     {
         ref var match = ref frame.Global;
-        Fp passed = frame.DeltaTime;
+        Fp deltaTime = frame.DeltaTime;
         for (int team = 0; team < Globals.Teams; team++)
         {
-            if (match.TowerProtection(team) > 0) match.TowerProtection(team) -= passed;
-            if (match.BaseProtection(team) > 0) match.BaseProtection(team) -= passed;
+            if (match.TowerProtection(team) > 0) match.TowerProtection(team) -= deltaTime;
+            if (match.BaseProtection(team) > 0) match.BaseProtection(team) -= deltaTime;
         }
     }
 
@@ -104,7 +104,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
 
     public static bool IsEnemyExistRange(Frame frame, EntityRef owner, in CharacterData unit, int range)
     {
-        foreach (ref readonly var hit in Ability.Around(frame, owner, range))
+        foreach (ref readonly var hit in Ability.FindAround(frame, owner, range))
         {
             var other = frame.Find<CharacterData>(hit.Entity);
             if (other != null && hit.Entity != owner && other->TeamID != unit.TeamID) return true;

@@ -23,7 +23,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
                 case SurrenderCommand command: SurrenderVotes.HandleCommand(frame, hero, command); break;
                 case NoviceGuidanceCommand when frame.IsTutorial:
                     frame.Signals.GameEnded(hero.Unit.TeamID);
-                    SurrenderVotes.FellBase(frame, 1);
+                    SurrenderVotes.DestroyPalace(frame, 1);
                     break;
                 case RaiseCommand command: Raise(frame, hero, command); break;
             }
@@ -107,8 +107,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         ref Fp stake = ref hero.Player.RaiseCount;
         if (frame.Config.MatchModeType != MatchModeType.LadderMatching
             || frame.Global.GameTime > RuntimeConfig.RaiseUntil + RuntimeConfig.RaiseGrace) return;
-        Fp by = command.RaiseCount - stake;
-        if (by != (int)by || !RuntimeConfig.RaiseSteps.Contains((int)by)) return;
+        Fp increase = command.RaiseCount - stake;
+        if (increase != (int)increase || !RuntimeConfig.RaiseSteps.Contains((int)increase)) return;
         stake = command.RaiseCount;
         frame.Events.Raise(hero.Entity, stake);
     }

@@ -23,11 +23,11 @@ public partial struct CharacterData
     internal bool LevelUpSkill(int skill)
     {
         if (skill is < 1 or > 3) return false;
-        ref int learned = ref InputInfo.Skill3Level;
-        if (skill == 1) learned = ref InputInfo.Skill1Level;
-        else if (skill == 2) learned = ref InputInfo.Skill2Level;
-        if (learned >= MaxSkillLevel(Level, skill)) return false;
-        learned++;
+        ref int skillLevel = ref InputInfo.Skill3Level;
+        if (skill == 1) skillLevel = ref InputInfo.Skill1Level;
+        else if (skill == 2) skillLevel = ref InputInfo.Skill2Level;
+        if (skillLevel >= MaxSkillLevel(Level, skill)) return false;
+        skillLevel++;
         return true;
     }
 
@@ -35,10 +35,10 @@ public partial struct CharacterData
     internal unsafe void ResetLevel(Frame frame, EntityRef entity, int slot)
     {
         ref var health = ref BaseStats.Health;
-        bool lives = !IsDead;
+        bool isAlive = !IsDead;
         InheritAttributeBonus(frame, slot, -Level);
         health.MaxValue -= Level * LevelUpStats.HealthAdd;
-        if (lives) health.Value = health.MaxValue;
+        if (isAlive) health.Value = health.MaxValue;
         Grow(ref BaseStats.BaseDamage, -(Level * LevelUpStats.BaseDamageAdd));
         Grow(ref BaseStats.PhysicalResistance, -(Level * LevelUpStats.PhysicalResistanceAdd));
         Grow(ref BaseStats.MagicResistance, -(Level * LevelUpStats.MagicResistanceAdd));

@@ -18,9 +18,9 @@ readonly unsafe ref partial struct Hero
     {
         // The order matters: IsMovementBlocked cuts animations short, so it must only be called if the hero wants to
         // move.
-        bool isHeld = input.Direction == 0 || Unit.IsDead || Abilities.IsMovementBlocked(frame, Entity)
+        bool isBlocked = input.Direction == 0 || Unit.IsDead || Abilities.IsMovementBlocked(frame, Entity)
             || Unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable;
-        if (isHeld) input.Direction = 0;
+        if (isBlocked) input.Direction = 0;
         else Unit.IsBackToCity = false;
 
         if (input.Direction != 0)
@@ -56,7 +56,7 @@ readonly unsafe ref partial struct Hero
             return;
         ref var place = ref frame.Get<Transform2D>(Entity).Position;
         var exit = frame.Navigation.Nearest(place);
-        if (FpVec2.Distance(exit, place) > 1 && !MapControlSystem.IsOpening(frame, place)) place = exit;
+        if (FpVec2.Distance(exit, place) > 1 && !MapControlSystem.IsBehindOpeningGate(frame, place)) place = exit;
     }
 
     void TakeOver(ref Input input)
@@ -70,7 +70,7 @@ readonly unsafe ref partial struct Hero
         {
             var offset = frame.Get<NavMeshPathfinder>(Entity).Target - frame.Get<Transform2D>(Entity).Position;
             Fp distance = offset.Length;
-            if (grace <= 0) grace = DrawGrace(distance);
+            if (grace <= 0) grace = ChooseGrace(distance);
             if (FpVec2.Angle(input.direction, offset) >= RightAngle)
             {
                 if (distance > TurnBackRange) grace = 0;
@@ -90,7 +90,7 @@ readonly unsafe ref partial struct Hero
     /// <summary>
     /// Returns the seconds for which the hero keeps walking to its target against the player's input.
     /// </summary>
-    Fp DrawGrace(Fp distance)
+    Fp ChooseGrace(Fp distance)
     {
         if (distance < 5) return Fp.Half;
         return distance < 7 ? frame.Random.NextInclusive(ShortGrace, Fp.Half) : 0;

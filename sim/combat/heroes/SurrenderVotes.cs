@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 public static class SurrenderVotes
 {
     /// <summary>Seconds for which a vote stays open.</summary>
-    public const int Time = 120;
+    public const int Duration = 120;
 
     /// <summary>
     /// Seconds from the start of a vote until the same team can start another one. The delay applies to all players of
@@ -21,7 +21,7 @@ public static class SurrenderVotes
 
     internal static void ExpireVote(ref SurrenderData vote, Fp time)
     {
-        if (vote.IsSurrender && time - vote.SurrenderTime > Time) vote.IsSurrender = false;
+        if (vote.IsSurrender && time - vote.SurrenderTime > Duration) vote.IsSurrender = false;
     }
 
     /// <summary>Whether the unit belongs to a team and may vote.</summary>
@@ -32,17 +32,17 @@ public static class SurrenderVotes
     /// </summary>
     public static Fp GetSecondsToNextVote(Frame frame, int team)
     {
-        Fp last = frame.Global.Vote(team).SurrenderTime;
-        if (last <= 0 || frame.Config.MatchModeType == MatchModeType.Practice) return 0;
-        return last + Pause - frame.Global.GameTime;
+        Fp lastStart = frame.Global.Vote(team).SurrenderTime;
+        if (lastStart <= 0 || frame.Config.MatchModeType == MatchModeType.Practice) return 0;
+        return lastStart + Pause - frame.Global.GameTime;
     }
 
     internal static void HandleCommand(Frame frame, in Hero hero, SurrenderCommand command)
     {
         if (!HasVote(hero.Unit)) return;
         ref var vote = ref frame.Global.Vote(hero.Unit.TeamID);
-        bool begins = command.IsSurrender && !vote.IsSurrender && GetSecondsToNextVote(frame, hero.Unit.TeamID) <= 0;
-        if (begins)
+        bool isNewVote = command.IsSurrender && !vote.IsSurrender && GetSecondsToNextVote(frame, hero.Unit.TeamID) <= 0;
+        if (isNewVote)
         {
             for (int seat = 0; seat < Seats; seat++)
             {
@@ -54,11 +54,11 @@ public static class SurrenderVotes
             vote.SurrenderTeam = hero.Unit.TeamID;
         }
         if (!vote.IsSurrender) return;
-        Vote(frame, hero.Entity, hero.Unit, hero.Player, begins || command.IsAgree, command.IsRefuse);
+        Vote(frame, hero.Entity, hero.Unit, hero.Player, isNewVote || command.IsAgree, command.IsRefuse);
     }
 
     /// <summary>Records a vote. Returns false if the player has already voted: votes can't be changed.</summary>
-    static bool Cast(ref SurrenderData vote, int seat, int result)
+    static bool RecordVote(ref SurrenderData vote, int seat, int result)
     {
         if (seat is < 0 or >= Seats || vote.Players[seat] != NotVoted) return false;
         vote.Players[seat] = seat;
@@ -73,7 +73,7 @@ public static class SurrenderVotes
         int team = unit.TeamID;
         ref var vote = ref frame.Global.Vote(team);
         int seat = (int)player.Index;
-        bool isCast = isAgree && Cast(ref vote, seat, Agreed) || isRefuse && Cast(ref vote, seat, Refused);
+        bool isCast = isAgree && RecordVote(ref vote, seat, Agreed) || isRefuse && RecordVote(ref vote, seat, Refused);
         if (!isCast) return;
 
         bool isUnanimous = true, isComplete = true;
@@ -88,7 +88,7 @@ public static class SurrenderVotes
         {
             frame.Events.SurrenderMessage(team);
             frame.Signals.GameEnded(Globals.GetOpposingTeam(team));
-            if (frame.Config.MatchModeType != MatchModeType.Solo) FellBase(frame, team);
+            if (frame.Config.MatchModeType != MatchModeType.Solo) DestroyPalace(frame, team);
         }
         frame.Events.Surrender(hero, team);
     }
@@ -104,7 +104,7 @@ public static class SurrenderVotes
         }
     }
 
-    internal static void FellBase(Frame frame, int team)
+    internal static void DestroyPalace(Frame frame, int team)
     {
         foreach (var entity in frame.With<TowerData, CharacterData>().Visible())
         {

@@ -9,7 +9,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
     ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
 {
     /// <summary>Distance that a minion looks ahead for its next goal after its target tower has fallen.</summary>
-    const int Ahead = 10;
+    const int LookAheadDistance = 10;
 
     public override void Update(Frame frame)
     {
@@ -46,10 +46,10 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
         CheckMinionStuckMovement(frame, proxy, desiredDirection);
     }
 
-    static FpVec2 LaneTarget(Frame frame, in CharacterProxy proxy, FpVec2 from)
+    static FpVec2 LaneTarget(Frame frame, in CharacterProxy proxy, FpVec2 position)
     {
         var lane = proxy.MinionAI != null ? proxy.MinionAI->LaneType : LaneType.Up;
-        return frame.LanePaths.GetTarget(from.X, from.Y, proxy.CharacterData->TeamID, frame.Global.Towers(0),
+        return frame.LanePaths.GetTarget(position.X, position.Y, proxy.CharacterData->TeamID, frame.Global.Towers(0),
             frame.Global.Towers(1), lane);
     }
 
@@ -65,15 +65,15 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
         }
         bool isLeft = proxy.CharacterData->TeamID == 0;
         int enemy = Globals.GetOpposingTeam(proxy.CharacterData->TeamID);
-        int left = frame.Global.Towers(enemy);
+        int towersLeft = frame.Global.Towers(enemy);
         var lanes = frame.LanePaths;
-        var next = lanes.GetTowerPoint(enemy, left);
+        var nextTower = lanes.GetTowerPoint(enemy, towersLeft);
         for (int tower = 2; tower >= 1; tower--)
         {
             var point = lanes.GetTowerPoint(enemy, tower);
-            if (proxy.Agent->Target.X != point.X || next == point) continue;
-            var ahead = position + new FpVec2(isLeft ? Ahead : -Ahead, 0);
-            proxy.Agent->SetTarget(frame, LaneTarget(frame, proxy, ahead));
+            if (proxy.Agent->Target.X != point.X || nextTower == point) continue;
+            var positionAhead = position + new FpVec2(isLeft ? LookAheadDistance : -LookAheadDistance, 0);
+            proxy.Agent->SetTarget(frame, LaneTarget(frame, proxy, positionAhead));
             return;
         }
     }

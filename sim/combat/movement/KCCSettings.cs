@@ -90,7 +90,7 @@ public sealed unsafe class KCCSettings : Asset
         if (filterHitEntity(frame, hit, entity)) return false;
         Fp penetration = FpVec2.Distance(position, hit.Point) - Radius;
         var normal = (position - hit.Point).Normalized;
-        if (frame.Has<KCC>(hit.Entity) && !MeetUnit(frame, entity, position, hit.Entity, ref penetration, ref normal))
+        if (frame.Has<KCC>(hit.Entity) && !PushApart(frame, entity, position, hit.Entity, ref penetration, ref normal))
             return false;
 
         var direction = movement.OriginDirection;
@@ -124,12 +124,12 @@ public sealed unsafe class KCCSettings : Asset
         {
             // Remove the speed and force towards the contact. They would only push the unit into the obstacle.
             ref var controller = ref frame.Get<KCC>(entity);
-            var velocity = WithoutInward(controller.Velocity, normal);
+            var velocity = RemoveInwardPart(controller.Velocity, normal);
             // In a corner, each wall would send the unit into the other at full speed.
             if (FpVec2.Dot(controller.Velocity, direction) > 0 && FpVec2.Dot(velocity, direction) < 0)
                 velocity = FpVec2.Zero;
             controller.Velocity = velocity;
-            controller.Force = WithoutInward(controller.Force, normal);
+            controller.Force = RemoveInwardPart(controller.Force, normal);
         }
         return true;
     }
@@ -145,7 +145,7 @@ public sealed unsafe class KCCSettings : Asset
                 if (filterHitEntity(frame, contact, entity)) continue;
                 var normal = (position - contact.Point).Normalized;
                 if (round > 0 && FpVec2.Dot(movement, normal) < -Grazing) return FpVec2.Zero;
-                movement = WithoutInward(movement, normal);
+                movement = RemoveInwardPart(movement, normal);
             }
         return movement;
     }
@@ -153,7 +153,7 @@ public sealed unsafe class KCCSettings : Asset
     static FpVec2 SlideAlong(in FpVec2 direction, in FpVec2 normal) =>
         direction - normal * FpVec2.Dot(direction, normal);
 
-    static FpVec2 WithoutInward(in FpVec2 movement, in FpVec2 normal) =>
+    static FpVec2 RemoveInwardPart(in FpVec2 movement, in FpVec2 normal) =>
         FpVec2.Dot(movement, normal) < 0 ? SlideAlong(movement, normal) : movement;
 
     /// <summary>
@@ -174,18 +174,18 @@ public sealed unsafe class KCCSettings : Asset
     }
 
     /// <summary>Pushes two units apart sideways. Returns false if they can walk through each other.</summary>
-    bool MeetUnit(Frame frame, EntityRef entity, in FpVec2 position, EntityRef other, ref Fp penetration,
+    bool PushApart(Frame frame, EntityRef entity, in FpVec2 position, EntityRef other, ref Fp penetration,
         ref FpVec2 normal)
     {
-        var mine = frame.Find<PhysicsCollider2D>(entity);
-        var theirs = frame.Find<PhysicsCollider2D>(other);
-        if (mine == null || theirs == null) return true;
-        if (theirs->Layer == Heroes
-            || theirs->Layer is Minions or Creatures && mine->Layer == Heroes) return false;
+        var ownCollider = frame.Find<PhysicsCollider2D>(entity);
+        var otherCollider = frame.Find<PhysicsCollider2D>(other);
+        if (ownCollider == null || otherCollider == null) return true;
+        if (otherCollider->Layer == Heroes
+            || otherCollider->Layer is Minions or Creatures && ownCollider->Layer == Heroes) return false;
         var unit = frame.Find<CharacterData>(other);
         if (unit != null && unit->IsDead) return false;
 
-        Fp reach = FpMath.Max(Radius, theirs->Radius);
+        Fp reach = FpMath.Max(Radius, otherCollider->Radius);
         if (FpVec2.Distance(frame.Get<Transform2D>(other).Position, position) > reach) return true;
         penetration = -reach;
         normal = new(entity.Index > other.Index ? 1 : -1, 0);

@@ -27,10 +27,10 @@ public partial struct ItemData
     /// <summary>Turns direction a towards b by about <paramref name="t"/> degrees at most.</summary>
     public static FpVec2 ChangeOrientation(Fp t, FpVec2 a, FpVec2 b)
     {
-        FpVec2 from = a.Normalized, to = b.Normalized;
-        if (from == to) return b;
+        FpVec2 start = a.Normalized, end = b.Normalized;
+        if (start == end) return b;
         var angle = Degrees(a, b);
-        return angle < t ? b : FpVec2.Lerp(from, to, t / FpMath.Min(angle, 90));
+        return angle < t ? b : FpVec2.Lerp(start, end, t / FpMath.Min(angle, 90));
     }
 
     /// <summary>Returns the angle between two directions, from 0 to 180 degrees.</summary>

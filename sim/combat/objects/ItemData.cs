@@ -42,12 +42,12 @@ public unsafe partial struct ItemData
         var parent = frame.Find<ItemData>(owner);
         if (parent != null) TeamID = parent->TeamID;
 
-        var from = frame.Find<Transform2D>(owner);
+        var ownerBody = frame.Find<Transform2D>(owner);
         var body = frame.Find<Transform2D>(entity);
-        if (from != null)
+        if (ownerBody != null)
         {
-            InitPosition = from->Position;
-            if (body != null) body->Position = isFixedPosition ? from->Position + skillPos : from->Position;
+            InitPosition = ownerBody->Position;
+            if (body != null) body->Position = isFixedPosition ? ownerBody->Position + skillPos : ownerBody->Position;
         }
 
         if (BehaviorData.IsNone) return;
@@ -142,7 +142,7 @@ public unsafe partial struct ItemData
         }
         else if (MMFeedback.Range > 0)
         {
-            foreach (ref readonly var hit in Ability.Around(frame, entity, MMFeedback.Range))
+            foreach (ref readonly var hit in Ability.FindAround(frame, entity, MMFeedback.Range))
                 if (frame.Exists(hit.Entity)) targets.Add(hit.Entity);
         }
         frame.Events.PlayMMFeedback(entity);

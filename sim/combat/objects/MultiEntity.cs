@@ -76,16 +76,16 @@ public partial struct MultiEntity
         {
             GetClosestTarget(frame, item.Owner);
             var scratch = frame.Scratch;
-            var found = scratch.AttackRangeHeroes.Count > 0 ? scratch.AttackRangeHeroes : scratch.AttackRangeRefs;
-            var first = Target;
-            var pick = Target;
-            if (found.Count > 0)
+            var enemies = scratch.AttackRangeHeroes.Count > 0 ? scratch.AttackRangeHeroes : scratch.AttackRangeRefs;
+            var weakestTarget = Target;
+            var randomTarget = Target;
+            if (enemies.Count > 0)
             {
-                first = found[0];
-                pick = found[frame.Random.Next(0, found.Count - 1)];
+                weakestTarget = enemies[0];
+                randomTarget = enemies[frame.Random.Next(0, enemies.Count - 1)];
             }
             bool isSecond = CurIndex % 2 != 0;
-            ShootSlot(frame, entity, ref item, isSecond ? pick : first);
+            ShootSlot(frame, entity, ref item, isSecond ? randomTarget : weakestTarget);
             Time = isSecond ? Interval : frame.DeltaTime * 2;
         }
         CurIndex += 1;
@@ -138,11 +138,11 @@ public partial struct MultiEntity
         Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.AttackRangeHeroes);
     }
 
-    static void KeepNear(Frame frame, FpVec2 center, List<EntityRef> found, List<EntityRef> near)
+    static void KeepNear(Frame frame, FpVec2 center, List<EntityRef> units, List<EntityRef> nearUnits)
     {
-        foreach (var entity in found)
+        foreach (var entity in units)
             if (frame.Exists(entity) && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, center) < SearchRange)
-                near.Add(entity);
+                nearUnits.Add(entity);
     }
 
     readonly void TryInstantiateProjectile(Frame frame, AssetRefEntityPrototype prototype, EntityRef entity,
@@ -156,13 +156,13 @@ public partial struct MultiEntity
         bool isLeft = Direction.X <= 0;
         var offset = new FpVec2(isLeft ? -offsetPos.X : offsetPos.X, offsetPos.Y);
         if (IsDirectionOffset) offset = Direction.Normalized * offsetPos.Length;
-        var order = item.CreateSpawnSettings(frame, entity, target);
-        order.Source = EntityRef.None;
-        order.IsOrdinaryAttack = IsOrdinaryAttack;
-        order.AscriptionAbilityLevel = item.AscriptionAbilityLevel;
-        order.EntityIndex = CurIndex;
-        order.Direction = IsStraightAhead ? new(isLeft ? -1 : 1, 0) : Direction;
-        if (IsFixedPosition) order.Position = frame.Get<Transform2D>(entity).Position + offset;
-        order.SetUp(frame, shot);
+        var skillObject = item.CreateSpawnSettings(frame, entity, target);
+        skillObject.Source = EntityRef.None;
+        skillObject.IsOrdinaryAttack = IsOrdinaryAttack;
+        skillObject.AscriptionAbilityLevel = item.AscriptionAbilityLevel;
+        skillObject.EntityIndex = CurIndex;
+        skillObject.Direction = IsStraightAhead ? new(isLeft ? -1 : 1, 0) : Direction;
+        if (IsFixedPosition) skillObject.Position = frame.Get<Transform2D>(entity).Position + offset;
+        skillObject.SetUp(frame, shot);
     }
 }

@@ -14,8 +14,8 @@ public static unsafe class SpawnOnTarget
         {
             var place = frame.Find<Transform2D>(order.Target);
             if (place == null) return EntityRef.None;
-            var placed = order with { Source = order.Owner, Position = place->Position, HasFeedback = true };
-            var item = placed.Spawn(frame, prototype);
+            var placedObject = order with { Source = order.Owner, Position = place->Position, HasFeedback = true };
+            var item = placedObject.Spawn(frame, prototype);
             var body = frame.Find<Transform2D>(item);
             if (body != null) *body = *place;
             return item;

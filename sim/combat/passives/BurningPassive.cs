@@ -21,8 +21,8 @@ public unsafe partial struct BurningPassive
                 continue;
             }
             if (fire != null && frame.Exists(*fire)) continue;
-            var lit = PassiveAbility.TryInstantiateProjectile(frame, owner, target, ProjectilePrototype);
-            burning.Set(target, lit);
+            var newFire = PassiveAbility.TryInstantiateProjectile(frame, owner, target, ProjectilePrototype);
+            burning.Set(target, newFire);
         }
     }
 }

@@ -6,10 +6,10 @@ namespace Velmora.Sim;
 public unsafe partial struct DesolationPassive
 {
     /// <summary>Distance within which enemies are marked.</summary>
-    const int View = 14;
+    const int MarkRange = 14;
 
     /// <summary>Distance within which a team mate of an enemy prevents the mark.</summary>
-    const int Company = 5;
+    const int TeamMateRange = 5;
 
     public void Update(Frame frame, EntityRef owner, in CharacterData unit, in PassiveAbility passive)
     {
@@ -41,19 +41,19 @@ public unsafe partial struct DesolationPassive
 
     readonly void UpdateMarks(Frame frame, EntityRef owner, int team, MapView<EntityRef, EntityRef> marks)
     {
-        var near = frame.Scratch.HeroRefs;
-        near.Clear();
-        foreach (ref readonly var hit in Ability.Around(frame, owner, View))
-            if (PassiveAbility.IsHero(frame, hit.Entity, team, BehaviorConditions.EnemyTeam)) near.Add(hit.Entity);
+        var heroes = frame.Scratch.HeroRefs;
+        heroes.Clear();
+        foreach (ref readonly var hit in Ability.FindAround(frame, owner, MarkRange))
+            if (PassiveAbility.IsHero(frame, hit.Entity, team, BehaviorConditions.EnemyTeam)) heroes.Add(hit.Entity);
 
         for (int i = marks.Count - 1; i >= 0; i--)
         {
             var hero = marks.At(i).Key;
-            if (!near.Contains(hero)) Unmark(frame, marks, hero);
+            if (!heroes.Contains(hero)) Unmark(frame, marks, hero);
         }
-        foreach (var hero in near)
+        foreach (var hero in heroes)
         {
-            if (PassiveAbility.IsExistEnemyHero(frame, hero, Company))
+            if (PassiveAbility.IsExistEnemyHero(frame, hero, TeamMateRange))
             {
                 Unmark(frame, marks, hero);
                 continue;

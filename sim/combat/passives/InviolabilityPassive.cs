@@ -9,12 +9,12 @@ public unsafe partial struct InviolabilityPassive
     {
         var target = passive.SufferDamage.Target;
         var attacker = frame.Find<CharacterData>(target);
-        if (!passive.SufferDamage.IsEnabled || attacker == null || attacker->InviolabilityBuff.IsOpen(frame)) return;
-        var answered = frame.Open(passive.InviolabilityTargetInfos);
-        foreach (ref var info in answered)
+        if (!passive.SufferDamage.IsEnabled || attacker == null || attacker->InviolabilityBuff.IsActive(frame)) return;
+        var recentTargets = frame.Open(passive.InviolabilityTargetInfos);
+        foreach (ref var info in recentTargets)
             if (info.Target == target) return;
-        attacker->InviolabilityBuff.Open(frame, 3);
-        answered.Add(new() { FrameNumber = frame.Tick, Target = target });
+        attacker->InviolabilityBuff.Start(frame, 3);
+        recentTargets.Add(new() { FrameNumber = frame.Tick, Target = target });
         PassiveAbility.TryInstantiateProjectile(frame, owner, target, ProjectilePrototype);
     }
 }

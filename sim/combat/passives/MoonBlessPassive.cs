@@ -8,7 +8,7 @@ public unsafe partial struct MoonBlessPassive
     public readonly void Update(Frame frame, EntityRef owner)
     {
         int team = frame.Get<CharacterData>(owner).TeamID;
-        foreach (ref readonly var hit in Ability.Around(frame, owner, 15))
+        foreach (ref readonly var hit in Ability.FindAround(frame, owner, 15))
         {
             var hero = frame.Find<CharacterData>(hit.Entity);
             if (hero == null || hero->IsDead || hero->TeamID != team || hero->Type != UnitType.Hero) continue;

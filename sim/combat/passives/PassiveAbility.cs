@@ -41,10 +41,10 @@ public unsafe partial struct PassiveAbility
         }
         SufferDamage.IsEnabled = false;
         frame.Open(CauseDamages).Clear();
-        var answered = frame.Open(InviolabilityTargetInfos);
-        Fp since = frame.Tick - frame.TicksOf(3);
-        for (int i = answered.Count - 1; i >= 0; i--)
-            if (answered[i].FrameNumber < since) answered.RemoveAt(i);
+        var recentTargets = frame.Open(InviolabilityTargetInfos);
+        Fp minTick = frame.Tick - frame.TicksOf(3);
+        for (int i = recentTargets.Count - 1; i >= 0; i--)
+            if (recentTargets[i].FrameNumber < minTick) recentTargets.RemoveAt(i);
     }
 
     /// <summary>Called when an ability of the hero has fired.</summary>
@@ -87,7 +87,7 @@ public unsafe partial struct PassiveAbility
     public static bool IsExistEnemyHero(Frame frame, EntityRef unit, Fp range)
     {
         int team = frame.Get<CharacterData>(unit).TeamID;
-        foreach (ref readonly var hit in Ability.Around(frame, unit, range))
+        foreach (ref readonly var hit in Ability.FindAround(frame, unit, range))
             if (hit.Entity != unit && IsHero(frame, hit.Entity, team, BehaviorConditions.SameTeam)) return true;
         return false;
     }

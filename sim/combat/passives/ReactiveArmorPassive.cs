@@ -11,11 +11,11 @@ public partial struct ReactiveArmorPassive
     public void Update(Frame frame, ref CharacterData unit)
     {
         var hits = frame.Open(unit.SufferDamages);
-        Fp since = frame.Tick - frame.TicksOf(4);
-        if (Time < since) Layers = 0;
+        Fp minTick = frame.Tick - frame.TicksOf(4);
+        if (Time < minTick) Layers = 0;
         foreach (int tick in hits)
         {
-            if (tick < since) continue;
+            if (tick < minTick) continue;
             if (Layers < 8) Layers += 1;
             Time = frame.Tick;
         }

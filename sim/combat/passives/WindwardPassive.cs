@@ -5,15 +5,15 @@ namespace Velmora.Sim;
 /// <summary>Restores the hero's shield after it has walked some distance.</summary>
 public partial struct WindwardPassive
 {
-    const int Walk = 15;
+    const int WalkDistance = 15;
 
     public void Update(Frame frame, EntityRef owner, ref CharacterData unit)
     {
         Fp missing = 40 * unit.Level + 200 - unit.OwnShield(frame, owner);
-        bool isAsked = IsRefreshImmediately;
+        bool isRequested = IsRefreshImmediately;
         IsRefreshImmediately = false;   // if the shield is full, the request is dropped
         if (missing <= 0) return;
-        if (isAsked)
+        if (isRequested)
         {
             Refill(ref unit, missing);
             return;
@@ -24,7 +24,7 @@ public partial struct WindwardPassive
         {
             CalDistance += FpVec2.Distance(position, LastPosition);
             LastPosition = position;
-            if (CalDistance > Walk) Refill(ref unit, missing);
+            if (CalDistance > WalkDistance) Refill(ref unit, missing);
         }
         if (LastPosition == FpVec2.Zero) LastPosition = position;
     }

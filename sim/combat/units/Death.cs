@@ -11,27 +11,27 @@ public unsafe partial struct CharacterData
     const int TowerProtection = 12, BaseProtection = 16;
 
     /// <summary>The team that this unit fights against.</summary>
-    readonly int Opponent => Globals.GetOpposingTeam(TeamID);
+    readonly int OpposingTeam => Globals.GetOpposingTeam(TeamID);
 
     /// <param name="killer">owner of the lethal effect; may no longer exist</param>
     void Die(Frame frame, EntityRef entity, EntityRef killer)
     {
         SpawnDroppable(frame, entity);
-        if (TeamBase) frame.Signals.GameEnded(Opponent);
+        if (TeamBase) frame.Signals.GameEnded(OpposingTeam);
 
-        var unit = frame.Find<CharacterData>(killer);
-        if (unit == null && Type == UnitType.Hero)
+        var killerUnit = frame.Find<CharacterData>(killer);
+        if (killerUnit == null && Type == UnitType.Hero)
         {
             // The killer no longer exists or isn't a unit, so the last hero to hit the victim gets the kill.
             killer = GetLastAttackHero(frame, killer);
-            unit = frame.Find<CharacterData>(killer);
+            killerUnit = frame.Find<CharacterData>(killer);
         }
         if (Type == UnitType.Tower)
         {
-            if (unit != null) frame.Events.KillMessage(killer, entity, unit->TeamID);
+            if (killerUnit != null) frame.Events.KillMessage(killer, entity, killerUnit->TeamID);
             LoseTower(frame);
         }
-        if (unit != null) Reward(frame, entity, killer, unit);
+        if (killerUnit != null) Reward(frame, entity, killer, killerUnit);
         if (frame.Has<PlayerData>(entity)) Kill(frame, entity);
     }
 
@@ -46,39 +46,39 @@ public unsafe partial struct CharacterData
     readonly void LoseTower(Frame frame)
     {
         ref var match = ref frame.Global;
-        ref int left = ref match.Towers(TeamID);
-        if (left < 1) return;
-        left--;
-        if (left > 0)
+        ref int towersLeft = ref match.Towers(TeamID);
+        if (towersLeft < 1) return;
+        towersLeft--;
+        if (towersLeft > 0)
         {
             match.TowerProtection(TeamID) = TowerProtection;
             return;
         }
-        if (frame.Config.MatchModeType == MatchModeType.Solo) frame.Signals.GameEnded(Opponent);
+        if (frame.Config.MatchModeType == MatchModeType.Solo) frame.Signals.GameEnded(OpposingTeam);
         match.BaseProtection(TeamID) = BaseProtection;
-        frame.Signals.UnleashSuperMinions(Opponent);
+        frame.Signals.UnleashSuperMinions(OpposingTeam);
     }
 
-    void Reward(Frame frame, EntityRef entity, EntityRef killer, CharacterData* unit)
+    void Reward(Frame frame, EntityRef entity, EntityRef killer, CharacterData* killerUnit)
     {
         // Kills by neutral units count for the victim's opponents.
-        int side = unit->TeamID is 0 or 1 ? unit->TeamID : Opponent;
-        ApplyScoreAndXP(frame, killer, frame.Find<Score>(killer), ref frame.Global.TeamScores[side], out Fp xp,
+        int team = killerUnit->TeamID is 0 or 1 ? killerUnit->TeamID : OpposingTeam;
+        ApplyScoreAndXP(frame, killer, frame.Find<Score>(killer), ref frame.Global.TeamScores[team], out Fp xp,
             out Fp coins);
         if (Type == UnitType.Hero)
         {
-            unit->ContinuousKillingOrContinuousDeath =
-                Math.Max(0, unit->ContinuousKillingOrContinuousDeath) + 1;
+            killerUnit->ContinuousKillingOrContinuousDeath =
+                Math.Max(0, killerUnit->ContinuousKillingOrContinuousDeath) + 1;
             ContinuousKillingOrContinuousDeath = Math.Min(0, ContinuousKillingOrContinuousDeath) - 1;
         }
 
-        var credited = Credit(frame, entity, killer, unit, xp, ref coins);
-        if (Type == UnitType.Hero && !credited.IsNone)
-            AssistXP(frame, credited, entity, Fp.FromRaw(xp.Raw >> 2), Fp.FromRaw(coins.Raw >> 2));
-        if (Type == UnitType.Tower) PayForTower(frame, entity, killer, unit->TeamID);
-        Announce(frame, entity, killer, credited);
+        var creditedHero = Credit(frame, entity, killer, killerUnit, xp, ref coins);
+        if (Type == UnitType.Hero && !creditedHero.IsNone)
+            AssistXP(frame, creditedHero, entity, Fp.FromRaw(xp.Raw >> 2), Fp.FromRaw(coins.Raw >> 2));
+        if (Type == UnitType.Tower) PayForTower(frame, entity, killer, killerUnit->TeamID);
+        Announce(frame, entity, killer, creditedHero);
         if (Type == UnitType.Minion)
-            MinionXP(frame, killer, entity, Fp.FromRaw(3 * xp.Raw >> 2), unit->TeamID,
+            MinionXP(frame, killer, entity, Fp.FromRaw(3 * xp.Raw >> 2), killerUnit->TeamID,
                 Fp.FromRaw(3 * coins.Raw >> 2));
     }
 
@@ -86,15 +86,15 @@ public unsafe partial struct CharacterData
     /// Pays and returns the hero who gets the kill: the killer or, if the killer isn't a hero, the last hero to hit the
     /// victim.
     /// </summary>
-    readonly EntityRef Credit(Frame frame, EntityRef entity, EntityRef killer, CharacterData* unit, Fp xp,
+    readonly EntityRef Credit(Frame frame, EntityRef entity, EntityRef killer, CharacterData* killerUnit, Fp xp,
         ref Fp coins)
     {
-        if (unit->Type == UnitType.Hero)
+        if (killerUnit->Type == UnitType.Hero)
         {
             ref var scores = ref frame.Global.TeamScores;
             if (Type == UnitType.Hero && scores[0].HeroKills + scores[1].HeroKills == 1) coins += FirstKill;
-            Pay(frame, entity, killer, unit, xp, coins);
-            if (Type == UnitType.Minion && TeamID == 1) frame.CountMinion(killer, ref *unit);
+            Pay(frame, entity, killer, killerUnit, xp, coins);
+            if (Type == UnitType.Minion && TeamID == 1) frame.CountMinion(killer, ref *killerUnit);
             return killer;
         }
         if (Type != UnitType.Hero) return EntityRef.None;
@@ -111,25 +111,25 @@ public unsafe partial struct CharacterData
         return hero;
     }
 
-    readonly void Announce(Frame frame, EntityRef entity, EntityRef killer, EntityRef credited)
+    readonly void Announce(Frame frame, EntityRef entity, EntityRef killer, EntityRef creditedHero)
     {
-        if (!credited.IsNone) frame.Events.KillEnemy(credited, entity);
+        if (!creditedHero.IsNone) frame.Events.KillEnemy(creditedHero, entity);
         if (Type != UnitType.Hero) return;
-        if (!credited.IsNone) SpawnTrophy(frame, AbilityType.Killing, credited, entity);
-        var winner = credited.IsNone ? killer : credited;
-        var unit = frame.Find<CharacterData>(winner);
-        if (unit != null) frame.Events.KillMessage(winner, entity, unit->TeamID);
+        if (!creditedHero.IsNone) SpawnKillObject(frame, AbilityType.Killing, creditedHero, entity);
+        var announcedKiller = creditedHero.IsNone ? killer : creditedHero;
+        var unit = frame.Find<CharacterData>(announcedKiller);
+        if (unit != null) frame.Events.KillMessage(announcedKiller, entity, unit->TeamID);
     }
 
     /// <summary>Spawns the object of the hero's kill or assist ability, if it has one.</summary>
-    static void SpawnTrophy(Frame frame, AbilityType type, EntityRef hero, EntityRef victim)
+    static void SpawnKillObject(Frame frame, AbilityType type, EntityRef hero, EntityRef victim)
     {
         var abilities = frame.Find<Abilities>(hero);
         var ability = abilities == null ? null : abilities->GetAbility(frame, type);
         if (ability == null) return;
-        var order = new SkillObject { Owner = hero };
-        if (ability->KillingTargetAsOwner) order = new() { Target = hero, Owner = victim };
-        order.Spawn(frame, ability->ProjectilePrototype);
+        var skillObject = new SkillObject { Owner = hero };
+        if (ability->KillingTargetAsOwner) skillObject = new() { Target = hero, Owner = victim };
+        skillObject.Spawn(frame, ability->ProjectilePrototype);
     }
 
     /// <summary>Takes a dead hero out of play until it respawns.</summary>
@@ -155,7 +155,7 @@ public unsafe partial struct CharacterData
             score->Deaths++;
             score->HeroContinuousKills = 0;
             if (frame.Config.MatchModeType == MatchModeType.Solo && score->Deaths >= SoloLives)
-                frame.Signals.GameEnded(Opponent);
+                frame.Signals.GameEnded(OpposingTeam);
         }
         frame.Open(MarkInfos).Clear();
         var passive = frame.Find<PassiveAbility>(entity);

@@ -12,13 +12,13 @@ unsafe ref partial struct HealthChange
     const int HeavyHit = 80, MaxHeavyHits = 10;
 
     /// <summary>Seconds for which a unit can't hide after it has been hit.</summary>
-    static readonly Fp HurtReveals = (Fp)0.75;
+    static readonly Fp VictimRevealTime = (Fp)0.75;
 
     /// <summary>Seconds for which a unit can't hide after it has hit an enemy.</summary>
-    static readonly Fp HurtingReveals = 5;
+    static readonly Fp AttackerRevealTime = 5;
 
     /// <summary>Seconds for which a unit is invincible after a prevented death.</summary>
-    static readonly Fp AMoment = (Fp)0.05;
+    static readonly Fp RescueTime = (Fp)0.05;
 
     readonly Frame frame;
     readonly EntityRef target, owner;
@@ -43,12 +43,12 @@ unsafe ref partial struct HealthChange
 
     readonly ref StatsData Health => ref unit.BaseStats.Health;
     readonly bool IsDamage => effect.Value < 0;
-    readonly bool IsOfBuilding => attacker != null && attacker->Type is UnitType.Tower or UnitType.Base;
+    readonly bool IsFromBuilding => attacker != null && attacker->Type is UnitType.Tower or UnitType.Base;
     readonly bool IsSideEffect => item.IsEquipSkill || item.IsPassiveSkill;
 
     public void Run()
     {
-        if (IsDamage && unit.PlayerStateTime.InjuryConvertedToTreatmentTime > 0 && attacker != null && !IsOfBuilding)
+        if (IsDamage && unit.PlayerStateTime.InjuryConvertedToTreatmentTime > 0 && attacker != null && !IsFromBuilding)
             effect.Value = -effect.Value;
         if (IsDamage)
         {
@@ -69,14 +69,14 @@ unsafe ref partial struct HealthChange
         if (IsDamage && attacker != null && unit.IsUnderAttack) MarkAttack();
         if (!Change(multiplier)) return;
         frame.Events.ChangesHealth(target, owner, amount, effect.Flags, false, effect.DamageType);
-        if (!AddArmedDamage()) return;
+        if (!AddAdditionalDamage()) return;
 
         if (amount < 0)
         {
             SuckBlood();
             var heavy = frame.Open(unit.SufferDamages);
             if (amount <= -HeavyHit && !unit.SufferDamages.IsNone && heavy.Count < MaxHeavyHits) heavy.Add(frame.Tick);
-            LogHit();
+            RecordHit();
         }
         CountScore();
     }
@@ -85,9 +85,9 @@ unsafe ref partial struct HealthChange
     {
         unit.InjuredFrame = frame.Tick;
         unit.IsUnderAttack = true;
-        unit.Invisible.InvisibleCD = HurtReveals;
+        unit.Invisible.InvisibleCD = VictimRevealTime;
         unit.IsBackToCity = false;
-        if (attacker != null && attacker->TeamID != unit.TeamID) attacker->Invisible.InvisibleCD = HurtingReveals;
+        if (attacker != null && attacker->TeamID != unit.TeamID) attacker->Invisible.InvisibleCD = AttackerRevealTime;
     }
 
     readonly void MarkAttack()
@@ -120,21 +120,21 @@ unsafe ref partial struct HealthChange
                 multiplier = attackShare * (1 - stats.TrueImmunity.ModifiedValue);
                 return abilities == null || !abilities->IsTrueDamageImmunity(frame);
             case DamageType.Physical:
-                Fp armour = stats.PhysicalResistance.ModifiedValue;
-                if (IsOfBuilding) armour = 0;
+                Fp physicalResistance = stats.PhysicalResistance.ModifiedValue;
+                if (IsFromBuilding) physicalResistance = 0;
                 else if (attacker != null)
-                    armour = Pierce(armour, attacker->BaseStats.PhysicalPierceThrough,
+                    physicalResistance = Pierce(physicalResistance, attacker->BaseStats.PhysicalPierceThrough,
                         attacker->BaseStats.PhysicalPierceThroughPercentage, effect.PhysicalPierceThroughPercentage);
                 multiplier =
-                    Through(armour) * attackShare * (1 - stats.PhysicalImmunity.ModifiedValue);
+                    GetDamageShare(physicalResistance) * attackShare * (1 - stats.PhysicalImmunity.ModifiedValue);
                 return abilities == null || stats.PhysicalImmunity.ModifiedValue != 1
                     && !abilities->IsPhysicsImmunity(frame);
             case DamageType.Magic:
-                Fp ward = stats.MagicResistance.ModifiedValue;
+                Fp magicResistance = stats.MagicResistance.ModifiedValue;
                 if (attacker != null)
-                    ward = Pierce(ward, attacker->BaseStats.MagicPierceThrough,
+                    magicResistance = Pierce(magicResistance, attacker->BaseStats.MagicPierceThrough,
                         attacker->BaseStats.MagicPierceThroughPercentage, effect.MagicPierceThroughPercentage);
-                multiplier = Through(ward) * (1 - stats.MagicImmunity.ModifiedValue);
+                multiplier = GetDamageShare(magicResistance) * (1 - stats.MagicImmunity.ModifiedValue);
                 return abilities == null || stats.MagicImmunity.ModifiedValue != 1
                     && !abilities->IsMagicImmunity(frame);
             default:
@@ -145,7 +145,7 @@ unsafe ref partial struct HealthChange
     static Fp Pierce(Fp resistance, in StatsData flat, in StatsData share, Fp effectShare) =>
         FpMath.Max(0, (resistance - flat.ModifiedValue) * (1 - (share.ModifiedValue + effectShare)));
 
-    static Fp Through(Fp resistance) => 1 - Fp.SafeDiv(resistance, resistance + HalfResistance);
+    static Fp GetDamageShare(Fp resistance) => 1 - Fp.SafeDiv(resistance, resistance + HalfResistance);
 
     readonly void RaiseImmunity() =>
         frame.Events.ChangesHealth(target, owner, 0, effect.Flags, true, effect.DamageType);
@@ -172,7 +172,7 @@ unsafe ref partial struct HealthChange
                 if (IsDeadly(damage - Shields) && IsSaved()) return false;
                 if (Shields > 0)
                 {
-                    Break(damage);
+                    DamageShields(damage);
                     return true;
                 }
                 CharacterData.Apply(frame, ref Health, ref effect, multiplier, out amount, unit.IsCriticalHit,
@@ -198,7 +198,7 @@ unsafe ref partial struct HealthChange
         {
             unit.ResetFamousKnifeCD = true;
             unit.IsImmuneFatalHurt = false;
-            unit.MakeInvincible(AMoment);         // against further hits in the same tick, too
+            unit.MakeInvincible(RescueTime);         // against further hits in the same tick, too
             return true;
         }
         if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return false;
@@ -233,21 +233,21 @@ unsafe ref partial struct HealthChange
     /// Strength of the magic shield against this damage: 0 unless the damage is magic. Magic damage uses up the magic
     /// shield before the general one.
     /// </summary>
-    readonly Fp Wards =>
+    readonly Fp MagicShield =>
         effect.DamageType == DamageType.Magic ? FpMath.Max(0, unit.BaseStats.MagicShield.Value) : 0;
 
-    readonly Fp Shields => Wards + FpMath.Max(0, unit.BaseStats.Shield.Value);
+    readonly Fp Shields => MagicShield + FpMath.Max(0, unit.BaseStats.Shield.Value);
 
     /// <summary>Damages the shields. The rest of the damage reduces the unit's health.</summary>
-    void Break(Fp damage)
+    void DamageShields(Fp damage)
     {
-        Fp held = FpMath.Min(Wards, damage);
-        Fp rest = damage - held;
-        unit.BaseStats.MagicShield.Value -= held;
-        held = FpMath.Min(FpMath.Max(0, unit.BaseStats.Shield.Value), rest);
-        CharacterData.UseShields(frame, target, held);
-        unit.BaseStats.Shield.Value -= held;
-        rest -= held;
+        Fp absorbed = FpMath.Min(MagicShield, damage);
+        Fp rest = damage - absorbed;
+        unit.BaseStats.MagicShield.Value -= absorbed;
+        absorbed = FpMath.Min(FpMath.Max(0, unit.BaseStats.Shield.Value), rest);
+        CharacterData.UseShields(frame, target, absorbed);
+        unit.BaseStats.Shield.Value -= absorbed;
+        rest -= absorbed;
         amount = rest > 0 ? -rest : -damage;
         if (rest <= 0) return;
         Health.Value -= rest;
@@ -258,15 +258,15 @@ unsafe ref partial struct HealthChange
     /// Adds the damage of an ADDITIONALDAMAGE effect on the attacker. Returns false if that damage was lethal and was
     /// prevented.
     /// </summary>
-    readonly bool AddArmedDamage()
+    readonly bool AddAdditionalDamage()
     {
         if (!IsDamage || attacker == null || !attacker->AdditionalDamage.IsEnabled || IsSideEffect) return true;
         if (unit.Type is not (UnitType.Hero or UnitType.Minion)) return true;
-        ref var armed = ref attacker->AdditionalDamage;
-        Fp extra = armed.DamageType == DamageType.Percentage ? -(Health.MaxValue * armed.Value) : armed.Value;
-        if (IsDeadly(-extra) && IsSaved()) return false;
-        Health.Value += extra;
-        frame.Events.ChangesHealth(target, owner, extra, EffectFlags.Second, false, armed.DamageType);
+        ref var bonus = ref attacker->AdditionalDamage;
+        Fp damage = bonus.DamageType == DamageType.Percentage ? -(Health.MaxValue * bonus.Value) : bonus.Value;
+        if (IsDeadly(-damage) && IsSaved()) return false;
+        Health.Value += damage;
+        frame.Events.ChangesHealth(target, owner, damage, EffectFlags.Second, false, bonus.DamageType);
         return true;
     }
 }

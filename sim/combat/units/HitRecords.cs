@@ -30,7 +30,7 @@ unsafe ref partial struct HealthChange
     }
 
     /// <summary>Records the hit so that equipment and passives of both units can react to it.</summary>
-    readonly void LogHit()
+    readonly void RecordHit()
     {
         bool isContinuous = (effect.Flags & EffectFlags.Continuous) != 0;
         var hit = new DamageInfo
@@ -70,18 +70,18 @@ unsafe ref partial struct HealthChange
 
     readonly void CountScore()
     {
-        var dealt = frame.Find<Score>(owner);
-        var taken = frame.Find<Score>(target);
-        if (dealt == null || taken == null) return;
+        var ownerScore = frame.Find<Score>(owner);
+        var targetScore = frame.Find<Score>(target);
+        if (ownerScore == null || targetScore == null) return;
         if (amount > 0)
         {
             // If an enemy's object heals a hero, for example after the hero's kill, the healing counts for the healed
             // hero.
-            var healer = attacker->TeamID == unit.TeamID ? dealt : taken;
+            var healer = attacker->TeamID == unit.TeamID ? ownerScore : targetScore;
             healer->TotalHeal += amount;
             return;
         }
-        dealt->TotalDamage -= amount;
-        taken->TotalSufferDamage -= amount;
+        ownerScore->TotalDamage -= amount;
+        targetScore->TotalSufferDamage -= amount;
     }
 }

@@ -52,33 +52,33 @@ public unsafe partial struct CharacterData
     /// <param name="levels">number of levels to add at once; a negative number removes them</param>
     public void InheritAttributeBonus(Frame frame, int slot, int levels = 1)
     {
-        if (frame.GetPlayerData(slot) is not { } gear) return;
+        if (frame.GetPlayerData(slot) is not { } player) return;
         ref var stats = ref BaseStats;
-        GrowHealth(Share(gear.MaxHealth));
-        stats.HealthRegen.Value += Share(gear.HealthRegen);
+        GrowHealth(Share(player.MaxHealth));
+        stats.HealthRegen.Value += Share(player.HealthRegen);
         // Damage stats are negative, heirloom totals positive.
-        stats.PhysicalDamage.Value -= Share(gear.PhysicalDamage);
-        stats.MagicDamage.Value -= Share(gear.MagicDamage);
-        stats.PhysicalResistance.Value += Share(gear.PhysicalResistance);
-        stats.MagicResistance.Value += Share(gear.MagicResistance);
-        stats.Speed.Value += Share(gear.Speed / 100);
-        stats.AttackSpeedAddition.Value += Share(gear.AttackSpeedAddition / 100);
-        stats.CDReduction.Value += Share(gear.CDReduction / 100);
-        stats.PhysicalPierceThrough.Value += Share(gear.PhysicalPierceThrough);
-        stats.MagicPierceThrough.Value += Share(gear.MagicPierceThrough);
-        stats.CriticalHitProbability.Value += Share(gear.CriticalHitProbability / 100);
-        stats.CriticalHitEffectMin.Value += Share(gear.CriticalHitEffect);
-        stats.PhysicalBloodSucking.Value += Share(gear.PhysicalBloodSucking / 100);
-        stats.MagicBloodSucking.Value += Share(gear.MagicBloodSucking / 100);
+        stats.PhysicalDamage.Value -= Share(player.PhysicalDamage);
+        stats.MagicDamage.Value -= Share(player.MagicDamage);
+        stats.PhysicalResistance.Value += Share(player.PhysicalResistance);
+        stats.MagicResistance.Value += Share(player.MagicResistance);
+        stats.Speed.Value += Share(player.Speed / 100);
+        stats.AttackSpeedAddition.Value += Share(player.AttackSpeedAddition / 100);
+        stats.CDReduction.Value += Share(player.CDReduction / 100);
+        stats.PhysicalPierceThrough.Value += Share(player.PhysicalPierceThrough);
+        stats.MagicPierceThrough.Value += Share(player.MagicPierceThrough);
+        stats.CriticalHitProbability.Value += Share(player.CriticalHitProbability / 100);
+        stats.CriticalHitEffectMin.Value += Share(player.CriticalHitEffect);
+        stats.PhysicalBloodSucking.Value += Share(player.PhysicalBloodSucking / 100);
+        stats.MagicBloodSucking.Value += Share(player.MagicBloodSucking / 100);
 
         Fp Share(Fp total) => total / (MaxLevel + 1) * levels;
     }
 
-    void GrowHealth(Fp more)
+    void GrowHealth(Fp increase)
     {
         ref var health = ref BaseStats.Health;
-        health.MaxValue += more;
-        if (health.ModifiedValue > 0) health.Value = FpMath.Min(health.Value + more, health.MaxValue);
+        health.MaxValue += increase;
+        if (health.ModifiedValue > 0) health.Value = FpMath.Min(health.Value + increase, health.MaxValue);
     }
 
     /// <summary>Returns the experience needed to get from the previous level to this one.</summary>
@@ -96,22 +96,22 @@ public unsafe partial struct CharacterData
         Coins += coins;
         TotalCoins += coins;
 
-        Fp needed = GetLevelXP(Level + 1);
-        if (Level >= MaxLevel && XP == needed) return;
+        Fp requiredXP = GetLevelXP(Level + 1);
+        if (Level >= MaxLevel && XP == requiredXP) return;
         XP += xp;
-        if (XP < needed) return;
+        if (XP < requiredXP) return;
         if (Level == MaxLevel)
         {
-            XP = needed;
+            XP = requiredXP;
             return;
         }
-        XP -= needed;
+        XP -= requiredXP;
         Level++;
         LevelXP = GetLevelXP(Level + 1);
         if (frame.IsTutorial && Type == UnitType.Hero && TeamID == 1)
         {
             Level = 0;   // the enemy hero of the tutorial never levels up
-            XP += needed;
+            XP += requiredXP;
             return;
         }
         LevelUp(frame, entity);
@@ -133,10 +133,10 @@ public unsafe partial struct CharacterData
         frame.Events.PlayCommonSfx(entity, CommonSfxType.LvlUp);
     }
 
-    static void Grow(ref StatsData stat, Fp more)
+    static void Grow(ref StatsData stat, Fp increase)
     {
-        stat.MaxValue += more;
-        stat.Value += more;
+        stat.MaxValue += increase;
+        stat.Value += increase;
     }
 
     /// <summary>

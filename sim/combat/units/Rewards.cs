@@ -30,36 +30,36 @@ public unsafe partial struct CharacterData
     {
         xp = 0;
         coins = 0;
-        Score none = default;
-        ref var own = ref score == null ? ref none : ref *score;
+        Score noScore = default;
+        ref var killerScore = ref score == null ? ref noScore : ref *score;
         switch (Type)
         {
             case UnitType.Minion:
-                own.MinionKills++;
+                killerScore.MinionKills++;
                 team.MinionKills++;
                 xp = 60;
                 coins = MinionCoins(frame.Global.GameTime);
                 break;
             case UnitType.Tower:
-                own.TowerKills++;
+                killerScore.TowerKills++;
                 team.TowerKills++;
                 break;
             case UnitType.NPC:
-                own.NPCKills++;
+                killerScore.NPCKills++;
                 team.NPCKills++;
                 xp = 100;
                 coins = 100;
                 break;
             case UnitType.Hero:
-                own.HeroKills++;
-                own.HeroContinuousKills++;
+                killerScore.HeroKills++;
+                killerScore.HeroContinuousKills++;
                 team.HeroKills++;
                 xp = GetHeroKilledXP(Level);
                 int streak = StreakBounty * ContinuousKillingOrContinuousDeath;
                 coins = Bounty + Math.Clamp(streak, MinStreakBounty, MaxStreakBounty);
                 break;
             case UnitType.Base:
-                own.BaseKill = true;
+                killerScore.BaseKill = true;
                 break;
         }
     }
@@ -93,30 +93,30 @@ public unsafe partial struct CharacterData
     /// </summary>
     public readonly EntityRef GetLastAttackHero(Frame frame, EntityRef killer)
     {
-        var last = EntityRef.None;
+        var lastHero = EntityRef.None;
         int latest = frame.Tick - CreditTime - 1;
         var infos = frame.Open(AttackedHeroInfos);
         for (int i = infos.Count - 1; i >= 0; i--)
         {
             if (infos[i].AttackedHero == killer || infos[i].AttackedFrame <= latest) continue;
             latest = infos[i].AttackedFrame;
-            last = infos[i].AttackedHero;
+            lastHero = infos[i].AttackedHero;
         }
-        return last;
+        return lastHero;
     }
 
-    public readonly void AssistXP(Frame frame, EntityRef credited, EntityRef entity, Fp xp, Fp coins)
+    public readonly void AssistXP(Frame frame, EntityRef creditedHero, EntityRef entity, Fp xp, Fp coins)
     {
         var infos = frame.Open(AttackedHeroInfos);
         for (int i = infos.Count - 1; i >= 0; i--)
         {
             var hero = infos[i].AttackedHero;
-            if (hero == credited || frame.Tick - infos[i].AttackedFrame > CreditTime) continue;
+            if (hero == creditedHero || frame.Tick - infos[i].AttackedFrame > CreditTime) continue;
             var score = frame.Find<Score>(hero);
             if (score != null) score->HeroAssists++;
             var unit = frame.Find<CharacterData>(hero);
             if (unit != null) Pay(frame, entity, hero, unit, xp, coins);
-            SpawnTrophy(frame, AbilityType.Assist, hero, entity);
+            SpawnKillObject(frame, AbilityType.Assist, hero, entity);
         }
     }
 
@@ -126,12 +126,12 @@ public unsafe partial struct CharacterData
     readonly void PayForTower(Frame frame, EntityRef entity, EntityRef killer, int team)
     {
         ref var match = ref frame.Global;
-        int left = match.Towers(TeamID);
+        int towersLeft = match.Towers(TeamID);
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(hero);
             int coins = 0;
-            if (unit.TeamID == team) coins = left > 0 ? TowerCoins : LastTowerCoins;
+            if (unit.TeamID == team) coins = towersLeft > 0 ? TowerCoins : LastTowerCoins;
             if (hero == killer) coins += TowerCoins;
             unit.AddXPAndCoin(frame, hero, 0, coins);
             frame.Events.AddCoin(entity, hero, coins);
@@ -144,7 +144,7 @@ public unsafe partial struct CharacterData
     public readonly void MinionXP(Frame frame, EntityRef killer, EntityRef entity, Fp xp, int team, Fp coins)
     {
         if (!frame.Has<Transform2D>(entity)) return;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, MinionShareRange))
+        foreach (ref readonly var hit in Ability.FindAround(frame, entity, MinionShareRange))
         {
             var unit = frame.Find<CharacterData>(hit.Entity);
             if (unit == null || hit.Entity == killer || unit->TeamID != team || unit->Type != UnitType.Hero

@@ -11,7 +11,7 @@ public unsafe partial struct CharacterData
     {
         while (amount > 0)
         {
-            var shield = FirstShield(frame, unit);
+            var shield = FindFirstShield(frame, unit);
             if (shield == null) return;
             Fp used = FpMath.Min(amount, shield->Accumulated);
             shield->Accumulated -= used;
@@ -19,14 +19,14 @@ public unsafe partial struct CharacterData
         }
     }
 
-    static StatsEffect* FirstShield(Frame frame, EntityRef unit)
+    static StatsEffect* FindFirstShield(Frame frame, EntityRef unit)
     {
         StatsEffect* first = null;
         Fp soonest = Fp.Max;
         foreach (var entity in frame.With<ItemData>())
         {
             ref var item = ref frame.Get<ItemData>(entity);
-            var shield = LentBy(frame, item, unit);
+            var shield = FindGrantedShield(frame, item, unit);
             if (shield == null || first != null && item.GetLifetime(frame) >= soonest) continue;
             first = shield;
             soonest = item.GetLifetime(frame);
@@ -37,20 +37,20 @@ public unsafe partial struct CharacterData
     /// <summary>Returns what is left of the unit's own shield.</summary>
     internal readonly Fp OwnShield(Frame frame, EntityRef unit)
     {
-        Fp own = BaseStats.Shield.Value;
-        if (own <= 0) return 0;
+        Fp strength = BaseStats.Shield.Value;
+        if (strength <= 0) return 0;
         foreach (var entity in frame.With<ItemData>())
         {
-            var shield = LentBy(frame, frame.Get<ItemData>(entity), unit);
-            if (shield != null) own -= shield->Accumulated;
+            var shield = FindGrantedShield(frame, frame.Get<ItemData>(entity), unit);
+            if (shield != null) strength -= shield->Accumulated;
         }
-        return own;
+        return strength;
     }
 
     /// <summary>
     /// Returns the shield that a skill object grants a unit, or null if there is none or it is used up.
     /// </summary>
-    static StatsEffect* LentBy(Frame frame, in ItemData item, EntityRef unit)
+    static StatsEffect* FindGrantedShield(Frame frame, in ItemData item, EntityRef unit)
     {
         if (item.Target != unit) return null;
         foreach (ref var effect in frame.Open(item.Active))

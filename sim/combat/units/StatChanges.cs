@@ -63,9 +63,9 @@ public partial struct CharacterData
     public static void ApplyPercentage(Frame frame, ref StatsData stat, ref StatsEffect effect, Fp multiplier,
         out Fp amount, bool isMaxValue)
     {
-        Fp whole = multiplier * (isMaxValue ? stat.MaxValue : stat.Value);
-        if (!isMaxValue && effect.Type == StatsType.AttackSpeedAddition) whole = 1;
-        amount = effect.Value * whole;
+        Fp baseValue = multiplier * (isMaxValue ? stat.MaxValue : stat.Value);
+        if (!isMaxValue && effect.Type == StatsType.AttackSpeedAddition) baseValue = 1;
+        amount = effect.Value * baseValue;
         if ((effect.Flags & EffectFlags.Continuous) != 0) amount *= frame.DeltaTime;
         Add(ref stat, ref effect, ref amount);
     }

@@ -18,48 +18,48 @@ public partial struct CharacterData
     };
 
     /// <summary>Puts the unit into a state. Returns false if it is protected from control.</summary>
-    public bool Enter(PlayerState state, Fp time)
+    public bool EnterState(PlayerState state, Fp time)
     {
         int lead = StrengthOf(state) - StrengthOf(PlayerState);
         if (lead < 0 && StrengthOf(PlayerState) == Protection) return false;
         if (state == PlayerState)
         {
-            if (time > StateTime) Begin(state, time);
+            if (time > StateTime) BeginState(state, time);
         }
-        else if (lead < 0) Wait(state, time);
+        else if (lead < 0) StoreState(state, time);
         else
         {
-            Wait(PlayerState, StateTime);
-            Begin(state, time);
+            StoreState(PlayerState, StateTime);
+            BeginState(state, time);
         }
         return true;
     }
 
-    void Begin(PlayerState state, Fp time)
+    void BeginState(PlayerState state, Fp time)
     {
         PlayerState = state;
         StateTime = time;
-        Held.Whole = time;
+        ControlTimes.FullDuration = time;
     }
 
-    void Wait(PlayerState state, Fp time)
+    void StoreState(PlayerState state, Fp time)
     {
-        if (state == PlayerState.Airborne) Held.Airborne = FpMath.Max(Held.Airborne, time);
-        else if (state == PlayerState.Stunned) Held.Stunned = FpMath.Max(Held.Stunned, time);
-        else if (state == PlayerState.Unmovable) Held.Unmovable = FpMath.Max(Held.Unmovable, time);
+        if (state == PlayerState.Airborne) ControlTimes.Airborne = FpMath.Max(ControlTimes.Airborne, time);
+        else if (state == PlayerState.Stunned) ControlTimes.Stunned = FpMath.Max(ControlTimes.Stunned, time);
+        else if (state == PlayerState.Unmovable) ControlTimes.Unmovable = FpMath.Max(ControlTimes.Unmovable, time);
         else if (state == PlayerState.Silenced)
             PlayerStateTime.SilencedTime = FpMath.Max(PlayerStateTime.SilencedTime, time);
     }
 
     /// <summary>Ends all control states. Protection stays.</summary>
-    public void Free()
+    public void EndControlStates()
     {
-        Held.Airborne = 0;
-        Held.Stunned = 0;
-        Held.Unmovable = 0;
+        ControlTimes.Airborne = 0;
+        ControlTimes.Stunned = 0;
+        ControlTimes.Unmovable = 0;
         PlayerStateTime.SilencedTime = 0;
         Airborne = default;
-        if (StrengthOf(PlayerState) is > 0 and < Protection) Begin(PlayerState.Normal, 0);
+        if (StrengthOf(PlayerState) is > 0 and < Protection) BeginState(PlayerState.Normal, 0);
     }
 
     /// <summary>Makes the unit invincible for at least this time.</summary>
@@ -69,23 +69,23 @@ public partial struct CharacterData
         InvincibleTime = FpMath.Max(InvincibleTime, time);
     }
 
-    void UpdateStates(Fp passed)
+    void UpdateStates(Fp deltaTime)
     {
-        if (StateTime > 0) StateTime -= passed;
+        if (StateTime > 0) StateTime -= deltaTime;
         else PlayerState = PlayerState.Normal;
         if (PlayerState == PlayerState.Normal)
         {
-            if (Held.Airborne > 0) Begin(PlayerState.Airborne, Held.Airborne);
-            else if (Held.Stunned > 0) Begin(PlayerState.Stunned, Held.Stunned);
-            else if (Held.Unmovable > 0) Begin(PlayerState.Unmovable, Held.Unmovable);
-            else if (PlayerStateTime.SilencedTime > 0) Begin(PlayerState.Silenced, PlayerStateTime.SilencedTime);
-            else Begin(PlayerState.Normal, PlayerStateTime.SilencedTime);
+            if (ControlTimes.Airborne > 0) BeginState(PlayerState.Airborne, ControlTimes.Airborne);
+            else if (ControlTimes.Stunned > 0) BeginState(PlayerState.Stunned, ControlTimes.Stunned);
+            else if (ControlTimes.Unmovable > 0) BeginState(PlayerState.Unmovable, ControlTimes.Unmovable);
+            else if (PlayerStateTime.SilencedTime > 0) BeginState(PlayerState.Silenced, PlayerStateTime.SilencedTime);
+            else BeginState(PlayerState.Normal, PlayerStateTime.SilencedTime);
         }
-        CountDown(ref Held.Airborne, passed);
-        CountDown(ref Held.Stunned, passed);
-        CountDown(ref Held.Unmovable, passed);
-        CountDown(ref PlayerStateTime.SilencedTime, passed);
-        CountDown(ref PlayerStateTime.InjuryConvertedToTreatmentTime, passed);
-        CountDown(ref PlayerStateTime.DamageConvertedToTreatmentTime, passed);
+        CountDown(ref ControlTimes.Airborne, deltaTime);
+        CountDown(ref ControlTimes.Stunned, deltaTime);
+        CountDown(ref ControlTimes.Unmovable, deltaTime);
+        CountDown(ref PlayerStateTime.SilencedTime, deltaTime);
+        CountDown(ref PlayerStateTime.InjuryConvertedToTreatmentTime, deltaTime);
+        CountDown(ref PlayerStateTime.DamageConvertedToTreatmentTime, deltaTime);
     }
 }

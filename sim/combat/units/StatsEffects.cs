@@ -21,7 +21,7 @@ public unsafe partial struct CharacterData
         if (Type is UnitType.Tower or UnitType.Base && TeamID == 0 && frame.IsTutorial) return;
         if (revert)
         {
-            TakeBack(effect);
+            UndoStatsEffect(effect);
             return;
         }
         if (IsDead) return;
@@ -30,7 +30,7 @@ public unsafe partial struct CharacterData
         if (IsDead) Die(frame, entity, owner);
     }
 
-    void TakeBack(in StatsEffect effect)
+    void UndoStatsEffect(in StatsEffect effect)
     {
         if (effect.Type is StatsType.Invisibility or StatsType.CriticalHitProbability or StatsType.CriticalHitEffect)
             return;
@@ -94,13 +94,13 @@ public unsafe partial struct CharacterData
     void ChangeAttackSpeed(Frame frame, EntityRef entity, ref StatsEffect effect, bool isShare)
     {
         ref var speed = ref BaseStats.AttackSpeedAddition;
-        Fp before = speed.ModifiedValue;
+        Fp previousBonus = speed.ModifiedValue;
         if (isShare) ApplyPercentage(frame, ref speed, ref effect, 1, out _, false);
         else Apply(frame, ref speed, ref effect);
 
         var abilities = frame.Find<Abilities>(entity);
         if (effect.HasRefreshAttackSpeed || abilities == null) return;
-        abilities->RefreshCD(frame, entity, before);
+        abilities->RefreshCD(frame, entity, previousBonus);
         effect.HasRefreshAttackSpeed = true;
     }
 
@@ -112,14 +112,14 @@ public unsafe partial struct CharacterData
     {
         ref var toughness = ref BaseStats.Toughness;
         Fp value = effect.Value;
-        Fp now = toughness.ModifiedValue;
+        Fp current = toughness.ModifiedValue;
         if (effect.ValueType == StatsValue.Value)
         {
             toughness.Value = value;
             effect.Accumulated = value;
         }
         else if (effect.ValueType == StatsValue.Modifier)
-            toughness.Modifier = now <= 0 ? value : 1 - toughness.Value - (1 - value) * (1 - now);
+            toughness.Modifier = current <= 0 ? value : 1 - toughness.Value - (1 - value) * (1 - current);
     }
 
     void ChangeSpeed(Frame frame, EntityRef entity, ref StatsEffect effect, bool isOrdinaryAttack)

@@ -46,7 +46,7 @@ public unsafe partial struct CharacterData
 
     readonly EntityRef FindPlayer(Frame frame, EntityRef entity, Fp range)
     {
-        foreach (ref readonly var hit in Ability.Around(frame, entity, range))
+        foreach (ref readonly var hit in Ability.FindAround(frame, entity, range))
         {
             var player = frame.Find<PlayerData>(hit.Entity);
             if (player == null || !Ability.ValidateTarget(frame, TeamID, BehaviorConditions.EnemyTeam, hit.Entity))

@@ -13,17 +13,17 @@ static class TutorialRules
         public bool IsTutorial => frame.Config.MatchModeType == MatchModeType.NoviceGuidance;
 
         /// <summary>Reports a tutorial step the first time it is completed.</summary>
-        public void CompleteStep(ref bool done, EntityRef hero, int step)
+        public void CompleteStep(ref bool isCompleted, EntityRef hero, int step)
         {
-            if (done) return;
-            done = true;
+            if (isCompleted) return;
+            isCompleted = true;
             frame.Events.NoviceGuidanceStep(hero, step);
         }
 
         /// <summary>
         /// Marks attacking or using a skill as learnt if the player does it before the tutorial explains it.
         /// </summary>
-        public void NoteAbility(in CharacterData unit, AbilityType type)
+        public void MarkAbilityLearnt(in CharacterData unit, AbilityType type)
         {
             if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return;
             ref var guidance = ref frame.Global.NoviceGuidance;
@@ -35,7 +35,7 @@ static class TutorialRules
         /// Whether neutral creatures are inactive. In the tutorial, they don't attack and can't be attacked until the
         /// player has destroyed the first tower.
         /// </summary>
-        public bool LetsSleep(UnitType type) => type == UnitType.NPC && frame.IsTutorial
+        public bool IsInactiveCreature(UnitType type) => type == UnitType.NPC && frame.IsTutorial
             && !frame.Global.NoviceGuidance.DestroyTower;
 
         /// <summary>Counts an enemy minion that the player has killed or that has died nearby.</summary>

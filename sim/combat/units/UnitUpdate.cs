@@ -32,33 +32,33 @@ public unsafe partial struct CharacterData
     /// <summary>Makes the client place the unit at once instead of moving it smoothly.</summary>
     public void ForceTeleport() => ResetTeleport = false;
 
-    static void CountDown(ref Fp time, Fp passed)
+    static void CountDown(ref Fp time, Fp deltaTime)
     {
-        if (time > 0) time -= passed;
+        if (time > 0) time -= deltaTime;
     }
 
-    void UpdateTimers(Fp passed)
+    void UpdateTimers(Fp deltaTime)
     {
-        UpdateStates(passed);
-        if (InvincibleTime > 0) InvincibleTime -= passed;
+        UpdateStates(deltaTime);
+        if (InvincibleTime > 0) InvincibleTime -= deltaTime;
         else IsInvincible = false;
 
-        CountDown(ref BackToCityTime, passed);
-        CountDown(ref Invisible.InvisibleCD, passed);
-        if (Airborne.IsEnabled) Fly(ref Airborne, passed);
+        CountDown(ref BackToCityTime, deltaTime);
+        CountDown(ref Invisible.InvisibleCD, deltaTime);
+        if (Airborne.IsEnabled) Fly(ref Airborne, deltaTime);
 
         if (!AdditionalDamage.IsEnabled) return;
-        if (AdditionalDamage.Time > 0) AdditionalDamage.Time -= passed;
+        if (AdditionalDamage.Time > 0) AdditionalDamage.Time -= deltaTime;
         else AdditionalDamage.IsEnabled = false;
     }
 
     /// <summary>Moves an airborne unit up, keeps it at the top for a moment, and lets it fall.</summary>
-    static void Fly(ref AirborneData air, Fp passed)
+    static void Fly(ref AirborneData air, Fp deltaTime)
     {
-        Fp rise = air.AirbornePower * passed;
+        Fp rise = air.AirbornePower * deltaTime;
         if (rise < 0 && air.AirborneTime > 0)
         {
-            air.AirborneTime -= passed;
+            air.AirborneTime -= deltaTime;
             return;
         }
         air.AirborneY += rise;
@@ -67,7 +67,7 @@ public unsafe partial struct CharacterData
             air.IsEnabled = false;
             air.AirborneY = 0;
         }
-        air.AirbornePower += air.AirborneGravity * passed;
+        air.AirbornePower += air.AirborneGravity * deltaTime;
     }
 
     /// <summary>Counts down to the respawn. Returns false if the unit has been removed instead.</summary>
@@ -76,7 +76,7 @@ public unsafe partial struct CharacterData
         PlayerState = PlayerState.Normal;
         StateTime = 0;
         PlayerStateTime = default;
-        Held = default;
+        ControlTimes = default;
         IsBackToCity = false;
         TimeSinceCooldown += frame.DeltaTime;
         Cooldown -= frame.DeltaTime;

@@ -52,10 +52,10 @@ public partial struct Spawner
         };
         if (steps == null || time < StepTimes[0]) return;
 
-        int at = StepTimes.Length - 1;
-        while (time < StepTimes[at]) at--;
-        int minutes = time >= FullGrown ? MinutesOfFullGrown : (int)((time - StepTimes[at]) / 60) + 1;
-        var step = steps[at];
+        int index = StepTimes.Length - 1;
+        while (time < StepTimes[index]) index--;
+        int minutes = time >= FullGrown ? MinutesOfFullGrown : (int)((time - StepTimes[index]) / 60) + 1;
+        var step = steps[index];
         Set(ref minion.BaseStats.PhysicalResistance, step.Resistance);
         Set(ref minion.BaseStats.Health, step.Health + step.HealthEachMinute * minutes);
         Set(ref minion.BaseStats.BaseDamage, -step.Damage - step.DamageEachMinute * minutes);

@@ -11,7 +11,7 @@ public unsafe partial struct Spawner
     const int FastFrom = 540, FasterFrom = 960;
 
     /// <summary>Speed that is added to minions from these times on.</summary>
-    static readonly Fp Fast = (Fp)0.1, Faster = (Fp)0.2;
+    static readonly Fp SpeedBonus = (Fp)0.1, LateSpeedBonus = (Fp)0.2;
 
     /// <summary>Seconds until a dead minion disappears.</summary>
     static readonly Fp TimeToVanish = Fp.FromRaw(87381);
@@ -62,8 +62,8 @@ public unsafe partial struct Spawner
         LastSpawned = entity;
         var body = frame.Find<Transform2D>(entity);
         if (body != null) body->Position = place;
-        var way = frame.Find<NavMeshPathfinder>(entity);
-        if (way != null && Target != FpVec2.Zero) way->SetTarget(frame, Target);
+        var pathfinder = frame.Find<NavMeshPathfinder>(entity);
+        if (pathfinder != null && Target != FpVec2.Zero) pathfinder->SetTarget(frame, Target);
         var minion = frame.Find<MinionAI>(entity);
         if (minion != null) minion->LaneType = LaneType;
         var controller = frame.Find<KCC>(entity);
@@ -75,11 +75,11 @@ public unsafe partial struct Spawner
         unit->TeamID = TeamID;
         var time = frame.Global.GameTime;
         ref var speed = ref unit->BaseStats.Speed;
-        Fp haste = 0;
-        if (time > FasterFrom) haste = Faster;
-        else if (time > FastFrom && time < FasterFrom) haste = Fast;
-        speed.MaxValue += haste;
-        speed.Value += haste;
+        Fp speedBonus = 0;
+        if (time > FasterFrom) speedBonus = LateSpeedBonus;
+        else if (time > FastFrom && time < FasterFrom) speedBonus = SpeedBonus;
+        speed.MaxValue += speedBonus;
+        speed.Value += speedBonus;
         InitMinionBaseStats(frame, ref *unit);
     }
 

@@ -85,7 +85,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
                         "Data");
                 break;
             case AbilityData.RANGESKILL when !ability.Data.RangeSkill.IsSameTeam
-                && data.Assets.Find(ability.ProjectilePrototype) is { } area && IsForOne(area):
+                && data.Assets.Find(ability.ProjectilePrototype) is { } area && HitsOnlyOneUnit(area):
                 ReportAt($"{area} only affects the nearest enemy; remove Destroy and SingleTarget",
                     "ProjectilePrototype");
                 break;
@@ -95,7 +95,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         if (data.Assets.Find(ability.ProjectilePrototype) is not { } prototype) return;
         int levels = type == AbilityType.Skill_3 ? 2 : 5;
         Fp cooldown = ability.TimeControl.Cooldown + ability.TimeControl.AddPerLevel * levels;
-        if (isSkill && LifeOf(prototype) > cooldown)
+        if (isSkill && GetLifetime(prototype) > cooldown)
             ReportAt($"{prototype} lasts longer than the cooldown, and delays the next cast", "ProjectilePrototype");
         if (ability.IsInterruptEntity
             && prototype.Effects().Any(e => e.Field == EffectData.STATS && e.Stats.Flags.HasFlag(EffectFlags.Restore)))
@@ -109,12 +109,12 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
             ReportError(unit, $"{type}: {fix}", ["Abilities", "Abilitys", place.ToString(), .. path]);
     }
 
-    static bool IsForOne(EntityPrototype prototype) =>
+    static bool HitsOnlyOneUnit(EntityPrototype prototype) =>
         prototype.Behaviors().Any(b => b.Field == BehaviorData.APPLYONTOUCH
         && (b.ApplyOnTouch.Conditions & (BehaviorConditions.Destroy | BehaviorConditions.SingleTarget)) != 0
         && !b.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.InitOwnerAsTarget));
 
-    static Fp LifeOf(EntityPrototype prototype) =>
+    static Fp GetLifetime(EntityPrototype prototype) =>
         prototype.Behaviors().Where(b => b.Field == BehaviorData.TIMEDDESTROY).Select(b => b.TimedDestroy.Timeout)
             .FirstOrDefault();
 

@@ -7,11 +7,11 @@ sealed class EmoticonCheck(DataFolder data)
 
     public void Run()
     {
-        var taken = new HashSet<string>();
+        var indices = new HashSet<string>();
         var emoticons = data.Read("emoticons.json").Items.SelectMany(static pack => pack["emoticons"]?.Items ?? []);
         foreach (var emoticon in emoticons)
         {
-            if (!taken.Add(emoticon["index"]?.Text ?? ""))
+            if (!indices.Add(emoticon["index"]?.Text ?? ""))
                 data.ReportError(emoticon, "another emoticon has this index; use the next free one");
             string[] icon = (emoticon["icon"]?.Text ?? "").Split('/', ':');
             if (icon is not ["cat", var cat, var clip, _] || !data.Has($"art/puppets/{cat}.svg")

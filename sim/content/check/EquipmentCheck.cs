@@ -14,15 +14,15 @@ sealed class EquipmentCheck(DataFolder data)
         StatsType.CriticalHitProbability,
     ];
 
-    readonly Dictionary<int, CommodityInfo> all = [];
+    readonly Dictionary<int, CommodityInfo> items = [];
 
     public void Run()
     {
         var file = data.Read("equipment/commodities.json");
         foreach (var (name, _) in file.Fields)
-            if (data.Assets.Find<CommodityInfo>("equipment/" + name) is { } info) all[info.Index] = info;
+            if (data.Assets.Find<CommodityInfo>("equipment/" + name) is { } info) items[info.Index] = info;
         foreach (var (name, node) in file.Fields)
-            if (int.TryParse(name, out int index) && all.TryGetValue(index, out var info)) Check(info, node);
+            if (int.TryParse(name, out int index) && items.TryGetValue(index, out var info)) Check(info, node);
         CheckSkills();
         CheckHeirlooms();
     }
@@ -34,47 +34,47 @@ sealed class EquipmentCheck(DataFolder data)
         int row = info.Index % 100;
         if (group is < 1 or > 4 || column is < 1 or > 3 || row == 0)
             ReportError(node, info, "Index must be 1000 x group (1 to 4) + 100 x column (1 to 3) + row");
-        if (row > 1 && !all.ContainsKey(info.Index - 1))
+        if (row > 1 && !items.ContainsKey(info.Index - 1))
             ReportError(node, info, $"rows have no gaps; {info.Index - 1} is missing");
         if (column == 1 && info.Price > 300)
             ReportError(node["Price"], info,
                 "the first column may cost 300 at most, because heroes start with no more gold");
         foreach (var data in info.Datas)
         {
-            var written = node.Find("Datas", data.ValueType.ToString());
+            var dataNode = node.Find("Datas", data.ValueType.ToString());
             bool isAttack = data.ValueType is StatsType.PhysicalDamage or StatsType.MagicDamage;
             if (!Useful.Contains(data.ValueType))
-                ReportError(written, info,
+                ReportError(dataNode, info,
                     $"{data.ValueType} can't be used here; choose one of {string.Join(", ", Useful)}");
             if (data.Value > 0 && isAttack)
-                ReportError(written, info,
+                ReportError(dataNode, info,
                     $"{data.ValueType} is stored negative: more attack is a smaller number");
-            if (data.Value <= 0 && !isAttack) ReportError(written, info, $"{data.ValueType} must be positive");
+            if (data.Value <= 0 && !isAttack) ReportError(dataNode, info, $"{data.ValueType} must be positive");
             if (data.ValueType == StatsType.Speed && info.Type != CommodityType.Move)
-                ReportError(written, info, "only boots can have Speed");
+                ReportError(dataNode, info, "only boots can have Speed");
             if (data.ValueType == StatsType.Speed
-                && data.Value != all.Values.SelectMany(i => i.Datas).First(d => d.ValueType == StatsType.Speed).Value)
-                ReportError(written, info,
+                && data.Value != items.Values.SelectMany(i => i.Datas).First(d => d.ValueType == StatsType.Speed).Value)
+                ReportError(dataNode, info,
                     "all boots must have the same Speed, because two pairs can be sold in any order");
         }
         for (int i = 0; i < info.SynthesisIndexs.Count; i++)
         {
             int index = info.SynthesisIndexs[i];
-            var written = node.Find("SynthesisIndexs", i.ToString());
-            if (!all.TryGetValue(index, out var part))
-                ReportError(written, info, $"the part {index} doesn't exist");
+            var dataNode = node.Find("SynthesisIndexs", i.ToString());
+            if (!items.TryGetValue(index, out var part))
+                ReportError(dataNode, info, $"the part {index} doesn't exist");
             else if (index / 100 != info.Index / 100 - 1)
-                ReportError(written, info, $"{index} must be one column to the left in the same group");
+                ReportError(dataNode, info, $"{index} must be one column to the left in the same group");
             else
-                foreach (var old in part.Datas)
+                foreach (var partStat in part.Datas)
                 {
-                    var kept = info.Datas.FirstOrDefault(d => d.ValueType == old.ValueType);
-                    if (FpMath.Abs(kept.Value) < FpMath.Abs(old.Value))
+                    var newStat = info.Datas.FirstOrDefault(d => d.ValueType == partStat.ValueType);
+                    if (FpMath.Abs(newStat.Value) < FpMath.Abs(partStat.Value))
                         ReportError(node["Datas"], info,
-                            $"an upgrade must not lower a stat, but {index} has more {old.ValueType}");
+                            $"an upgrade must not lower a stat, but {index} has more {partStat.ValueType}");
                 }
         }
-        if (info.SynthesisIndexs.Sum(part => all.GetValueOrDefault(part)?.Price ?? 0) > info.Price)
+        if (info.SynthesisIndexs.Sum(part => items.GetValueOrDefault(part)?.Price ?? 0) > info.Price)
             ReportError(node["Price"], info, "the Price must be at least the sum of the parts' prices");
         if (info.Index == 3304 && info.EquipSkills.All(s => s.EquipSkillName != EquipSkillName.DenseFog))
             ReportError(node, info, "3304 must have DenseFog, because selling 3304 removes the magic shield");
@@ -82,23 +82,23 @@ sealed class EquipmentCheck(DataFolder data)
 
     void CheckSkills()
     {
-        var carried = all.Values.SelectMany(info => info.EquipSkills).ToLookup(skill => skill.EquipSkillName);
+        var skillsByName = items.Values.SelectMany(info => info.EquipSkills).ToLookup(skill => skill.EquipSkillName);
         var file = data.Read("equipment/skills.json");
         foreach (var name in Enum.GetValues<EquipSkillName>())
         {
             var node = file[name.ToString()] ?? file;
-            if (carried[name].FirstOrDefault() is not { } skill)
+            if (skillsByName[name].FirstOrDefault() is not { } skill)
                 data.ReportError(node, $"no commodity has {name}; add it to the EquipSkills of one");
-            else if (skill.Projectiles.Count < Spawned(name))
+            else if (skill.Projectiles.Count < CountSpawns(name))
                 data.ReportError(node,
-                    $"{name} spawns {Spawned(name)} different objects; name them in Projectiles");
+                    $"{name} spawns {CountSpawns(name)} different objects; name them in Projectiles");
         }
     }
 
-    static int Spawned(EquipSkillName name)
+    static int CountSpawns(EquipSkillName name)
     {
-        const BindingFlags own = BindingFlags.Instance | BindingFlags.NonPublic;
-        var rule = typeof(EquipmentSkillRunner).GetMethod(name.ToString(), own)!;
+        const BindingFlags flags = BindingFlags.Instance | BindingFlags.NonPublic;
+        var rule = typeof(EquipmentSkillRunner).GetMethod(name.ToString(), flags)!;
         return rule.GetCustomAttribute<SpawnsAttribute>()?.Count ?? 0;
     }
 

@@ -38,19 +38,19 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             data.RequireFile(node["Skills"] ?? node, $"{folder}icon_{icon}.svg");
         foreach (string sound in Sounds) data.RequireFile(node, $"{folder}{sound}.ogg");
         if (!data.RequireFile(node, clips)) return;
-        var own = ClipsOf(clips);
+        var heroClips = ClipsOf(clips);
         foreach (string clip in Clips)
-            if (!own.Contains(clip) && !common.Contains(clip))
+            if (!heroClips.Contains(clip) && !common.Contains(clip))
                 data.ReportError(data.Read(clips),
                     $"there is no clip {clip}, neither here nor in art/puppets/rig.json");
     }
 
-    void CheckLook(string look, EntityPrototype askedBy)
+    void CheckLook(string look, EntityPrototype prototype)
     {
         string[] found = [.. new[] { "art/puppets/", "art/battle/" }.Concat(effects)
             .Where(folder => data.Has(folder + look + ".svg") && data.Has(folder + look + ".json"))];
         if (found.Length == 0)
-            data.ReportError(prototypes.FindSource(askedBy, "Look"),
+            data.ReportError(prototypes.FindSource(prototype, "Look"),
                 $"there is no look {look}.svg with its clips in {look}.json, "
                     + "neither among the hero's own fx nor in art/fx");
         else if (found.Length > 1)
@@ -91,12 +91,12 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             foreach (string field in ShownLooks)
                 if (fields[field] is { } look && !effects.Any(folder => data.Has($"{folder}{look.Text}.json")))
                     data.ReportError(look, $"there is no effect {look.Text} for {component} to show");
-            List<DataNode> asked = [.. fields["animNames"]?.Items ?? []];
-            if (fields["animName"] is { } node) asked.Insert(0, node);
-            foreach (var clip in asked)
+            List<DataNode> playedClips = [.. fields["animNames"]?.Items ?? []];
+            if (fields["animName"] is { } node) playedClips.Insert(0, node);
+            foreach (var clip in playedClips)
                 if (file.Find("clips", clip.Text) == null)
                     data.ReportError(clip, $"there is no clip {clip.Text} for {component} to play");
-            clips.AddRange(asked.Select(clip => clip.Text));
+            clips.AddRange(playedClips.Select(clip => clip.Text));
         }
         return clips;
     }

@@ -10,7 +10,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     /// </summary>
     static readonly Fp MaxStateSeconds = (Fp)1.3;
 
-    readonly HashSet<long> endless = [];
+    readonly HashSet<long> endlessObjects = [];
 
     public void Run()
     {
@@ -26,11 +26,11 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     void FindEndless(EntityPrototype prototype)
     {
         var abilities = prototype.Find<Abilities>();
-        if (abilities != null) endless.Add(abilities->Passive.PassiveEffectPrototype.Id);
+        if (abilities != null) endlessObjects.Add(abilities->Passive.PassiveEffectPrototype.Id);
         var passive = prototype.Find<PassiveAbility>();
         if (passive == null) return;
         ref var kind = ref passive->Passive;
-        endless.Add(kind.Field switch
+        endlessObjects.Add(kind.Field switch
         {
             PassiveAbilityData.TIDEPOWER => kind.TidePower.ProjectilePrototype.Id,
             PassiveAbilityData.POLARICE => kind.PolarIce.ProjectilePrototype.Id,
@@ -47,11 +47,11 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                 "ItemData");
         bool follows = false;
         bool ends = false;
-        bool timed = false;
+        bool hasLifetime = false;
         bool touches = false;
         bool everyTick = false;
-        bool single = false;
-        bool bites = false;
+        bool hasTarget = false;
+        bool touchesWallOnce = false;
         foreach (ref var behavior in prototype.Open(item->BehaviorData))
             switch (behavior.Field)
             {
@@ -60,17 +60,17 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     break;
                 case BehaviorData.TIMEDDESTROY:
                     ends = true;
-                    timed = true;
+                    hasLifetime = true;
                     break;
                 case BehaviorData.APPLYONTOUCH:
                     touches = true;
                     everyTick |= behavior.ApplyOnTouch.TouchType == CollisionType.Trigger;
-                    bites |= behavior.ApplyOnTouch.TouchType == CollisionType.TriggerEnter
+                    touchesWallOnce |= behavior.ApplyOnTouch.TouchType == CollisionType.TriggerEnter
                         && behavior.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.Building);
                     ends |= behavior.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.Destroy);
                     break;
                 case BehaviorData.APPLYWHENCLOSE:
-                    single = true;
+                    hasTarget = true;
                     ends |= behavior.ApplyWhenClose.Conditions.HasFlag(BehaviorConditions.Destroy);
                     break;
                 case BehaviorData.INSTANTIATEONTOUCH:
@@ -92,15 +92,15 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
         if (touches && body == null)
             ReportError(prototype, "an object that touches units needs a body; base it on shared/area", "ItemData",
                 "BehaviorData");
-        if (bites && body != null && body->Radius > ItemData.WallRadius)
+        if (touchesWallOnce && body != null && body->Radius > ItemData.WallRadius)
             ReportError(prototype,
                 "the Radius must be 0.33 at most, or the first contact with a wall is too far away to count",
                 "PhysicsCollider2D", "Radius");
         if (item->entityCount.Field == EntityCount.MULTIENTITY
             && prototype.Open(item->entityCount.multiEntity.Datas).Count == 0)
             ReportError(prototype, "an emitter needs at least one slot in Datas", "ItemData", "entityCount");
-        CheckEffects(prototype, item, follows && timed, everyTick, single, ref ends);
-        if (!ends && !endless.Contains(prototype.Id) && !IsPlaced(prototype))
+        CheckEffects(prototype, item, follows && hasLifetime, everyTick, hasTarget, ref ends);
+        if (!ends && !endlessObjects.Contains(prototype.Id) && !IsPlaced(prototype))
             ReportError(prototype, "this object never ends; give it a TIMEDDESTROY or the condition Destroy",
                 "ItemData", "BehaviorData");
     }
@@ -109,7 +109,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
         data.Assets.Find<LanePaths>("map/lanes") is { } lanes
             && lanes.Entities.Any(e => e.Prototype.Id == prototype.Id);
 
-    void CheckEffects(EntityPrototype prototype, ItemData* item, bool followsForAWhile, bool everyTick, bool single,
+    void CheckEffects(EntityPrototype prototype, ItemData* item, bool followsForAWhile, bool everyTick, bool hasTarget,
         ref bool ends)
     {
         int place = -1, firstDamage = -1, slow = -1;
@@ -125,7 +125,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     if (stats.Type == StatsType.Health && stats.Value * stats.AddPerLevel < 0)
                         ReportAt(place, "Value and AddPerLevel need the same sign: damage is negative in both, "
                             + "healing positive", "STATS", "AddPerLevel");
-                    if (stats.DamageType is DamageType.PercentagePhysical or DamageType.PercentageMagic && !single)
+                    if (stats.DamageType is DamageType.PercentagePhysical or DamageType.PercentageMagic && !hasTarget)
                         ReportAt(place, "this type of damage only works for one unit; "
                             + "send a separate object to each, based on shared/hit");
                     if (stats.ValueType == StatsValue.Modifier && !stats.Flags.HasFlag(EffectFlags.MultipleShots))

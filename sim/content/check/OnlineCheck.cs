@@ -16,8 +16,8 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         foreach (var hero in content.Heroes)
         {
             var node = data.Read($"heroes/{hero.Folder}/hero.json");
-            if (hero.Price != null) Sells(node["Price"]!);
-            foreach (var skin in node["Skins"]?.Items ?? []) Sells(skin);
+            if (hero.Price != null) CheckPrice(node["Price"]!);
+            foreach (var skin in node["Skins"]?.Items ?? []) CheckPrice(skin);
         }
         var rows = data.Read("online/rows.json");
         var ranks = rows["RankData"]?.Items ?? [];
@@ -47,11 +47,11 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         }
     }
 
-    void Sells(DataNode thing)
+    void CheckPrice(DataNode product)
     {
-        var price = thing["Vouchers"];
+        var price = product["Vouchers"];
         if (price?.Text != "0" && !IsPrice(price))
-            data.ReportError(price ?? thing, "the price must be a whole number of Vouchers; 0: not sold for them");
+            data.ReportError(price ?? product, "the price must be a whole number of Vouchers; 0: not sold for them");
     }
 
     static bool IsPrice(DataNode? price) =>

@@ -21,8 +21,8 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         ReadTable("texts/pethome.tsv");
         foreach (var mode in Enum.GetValues<MatchModeType>().Select(MatchMode.Of))
         {
-            string[] shown = mode.CreditRequirement is { } gate ? [mode.Name, gate.Refusal, gate.Name] : [mode.Name];
-            foreach (string text in shown)
+            string[] texts = mode.CreditRequirement is { } rule ? [mode.Name, rule.Refusal, rule.Name] : [mode.Name];
+            foreach (string text in texts)
                 if (!terms.Contains(text))
                     data.Errors.Add($"data/{Common}: no row has the words for \"{text}\", "
                         + "which a match mode shows; add one");
@@ -43,8 +43,8 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? [])
             RequireText(task, task["name"]?.Text ?? "");
         foreach (var pack in data.Read("emoticons.json").Items)
-            foreach (var named in (DataNode[])[pack, .. pack["emoticons"]?.Items ?? []])
-                RequireText(named, named["name"]?.Text ?? "");
+            foreach (var entry in (DataNode[])[pack, .. pack["emoticons"]?.Items ?? []])
+                RequireText(entry, entry["name"]?.Text ?? "");
         foreach (string table in (string[])["pethome/pethome.json", "pethome/collections.json"])
             RequireTexts(data.Read(table));
         var skills = data.Read("equipment/skills.json");
@@ -61,9 +61,9 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         }
     }
 
-    void ReadTable(string path, DataNode? askedBy = null)
+    void ReadTable(string path, DataNode? reference = null)
     {
-        if (askedBy != null && !data.RequireFile(askedBy, path)) return;
+        if (reference != null && !data.RequireFile(reference, path)) return;
         int number = 0;
         foreach (string line in File.ReadLines(Path.Combine(data.Root, path)))
         {
@@ -73,9 +73,9 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
                 Complain($"a row needs {Columns} cells separated by tabs: the term, four languages and a note; "
                     + $"this one has {cells.Count(c => c.Length > 0)}");
             else if (!terms.Add(cells[0]) && cells[0] != "term") Complain($"{cells[0]} is listed twice");
-            else if (cells[1..5].Select(Places).Distinct().Count() > 1)
+            else if (cells[1..5].Select(GetPlaceholders).Distinct().Count() > 1)
                 Complain("the same {0} and {names} must appear in all languages");
-            else if (askedBy == null && WordPattern().IsMatch(cells[2]) && cells[3..5].Contains(cells[2])
+            else if (reference == null && WordPattern().IsMatch(cells[2]) && cells[3..5].Contains(cells[2])
                 && !cells[5].Split(" = ")[0].Contains(SameWord))
                 Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note "
                     + "if other languages use the English word, too");
@@ -84,7 +84,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         }
     }
 
-    static string Places(string text) =>
+    static string GetPlaceholders(string text) =>
         string.Join(' ', Place().Matches(text).Select(m => m.Value).Distinct().Order());
 
     [GeneratedRegex(@"\{\w[^}]*\}")]

@@ -3,10 +3,10 @@ namespace Velmora.Client.Tests.Core;
 public sealed class BannedWordTests : IDisposable
 {
     readonly TestScene test = new();
-    readonly SensitiveWordsManager words;
+    readonly SensitiveWordsManager filter;
 
     public BannedWordTests() =>
-        words = test.Root.Attach(new SensitiveWordsManager { sensitiveWords = "foul,foulest,坏人, blue,,taxi,坏人王" });
+        filter = test.Root.Attach(new SensitiveWordsManager { sensitiveWords = "foul,foulest,坏人, blue,,taxi,坏人王" });
 
     public void Dispose() => test.Dispose();
 
@@ -27,10 +27,10 @@ public sealed class BannedWordTests : IDisposable
     [InlineData("FOUL", false)]
     [InlineData("blue", false)]
     [InlineData("a blue sky", false)]
-    public void Texts_with_banned_words_are_rejected_despite_case_and_separators(string text, bool passes)
+    public void Texts_with_banned_words_are_rejected_despite_case_and_separators(string text, bool isAllowed)
     {
         test.Run(.1f);
-        Assert.Equal(passes ? text : "", words.StringCheckAndReplace(text));
+        Assert.Equal(isAllowed ? text : "", filter.StringCheckAndReplace(text));
     }
 
     [Fact]

@@ -17,7 +17,7 @@ public sealed class DataRefresherTests
         device.Show(new MainMenu());
         await device.GivePlayer<SeasonPass>(static season => season.level = 3);
         int endedSeason = Pass.Season.seasonId;
-        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
         await device.Until(() => CurrentUser.Season.seasonId == endedSeason + 1);
         Assert.Equal((endedSeason, 3), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount()));
         Assert.Equal(1, CurrentUser.Season.level);
@@ -25,7 +25,7 @@ public sealed class DataRefresherTests
         await device.Press("eliteLock");                      // the elite pass of a season that is over can't be bought
         await device.Until(() => device.IsShown("messages"));
         Assert.Equal((false, false), (device.IsShown("buyElitePassView"), device.IsShown("buyLevels")));
-        var (outcome, _) = await Pass.ClaimRewards(Pass.Open);
+        var (outcome, _) = await Pass.ClaimRewards(Pass.ClaimableRewards);
         Assert.Equal(Outcome.Done, outcome);
         Assert.Equal((endedSeason + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
     });
@@ -48,7 +48,7 @@ public sealed class DataRefresherTests
         Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!.Open();
         await device.Press("eliteLock");
         await device.Until(() => device.IsShown("buyElitePassView"));
-        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
         await device.Until(() => CurrentUser.Season.seasonId == endedSeason + 1);
         await device.Press("elite");
         await device.Until(() => CurrentUser.Voucher == 0);
@@ -59,24 +59,24 @@ public sealed class DataRefresherTests
 
     /// <summary>The server is restarted with new prices at one of three moments.</summary>
     [Theory, InlineData("home screen is open"), InlineData("account has loaded"), InlineData("account is loading")]
-    public void Client_loads_new_prices_when_it_reconnects_to_an_updated_server(string when) =>
+    public void Client_loads_new_prices_when_it_reconnects_to_an_updated_server(string moment) =>
         TestDevice.Run(async device =>
     {
-        var isBack = new TaskCompletionSource();
-        var slow = when == "account is loading" ? Disruption.DelayResponse(nameof(LoadPlayer), times: 1) : null;
-        device.Disruption = slow;
+        var reconnection = new TaskCompletionSource();
+        var delay = moment == "account is loading" ? Disruption.DelayResponse(nameof(LoadPlayer), times: 1) : null;
+        device.Disruption = delay;
         var entering = device.Enter();
-        await (slow?.Begin() ?? entering);
-        if (when == "home screen is open") device.Show(new MainMenu());
+        await (delay?.WaitForRequest() ?? entering);
+        if (moment == "home screen is open") device.Show(new MainMenu());
         using var data = new DataCopy(DataFolder.Find());
         int price = GameData.Heroes.First(static hero => hero.HeroName == "电猫").Price!.Coins;
         data.Replace("heroes/dianmao/hero.json", $"{price}", $"{price + 1}");
-        Cloud.Connection.Reconnected += () => isBack.TrySetResult();
+        Cloud.Connection.Reconnected += () => reconnection.TrySetResult();
         await device.Server.Restart(data: data.Root);
-        await Wait.For(isBack.Task);
-        if (slow != null) await slow.End();
+        await Wait.For(reconnection.Task);
+        if (delay != null) await delay.End();
         Assert.True(await entering);
-        if (when != "home screen is open") device.Show(new MainMenu());
+        if (moment != "home screen is open") device.Show(new MainMenu());
         await device.Until(() => CurrentUser.herosPrice["电猫"] == price + 1);
     });
 
@@ -85,17 +85,17 @@ public sealed class DataRefresherTests
     {
         var clock = new AdjustedClock();
         DateTimeUtil.Clock = clock;
-        DateTimeUtil.Follow(new(2027, 3, 1, 12, 0, 0));
-        clock.Ahead = TimeSpan.FromDays(400);
-        clock.Slept = TimeSpan.FromHours(3);
+        DateTimeUtil.UseServerTime(new(2027, 3, 1, 12, 0, 0));
+        clock.Adjustment = TimeSpan.FromDays(400);
+        clock.Elapsed = TimeSpan.FromHours(3);
         Assert.Equal(new(2027, 3, 1, 15, 0, 0), DateTimeUtil.GetWorldTime());
         return Task.CompletedTask;
     });
 
     sealed class AdjustedClock : TimeProvider
     {
-        public TimeSpan Ahead, Slept;
-        public override DateTimeOffset GetUtcNow() => DateTimeOffset.UnixEpoch + Ahead + Slept;
-        public override long GetTimestamp() => (long)(Slept.TotalSeconds * TimestampFrequency);
+        public TimeSpan Adjustment, Elapsed;
+        public override DateTimeOffset GetUtcNow() => DateTimeOffset.UnixEpoch + Adjustment + Elapsed;
+        public override long GetTimestamp() => (long)(Elapsed.TotalSeconds * TimestampFrequency);
     }
 }

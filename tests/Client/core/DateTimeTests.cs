@@ -4,7 +4,7 @@ namespace Velmora.Client.Tests.Core;
 
 public sealed class DateTimeTests
 {
-    internal sealed class Fixed(string time) : TimeProvider
+    internal sealed class FixedClock(string time) : TimeProvider
     {
         public override DateTimeOffset GetUtcNow() => DateTimeOffset.Parse(time, CultureInfo.InvariantCulture);
         public override long GetTimestamp() => 0;
@@ -13,7 +13,7 @@ public sealed class DateTimeTests
     [Fact]
     public void Beijing_time_is_eight_hours_ahead_and_timestamps_are_rounded()
     {
-        DateTimeUtil.Clock = new Fixed("2026-12-22T23:30:00.6Z");
+        DateTimeUtil.Clock = new FixedClock("2026-12-22T23:30:00.6Z");
         Assert.Equal("2026-12-23 07:30", DateTimeUtil.GetBeiJingTime().ToString("yyyy-MM-dd HH:mm"));
         long seconds = DateTimeUtil.GetSecondsTimestamp();
         Assert.Equal(new DateTimeOffset(2026, 12, 22, 23, 30, 1, default).ToUnixTimeSeconds(), seconds);

@@ -3,73 +3,73 @@ namespace Velmora.Client.Tests.Core;
 /// <summary>An exception removes only the component that throws it.</summary>
 public sealed class ErrorContainmentTests : IDisposable
 {
-    sealed class Part(Action<string> step) : Component
+    sealed class TestComponent(Action<string> onCall) : Component
     {
-        protected override void OnCreate() => step("create");
-        protected override void OnStart() => step("start");
-        protected override void OnUpdate(float time) => step("update");
-        protected override void OnLateUpdate(float time) => step("late");
-        protected override void OnDestroy() => step("destroy");
+        protected override void OnCreate() => onCall("create");
+        protected override void OnStart() => onCall("start");
+        protected override void OnUpdate(float time) => onCall("update");
+        protected override void OnLateUpdate(float time) => onCall("late");
+        protected override void OnDestroy() => onCall("destroy");
     }
 
     readonly TestScene test = new();
-    readonly List<string> reported = [];
+    readonly List<string> reports = [];
 
-    public ErrorContainmentTests() => ErrorReporter.Report = reported.Add;
+    public ErrorContainmentTests() => ErrorReporter.Report = reports.Add;
 
     public void Dispose() => test.Dispose();
 
-    static void Break(string description) => throw new InvalidOperationException($"{description} {Guid.NewGuid()}");
+    static void Throw(string description) => throw new InvalidOperationException($"{description} {Guid.NewGuid()}");
 
     [Theory]
     [InlineData("create")]
     [InlineData("start")]
     [InlineData("update")]
     [InlineData("late")]
-    public void Component_that_throws_is_removed_and_the_scene_goes_on(string broken)
+    public void Component_that_throws_is_removed_and_the_scene_goes_on(string failingStep)
     {
         var steps = new List<string>();
-        int others = 0;
+        int otherCallCount = 0;
         var node = test.Root.Add(new Node());
-        node.Attach(new Part(step =>
+        node.Attach(new TestComponent(step =>
         {
             steps.Add(step);
-            if (step == broken) Break(step);
+            if (step == failingStep) Throw(step);
         }));
-        test.Root.Attach(new Part(_ => others++));
+        test.Root.Attach(new TestComponent(_ => otherCallCount++));
         test.Run(.05f);
-        int before = others;
+        int before = otherCallCount;
         test.Run(.05f);
-        Assert.Contains("Part: System.InvalidOperationException: " + broken, Assert.Single(reported));
-        Assert.Equal(("destroy", 1), (steps[^1], steps.Count(step => step == broken)));
-        Assert.True(others > before && node.GetComponent<Part>() == null);
+        Assert.Contains("Part: System.InvalidOperationException: " + failingStep, Assert.Single(reports));
+        Assert.Equal(("destroy", 1), (steps[^1], steps.Count(step => step == failingStep)));
+        Assert.True(otherCallCount > before && node.GetComponent<TestComponent>() == null);
     }
 
     [Fact]
-    public void Exceptions_in_taps_rows_tweens_timers_listeners_and_answers_stay_contained()
+    public void Exceptions_in_taps_rows_tweens_timers_listeners_and_responses_stay_contained()
     {
         var button = test.Root.Add(new Widget { Ids = ["button"], Size = new(100), TakesTouches = true });
-        button.Clicked += () => Break("tap");
+        button.Clicked += () => Throw("tap");
         test.App.Stage.Tap("button");
-        test.Root.Add(new ScrollList { Size = new(100), Step = new(0, 50), Count = 1, Bind = (_, _) => Break("row") });
-        test.App.Tweens.Run(button, 1, t => { if (t > 0) Break("tween"); });
-        test.App.Scheduler.Every(button, .01f, () => Break("call"));
-        button.Attach(new Listener("broken", _ => Break("listener")));
+        test.Root.Add(new ScrollList { Size = new(100), Step = new(0, 50), Count = 1, Bind = (_, _) => Throw("row") });
+        test.App.Tweens.Run(button, 1, t => { if (t > 0) Throw("tween"); });
+        test.App.Scheduler.Every(button, .01f, () => Throw("call"));
+        button.Attach(new Listener("broken", _ => Throw("listener")));
         ObjectEventDispatcher.dispatcher.DispatchEvent(new("broken"), this);
         test.Run(.1f);
         Assert.Equal(["tap", "listener", "call", "tween", "row"],
-            reported.Select(line => line.Split("Exception: ")[1].Split(' ')[0]));
+            reports.Select(line => line.Split("Exception: ")[1].Split(' ')[0]));
 
         button.Destroy();
         ObjectEventDispatcher.dispatcher.DispatchEvent(new("broken"), this);
-        Assert.Equal(5, reported.Count);
+        Assert.Equal(5, reports.Count);
 
         var loop = new MainLoop();
-        int arrived = 0;
-        loop.Post(_ => Break("response"), null);
-        loop.Post(_ => arrived++, null);
-        MainLoop.ExceptionHandler = error => reported.Add(error.Message);
+        int responseCount = 0;
+        loop.Post(_ => Throw("response"), null);
+        loop.Post(_ => responseCount++, null);
+        MainLoop.ExceptionHandler = error => reports.Add(error.Message);
         loop.Update();
-        Assert.Equal((6, 1), (reported.Count, arrived));
+        Assert.Equal((6, 1), (reports.Count, responseCount));
     }
 }

@@ -21,30 +21,30 @@ public sealed class ErrorTextTests
     public void Every_refusal_has_a_text_in_every_language()
     {
         using var test = new TestScene();
-        int[] refused = [.. typeof(CloudError).GetFields().Select(static code => (int)code.GetValue(null)!)];
-        JoinFailure[] notLetIn = [.. Enum.GetValues<JoinFailure>(),
-            .. refused.Select(static code => (JoinFailure)code)];
-        var wanted = typeof(FailureTexts).GetFields(BindingFlags.Static | BindingFlags.Public)
+        int[] errorCodes = [.. typeof(CloudError).GetFields().Select(static code => (int)code.GetValue(null)!)];
+        JoinFailure[] joinFailures = [.. Enum.GetValues<JoinFailure>(),
+            .. errorCodes.Select(static code => (JoinFailure)code)];
+        var failureTexts = typeof(FailureTexts).GetFields(BindingFlags.Static | BindingFlags.Public)
             .Select(static field => field.GetValue(null))
             .OfType<FailureTexts>();
         Assert.Equal(typeof(LobbyState).GetNestedTypes().Length, states.Length);
         string?[] terms =
         [
-            .. notLetIn.Select(RoomNavigator.GetMessage),
-            .. refused.Select(ErrorTexts.GetMessage),
-            .. notLetIn.SelectMany(static code => states.Select(state => state.GetRefusalMessage(code, true))),
-            .. notLetIn.SelectMany(static code => states.Select(state => state.GetRefusalMessage(code, false))),
-            .. wanted.Select(static texts => texts.Refused),
-            .. wanted.Select(static texts => texts.AlreadyDone),
-            .. wanted.Select(static texts => texts.InsufficientBalance),
-            .. wanted.Select(static texts => texts.Changed),
+            .. joinFailures.Select(RoomNavigator.GetMessage),
+            .. errorCodes.Select(ErrorTexts.GetMessage),
+            .. joinFailures.SelectMany(static code => states.Select(state => state.GetRefusalMessage(code, true))),
+            .. joinFailures.SelectMany(static code => states.Select(state => state.GetRefusalMessage(code, false))),
+            .. failureTexts.Select(static texts => texts.Refused),
+            .. failureTexts.Select(static texts => texts.AlreadyDone),
+            .. failureTexts.Select(static texts => texts.InsufficientBalance),
+            .. failureTexts.Select(static texts => texts.Changed),
             LobbyState.Match.GetEndMessage(""),
             LobbyState.Match.GetEndMessage(EnterMatch.OutdatedMatchMessage),
             LobbyState.Match.GetEndMessage(EnterMatch.JoinedOtherMatchMessage)
         ];
-        var untranslated = terms.Where(static term => term is { Length: > 0 }).Distinct()
-            .Where(term => test.App.Texts.FindAll(MenuManager.GetLookupKey(term!)) is not { Count: > 0 } all
-                || all.Contains(""));
-        Assert.Equal([], untranslated);
+        var untranslatedTerms = terms.Where(static term => term is { Length: > 0 }).Distinct()
+            .Where(term => test.App.Texts.FindAll(MenuManager.GetLookupKey(term!)) is not { Count: > 0 } translations
+                || translations.Contains(""));
+        Assert.Equal([], untranslatedTerms);
     }
 }

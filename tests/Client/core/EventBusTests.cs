@@ -5,16 +5,16 @@ public class EventBusTests
     readonly UEventDispatcher bus = new();
     readonly List<string> calls = [];
 
-    void First(UEvent evt) => calls.Add("first");
-    void Second(UEvent evt) => calls.Add("second");
-    void Leaving(UEvent evt)
+    void HandleFirst(UEvent evt) => calls.Add("first");
+    void HandleSecond(UEvent evt) => calls.Add("second");
+    void ReplaceHandlers(UEvent evt)
     {
         calls.Add("leaving");
-        bus.RemoveEventListener("a", Leaving);
-        bus.RemoveEventListener("a", Second);
-        bus.AddEventListener("a", First);
+        bus.RemoveEventListener("a", ReplaceHandlers);
+        bus.RemoveEventListener("a", HandleSecond);
+        bus.AddEventListener("a", HandleFirst);
     }
-    void Nested(UEvent evt)
+    void RaiseNestedEvent(UEvent evt)
     {
         calls.Add("outer");
         bus.DispatchEvent(new("b"), this);
@@ -28,27 +28,27 @@ public class EventBusTests
         bus.DispatchEvent(evt, this);
         Assert.Null(evt.target);
 
-        bus.AddEventListener("a", First);
-        bus.AddEventListener("a", Second);
-        bus.AddEventListener("a", First);
-        bus.RemoveEventListener("a", First);
-        bus.RemoveEventListener("a", Nested);
+        bus.AddEventListener("a", HandleFirst);
+        bus.AddEventListener("a", HandleSecond);
+        bus.AddEventListener("a", HandleFirst);
+        bus.RemoveEventListener("a", HandleFirst);
+        bus.RemoveEventListener("a", RaiseNestedEvent);
         bus.DispatchEvent(evt, this);
         Assert.Equal(["first", "second"], calls);
         Assert.Same(this, evt.target);
 
-        bus.RemoveEventListener("a", First);
-        bus.RemoveEventListener("a", Second);
+        bus.RemoveEventListener("a", HandleFirst);
+        bus.RemoveEventListener("a", HandleSecond);
         bus.DispatchEvent(new("a"), this);
         Assert.Equal(2, calls.Count);
         Assert.Equal((true, false), (bus.HasListener("a"), bus.HasListener("A")));
     }
 
     [Fact]
-    public void Event_handlers_that_change_during_a_dispatch_count_from_the_next_event()
+    public void Event_handlers_added_or_removed_by_a_handler_take_effect_at_the_next_event()
     {
-        bus.AddEventListener("a", Leaving);
-        bus.AddEventListener("a", Second);
+        bus.AddEventListener("a", ReplaceHandlers);
+        bus.AddEventListener("a", HandleSecond);
         bus.DispatchEvent(new("a"), this);
         Assert.Equal(["leaving", "second"], calls);
         bus.DispatchEvent(new("a"), this);
@@ -58,9 +58,9 @@ public class EventBusTests
     [Fact]
     public void Event_raised_by_a_handler_is_delivered_before_the_outer_dispatch_continues()
     {
-        bus.AddEventListener("a", Nested);
-        bus.AddEventListener("a", Second);
-        bus.AddEventListener("b", First);
+        bus.AddEventListener("a", RaiseNestedEvent);
+        bus.AddEventListener("a", HandleSecond);
+        bus.AddEventListener("b", HandleFirst);
         bus.DispatchEvent(new("a"), this);
         Assert.Equal(["outer", "first", "outer ends", "second"], calls);
     }

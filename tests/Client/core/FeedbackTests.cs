@@ -6,34 +6,34 @@ public sealed class FeedbackTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    FeedbackPlayer Motion(float seconds, Action? step = null) =>
+    FeedbackPlayer CreateMotion(float seconds, Action? step = null) =>
         new(test.App, new MotionFeedback(seconds, _ => step?.Invoke()));
 
     [Fact]
     public void Feedbacks_follow_their_delay_and_chance_and_can_be_stopped()
     {
         int steps = 0;
-        var late = new MotionFeedback(1, _ => steps++) { InitialDelay = .5f };
-        var never = new MotionFeedback(1, _ => steps += 1000) { Chance = 0 };
-        var off = new MotionFeedback(1, _ => steps += 1000) { Active = false };
-        var set = new FeedbackPlayer(test.App, late, never, off);
-        set.Play();
+        var delayedFeedback = new MotionFeedback(1, _ => steps++) { InitialDelay = .5f };
+        var feedbackWithoutChance = new MotionFeedback(1, _ => steps += 1000) { Chance = 0 };
+        var inactiveFeedback = new MotionFeedback(1, _ => steps += 1000) { Active = false };
+        var player = new FeedbackPlayer(test.App, delayedFeedback, feedbackWithoutChance, inactiveFeedback);
+        player.Play();
         test.Run(.4f);
-        Assert.Equal((0, true), (steps, set.IsPlaying));
-        Assert.Equal((true, false), (never.MissedChance, late.MissedChance));
+        Assert.Equal((0, true), (steps, player.IsPlaying));
+        Assert.Equal((true, false), (feedbackWithoutChance.MissedChance, delayedFeedback.MissedChance));
         test.Run(.2f);
         Assert.InRange(steps, 1, 30);
-        set.Stop();
+        player.Stop();
         int before = steps;
         test.Run(1);
-        Assert.Equal((before, false), (steps, set.IsPlaying));
+        Assert.Equal((before, false), (steps, player.IsPlaying));
     }
 
     [Fact]
     public void Main_button_animation_is_not_restarted_while_it_runs()
     {
         int starts = 0;
-        var animation = Motion(1, () =>
+        var animation = CreateMotion(1, () =>
         {
             if (test.App.FrameTime > 0) starts++;
         });
@@ -54,8 +54,8 @@ public sealed class FeedbackTests : IDisposable
         var manager = test.Root.Attach(new GUIFeedbacksManager
         {
             views = [shop, mail],
-            ShowMainButtonFeedbacks = Motion(.1f),
-            HideMainButtonFeedbacks = Motion(.1f)
+            ShowMainButtonFeedbacks = CreateMotion(.1f),
+            HideMainButtonFeedbacks = CreateMotion(.1f)
         });
         test.Run(.2f);
         Assert.True(manager.isMainButtonShown);
@@ -73,22 +73,22 @@ public sealed class FeedbackTests : IDisposable
     }
 
     [Fact]
-    public void Button_clicks_unless_its_action_plays_another_sound_or_it_is_quiet()
+    public void Button_plays_a_click_unless_it_is_quiet_or_its_action_plays_another_sound()
     {
         var sounds = test.Root.Attach(new GUISoundManager());
-        var plain = new Widget();
-        var sells = new Widget();
-        var casts = new Widget { IsQuiet = true };
-        plain.Clicked += static () => { };
-        sells.Clicked += sounds.PlaySaleSound;
-        casts.Clicked += static () => { };
-        var cases = new[] { (plain, true, false), (sells, false, true), (casts, false, false) };
-        foreach (var (button, clicks, isSale) in cases)
+        var plainButton = new Widget();
+        var saleButton = new Widget();
+        var quietButton = new Widget { IsQuiet = true };
+        plainButton.Clicked += static () => { };
+        saleButton.Clicked += sounds.PlaySaleSound;
+        quietButton.Clicked += static () => { };
+        var cases = new[] { (plainButton, true, false), (saleButton, false, true), (quietButton, false, false) };
+        foreach (var (button, playsClick, playsSale) in cases)
         {
             test.Root.Add(button);
             test.Run(.1f);
             button.Click();
-            Assert.Equal((clicks, isSale), (sounds.CommonButtonClick!.IsPlaying, sounds.SaleSound!.IsPlaying));
+            Assert.Equal((playsClick, playsSale), (sounds.CommonButtonClick!.IsPlaying, sounds.SaleSound!.IsPlaying));
             sounds.CommonButtonClick.Stop();
             sounds.SaleSound.Stop();
         }

@@ -9,12 +9,12 @@ public class GameSoundsTests
         string[] announcements = [.. typeof(EventAnnounceParam).GetFields()
             .Select(f => "announcer/{0}/" + f.GetRawConstantValue())];
         string[] signals = ["attack", "defend", "gather", .. Enumerable.Range(0, 15).Select(i => "quick_" + i)];
-        string[] spoken = [.. announcements, .. signals.Select(name => "signals/{0}/" + name)];
+        string[] voiceLines = [.. announcements, .. signals.Select(name => "signals/{0}/" + name)];
         string[] names =
         [
             .. typeof(GUISoundManager).GetFields().Select(f => "ui/" + f.Name),
-            .. spoken.Select(s => string.Format(s, "zh")),
-            .. spoken.Select(s => string.Format(s, "en"))
+            .. voiceLines.Select(s => string.Format(s, "zh")),
+            .. voiceLines.Select(s => string.Format(s, "en"))
         ];
         Assert.All(names, name => Assert.True(app.Sound.Has(name), name));
     }

@@ -16,24 +16,24 @@ public sealed class LogTests : IDisposable
     {
         for (int day = 1; day <= 31; day++)
             File.WriteAllText(Path.Combine(folder.FullName, $"Log_2024_05_{day:D2}.txt"), "");
-        DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-05-31T12:00:00Z");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock("2024-05-31T12:00:00Z");
         using var log = new DunmoLog(folder.FullName + "//");
         Assert.Equal((30, "Log_2024_05_02.txt"), (Files.Length, Files[0]));
 
         Log.Message("a message");
         Log.Warning("a warning");
         Log.Error("an error");
-        DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-06-01T00:00:01Z");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock("2024-06-01T00:00:01Z");
         log.LogMessage("tomorrow", "here", LogKind.Message);
         // Entries are on disk at once, although the file is still open.
-        string today = Read("Log_2024_05_31.txt");
-        string next = Read("Log_2024_06_01.txt");
-        Assert.Contains("System Start at 12:00:00", today);
-        Assert.Contains("--------------------------[12:00:00.000000]--------------------------\na message\n", today);
-        Assert.DoesNotContain("a warning", today);
-        Assert.Matches("an error\n +at [\\s\\S]*LogTests", today);
+        string firstLog = Read("Log_2024_05_31.txt");
+        string secondLog = Read("Log_2024_06_01.txt");
+        Assert.Contains("System Start at 12:00:00", firstLog);
+        Assert.Contains("--------------------------[12:00:00.000000]--------------------------\na message\n", firstLog);
+        Assert.DoesNotContain("a warning", firstLog);
+        Assert.Matches("an error\n +at [\\s\\S]*LogTests", firstLog);
         Assert.Equal("--------------------------[00:00:01.000000]--------------------------\ntomorrow\nhere\n",
-            next.ReplaceLineEndings("\n"));
+            secondLog.ReplaceLineEndings("\n"));
         Assert.Equal("Log_2024_05_03.txt", Files[0]);
         log.Dispose();
         log.LogMessage("too late", "", LogKind.Error);
@@ -45,10 +45,10 @@ public sealed class LogTests : IDisposable
     public void Logging_survives_a_full_disk_and_a_throwing_listener()
     {
         File.CreateSymbolicLink(Path.Combine(folder.FullName, "Log_2024_05_31.txt"), "/dev/full");
-        DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-05-31T12:00:00Z");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock("2024-05-31T12:00:00Z");
         using var log = new DunmoLog(folder.FullName);
         Log.Message("lost");
-        DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-06-01T00:00:01Z");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock("2024-06-01T00:00:01Z");
         for (int i = 0; i < 2; i++) log.LogMessage("tomorrow", "", LogKind.Message);
         Assert.Equal(3, Read("Log_2024_06_01.txt").Split("tomorrow").Length);
         Log.LineLogged += static (_, _) => throw new ObjectDisposedException("a listener");

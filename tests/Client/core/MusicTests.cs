@@ -13,14 +13,14 @@ public sealed class MusicTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    void Raise(string name, object? data = null)
+    void RaiseEvent(string name, object? data = null)
     {
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, data), this);
         test.Run(.05f);
     }
 
     // Waits until another track begins, and returns its name. Tracks are loaded in the background.
-    string Next()
+    string WaitForNextTrack()
     {
         var source = music.audioSource;
         var clip = source.Clip;
@@ -33,24 +33,24 @@ public sealed class MusicTests : IDisposable
     }
 
     [Fact]
-    public void Music_starts_when_its_volume_is_set_and_follows_the_match()
+    public void Music_starts_when_its_volume_is_set_and_changes_during_a_match()
     {
         test.Run(.1f);
         Assert.False(music.audioSource.IsPlaying);
-        Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
+        RaiseEvent(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
         Assert.Equal(("ui/SaleSound", .3f), (music.audioSource.Clip, music.audioSource.Volume));
         Assert.True(music.audioSource.IsPlaying);
 
-        Raise(EventTypeName.MUSIC_STOP);
+        RaiseEvent(EventTypeName.MUSIC_STOP);
         test.Run(1);
         Assert.False(music.audioSource.IsPlaying);
 
-        Raise(EventTypeName.MUSIC_BATTLE_TOGGLE);
+        RaiseEvent(EventTypeName.MUSIC_BATTLE_TOGGLE);
         Assert.Equal("ui/CardWoosh", music.audioSource.Clip);
-        Assert.Equal("ui/BackReturnSound", Next());
-        Assert.Equal("ui/CardWoosh", Next());
-        Next();
-        Raise(EventTypeName.MUSIC_BATTLE_TOGGLE);                          // restarts the playlist
+        Assert.Equal("ui/BackReturnSound", WaitForNextTrack());
+        Assert.Equal("ui/CardWoosh", WaitForNextTrack());
+        WaitForNextTrack();
+        RaiseEvent(EventTypeName.MUSIC_BATTLE_TOGGLE);                          // restarts the playlist
         Assert.Equal("ui/CardWoosh", music.audioSource.Clip);
     }
 
@@ -61,11 +61,11 @@ public sealed class MusicTests : IDisposable
         {
             var scene = test.Root.Add(new Node());
             var player = scene.Attach(new LoopPlaybackClip());
-            Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
+            RaiseEvent(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
             var track = player.audioSource;
             Assert.True(track.IsPlaying);
             if (hasEnded) scene.Destroy();
-            else Raise(EventTypeName.MUSIC_STOP);
+            else RaiseEvent(EventTypeName.MUSIC_STOP);
             Assert.Equal((true, false), (track.IsPlaying, player.audioSource.IsPlaying));
             test.Run(2);
             Assert.False(track.IsPlaying);
@@ -76,9 +76,9 @@ public sealed class MusicTests : IDisposable
     public void Battle_music_is_played_by_the_match_and_not_by_the_menu_below()
     {
         var match = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = [], BattleBgmClips = ["ui/CardWoosh"] });
-        Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
+        RaiseEvent(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
         Assert.Equal((true, false), (music.audioSource.IsPlaying, match.audioSource.IsPlaying));
-        Raise(EventTypeName.MUSIC_BATTLE_TOGGLE);
+        RaiseEvent(EventTypeName.MUSIC_BATTLE_TOGGLE);
         test.Run(.1f);
         Assert.Equal((false, true), (music.audioSource.IsPlaying, match.audioSource.IsPlaying));
     }

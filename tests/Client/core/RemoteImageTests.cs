@@ -9,14 +9,14 @@ public sealed class RemoteImageTests : IDisposable
     /// <summary>Serves images by URL. Each response waits until the test releases it.</summary>
     sealed class Host : HttpMessageHandler
     {
-        public readonly Dictionary<string, TaskCompletionSource<byte[]>> Files = [];
-        public readonly List<string> Requested = [];
+        public readonly Dictionary<string, TaskCompletionSource<byte[]>> Images = [];
+        public readonly List<string> RequestedUrls = [];
 
         protected override async Task<HttpResponseMessage> SendAsync(HttpRequestMessage request,
             CancellationToken cancellation)
         {
-            lock (Requested) Requested.Add(request.RequestUri!.ToString());
-            return Files.TryGetValue(request.RequestUri!.ToString(), out var file)
+            lock (RequestedUrls) RequestedUrls.Add(request.RequestUri!.ToString());
+            return Images.TryGetValue(request.RequestUri!.ToString(), out var file)
                 ? new() { Content = new ByteArrayContent(await file.Task) } : new(HttpStatusCode.NotFound);
         }
     }
@@ -33,7 +33,7 @@ public sealed class RemoteImageTests : IDisposable
 
     AsyncImageDownload NewLoader() => new(new(host), folder.FullName, static () => ["pictures"]);
 
-    static byte[] Picture(int side)
+    static byte[] CreatePng(int side)
     {
         using var surface = SKSurface.Create(new SKImageInfo(side, side));
         return Photos.AsPng(surface.Snapshot());
@@ -41,42 +41,42 @@ public sealed class RemoteImageTests : IDisposable
 
     Task Load(AsyncImageDownload loader, string url, Widget image, bool isLocal = false)
     {
-        var done = new TaskCompletionSource();
-        loader.SetAsyncImage(url, image, isLocal, done.SetResult);
-        return Wait.For(done.Task);
+        var completion = new TaskCompletionSource();
+        loader.SetAsyncImage(url, image, isLocal, completion.SetResult);
+        return Wait.For(completion.Task);
     }
 
     [Fact]
-    public void Avatar_in_a_reused_row_is_the_one_that_was_requested_last() => MainLoop.Run(async () =>
+    public void Reused_row_shows_the_avatar_that_was_requested_last() => MainLoop.Run(async () =>
     {
         var loader = NewLoader();
         var row = test.Root.Add(new Widget());
-        var other = test.Root.Add(new Widget());
-        string own = ImageMogr2Util.ConvertImageUrl("https://pictures/b", ImageMogr2Util.ImageMogrSize.SIZE_270);
-        host.Files["https://pictures/a"] = new();
-        host.Files[own] = new();
+        var otherRow = test.Root.Add(new Widget());
+        string secondUrl = ImageMogr2Util.ConvertImageUrl("https://pictures/b", ImageMogr2Util.ImageMogrSize.SIZE_270);
+        host.Images["https://pictures/a"] = new();
+        host.Images[secondUrl] = new();
         bool isCalled = false;
         loader.SetAsyncImage("http://pictures/a", row, callback: () => isCalled = true);
-        var second = Load(loader, "http://pictures/b?huge", row, isLocal: true);
-        var same = Load(loader, "http://pictures/a", other);
-        host.Files[own].SetResult(Picture(4));
-        await second;
-        string shown = row.Look;
-        host.Files["https://pictures/a"].SetResult(Picture(8));
-        await same;
-        Assert.Equal((shown, shown), (row.Look, UserManager.Instance.AvatarSprite));
+        var secondLoad = Load(loader, "http://pictures/b?huge", row, isLocal: true);
+        var otherLoad = Load(loader, "http://pictures/a", otherRow);
+        host.Images[secondUrl].SetResult(CreatePng(4));
+        await secondLoad;
+        string secondLook = row.Look;
+        host.Images["https://pictures/a"].SetResult(CreatePng(8));
+        await otherLoad;
+        Assert.Equal((secondLook, secondLook), (row.Look, UserManager.Instance.AvatarSprite));
         Assert.False(isCalled);
-        Assert.StartsWith("photo/", other.Look);
-        Assert.NotEqual(shown, other.Look);
+        Assert.StartsWith("photo/", otherRow.Look);
+        Assert.NotEqual(secondLook, otherRow.Look);
 
         // The image now comes from memory. After a restart, it comes from the cache on the device.
-        int requestCount = host.Requested.Count;
+        int requestCount = host.RequestedUrls.Count;
         await Load(loader, "http://pictures/a", row);
-        Assert.Equal(other.Look, row.Look);
-        using var later = new TestScene();
-        var image = later.Root.Add(new Widget());
+        Assert.Equal(otherRow.Look, row.Look);
+        using var restartedScene = new TestScene();
+        var image = restartedScene.Root.Add(new Widget());
         await Load(NewLoader(), "http://pictures/a", image);
-        Assert.Equal((other.Look, requestCount), (image.Look, host.Requested.Count));
+        Assert.Equal((otherRow.Look, requestCount), (image.Look, host.RequestedUrls.Count));
     });
 
     [Fact]
@@ -84,8 +84,8 @@ public sealed class RemoteImageTests : IDisposable
     {
         var loader = NewLoader();
         var image = test.Root.Add(new Widget());
-        host.Files["https://pictures/text"] = new();
-        host.Files["https://pictures/text"].SetResult([1, 2, 3]);
+        host.Images["https://pictures/text"] = new();
+        host.Images["https://pictures/text"].SetResult([1, 2, 3]);
         string[] urls = ["https://pictures/none", "https://pictures/text", "no address", "https://pictures/none"];
         foreach (string url in urls)
         {
@@ -93,7 +93,7 @@ public sealed class RemoteImageTests : IDisposable
             await Load(loader, url, image);
             Assert.Equal("avatar/cat", image.Look);
         }
-        Assert.Equal(2, host.Requested.Count);
+        Assert.Equal(2, host.RequestedUrls.Count);
         Assert.Empty(folder.GetFiles());
     });
 
@@ -113,33 +113,33 @@ public sealed class RemoteImageTests : IDisposable
             await Load(loader, url, image);
             Assert.Equal("avatar/cat", image.Look);
         }
-        Assert.Empty(host.Requested);
+        Assert.Empty(host.RequestedUrls);
     });
 
     [Fact]
     public void Avatar_loads_when_its_row_joins_a_scene_and_never_for_a_destroyed_row() => MainLoop.Run(async () =>
     {
         var loader = NewLoader();
-        var early = new Widget();
-        var gone = test.Root.Add(new Widget());
-        host.Files["https://pictures/a"] = new();
-        host.Files["https://pictures/a"].SetResult(Picture(4));
-        gone.Destroy();
-        loader.SetAsyncImage("https://pictures/a", gone, callback: () => gone.Look = "called");
-        var shown = Load(loader, "https://pictures/a", early);
-        Assert.Empty(host.Requested);
-        test.Root.Add(early);
-        await shown;
-        Assert.StartsWith("photo/", early.Look);
-        Assert.Equal("", gone.Look);
+        var looseRow = new Widget();
+        var destroyedRow = test.Root.Add(new Widget());
+        host.Images["https://pictures/a"] = new();
+        host.Images["https://pictures/a"].SetResult(CreatePng(4));
+        destroyedRow.Destroy();
+        loader.SetAsyncImage("https://pictures/a", destroyedRow, callback: () => destroyedRow.Look = "called");
+        var load = Load(loader, "https://pictures/a", looseRow);
+        Assert.Empty(host.RequestedUrls);
+        test.Root.Add(looseRow);
+        await load;
+        Assert.StartsWith("photo/", looseRow.Look);
+        Assert.Equal("", destroyedRow.Look);
     });
 
     [Fact]
     public void Avatar_urls_request_a_small_image_over_https()
     {
-        string small = ImageMogr2Util.ConvertImageUrl("http://a/b", ImageMogr2Util.ImageMogrSize.SIZE_270);
+        string url = ImageMogr2Util.ConvertImageUrl("http://a/b", ImageMogr2Util.ImageMogrSize.SIZE_270);
         Assert.Equal("https://a/b?imageMogr2/auto-orient/strip/thumbnail/!270x270r/gravity/Center/crop/270x270"
-            + "/format/jpg/interlace/1/quality/80", small);
+            + "/format/jpg/interlace/1/quality/80", url);
         Assert.Equal("https://a/b?", ImageMogr2Util.ConvertImageUrl("https://a/b", (ImageMogr2Util.ImageMogrSize)7));
     }
 }

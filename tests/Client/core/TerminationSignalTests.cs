@@ -23,8 +23,8 @@ public sealed class TerminationSignalTests
         using var client = Process.Start(start)!;
         try
         {
-            string? printed = await Wait.For(client.StandardOutput.ReadLineAsync());
-            Assert.Equal("home", printed);
+            string? output = await Wait.For(client.StandardOutput.ReadLineAsync());
+            Assert.Equal("home", output);
             using var kill = Process.Start("kill", [$"{client.Id}"]);
             await Wait.For(client.WaitForExitAsync());
             Assert.Equal(0, client.ExitCode);

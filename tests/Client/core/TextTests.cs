@@ -38,9 +38,9 @@ public sealed class TextTests : IDisposable
     [InlineData("{0}天，", "text7", "text7")]
     [InlineData("《没有》！", "《没有》！", "《没有》！")]
     [InlineData("", "", "")]
-    public void Texts_are_found_despite_their_punctuation_and_unknown_ones_stay(string term, string lobby,
-        string other) =>
-        Assert.Equal((lobby, other), (MenuManager.Localization(term), LocalizationUtil.Localization(term)));
+    public void Texts_are_found_despite_punctuation_and_unknown_texts_stay_unchanged(string term, string menuText,
+        string generalText) =>
+        Assert.Equal((menuText, generalText), (MenuManager.Localization(term), LocalizationUtil.Localization(term)));
 
     [Theory]
     [InlineData(-5, "-5")]

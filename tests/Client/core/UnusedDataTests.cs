@@ -33,7 +33,7 @@ public sealed class UnusedDataTests
     public void Unknown_data_file_is_reported()
     {
         using var copy = new DataCopy(DataPath.Root);
-        File.Copy(Path.Combine(copy.Root, "emoticons.json"), copy.New("online/offers.json"));
+        File.Copy(Path.Combine(copy.Root, "emoticons.json"), copy.GetNewPath("online/offers.json"));
         Assert.StartsWith("data/online/offers.json:1: ", Assert.Single(UnreadFields.Find(copy.Root)));
     }
 }

@@ -4,44 +4,44 @@ namespace Velmora.Client.Tests.Equipment;
 
 public sealed class ItemBuildTests
 {
-    static int[] All(ItemBuild build) =>
+    static int[] GetItems(ItemBuild build) =>
         [.. Enumerable.Range(0, ItemBuild.Slots).Select(slot => build[slot]).Where(commodity => commodity > 0)];
 
     [Fact]
-    public void Item_build_is_saved_without_gaps_and_a_restored_one_grows_at_its_end()
+    public void Item_build_is_saved_without_gaps_and_new_items_are_added_at_its_end()
     {
         using var test = new TestScene();
         var hero = GameData.Heroes[0];
         var build = new ItemBuild(hero, test.App.Preferences);
-        int[] start = All(build);
-        Assert.InRange(start.Length, 1, ItemBuild.Slots - 2);
+        int[] initialItems = GetItems(build);
+        Assert.InRange(initialItems.Length, 1, ItemBuild.Slots - 2);
 
         build.Add(ItemBuild.Slots - 1, 1101);
-        Assert.Equal((-1, 1101), (build[start.Length], build[ItemBuild.Slots - 1]));
+        Assert.Equal((-1, 1101), (build[initialItems.Length], build[ItemBuild.Slots - 1]));
         build.Clear(0);
         Assert.Equal(-1, build[0]);
 
         Assert.True(build.Save().IsCompleted);
-        Assert.Equal([.. start[1..], 1101], All(new(hero, test.App.Preferences)));
-        build.Restore();
+        Assert.Equal([.. initialItems[1..], 1101], GetItems(new(hero, test.App.Preferences)));
+        build.RestoreDefault();
         build.Replace(ItemBuild.Slots - 1, 1101);
-        Assert.Equal(start, All(build));
+        Assert.Equal(initialItems, GetItems(build));
         build.Add(ItemBuild.Slots - 1, 1101);
-        Assert.Equal(1101, build[start.Length]);
+        Assert.Equal(1101, build[initialItems.Length]);
     }
 
     [Theory]
     [InlineData("", new int[0])]
     [InlineData("/1101//x/-4/2205", new[] { 1101, 2205 })]
-    public void Item_build_ignores_invalid_entries_and_prefers_the_account(string stored, int[] expected)
+    public void Item_build_ignores_invalid_entries_and_prefers_the_build_in_the_account(string stored, int[] expected)
     {
         using var test = new TestScene();
         test.App.Preferences.SetText("preparation-" + GameData.Heroes[0].HeroName, stored);
-        Assert.Equal(expected, All(new(GameData.Heroes[0], test.App.Preferences)));
+        Assert.Equal(expected, GetItems(new(GameData.Heroes[0], test.App.Preferences)));
 
         // The account contains a newer build.
         UserManager.Instance.ObjectId = "me";
         UserManager.Instance.preparation[GameData.Heroes[0].HeroName] = "/1304";
-        Assert.Equal([1304], All(new(GameData.Heroes[0], test.App.Preferences)));
+        Assert.Equal([1304], GetItems(new(GameData.Heroes[0], test.App.Preferences)));
     }
 }

@@ -14,19 +14,19 @@ namespace Velmora.Client.Tests.Gallery;
 /// </summary>
 public sealed class ButtonFailureTests
 {
-    public enum NetworkFailure { None, CutOff, AnswerLost, Refused, Silent }
+    public enum NetworkFailure { None, Unreachable, ResponseLost, Refused, NoResponse }
 
     /// <summary>
     /// Groups of pages, which take about equally long and are tested in parallel. If a page opens another one, such as
     /// a player's card, both must be in the same group.
     /// </summary>
-    public enum Part { Friends, People, Heroes, Matches, Things }
+    public enum Group { Friends, Players, Heroes, Matches, Others }
 
     /// <summary>
     /// Minimum number of request types that must have waited for a response. With fewer, the test would check hardly
     /// anything.
     /// </summary>
-    const int MinSilenced = 2;
+    const int MinDelayedRequestTypes = 2;
 
     /// <summary>
     /// Maximum number of rounds on a page. Before each round, the account is restored, because buttons may have been
@@ -39,14 +39,14 @@ public sealed class ButtonFailureTests
     /// notifies the server even without an order. Signing out always succeeds for the player. A match on another device
     /// is found before the next match begins.
     /// </summary>
-    static readonly HashSet<string> optional =
+    static readonly HashSet<string> silentRequests =
     [
         nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder), nameof(SignOut),
         nameof(GetCurrentMatch)
     ];
 
     /// <summary>Requests that the client repeats later, as soon as it can reach the server.</summary>
-    static readonly HashSet<string> deferred =
+    static readonly HashSet<string> deferredRequests =
     [
         nameof(SaveSettings), nameof(SetMailType),
         .. typeof(IPosted<>).Assembly.GetTypes()
@@ -59,19 +59,19 @@ public sealed class ButtonFailureTests
     /// Buttons that mark a mail as read. If that request fails, the client repeats it when the mailbox is opened the
     /// next time.
     /// </summary>
-    const string ReadsMail = "mail, mail/MailView/itemParent/";
+    const string MailRowPrefix = "mail, mail/MailView/itemParent/";
 
     /// <summary>Buttons that need a room with other players. <c>OfflineLobbyTests</c> presses them.</summary>
-    public static readonly string[] InRooms =
+    public static readonly string[] RoomButtons =
     [
         "rooms/joinPrivateRoomBtn", "rooms/joinPrivateRoomInputField", "rooms/joinRoom",
         "team/addFriendBtn", "team/inviteBtn", "team/lobbyReturnBtn", "team/matchCancelBtn", "team/startMatchingBnt"
     ];
 
     /// <summary>Buttons that aren't pressed here, and why.</summary>
-    static readonly string[] excluded =
+    static readonly string[] excludedButtons =
     [
-        .. InRooms,
+        .. RoomButtons,
         // buttons that send no requests
         "builds/ClearBtn", "chat/newMessagePromptBtn", "chests/opening", "history/toggle0", "pass/starCat",
         "petboard/sliderCardView",
@@ -89,41 +89,41 @@ public sealed class ButtonFailureTests
     /// Panels that this test can't close. Some close by themselves, such as the loading screen of a match. Others can
     /// only be left during a search or at the end of a match.
     /// </summary>
-    static readonly string[] ending = ["loading", "matching", "picker", "ready", "result"];
+    static readonly string[] unclosablePanels = ["loading", "matching", "picker", "ready", "result"];
 
     /// <summary>The button that was pressed. Everything that the press has started sees the same value.</summary>
-    static readonly AsyncLocal<string?> pressed = new();
+    static readonly AsyncLocal<string?> pressedButton = new();
 
-    readonly ConcurrentQueue<string> failed = [], silenced = [];
-    readonly ConcurrentDictionary<Guid, bool> lost = [];
-    NetworkFailure trouble;
-    string now = "";
-    TaskCompletionSource silence = new();
-    int held;
+    readonly ConcurrentQueue<string> failedRequests = [], delayedRequests = [];
+    readonly ConcurrentDictionary<Guid, bool> lostResponses = [];
+    NetworkFailure activeFailure;
+    string lastButton = "";
+    TaskCompletionSource resumption = new();
+    int heldRequestCount;
 
     async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send)
     {
-        bool isAside = optional.Contains(envelope.Name)
+        bool isExempt = silentRequests.Contains(envelope.Name)
             || envelope.Name == nameof(GetPlayersRows)
             && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
-        if (trouble == NetworkFailure.None || pressed.Value != now || isAside) return await send();
+        if (activeFailure == NetworkFailure.None || pressedButton.Value != lastButton || isExempt) return await send();
         // The server never refuses settings, nor the message that a mail has been read.
-        if (trouble == NetworkFailure.Refused && envelope.Name is nameof(SaveSettings) or nameof(SetMailType))
+        if (activeFailure == NetworkFailure.Refused && envelope.Name is nameof(SaveSettings) or nameof(SetMailType))
             return await send();
-        if (trouble == NetworkFailure.Silent)
+        if (activeFailure == NetworkFailure.NoResponse)
         {
-            silenced.Enqueue(envelope.Name);
-            Interlocked.Increment(ref held);
-            await silence.Task;
-            Interlocked.Decrement(ref held);
+            delayedRequests.Enqueue(envelope.Name);
+            Interlocked.Increment(ref heldRequestCount);
+            await resumption.Task;
+            Interlocked.Decrement(ref heldRequestCount);
             return await send();
         }
-        failed.Enqueue(envelope.Name);
-        if (trouble == NetworkFailure.CutOff)
+        failedRequests.Enqueue(envelope.Name);
+        if (activeFailure == NetworkFailure.Unreachable)
             throw new CloudException(CloudError.NoResponse, "the server can't be reached");
-        if (trouble == NetworkFailure.Refused) return new(default, CloudError.Outdated, "no");
+        if (activeFailure == NetworkFailure.Refused) return new(default, CloudError.Outdated, "no");
         var response = await send();
-        return lost.TryAdd(envelope.Number, true) ? throw new IOException("the response is lost") : response;
+        return lostResponses.TryAdd(envelope.Number, true) ? throw new IOException("the response is lost") : response;
     }
 
     [Fact]
@@ -133,51 +133,51 @@ public sealed class ButtonFailureTests
         Assert.Empty(codes.Except(ErrorTexts.Messages.Keys));
     }
 
-    public static TheoryData<NetworkFailure, Part> Failures
+    public static TheoryData<NetworkFailure, Group> Failures
     {
         get
         {
-            var all = new TheoryData<NetworkFailure, Part>();
-            foreach (var part in Enum.GetValues<Part>())
-                foreach (var trouble in Enum.GetValues<NetworkFailure>())
-                    if (trouble != NetworkFailure.None) all.Add(trouble, part);
-            return all;
+            var combinations = new TheoryData<NetworkFailure, Group>();
+            foreach (var group in Enum.GetValues<Group>())
+                foreach (var failure in Enum.GetValues<NetworkFailure>())
+                    if (failure != NetworkFailure.None) combinations.Add(failure, group);
+            return combinations;
         }
     }
 
     [Theory, Trait("Long", "very")]
     [MemberData(nameof(Failures))]
-    public void Every_button_reports_a_failed_request_and_then_shows_the_state_of_the_server(NetworkFailure trouble,
-        Part part) => MainLoop.Run(async () =>
+    public void Every_button_reports_a_failed_request_and_then_shows_the_state_of_the_server(NetworkFailure failure,
+        Group group) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         test.App.OpenWebPage = static _ => { };
         await using var account = await SampleAccount.SignIn(test.App.Preferences, interceptor: Intercept);
         LoginManager.Instance = account.Login;
         var errors = new SortedSet<string>();
-        string[] tables = [.. Panel.Tables.Where(table => IsOf(table, part))];
+        string[] tables = [.. Panel.Tables.Where(table => IsInGroup(table, group))];
         var buttons = new Buttons(tables);
         foreach (string table in tables)
         {
-            PageExplorer? finger = null;
-            for (int round = 0; round == 0 || round < MaxRounds && buttons.Left(table).Any(); round++)
+            PageExplorer? explorer = null;
+            for (int round = 0; round == 0 || round < MaxRounds && buttons.GetUnpressed(table).Any(); round++)
             {
-                await account.BeginAgain();
-                finger = new(test, table, finger);
-                await Press(finger, trouble, account, buttons, errors);
+                await account.Reset();
+                explorer = new(test, table, explorer);
+                await Press(explorer, failure, account, buttons, errors);
             }
         }
-        errors.UnionWith(tables.SelectMany(buttons.Left)
-            .Select(static button => $"{button} is never pressed: see \"{nameof(excluded)}\""));
-        if (trouble == NetworkFailure.Silent && silenced.Distinct().Count() < MinSilenced)
-            errors.Add($"only these requests waited for a response: {string.Join(", ", silenced.Distinct())}");
+        errors.UnionWith(tables.SelectMany(buttons.GetUnpressed)
+            .Select(static button => $"{button} is never pressed: see \"{nameof(excludedButtons)}\""));
+        if (failure == NetworkFailure.NoResponse && delayedRequests.Distinct().Count() < MinDelayedRequestTypes)
+            errors.Add($"only these requests waited for a response: {string.Join(", ", delayedRequests.Distinct())}");
         Assert.True(errors.Count == 0, string.Join('\n', errors));
     });
 
     /// <summary>Finds every button that leads to a window that asks for money.</summary>
     [Theory, Trait("Long", "")]
-    [InlineData(Part.Friends), InlineData(Part.People), InlineData(Part.Heroes), InlineData(Part.Things)]
-    public void Edition_without_payments_never_asks_for_money(Part part) => MainLoop.Run(async () =>
+    [InlineData(Group.Friends), InlineData(Group.Players), InlineData(Group.Heroes), InlineData(Group.Others)]
+    public void Edition_without_payments_never_asks_for_money(Group group) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         test.App.OpenWebPage = static _ => { };
@@ -186,24 +186,24 @@ public sealed class ButtonFailureTests
         await account.Server.OverwriteRow(UserManager.Instance.ObjectId, static (Account row) => row.voucher = 0);
         UserManager.Instance.iapMode = IapMode.empty;
         var errors = new SortedSet<string>();
-        int pressed = 0;
+        int pressCount = 0;
         var tables = PageNumbers.Pages.Where(table =>
-            IsOf(table, part) && Panel.CreateFor(table) is not PaymentPanel);
+            IsInGroup(table, group) && Panel.CreateFor(table) is not PaymentPanel);
         foreach (string table in tables)
         {
-            var finger = new PageExplorer(test, table, null);
-            await finger.Open();
-            while (await finger.Find() is { } button)
+            var explorer = new PageExplorer(test, table, null);
+            await explorer.Open();
+            while (await explorer.FindNextButton() is { } button)
             {
-                pressed++;
-                finger.Tap(button);
-                await finger.WaitForAnswers();
-                var prices = Texts(finger.Shown).Where(static text => text.AsSpan().ContainsAny("￥$€"));
-                errors.UnionWith(prices.Select(text => $"{table}, {finger.LastButton}: \"{text}\""));
-                await finger.Open();
+                pressCount++;
+                explorer.Tap(button);
+                await explorer.WaitForResponses();
+                var prices = Texts(explorer.SceneRoots).Where(static text => text.AsSpan().ContainsAny("￥$€"));
+                errors.UnionWith(prices.Select(text => $"{table}, {explorer.LastButton}: \"{text}\""));
+                await explorer.Open();
             }
         }
-        Assert.True(pressed > 20, $"only {pressed} buttons were pressed");
+        Assert.True(pressCount > 20, $"only {pressCount} buttons were pressed");
         Assert.True(errors.Count == 0, string.Join('\n', errors));
 
         static IEnumerable<string> Texts(IEnumerable<Node> nodes) =>
@@ -211,81 +211,82 @@ public sealed class ButtonFailureTests
                 .SelectMany(static node => Texts(node.Children).Prepend((node as Widget)?.Text ?? ""));
     });
 
-    static bool IsOf(string table, Part part) =>
-        part == (table is "friends" or "rankings" or "card" ? Part.Friends
+    static bool IsInGroup(string table, Group group) =>
+        group == (table is "friends" or "rankings" or "card" ? Group.Friends
         : Panel.CreateFor(table)!.GetType().Namespace!.Split('.')[2] switch
         {
-            "Social" or "Lobby" or "Ranks" or "Profile" or "History" => Part.People,
-            "Heroes" or "Equipment" => Part.Heroes,
-            "Match" => Part.Matches,
-            _ => Part.Things
+            "Social" or "Lobby" or "Ranks" or "Profile" or "History" => Group.Players,
+            "Heroes" or "Equipment" => Group.Heroes,
+            "Match" => Group.Matches,
+            _ => Group.Others
         });
 
-    async Task Press(PageExplorer finger, NetworkFailure trouble, SampleAccount account, Buttons buttons,
+    async Task Press(PageExplorer explorer, NetworkFailure failure, SampleAccount account, Buttons buttons,
         SortedSet<string> errors)
     {
-        await finger.Open();
-        buttons.See(finger.Shown);
-        bool canLeave = trouble == NetworkFailure.Silent && !ending.Contains(finger.Table);
-        if (canLeave && finger.CloseAll() is { } shut) errors.Add($"{finger.Table}, {shut} can't be closed");
-        await finger.Open();
-        while (await finger.Find() is { } button)
+        await explorer.Open();
+        buttons.AddVisible(explorer.SceneRoots);
+        bool mustClose = failure == NetworkFailure.NoResponse && !unclosablePanels.Contains(explorer.Table);
+        if (mustClose && explorer.CloseAll() is { } shut) errors.Add($"{explorer.Table}, {shut} can't be closed");
+        await explorer.Open();
+        while (await explorer.FindNextButton() is { } button)
         {
-            buttons.Press(button);
-            failed.Clear();
-            this.trouble = finger.IsNew ? trouble : NetworkFailure.None;
-            string name = $"{finger.Table}, {finger.LastButton}";
-            var before = finger.Reads();
-            pressed.Value = now = name;
-            finger.Tap(button);
-            pressed.Value = null;
-            if (this.trouble == NetworkFailure.Silent)
+            buttons.AddPressed(button);
+            failedRequests.Clear();
+            this.activeFailure = explorer.IsNew ? failure : NetworkFailure.None;
+            string name = $"{explorer.Table}, {explorer.LastButton}";
+            var before = explorer.ReadTexts();
+            pressedButton.Value = lastButton = name;
+            explorer.Tap(button);
+            pressedButton.Value = null;
+            if (this.activeFailure == NetworkFailure.NoResponse)
             {
                 // By now the requests of this press have been sent.
-                await finger.WaitForAnswers(() => Volatile.Read(ref held));
-                if (canLeave && finger.CloseAll() is { } kept)
-                    errors.Add($"{name}, {kept} can't be closed before the response arrives");
-                this.trouble = NetworkFailure.None;
-                silence.SetResult();
-                silence = new();
-                await finger.Open();
-                await finger.PressAgain();
-                buttons.See(finger.Shown);
+                await explorer.WaitForResponses(() => Volatile.Read(ref heldRequestCount));
+                if (mustClose && explorer.CloseAll() is { } openPanel)
+                    errors.Add($"{name}, {openPanel} can't be closed before the response arrives");
+                this.activeFailure = NetworkFailure.None;
+                resumption.SetResult();
+                resumption = new();
+                await explorer.Open();
+                await explorer.PressAgain();
+                buttons.AddVisible(explorer.SceneRoots);
                 continue;
             }
-            bool mayBeQuiet =
-                trouble == NetworkFailure.AnswerLost || name.StartsWith(ReadsMail, StringComparison.Ordinal);
-            bool isTold = await finger.WaitForAnswers();
+            bool needsNoMessage =
+                failure == NetworkFailure.ResponseLost || name.StartsWith(MailRowPrefix, StringComparison.Ordinal);
+            bool hasMessage = await explorer.WaitForResponses();
             // On a busy machine, the message may appear long after the response. The test waits for seconds, not
             // minutes, because one run may find many buttons without a message.
-            for (int i = 0; i < 200 && !failed.IsEmpty && !isTold && !mayBeQuiet; i++)
+            for (int i = 0; i < 200 && !failedRequests.IsEmpty && !hasMessage && !needsNoMessage; i++)
             {
                 await Task.Delay(50);                   // clock: seconds are enough
-                isTold = await finger.WaitForAnswers();
+                hasMessage = await explorer.WaitForResponses();
             }
-            buttons.See(finger.Shown);
-            if (!failed.IsEmpty && trouble != NetworkFailure.AnswerLost)
+            buttons.AddVisible(explorer.SceneRoots);
+            if (!failedRequests.IsEmpty && failure != NetworkFailure.ResponseLost)
             {
-                int code = trouble == NetworkFailure.CutOff ? CloudError.NoResponse : CloudError.Outdated;
+                int code = failure == NetworkFailure.Unreachable ? CloudError.NoResponse : CloudError.Outdated;
                 string reason = MenuManager.Localization(ErrorTexts.GetMessage(code));
-                errors.UnionWith(finger.ShownMessages.Where(text => text != reason)
+                errors.UnionWith(explorer.ShownMessages.Where(text => text != reason)
                     .Select(text => $"{name}, shows the wrong reason: \"{text}\""));
             }
-            if (!failed.IsEmpty && !isTold && !mayBeQuiet)
-                errors.Add($"{name}, no message about a failed request: {string.Join(", ", failed.Distinct())}");
-            bool mayHappen = trouble == NetworkFailure.AnswerLost || TapDataStorage.Instance.HasUnsentChanges
-                || failed.Any(deferred.Contains);
-            this.trouble = NetworkFailure.None;
-            await finger.Open();
-            if (failed.IsEmpty) continue;
+            if (!failedRequests.IsEmpty && !hasMessage && !needsNoMessage)
+                errors.Add(
+                    $"{name}, no message about a failed request: {string.Join(", ", failedRequests.Distinct())}");
+            bool mayChangeData = failure == NetworkFailure.ResponseLost || TapDataStorage.Instance.HasUnsentChanges
+                || failedRequests.Any(deferredRequests.Contains);
+            this.activeFailure = NetworkFailure.None;
+            await explorer.Open();
+            if (failedRequests.IsEmpty) continue;
             var differences = await CompareWithServer();
-            if (!mayHappen) differences.AddRange(finger.Changed(before));
-            differences.AddRange(await finger.FindDifferences(account));
+            if (!mayChangeData) differences.AddRange(explorer.FindChanges(before));
+            differences.AddRange(await explorer.FindDifferences(account));
             errors.UnionWith(differences.Select(error => $"{name}, {error}"));
-            if (!finger.Reaches(button)) continue;
-            finger.Tap(button);                      // with a connection, the button may lead to more buttons
-            await finger.Open();
-            finger.WaitForBalances();
+            if (!explorer.Reaches(button)) continue;
+            explorer.Tap(button);                      // with a connection, the button may lead to more buttons
+            await explorer.Open();
+            explorer.WaitForBalances();
         }
     }
 
@@ -293,12 +294,13 @@ public sealed class ButtonFailureTests
     static async Task<List<string>> CompareWithServer()
     {
         var differing = new List<string>();
-        foreach (var row in TapDataStorage.Instance.all)
+        foreach (var row in TapDataStorage.Instance.rowCaches)
         {
-            if (row.IsGlobal || row.Class == PlayerProfile.Class || row.Latest is not { } shown) continue;
-            string own = string.Join(", ", shown.ChangedFields.Keys);
-            if (await row.Request() is { } known && (known.UpdatedAt != shown.UpdatedAt || own != ""))
-                differing.Add($"differs from the server: {row.Class} {own}");
+            if (row.IsGlobal || row.Class == PlayerProfile.Class || row.Latest is not { } clientRow) continue;
+            string unsavedFields = string.Join(", ", clientRow.ChangedFields.Keys);
+            if (await row.Request() is { } serverRow
+                && (serverRow.UpdatedAt != clientRow.UpdatedAt || unsavedFields != ""))
+                differing.Add($"differs from the server: {row.Class} {unsavedFields}");
         }
         return differing;
     }
@@ -309,8 +311,8 @@ public sealed class ButtonFailureTests
     /// </summary>
     sealed class Buttons
     {
-        readonly SortedSet<string> drawn = [];
-        readonly HashSet<string> tappable = [], notTappable = [], pressed = [];
+        readonly SortedSet<string> listedButtons = [];
+        readonly HashSet<string> tappableWidgets = [], otherWidgets = [], pressedButtons = [];
 
         public Buttons(IEnumerable<string> tables)
         {
@@ -318,42 +320,43 @@ public sealed class ButtonFailureTests
             {
                 var table = new ScreenTable(DataPath.Combine("screens"), page);
                 // A screen may give a part another ID, and samples may have IDs that no real row has.
-                var own = table.Parts.Select(part => table.Part(part))
-                    .Prepend(table.Tree(samples: false, below: false));
-                var used = own.SelectMany(Taps).Intersect(Taps(table.Tree(below: false)));
-                drawn.UnionWith(used.Select(name => $"{page}/{name}"));
+                var tableIds = table.Parts.Select(part => table.Part(part))
+                    .Prepend(table.Tree(samples: false, withBackground: false));
+                var usedIds = tableIds.SelectMany(GetButtonIds)
+                    .Intersect(GetButtonIds(table.Tree(withBackground: false)));
+                listedButtons.UnionWith(usedIds.Select(name => $"{page}/{name}"));
             }
         }
 
-        static IEnumerable<string> Taps(JsonObject widget)
+        static IEnumerable<string> GetButtonIds(JsonObject widget)
         {
-            var below = (widget["kids"] as JsonArray ?? [])
-                .SelectMany(static child => Taps(child!.AsObject()));
+            var childIds = (widget["kids"] as JsonArray ?? [])
+                .SelectMany(static child => GetButtonIds(child!.AsObject()));
             return widget["tap"] != null && ((string?)widget["id"])?.Split(' ')[0] is { } name and not "shade"
-                ? below.Prepend(name) : below;
+                ? childIds.Prepend(name) : childIds;
         }
 
         /// <summary>
         /// Returns the buttons that haven't been pressed. Widgets that look like buttons but take no taps are left out,
         /// because players drag or hold them.
         /// </summary>
-        public IEnumerable<string> Left(string table)
+        public IEnumerable<string> GetUnpressed(string table)
         {
             if (!PageNumbers.Pages.Contains(table)) return [];
-            return drawn.Except(notTappable).Union(tappable)
-                .Except(pressed).Except(excluded)
+            return listedButtons.Except(otherWidgets).Union(tappableWidgets)
+                .Except(pressedButtons).Except(excludedButtons)
                 .Where(button => button.StartsWith(table + "/", StringComparison.Ordinal));
         }
 
-        public void Press(Widget button) => pressed.Add(NameOf(button));
+        public void AddPressed(Widget button) => pressedButtons.Add(NameOf(button));
 
-        public void See(IEnumerable<Node> nodes)
+        public void AddVisible(IEnumerable<Node> nodes)
         {
             foreach (var node in nodes)
             {
                 if (node is Widget { Name: not "shade" } widget)
-                    (widget.IsButton ? tappable : notTappable).Add(NameOf(node));
-                See(node.Children);
+                    (widget.IsButton ? tappableWidgets : otherWidgets).Add(NameOf(node));
+                AddVisible(node.Children);
             }
         }
 

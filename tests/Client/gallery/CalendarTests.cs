@@ -20,19 +20,19 @@ public sealed partial class CalendarTests
     {
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
-        var read = new List<Dictionary<string, string>>();
+        var zones = new List<Dictionary<string, string>>();
         foreach (int hours in (int[])[14, -10, -9])
         {
             DateTimeUtil.Clock = new TimeZoneClock(hours);
             var texts = await PageNumbers.Read(test.App, PageNumbers.Pages);
-            read.Add(texts.Where(static text => Date().IsMatch(text.Value)).ToDictionary());
+            zones.Add(texts.Where(static text => Date().IsMatch(text.Value)).ToDictionary());
         }
-        string[] places = [.. read.SelectMany(static all => all.Keys).Distinct()];
+        string[] places = [.. zones.SelectMany(static zone => zone.Keys).Distinct()];
         string[] pagesWithDates = ["history", "mail", "pass", "replays"];
         Assert.Empty(pagesWithDates.Except(places.Select(static place => place.Split('/')[0])));
         var unchanged = places.Where(place =>
-            read.TrueForAll(all => all.GetValueOrDefault(place) == read[0].GetValueOrDefault(place)));
-        string[] errors = [.. unchanged.Select(place => $"{place} shows \"{read[0][place]}\" in every time zone")];
+            zones.TrueForAll(zone => zone.GetValueOrDefault(place) == zones[0].GetValueOrDefault(place)));
+        string[] errors = [.. unchanged.Select(place => $"{place} shows \"{zones[0][place]}\" in every time zone")];
         Assert.True(errors.Length == 0, string.Join('\n', errors));
     });
 

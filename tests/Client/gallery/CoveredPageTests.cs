@@ -11,13 +11,13 @@ public sealed class CoveredPageTests
 {
     static readonly Key[] keys = [.. Enum.GetValues<Key>().Where(static key => key != Key.Escape).Distinct()];
 
-    static void PressAll(App app, Action<float> run, Action<Key>? look = null)
+    static void PressAll(App app, Action<float> run, Action<Key>? onPressed = null)
     {
         foreach (var key in keys)
         {
             app.Keys.Down(key);
             run(.1f);
-            look?.Invoke(key);
+            onPressed?.Invoke(key);
             app.Keys.Up(key);
             run(.1f);
         }
@@ -28,8 +28,8 @@ public sealed class CoveredPageTests
     {
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
-        var changed = new List<string>();
-        DateTimeUtil.Clock = new DateTimeTests.Fixed("2026-12-30T12:00:00Z");
+        var changes = new List<string>();
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock("2026-12-30T12:00:00Z");
         foreach (string table in PageNumbers.Pages)
         {
             var page = await PageNumbers.Open(test.App, table);
@@ -41,11 +41,11 @@ public sealed class CoveredPageTests
                 {
                     bool isRandom = place.Contains("chatbox");          // the cat speaks at random times
                     if (!isRandom && before.GetValueOrDefault(place) != text)
-                        changed.Add($"{key} {place}: {before.GetValueOrDefault(place)} -> {text}");
+                        changes.Add($"{key} {place}: {before.GetValueOrDefault(place)} -> {text}");
                 }
             });
         }
-        Assert.Equal([], changed);
+        Assert.Equal([], changes);
     });
 
     [Fact]

@@ -21,8 +21,8 @@ public sealed class GardenTests
         Assert.NotEqual(start, world.Center);
         test.App.Keys.Down(Key.C);
         test.App.Update(.05f);
-        var stays = world.Center;
+        var stoppedCenter = world.Center;
         test.Run(.2f, .05f);
-        Assert.Equal((stays, false), (world.Center, camera.Enabled));
+        Assert.Equal((stoppedCenter, false), (world.Center, camera.Enabled));
     }
 }

@@ -14,45 +14,45 @@ sealed partial class LayoutCheck(App app)
     /// Minimum size of buttons and of fonts, in canvas units. They equal a fingertip on a phone, and 12 pixels in a
     /// window of the initial size.
     /// </summary>
-    const float Finger = 72, MinFontSize = 18;
+    const float MinButtonSize = 72, MinFontSize = 18;
     /// <summary>Allowed rounding error in canvas units, and the alpha from which a widget is visible.</summary>
-    const float Rounding = 1.5f, Seen = .05f;
+    const float Tolerance = 1.5f, MinAlpha = .05f;
 
     /// <summary>
     /// Allowed overlap of two widgets, in canvas units; the area from which a button counts as a background; the area
     /// from which a widget covers what is below it.
     /// </summary>
-    const float Edge = 6, Ground = 800 * 600, Plate = 400 * 200;
+    const float MaxOverlap = 6, MinBackgroundArea = 800 * 600, MinCoverArea = 400 * 200;
 
     static readonly (string Name, int Width, int Height)[] windows =
         [("16:9", 1920, 1080), ("16:10", 1920, 1200), ("4:3", 1920, 1440), ("21:9", 2520, 1080)];
 
     /// <summary>Minimum distance between a text and the sides of its background.</summary>
-    const float Margin = 8;
+    const float MinMargin = 8;
 
     /// <summary>Width of the frame of a card, which isn't part of the background.</summary>
     const float CardFrame = 12;
 
     static readonly string[] backgrounds = ["panel", "plaque", "row", "card", "toast", "bubble"];
 
-    readonly ScreenCheck pictures = new(Velmora.Screen.Storage.DataPath.Root,
+    readonly ScreenCheck artCheck = new(Velmora.Screen.Storage.DataPath.Root,
         static (art, looks) => new LookRenderer(art, looks));
     readonly Stage stage = app.Stage;
 
     /// <summary>Texts from players, which are the same in every language; null if they aren't known.</summary>
-    public IEnumerable<string>? Written { get; init; }
+    public IEnumerable<string>? PlayerTexts { get; init; }
 
     public IEnumerable<string> FindErrors(Node screen)
     {
-        HashSet<(Node, Node)>? usual = null;
+        HashSet<(Node, Node)>? commonOverlaps = null;
         foreach (var (name, width, height) in windows)
         {
             Resize(width, height);
-            foreach (string error in InWindow(screen)) yield return $"{name}: {error}";
-            var meeting = Meetings(screen);
-            usual ??= [.. meeting];
-            foreach (var pair in meeting)
-                if (!usual.Contains(pair))
+            foreach (string error in CheckWindow(screen)) yield return $"{name}: {error}";
+            var overlaps = FindOverlaps(screen);
+            commonOverlaps ??= [.. overlaps];
+            foreach (var pair in overlaps)
+                if (!commonOverlaps.Contains(pair))
                     yield return $"{name}: {NameOf(pair.One)} and {NameOf(pair.Other)} overlap";
         }
         Resize(windows[0].Width, windows[0].Height);
@@ -75,64 +75,64 @@ sealed partial class LayoutCheck(App app)
         return node.Parent == null ? "" : "a part of " + NameOf(node.Parent);
     }
 
-    List<(Node One, Node Other)> Meetings(Node screen)
+    List<(Node One, Node Other)> FindOverlaps(Node screen)
     {
-        var marks = new List<(Node Node, Box At)>();
-        Mark(screen, stage.Root.Bounds, marks);
-        var meeting = new List<(Node, Node)>();
-        for (int i = 0; i < marks.Count; i++)
+        var areas = new List<(Node Node, Box At)>();
+        AddAreas(screen, stage.Root.Bounds, areas);
+        var overlaps = new List<(Node, Node)>();
+        for (int i = 0; i < areas.Count; i++)
             for (int j = 0; j < i; j++)
-                if (marks[i].At.Intersect(marks[j].At) is { Width: > Edge, Height: > Edge }
-                    && !PanelSceneTests.IsIn(marks[i].Node, marks[j].Node))
-                    meeting.Add((marks[j].Node, marks[i].Node));
-        return meeting;
+                if (areas[i].At.Intersect(areas[j].At) is { Width: > MaxOverlap, Height: > MaxOverlap }
+                    && !PanelSceneTests.IsInside(areas[i].Node, areas[j].Node))
+                    overlaps.Add((areas[j].Node, areas[i].Node));
+        return overlaps;
     }
 
     /// <summary>Collects the areas that players read or press: texts, buttons, and each list as a whole.</summary>
-    void Mark(Node node, Box sight, List<(Node, Box)> marks)
+    void AddAreas(Node node, Box visibleArea, List<(Node, Box)> areas)
     {
-        if (!node.Visible || node.TotalAlpha < Seen) return;
-        if (node.ClipsToBounds) sight = sight.Intersect(node.Bounds);
+        if (!node.Visible || node.TotalAlpha < MinAlpha) return;
+        if (node.ClipsToBounds) visibleArea = visibleArea.Intersect(node.Bounds);
         var bounds = node switch
         {
             ScrollList => node.Bounds,
-            Widget { IsButton: true } when node.Bounds.Width * node.Bounds.Height < Ground => node.Bounds,
+            Widget { IsButton: true } when node.Bounds.Width * node.Bounds.Height < MinBackgroundArea => node.Bounds,
             Widget { Text: not "" } text => text.TextBounds,
             _ => default
         };
         // A shade or a window covers all widgets below it.
-        if (bounds.IsEmpty && node is Widget { Look: not "" } && node.Bounds.Width * node.Bounds.Height > Plate)
-            marks.RemoveAll(below => !below.Item2.Intersect(node.Bounds).IsEmpty);
-        if (!bounds.IsEmpty) marks.Add((node, bounds.Intersect(sight)));
+        if (bounds.IsEmpty && node is Widget { Look: not "" } && node.Bounds.Width * node.Bounds.Height > MinCoverArea)
+            areas.RemoveAll(area => !area.Item2.Intersect(node.Bounds).IsEmpty);
+        if (!bounds.IsEmpty) areas.Add((node, bounds.Intersect(visibleArea)));
         if (node is ScrollList) return;
-        foreach (var child in node.Children) Mark(child, sight, marks);
+        foreach (var child in node.Children) AddAreas(child, visibleArea, areas);
     }
 
-    IEnumerable<string> InWindow(Node screen)
+    IEnumerable<string> CheckWindow(Node screen)
     {
-        var seen = new List<Widget>();
-        Collect(screen, stage.Root.Bounds, seen);
-        foreach (var widget in seen)
+        var visibleWidgets = new List<Widget>();
+        Collect(screen, stage.Root.Bounds, visibleWidgets);
+        foreach (var widget in visibleWidgets)
         {
             if (widget.Text.Length > 0)
-                foreach (string error in OfText(widget)) yield return $"{widget.Name} {error}: \"{widget.Text}\"";
-            if (!pictures.HasArtFor(widget.Look)) yield return $"{widget.Name} has no image \"{widget.Look}\"";
+                foreach (string error in CheckText(widget)) yield return $"{widget.Name} {error}: \"{widget.Text}\"";
+            if (!artCheck.HasArtFor(widget.Look)) yield return $"{widget.Name} has no image \"{widget.Look}\"";
         }
-        foreach (string error in OfLines(screen)) yield return error;
-        foreach (string error in OfBackgrounds(screen)) yield return error;
-        var buttons = seen.FindAll(IsInReach);
+        foreach (string error in CheckNeighbours(screen)) yield return error;
+        foreach (string error in CheckBackgrounds(screen)) yield return error;
+        var buttons = visibleWidgets.FindAll(IsReachable);
         for (int i = 0; i < buttons.Count; i++)
         {
             var bounds = buttons[i].Bounds;
-            if (Math.Min(bounds.Width, bounds.Height) < Finger - Rounding)
+            if (Math.Min(bounds.Width, bounds.Height) < MinButtonSize - Tolerance)
                 yield return $"{buttons[i].Name} is too small for a finger, {bounds.Width:0} x {bounds.Height:0}";
-            if (!Holds(stage.Root.Bounds, bounds)) yield return $"{buttons[i].Name} leaves the window";
+            if (!Encloses(stage.Root.Bounds, bounds)) yield return $"{buttons[i].Name} leaves the window";
             for (int j = 0; j < i; j++)
                 if (Overlap(buttons[i], buttons[j])) yield return $"{buttons[i].Name} partly covers {buttons[j].Name}";
         }
     }
 
-    IEnumerable<string> OfText(Widget widget)
+    IEnumerable<string> CheckText(Widget widget)
     {
         if (!widget.FitsText()) yield return "doesn't fit";
         else if (widget.MinFontSize < MinFontSize)
@@ -141,12 +141,13 @@ sealed partial class LayoutCheck(App app)
         if (Look.Of(widget.Look).HasLabel && widget.TextBounds.Height > 2 * widget.MinFontSize
             && !widget.Text.Contains('\n'))
             yield return "needs two lines on a background for one";
-        string? ownText = Written?.Aggregate(widget.Text, static (text, written) => text.Replace(written, ""));
+        string? ownText = PlayerTexts?.Aggregate(widget.Text,
+            static (text, playerText) => text.Replace(playerText, ""));
         if (app.Texts.IsLatin && ownText?.Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true)
             yield return "isn't translated";
-        if (Written != null && Numbers.Level(1)[0] != 'L' && Level.IsMatch(widget.Text))
+        if (PlayerTexts != null && Numbers.FormatLevel(1)[0] != 'L' && Level.IsMatch(widget.Text))
             yield return "shows a level in the wrong language";
-        if (Written != null && app.Texts.NumberFormat.NumberDecimalSeparator == "," && Point.IsMatch(widget.Text))
+        if (PlayerTexts != null && app.Texts.NumberFormat.NumberDecimalSeparator == "," && Point.IsMatch(widget.Text))
             yield return "shows a number in the wrong format";
     }
 
@@ -160,104 +161,105 @@ sealed partial class LayoutCheck(App app)
     /// <summary>
     /// Finds texts that touch another text, such as long names in a list, or that are covered by a frame or a button.
     /// </summary>
-    IEnumerable<string> OfLines(Node screen)
+    IEnumerable<string> CheckNeighbours(Node screen)
     {
-        var words = new List<Widget>();
+        var labels = new List<Widget>();
         var errors = new List<string>();
         Read(screen, stage.Root.Bounds);
         return errors;
 
-        void Read(Node node, Box sight)
+        void Read(Node node, Box visibleArea)
         {
-            if (!node.Visible || node.TotalAlpha < Seen) return;
-            if (node.ClipsToBounds) sight = sight.Intersect(node.Bounds);
-            if (node is Widget widget && !sight.Intersect(widget.Bounds).IsEmpty)
+            if (!node.Visible || node.TotalAlpha < MinAlpha) return;
+            if (node.ClipsToBounds) visibleArea = visibleArea.Intersect(node.Bounds);
+            if (node is Widget widget && !visibleArea.Intersect(widget.Bounds).IsEmpty)
             {
                 if (widget.Look.StartsWith("frame", StringComparison.Ordinal))
-                    errors.AddRange(words
+                    errors.AddRange(labels
                         .Where(label => IsOnEdge(label.Look != "" ? label.Bounds : label.TextBounds, widget.Bounds))
                         .Select(label => $"{label.Name} lies under the edge of {widget.Name}: \"{label.Text}\""));
-                else if (widget.Look != "" && widget.Bounds.Width * widget.Bounds.Height > Plate)
-                    words.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
+                else if (widget.Look != "" && widget.Bounds.Width * widget.Bounds.Height > MinCoverArea)
+                    labels.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
                 else if (widget is { Look: not "", IsButton: true })
-                    errors.AddRange(words
-                        .Where(label => InSight(label).Intersect(widget.Bounds)
-                            is { Width: > Edge, Height: > Edge })
+                    errors.AddRange(labels
+                        .Where(label => GetVisiblePart(label).Intersect(widget.Bounds)
+                            is { Width: > MaxOverlap, Height: > MaxOverlap })
                         .Select(label => $"{label.Name} lies under {widget.Name}: \"{label.Text}\""));
                 else if (widget is { Look: not "", Text: not "" })
-                    words.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
-                if (widget.Text.Any(char.IsLetter) && !sight.Intersect(widget.TextBounds).IsEmpty)
+                    labels.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
+                if (widget.Text.Any(char.IsLetter) && !visibleArea.Intersect(widget.TextBounds).IsEmpty)
                 {
-                    foreach (var label in words.Where(label => RunTogether(label, widget)))
+                    foreach (var label in labels.Where(label => AreTooClose(label, widget)))
                         errors.Add($"{label.Name} and {widget.Name} run together: "
                             + $"\"{label.Text}\", \"{widget.Text}\"");
-                    words.Add(widget);
+                    labels.Add(widget);
                 }
             }
-            foreach (var child in node.Children) Read(child, sight);
+            foreach (var child in node.Children) Read(child, visibleArea);
         }
     }
 
     /// <summary>Finds texts that touch or cross the edge of their background.</summary>
-    IEnumerable<string> OfBackgrounds(Node screen)
+    IEnumerable<string> CheckBackgrounds(Node screen)
     {
-        var grounds = new List<Widget>();
+        var candidates = new List<Widget>();
         var errors = new List<string>();
         Read(screen, stage.Root.Bounds);
         return errors;
 
-        void Read(Node node, Box sight)
+        void Read(Node node, Box visibleArea)
         {
-            if (!node.Visible || node.TotalAlpha < Seen) return;
-            if (node.ClipsToBounds) sight = sight.Intersect(node.Bounds);
+            if (!node.Visible || node.TotalAlpha < MinAlpha) return;
+            if (node.ClipsToBounds) visibleArea = visibleArea.Intersect(node.Bounds);
             if (node is Widget widget)
             {
-                if (widget.Look != "") grounds.Add(widget);
-                bool isReadable = widget.Text.Any(char.IsLetterOrDigit) && Holds(sight, widget.TextBounds);
-                var ground = isReadable
-                    ? grounds.FindLast(below => below.Bounds.Contains(widget.TextBounds.Middle)) : null;
-                if (ground != null && IsBackground(ground)
-                    && !Holds(ground.Bounds.Shrink(MarginOn(ground), 0, MarginOn(ground), 0), widget.TextBounds))
-                    errors.Add($"{widget.Name} is too close to the edge of {NameOf(ground)} ({ground.Look}): "
+                if (widget.Look != "") candidates.Add(widget);
+                bool isReadable = widget.Text.Any(char.IsLetterOrDigit) && Encloses(visibleArea, widget.TextBounds);
+                var background = isReadable
+                    ? candidates.FindLast(candidate => candidate.Bounds.Contains(widget.TextBounds.Middle)) : null;
+                if (background != null && IsBackground(background)
+                    && !Encloses(background.Bounds.Shrink(MarginOn(background), 0, MarginOn(background), 0),
+                        widget.TextBounds))
+                    errors.Add($"{widget.Name} is too close to the edge of {NameOf(background)} ({background.Look}): "
                         + $"\"{widget.Text}\"");
             }
-            foreach (var child in node.Children) Read(child, sight);
+            foreach (var child in node.Children) Read(child, visibleArea);
         }
     }
 
-    static float MarginOn(Widget background) => background.Look == "card" ? Margin + CardFrame : Margin;
+    static float MarginOn(Widget background) => background.Look == "card" ? MinMargin + CardFrame : MinMargin;
 
     static bool IsBackground(Widget widget) =>
         Look.Of(widget.Look).HasLabel || backgrounds.Any(kind => widget.Look.StartsWith(kind, StringComparison.Ordinal))
         || widget.Look.StartsWith("fill/", StringComparison.Ordinal) && widget.Detail.Round > 0;
 
     /// <summary>Returns the part of a text that is visible in its list.</summary>
-    static Box InSight(Widget label)
+    static Box GetVisiblePart(Widget label)
     {
-        var shown = label.TextBounds;
-        for (var outer = label.Parent; outer != null; outer = outer.Parent)
-            if (outer.ClipsToBounds) shown = shown.Intersect(outer.Bounds);
-        return shown;
+        var visiblePart = label.TextBounds;
+        for (var container = label.Parent; container != null; container = container.Parent)
+            if (container.ClipsToBounds) visiblePart = visiblePart.Intersect(container.Bounds);
+        return visiblePart;
     }
 
-    static bool IsOnEdge(Box word, Box frame)
+    static bool IsOnEdge(Box text, Box frame)
     {
-        const float edge = 8;
-        return word.Intersect(frame) is { Width: > Edge, Height: > Edge }
-            && !Holds(frame.Shrink(edge, edge, edge, edge), word);
+        const float frameWidth = 8;
+        return text.Intersect(frame) is { Width: > MaxOverlap, Height: > MaxOverlap }
+            && !Encloses(frame.Shrink(frameWidth, frameWidth, frameWidth, frameWidth), text);
     }
 
     /// <summary>
     /// Returns whether two texts are on one line, with less space between them than between two words.
     /// </summary>
-    static bool RunTogether(Widget one, Widget other)
+    static bool AreTooClose(Widget one, Widget other)
     {
-        const float blank = .25f;
+        const float minGap = .25f;
         Box a = one.TextBounds, b = other.TextBounds;
         float sharedHeight = Math.Min(a.Bottom, b.Bottom) - Math.Max(a.Y, b.Y);
         float gap = Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right);
         return sharedHeight > Math.Min(a.Height, b.Height) / 2
-            && gap < blank * Math.Min(one.MinFontSize, other.MinFontSize);
+            && gap < minGap * Math.Min(one.MinFontSize, other.MinFontSize);
     }
 
     /// <summary>
@@ -267,51 +269,51 @@ sealed partial class LayoutCheck(App app)
     bool IsCut(Widget widget)
     {
         var text = widget.TextBounds;
-        Node? outer = widget;
-        while (outer is { ClipsToBounds: false }) outer = outer.Parent;
-        if (outer == null) return !Holds(stage.Root.Bounds, text);
-        return !IsWithin(outer.Bounds.X, text.X, text.Right, outer.Bounds.Right)
-            && outer is not ScrollList { Step.Y: 0 };
+        Node? container = widget;
+        while (container is { ClipsToBounds: false }) container = container.Parent;
+        if (container == null) return !Encloses(stage.Root.Bounds, text);
+        return !IsWithin(container.Bounds.X, text.X, text.Right, container.Bounds.Right)
+            && container is not ScrollList { Step.Y: 0 };
     }
 
-    /// <param name="sight">the visible area</param>
-    static void Collect(Node node, Box sight, List<Widget> seen)
+    /// <param name="visibleArea">the visible area</param>
+    static void Collect(Node node, Box visibleArea, List<Widget> visibleWidgets)
     {
-        if (!node.Visible || node.TotalAlpha < Seen) return;
-        if (node.ClipsToBounds) sight = sight.Intersect(node.Bounds);
-        if (node is Widget widget && !sight.Intersect(widget.Bounds).IsEmpty) seen.Add(widget);
-        foreach (var child in node.Children) Collect(child, sight, seen);
+        if (!node.Visible || node.TotalAlpha < MinAlpha) return;
+        if (node.ClipsToBounds) visibleArea = visibleArea.Intersect(node.Bounds);
+        if (node is Widget widget && !visibleArea.Intersect(widget.Bounds).IsEmpty) visibleWidgets.Add(widget);
+        foreach (var child in node.Children) Collect(child, visibleArea, visibleWidgets);
     }
 
     /// <summary>
     /// Returns whether a finger reaches the middle of a button. In a list, the whole button must be visible.
     /// </summary>
-    bool IsInReach(Widget widget) =>
+    bool IsReachable(Widget widget) =>
         widget is { IsButton: true, IsActive: true }
-            && PanelSceneTests.IsIn(stage.Root.HitTest(widget.Bounds.Middle), widget) && IsInSight(widget);
+            && PanelSceneTests.IsInside(stage.Root.HitTest(widget.Bounds.Middle), widget) && IsFullyVisible(widget);
 
-    static bool IsInSight(Node button)
+    static bool IsFullyVisible(Node button)
     {
-        for (var outer = button.Parent; outer != null; outer = outer.Parent)
-            if (outer.ClipsToBounds && !Holds(outer.Bounds, button.Bounds)) return false;
+        for (var container = button.Parent; container != null; container = container.Parent)
+            if (container.ClipsToBounds && !Encloses(container.Bounds, button.Bounds)) return false;
         return true;
     }
 
-    static bool Holds(Box outer, Box inner) => IsWithin(outer.X, inner.X, inner.Right, outer.Right)
+    static bool Encloses(Box outer, Box inner) => IsWithin(outer.X, inner.X, inner.Right, outer.Right)
         && IsWithin(outer.Y, inner.Y, inner.Bottom, outer.Bottom);
 
     static bool IsWithin(float from, float start, float end, float to) =>
-        start >= from - Rounding && end <= to + Rounding;
+        start >= from - Tolerance && end <= to + Tolerance;
 
     /// <summary>
     /// Returns whether two buttons partly cover each other. A small button inside a larger button is allowed.
     /// </summary>
     static bool Overlap(Widget one, Widget other)
     {
-        Box a = one.Bounds, b = other.Bounds, both = a.Intersect(b);
+        Box a = one.Bounds, b = other.Bounds, intersection = a.Intersect(b);
         if (one.IsRound && other.IsRound && Vector2.Distance(a.Middle, b.Middle) > (a.Width + b.Width) / 2)
             return false;
-        return !both.IsEmpty && !Holds(a, b) && !Holds(b, a)
-            && both.Width * both.Height > .1f * Math.Min(a.Width * a.Height, b.Width * b.Height);
+        return !intersection.IsEmpty && !Encloses(a, b) && !Encloses(b, a)
+            && intersection.Width * intersection.Height > .1f * Math.Min(a.Width * a.Height, b.Width * b.Height);
     }
 }

@@ -9,7 +9,7 @@ public sealed class OfflineStartTests
     const int Attempts = 4;
 
     /// <summary>Seconds during which the server can't be reached.</summary>
-    const float OfflineTime = 40;
+    const float OfflineSeconds = 40;
 
     static readonly string[] pages =
     [
@@ -27,56 +27,56 @@ public sealed class OfflineStartTests
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
         test.App.Preferences.Save();
-        HashSet<(string Place, string Had, string Late)>? odd = null;
-        int compared = 0;
+        HashSet<(string Place, string Had, string Late)>? differences = null;
+        int textCount = 0;
         // Texts that depend on time or chance differ in another way at each attempt. Only differences that occur at all
         // attempts are errors.
-        for (int i = 0; i < Attempts && odd is not { Count: 0 }; i++)
+        for (int i = 0; i < Attempts && differences is not { Count: 0 }; i++)
         {
-            bool isAway = false;
-            var had = await account.RunOnOtherDevice(test.Remembered, Read, Enter);
-            isAway = true;
-            var late = await account.RunOnOtherDevice(test.Remembered, Read, async (device, login) =>
+            bool isUnreachable = false;
+            var normalTexts = await account.RunOnOtherDevice(test.PreferencesFile, ReadPages, Enter);
+            isUnreachable = true;
+            var offlineTexts = await account.RunOnOtherDevice(test.PreferencesFile, ReadPages, async (device, login) =>
             {
                 await PressAll(device, login);
-                isAway = false;
+                isUnreachable = false;
                 device.Stage.Tap(PopUpUI.GetOrCreate(device.Scenes.All[^1]).Node.Find("confirmLabel"));   // "try again"
-                await Arrive(device);
+                await WaitForPlayer(device);
             }, (_, send) =>
             {
-                if (isAway) throw new CloudException(CloudError.NoResponse, "the server can't be reached");
+                if (isUnreachable) throw new CloudException(CloudError.NoResponse, "the server can't be reached");
                 return send();
             });
-            compared = had.Count;
-            var now = had.Keys.Union(late.Keys)
-                .Select(place => (Place: place, Had: had.GetValueOrDefault(place, "nothing"),
-                    Late: late.GetValueOrDefault(place, "nothing")))
-                .Where(static both => both.Had != both.Late).ToHashSet();
-            odd = odd == null ? now : [.. odd.Intersect(now)];
+            textCount = normalTexts.Count;
+            var newDifferences = normalTexts.Keys.Union(offlineTexts.Keys)
+                .Select(place => (Place: place, Had: normalTexts.GetValueOrDefault(place, "nothing"),
+                    Late: offlineTexts.GetValueOrDefault(place, "nothing")))
+                .Where(static pair => pair.Had != pair.Late).ToHashSet();
+            differences = differences == null ? newDifferences : [.. differences.Intersect(newDifferences)];
         }
-        Assert.True(compared > 500, $"only {compared} texts and looks were compared");
-        string[] errors = [.. odd!.Select(static text => $"{text.Place} is {text.Late} instead of {text.Had}")];
+        Assert.True(textCount > 500, $"only {textCount} texts and looks were compared");
+        string[] errors = [.. differences!.Select(static text => $"{text.Place} is {text.Late} instead of {text.Had}")];
         Assert.True(errors.Length == 0, string.Join('\n', errors));
     });
 
     static async Task Enter(App device, LoginManager login)
     {
-        _ = Begin(device, login);
-        await Arrive(device);
+        _ = StartClient(device, login);
+        await WaitForPlayer(device);
     }
 
-    static Task<bool> Begin(App device, LoginManager login)
+    static Task<bool> StartClient(App device, LoginManager login)
     {
         Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.tap) }; // the sample account has the same setting
         LoginManager.Instance = login;
-        var tries = login.Start();
+        var start = login.Start();
         device.Scenes.Load(new MainMenu());
-        return tries;
+        return start;
     }
 
-    static async Task Arrive(App device)
+    static async Task WaitForPlayer(App device)
     {
-        await Until(device, static () => LoginManager.PlayerLoaded.IsCompleted);
+        await RunUntil(device, static () => LoginManager.PlayerLoaded.IsCompleted);
         Assert.True(await LoginManager.PlayerLoaded);
     }
 
@@ -85,39 +85,39 @@ public sealed class OfflineStartTests
     /// </summary>
     static async Task PressAll(App device, LoginManager login)
     {
-        var tries = Begin(device, login);
+        var start = StartClient(device, login);
         var home = device.Scenes.All[^1];
         // These two buttons only change the home screen, which would then look different.
-        Widget[] buttons = [.. Buttons(home.Root.Find("heroBtn").Parent!)
+        Widget[] buttons = [.. FindButtons(home.Root.Find("heroBtn").Parent!)
             .Where(static button => button.Name is not ("moreBtn" or "toggleRank"))];
         Assert.True(buttons.Length > 10, "home has no buttons");
         foreach (var button in buttons)
         {
             if (!button.IsShown) continue;
             device.Stage.Tap(button);
-            await Pass(device, OfflineTime / buttons.Length);
+            await Run(device, OfflineSeconds / buttons.Length);
             Panel.CloseAll(home);
         }
-        await Until(device, () => login.HasFailed && PopUpUI.GetOrCreate(home) is { IsShown: true });
-        Assert.False(await tries);
+        await RunUntil(device, () => login.HasFailed && PopUpUI.GetOrCreate(home) is { IsShown: true });
+        Assert.False(await start);
     }
 
-    static IEnumerable<Widget> Buttons(Node node)
+    static IEnumerable<Widget> FindButtons(Node node)
     {
         if (!node.Visible) return [];
-        var below = node.Children.SelectMany(Buttons);
-        return node is Widget { IsButton: true, IsActive: true } button ? below.Append(button) : below;
+        var buttons = node.Children.SelectMany(FindButtons);
+        return node is Widget { IsButton: true, IsActive: true } button ? buttons.Append(button) : buttons;
     }
 
-    static Task Until(App device, Func<bool> condition) => Wait.Until(async () =>
+    static Task RunUntil(App device, Func<bool> condition) => Wait.Until(async () =>
     {
-        await Pass(device, FrameTime);
+        await Run(device, FrameTime);
         return condition();
     });
 
-    static async Task Pass(App device, float seconds)
+    static async Task Run(App device, float seconds)
     {
-        for (float at = 0; at < seconds; at += FrameTime)
+        for (float time = 0; time < seconds; time += FrameTime)
         {
             device.Update(FrameTime);
             await Task.Yield();
@@ -125,9 +125,9 @@ public sealed class OfflineStartTests
     }
 
     /// <summary>Returns the texts and looks of the home screen and its pages, by their positions.</summary>
-    static async Task<Dictionary<string, string>> Read(App device)
+    static async Task<Dictionary<string, string>> ReadPages(App device)
     {
-        var all = new Dictionary<string, string>();
+        var texts = new Dictionary<string, string>();
         var home = device.Scenes.All[^1];
         await PageNumbers.WaitUntilLoaded(device);
         Panel.CloseAll(home);                                // the daily reward and other windows may have opened
@@ -141,15 +141,15 @@ public sealed class OfflineStartTests
             Record(page, panel.Widgets);
             panel.Close();
         }
-        return all;
+        return texts;
 
-        void Record(string place, Node node)
+        void Record(string path, Node node)
         {
-            if (node is Widget widget) all[place] = $"{widget.Text} {widget.Look}";
+            if (node is Widget widget) texts[path] = $"{widget.Text} {widget.Look}";
             // The chat box is left out, because the cat speaks at random times.
             for (int i = 0; i < node.Children.Count; i++)
                 if (node.Children[i] is { Visible: true, Name: not "chatbox" } child)
-                    Record($"{place}/{child.Name}{i}", child);
+                    Record($"{path}/{child.Name}{i}", child);
         }
     }
 }

@@ -7,74 +7,74 @@ namespace Velmora.Client.Tests.Gallery;
 /// Presses every button that can be reached on a page and in its windows. Other pages that it opens are left out,
 /// because each page has its own test.
 /// </summary>
-/// <param name="before">
+/// <param name="earlierRun">
 /// an earlier run on the same page, or null. After an earlier run, this run presses buttons in reverse order. So it
 /// reaches buttons that the earlier run had used up
 /// </param>
-sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
+sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun)
 {
     /// <summary>The text for all text fields: a valid message, and the name of an existing player.</summary>
-    const string somebody = "PurrfectStorm";
+    const string SampleText = "PurrfectStorm";
 
     /// <summary>Maximum number of windows to close. Players never open as many at the same time.</summary>
     const int MaxLayers = 8;
 
     static readonly HashSet<string> pages = [.. Panel.Tables.Where(static table => Panel.CreateFor(table)!.IsPage)];
 
-    readonly HashSet<string> done = [], pressed = [];
+    readonly HashSet<string> visited = [], pressedPaths = [];
 
     /// <summary>For each button, the button that was pressed last before it became reachable.</summary>
     readonly Dictionary<string, string> openers = [];
-    int messagesSeen = test.ShownMessages.Count, tapped;
+    int seenMessageCount = test.ShownMessages.Count, messageCountAtTap;
     Scene scene = null!;
 
     /// <summary>The path of the button that was pressed last, on the page itself or in one of its windows.</summary>
     public string LastButton { get; private set; } = "";
 
     /// <summary>Whether <see cref="LastButton"/> hadn't been pressed before.</summary>
-    public bool IsNew => before?.HasPressed(LastButton) != true;
+    public bool IsNew => earlierRun?.HasPressed(LastButton) != true;
 
-    bool HasPressed(string path) => pressed.Contains(path) || before?.HasPressed(path) == true;
+    bool HasPressed(string path) => pressedPaths.Contains(path) || earlierRun?.HasPressed(path) == true;
 
     public string Table => table;
 
     /// <summary>The roots of all scenes, including hidden scenes and widgets.</summary>
-    public IEnumerable<Node> Shown => test.App.Scenes.All.Select(static scene => scene.Root);
+    public IEnumerable<Node> SceneRoots => test.App.Scenes.All.Select(static scene => scene.Root);
 
     Panel? Page => Panel.FindOrNull(scene, table);
 
     /// <summary>The messages since the last tap.</summary>
-    public IEnumerable<string> ShownMessages => test.ShownMessages.Skip(tapped);
+    public IEnumerable<string> ShownMessages => test.ShownMessages.Skip(messageCountAtTap);
 
     public void Tap(Widget button)
     {
-        tapped = test.ShownMessages.Count;
+        messageCountAtTap = test.ShownMessages.Count;
         test.App.Stage.Tap(button);
     }
 
     public async Task Open()
     {
-        await Until(static () => Outbox.Instance.Pending.Count == 0 && !TapDataStorage.Instance.HasUnsentChanges);
+        await RunUntil(static () => Outbox.Instance.Pending.Count == 0 && !TapDataStorage.Instance.HasUnsentChanges);
         if (!await LoginManager.PlayerLoaded) _ = LoginManager.Instance!.Start();
         Assert.True(await LoginManager.PlayerLoaded);
         // A match continues, so only its panel has to be opened again.
-        if (IsThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed)
-            closed.Open();
-        else if (!IsThere || !IsOpen) Begin();
+        if (HasScene && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var page)
+            page.Open();
+        else if (!HasScene || !IsOpen) LoadScene();
         bool wasOpen = IsOpen;
-        await Until(() =>
+        await RunUntil(() =>
         {
             // The last tap may close the page late, or the time to choose a hero may be over.
-            if (!IsThere || wasOpen && !IsOpen) Begin();
+            if (!HasScene || wasOpen && !IsOpen) LoadScene();
             wasOpen = IsOpen;
             return wasOpen;
         });
     }
 
-    bool IsThere => scene != null && test.App.Scenes.All.Contains(scene);
+    bool HasScene => scene != null && test.App.Scenes.All.Contains(scene);
     bool IsOpen => Page is { IsOpen: true };
 
-    void Begin()
+    void LoadScene()
     {
         scene = PanelScene.Of(Panel.CreateFor(table)!);
         test.App.Scenes.Load(scene);
@@ -86,11 +86,11 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     public void WaitForBalances() => test.Run(3, .1f);
 
     /// <summary>Returns the texts on the page, or nothing in a match, where texts change all the time.</summary>
-    public Dictionary<string, string> Reads() =>
+    public Dictionary<string, string> ReadTexts() =>
         Page is { } page && scene is not GameScene ? PageNumbers.ReadTexts(page, withWords: true) : [];
 
     /// <summary>Returns the texts that have changed although nothing has happened.</summary>
-    public IEnumerable<string> Changed(Dictionary<string, string> before) => Reads()
+    public IEnumerable<string> FindChanges(Dictionary<string, string> before) => ReadTexts()
         .Where(text => before.GetValueOrDefault(text.Key, text.Value) != text.Value)
         .Select(text =>
             $"{text.Key} changed from \"{before[text.Key]}\" to \"{text.Value}\", although nothing has happened");
@@ -99,37 +99,37 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     public async Task<IEnumerable<string>> FindDifferences(SampleAccount account)
     {
         if (scene is GameScene) return [];
-        var (_, odd) = await PageNumbers.Compare([table], _ => Read(), pages =>
-            account.RunOnOtherDevice(test.Remembered, device => PageNumbers.Read(device, pages, withWords: true)));
+        var (_, changes) = await PageNumbers.Compare([table], _ => ReadNewPage(), pages =>
+            account.RunOnOtherDevice(test.PreferencesFile, device => PageNumbers.Read(device, pages, withWords: true)));
         Assert.True(await TapDataStorage.Instance.LoadAll());       // the other device has changed the cat
-        return odd.Select(static text => $"{text.Key} shows \"{text.Value.Own}\" instead of \"{text.Value.Anew}\"");
+        return changes.Select(static text => $"{text.Key} shows \"{text.Value.Own}\" instead of \"{text.Value.Anew}\"");
     }
 
-    async Task<Dictionary<string, string>> Read()
+    async Task<Dictionary<string, string>> ReadNewPage()
     {
         var page = Panel.AddTo(scene, Panel.CreateFor(table)!);
         PanelScene.Open(page);
         await PageNumbers.WaitUntilLoaded(test.App);
-        var all = PageNumbers.ReadTexts(page, withWords: true);
+        var texts = PageNumbers.ReadTexts(page, withWords: true);
         page.Widgets.Destroy();
         test.App.Preferences.Save();
-        return all;
+        return texts;
     }
 
-    Task Until(Func<bool> condition) => Wait.Until(async () =>
+    Task RunUntil(Func<bool> condition) => Wait.Until(async () =>
     {
-        await WaitForAnswers();
+        await WaitForResponses();
         return condition();
     }, description: $"{table} comes to rest after {LastButton}");
 
     /// <summary>Fills every text field that can be reached, if the field accepts the text.</summary>
-    void Write()
+    void FillTextFields()
     {
-        foreach (var place in Buttons(scene.Root).Where(static button => button.Look is "field").ToArray())
+        foreach (var widget in FindButtons(scene.Root).Where(static button => button.Look is "field").ToArray())
         {
-            test.App.Stage.Tap(place);
+            test.App.Stage.Tap(widget);
             if (test.App.Stage.Focus is TextField { Text: "" } field)
-                field.OnTextTyped(field.MaxLength == RoomProperties.AccessCodeLength ? "123456" : somebody);
+                field.OnTextTyped(field.MaxLength == RoomProperties.AccessCodeLength ? "123456" : SampleText);
             test.App.Stage.SetFocus(null);
         }
     }
@@ -138,30 +138,30 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     /// Returns the next button, or null at the end. Opens windows again if a tap has closed them before all their
     /// buttons were pressed.
     /// </summary>
-    public async Task<Widget?> Find()
+    public async Task<Widget?> FindNextButton()
     {
-        if (Next() is { } near) return near;
-        while (scene is not GameScene && openers.Keys.FirstOrDefault(path => !done.Contains(path)) is { } left)
+        if (TakeNextButton() is { } button) return button;
+        while (scene is not GameScene && openers.Keys.FirstOrDefault(path => !visited.Contains(path)) is { } missedPath)
         {
-            await Return(left);
-            if (Next() is { } far) return far;
-            done.Add(left);                                 // no button leads to it any more
+            await ReturnTo(missedPath);
+            if (TakeNextButton() is { } reopenedButton) return reopenedButton;
+            visited.Add(missedPath);                                 // no button leads to it any more
         }
         return null;
     }
 
     /// <summary>Starts the page again, and presses buttons until this one can be reached.</summary>
-    async Task Return(string path)
+    async Task ReturnTo(string path)
     {
-        Begin();
+        LoadScene();
         LastButton = "";
         await Open();
         foreach (string step in GetSteps(path).Reverse())
         {
-            if (Reached().FirstOrDefault(open => open.Path == step).Button is not { } button) break;
+            if (FindReachableButtons().FirstOrDefault(open => open.Path == step).Button is not { } button) break;
             LastButton = step;
             Tap(button);
-            await WaitForAnswers();
+            await WaitForResponses();
         }
     }
 
@@ -171,10 +171,10 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     public async Task PressAgain()
     {
         string path = LastButton;
-        if (scene is not GameScene) await Return(path);
+        if (scene is not GameScene) await ReturnTo(path);
         LastButton = path;
-        if (Reached().FirstOrDefault(open => open.Path == path).Button is { } button) Tap(button);
-        await WaitForAnswers();
+        if (FindReachableButtons().FirstOrDefault(open => open.Path == path).Button is { } button) Tap(button);
+        await WaitForResponses();
     }
 
     IEnumerable<string> GetSteps(string path)
@@ -183,22 +183,22 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     }
 
     /// <summary>Returns the next button, starting with the topmost layer.</summary>
-    Widget? Next()
+    Widget? TakeNextButton()
     {
         test.App.Stage.UpdateLayout();
-        Write();
-        foreach (var (_, path) in Reached()) openers.TryAdd(path, LastButton);
+        FillTextFields();
+        foreach (var (_, path) in FindReachableButtons()) openers.TryAdd(path, LastButton);
         foreach (var layer in Layers)
         {
-            var (button, path) = Reached(layer).Where(open => !done.Contains(open.Path))
+            var (button, path) = FindReachableButtons(layer).Where(open => !visited.Contains(open.Path))
                 .OrderBy(static open => GetPriority(open.Button))
-                .ThenBy(open => before?.HasPressed(open.Path) == true)
+                .ThenBy(open => earlierRun?.HasPressed(open.Path) == true)
                 .FirstOrDefault();
             if (button != null)
             {
                 LastButton = path;
-                done.Add(path);
-                pressed.Add(path);
+                visited.Add(path);
+                pressedPaths.Add(path);
                 return button;
             }
             if (layer == Page?.Widgets) return null;
@@ -211,35 +211,35 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     /// <summary>The visible layers, topmost first.</summary>
     Node[] Layers => [.. scene.Root.Children.Where(static layer => layer.IsShown).Reverse()];
 
-    IEnumerable<(Widget Button, string Path)> Reached() => Layers.SelectMany(Reached);
+    IEnumerable<(Widget Button, string Path)> FindReachableButtons() => Layers.SelectMany(FindReachableButtons);
 
-    IEnumerable<(Widget Button, string Path)> Reached(Node layer)
+    IEnumerable<(Widget Button, string Path)> FindReachableButtons(Node layer)
     {
         if (layer != Page?.Widgets && pages.Contains(layer.Name)) return [];
         // All dialogs have the same buttons. So the paths of these buttons begin with the button that has opened the
         // dialog.
         string path = layer.SourceFile == null ? LastButton.Split(" > ")[0] + " > " : "";
-        var all = Buttons(layer).Select(button => (button, path + Path(button)));
-        return before == null ? all : all.Reverse();
+        var all = FindButtons(layer).Select(button => (button, path + GetPath(button)));
+        return earlierRun == null ? all : all.Reverse();
     }
 
-    IEnumerable<Widget> Buttons(Node node)
+    IEnumerable<Widget> FindButtons(Node node)
     {
         if (!node.Visible) return [];
-        var below = node is ScrollList ? Ends(node) : node.Children.SelectMany(Buttons);
-        return node is Widget button && Reaches(button) ? below.Append(button) : below;
+        var buttons = node is ScrollList ? FindButtonsInList(node) : node.Children.SelectMany(FindButtons);
+        return node is Widget button && Reaches(button) ? buttons.Append(button) : buttons;
     }
 
     /// <summary>
     /// Returns the buttons of a list, beginning with its first and its last row: owned items mostly come first, and
     /// items for sale last. In a match, it returns only one row, because the match doesn't wait.
     /// </summary>
-    IEnumerable<Widget> Ends(Node rows)
+    IEnumerable<Widget> FindButtonsInList(Node rows)
     {
-        Widget[][] all = [.. rows.Children.Select(row => Buttons(row).ToArray())
+        Widget[][] buttonsByRow = [.. rows.Children.Select(row => FindButtons(row).ToArray())
             .Where(static row => row.Length > 0)];
-        if (scene is GameScene) return all.FirstOrDefault() ?? [];
-        return all.Take(1).Concat(all.Skip(1).Reverse()).SelectMany(static row => row);
+        if (scene is GameScene) return buttonsByRow.FirstOrDefault() ?? [];
+        return buttonsByRow.Take(1).Concat(buttonsByRow.Skip(1).Reverse()).SelectMany(static row => row);
     }
 
     /// <summary>
@@ -255,34 +255,34 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     public bool Reaches(Widget button) =>
         button is { IsButton: true, IsActive: true, IsShown: true, TotalAlpha: > 0 }
             && test.App.Stage.Root.HitTest(button.Bounds.Middle) is { } hit
-            && PanelSceneTests.IsIn(hit, button);
+            && PanelSceneTests.IsInside(hit, button);
 
-    string Path(Node node)
+    string GetPath(Node node)
     {
-        if (node.Parent is not { Parent.Parent: not null } outer) return node.Name;
-        if (outer is not ScrollList) return $"{Path(outer)}/{node.Name}";
-        string other = node == outer.Children[0] ? "" : "other ";
-        return $"{Path(outer)}/{other}{node.Name}{Kind(node)}";
+        if (node.Parent is not { Parent.Parent: not null } parent) return node.Name;
+        if (parent is not ScrollList) return $"{GetPath(parent)}/{node.Name}";
+        string prefix = node == parent.Children[0] ? "" : "other ";
+        return $"{GetPath(parent)}/{prefix}{node.Name}{GetButtonNames(node)}";
     }
 
     /// <summary>Returns the names of a row's buttons, because the rows of a list may differ.</summary>
-    string Kind(Node row) =>
-        string.Concat(Buttons(row).Where(button => button != row).Select(static button => "+" + button.Name));
+    string GetButtonNames(Node row) =>
+        string.Concat(FindButtons(row).Where(button => button != row).Select(static button => "+" + button.Name));
 
-    bool usesKeys;
+    bool closesByKey;
 
     /// <summary>Closes all windows above the home screen, alternately by buttons and by Esc.</summary>
     /// <returns>the name of a window that can't be closed, or null</returns>
     public string? CloseAll()
     {
-        usesKeys = !usesKeys;
+        closesByKey = !closesByKey;
         for (int i = 0; i < MaxLayers; i++)
         {
             test.Run(.5f, .05f);                                // long enough for the waiting animation to appear
             if (test.App.Scenes.All[^1] != scene || (scene is GameScene ? !IsOpen : !Panel.IsAnyOpen(scene)))
                 return null;
-            var exit = usesKeys ? null
-                : Reached().FirstOrDefault(static open => GetPriority(open.Button) == 2).Button;
+            var exit = closesByKey ? null
+                : FindReachableButtons().FirstOrDefault(static open => GetPriority(open.Button) == 2).Button;
             if (exit != null) Tap(exit);
             else
             {
@@ -297,30 +297,31 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     /// <summary>Returns whether the player sees a new message, or sees that a request waits for its response.</summary>
     bool HasFeedback()
     {
-        int before = messagesSeen;
-        messagesSeen = test.ShownMessages.Count;
-        return messagesSeen > before || Outbox.Instance.Pending.Count > 0 || TapDataStorage.Instance.HasUnsentChanges
+        int before = seenMessageCount;
+        seenMessageCount = test.ShownMessages.Count;
+        return seenMessageCount > before || Outbox.Instance.Pending.Count > 0
+            || TapDataStorage.Instance.HasUnsentChanges
             || test.App.Scenes.All.Any(static scene => scene.Root.FindOrNull("unanswered") is { IsShown: true });
     }
 
     /// <summary>Waits until all requests have got their responses.</summary>
-    /// <param name="held">returns the number of requests whose responses the test holds back</param>
+    /// <param name="countHeldRequests">returns the number of requests whose responses the test holds back</param>
     /// <returns>whether the player saw a message</returns>
-    public async Task<bool> WaitForAnswers(Func<int>? held = null)
+    public async Task<bool> WaitForResponses(Func<int>? countHeldRequests = null)
     {
-        bool isTold = HasFeedback();
-        for (int quiet = 0; quiet < 3; quiet++)
+        bool hasMessage = HasFeedback();
+        for (int idleChecks = 0; idleChecks < 3; idleChecks++)
         {
-            bool IsStill() => Cloud.Connection.PendingRequests <= (held?.Invoke() ?? 0);
-            if (!IsStill()) quiet = 0;
-            await Wait.Until(IsStill, pause: 1);
+            bool IsIdle() => Cloud.Connection.PendingRequests <= (countHeldRequests?.Invoke() ?? 0);
+            if (!IsIdle()) idleChecks = 0;
+            await Wait.Until(IsIdle, pause: 1);
             for (int i = 0; i < 3; i++)
             {
                 test.Run(.05f, .05f);
-                isTold |= HasFeedback();
+                hasMessage |= HasFeedback();
             }
             await Task.Delay(1);                // clock: a response may start work on another thread
         }
-        return isTold;
+        return hasMessage;
     }
 }

@@ -11,40 +11,40 @@ public sealed partial class PageUpdateTests
     /// of the server. A panel that fails must override <c>OnDataChanged</c>. New panels are tested automatically.
     /// </summary>
     [Fact]
-    public void Open_page_follows_changes_and_shows_the_same_numbers_as_a_new_one() => MainLoop.Run(async () =>
+    public void Open_page_follows_changes_and_shows_the_same_numbers_as_a_reopened_page() => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
-        int turn = 0;
+        int changeNumber = 0;
         await using var account = await SampleAccount.SignIn(test.App.Preferences, interceptor: Intercept);
         var errors = new List<string>();
         foreach (string table in PageNumbers.Pages)
         {
-            var open = await PageNumbers.Open(test.App, table);
-            turn++;
-            await Change(account, turn);
+            var openPage = await PageNumbers.Open(test.App, table);
+            changeNumber++;
+            await ChangeRows(account, changeNumber);
             await PageNumbers.WaitUntilLoaded(test.App);
-            var stays = PageNumbers.ReadTexts(open);
-            var fresh = PageNumbers.ReadTexts(await PageNumbers.Open(test.App, table));
-            foreach (var (place, text) in fresh)
-                if (stays.TryGetValue(place, out var old) && old != text)
-                    errors.Add($"{place}: still \"{old}\" instead of \"{text}\"");
+            var openPageTexts = PageNumbers.ReadTexts(openPage);
+            var newPageTexts = PageNumbers.ReadTexts(await PageNumbers.Open(test.App, table));
+            foreach (var (place, text) in newPageTexts)
+                if (openPageTexts.TryGetValue(place, out var openPageText) && openPageText != text)
+                    errors.Add($"{place}: still \"{openPageText}\" instead of \"{text}\"");
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
 
         async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send)
         {
             var response = await send();
-            return envelope.Name == nameof(LoadPlayer) ? Update(response, turn) : response;
+            return envelope.Name == nameof(LoadPlayer) ? RaisePrices(response, changeNumber) : response;
         }
     });
 
     /// <summary>Raises every price and reward by this amount.</summary>
-    static Response Update(Response response, int more)
+    static Response RaisePrices(Response response, int increase)
     {
         var snapshot = CloudJson.Read<PlayerSnapshot>(response.Result);
         var rows = snapshot.Everybodys.Select(row => row with
         {
-            Updated = row.Updated + more,
+            Updated = row.Updated + increase,
             Fields = row.Class == RankLevel.Class ? row.Fields
                 : row.Fields.ToDictionary(static field => field.Key, field => Raise(field.Value))
         });
@@ -52,20 +52,21 @@ public sealed partial class PageUpdateTests
 
         JsonElement Raise(JsonElement value)
         {
-            string raised = Amount().Replace(value.GetRawText(), amount => $"{int.Parse(amount.Value) + more}");
-            return JsonSerializer.Deserialize<JsonElement>(raised);
+            string json = AmountPattern().Replace(value.GetRawText(),
+                amount => $"{int.Parse(amount.Value) + increase}");
+            return JsonSerializer.Deserialize<JsonElement>(json);
         }
     }
 
-    [GeneratedRegex("""(?<=^|"(?!level)[^"]+":"?)\d{2,}(?="?[,}]|$)""")] private static partial Regex Amount();
+    [GeneratedRegex("""(?<=^|"(?!level)[^"]+":"?)\d{2,}(?="?[,}]|$)""")] private static partial Regex AmountPattern();
 
     /// <summary>Changes the player's balances, levels and heirlooms, as another device or a match might do.</summary>
-    static async Task Change(SampleAccount account, int turn)
+    static async Task ChangeRows(SampleAccount account, int changeNumber)
     {
         string accountId = UserManager.Instance.ObjectId;
         await account.Server.OverwriteRow<Account>(accountId, row =>
         {
-            row.coin += 111 * turn;
+            row.coin += 111 * changeNumber;
             row.voucher += 7;
             row.cash += 13;
             row.changeNameCount = 9;

@@ -28,11 +28,11 @@ public sealed class PanelSceneTests
             var table = new ScreenTable(DataPath.Combine("screens"), screen);
             foreach (string? state in table.States.Prepend(null))
             {
-                var drawn = table.Tree(state);
-                var face = test.Root.Add(test.App.Screens.Build(screen, state, samples: true));
-                MakeButtons(face, drawn);
-                errors.AddRange(check.FindErrors(face).Select(error => $"{screen} {state}, {language}, {error}"));
-                face.Destroy();
+                var tree = table.Tree(state);
+                var root = test.Root.Add(test.App.Screens.Build(screen, state, samples: true));
+                MakeButtons(root, tree);
+                errors.AddRange(check.FindErrors(root).Select(error => $"{screen} {state}, {language}, {error}"));
+                root.Destroy();
             }
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
@@ -42,11 +42,11 @@ public sealed class PanelSceneTests
     /// Gives all buttons of a screen a handler. They have none without their panel. Widgets have the same order as in
     /// the table.
     /// </summary>
-    static void MakeButtons(Node node, JsonObject drawn)
+    static void MakeButtons(Node node, JsonObject tree)
     {
-        if (drawn["tap"] != null) ((Widget)node).Clicked += static () => { };
-        if (drawn["kids"] is not JsonArray kids) return;
-        foreach (var (child, own) in node.Children.Zip(kids)) MakeButtons(child, own!.AsObject());
+        if (tree["tap"] != null) ((Widget)node).Clicked += static () => { };
+        if (tree["kids"] is not JsonArray kids) return;
+        foreach (var (child, childTree) in node.Children.Zip(kids)) MakeButtons(child, childTree!.AsObject());
     }
 
     /// <summary>
@@ -55,14 +55,14 @@ public sealed class PanelSceneTests
     /// </summary>
     [Theory, Trait("Long", "")]
     [MemberData(nameof(Languages))]
-    public void Home_match_and_every_panel_fit_and_handle_every_tap(string language) =>
-        Visit(Sample.Usual, language);
+    public void Home_screen_match_and_every_panel_fit_and_handle_every_tap(string language) =>
+        CheckAllPanels(Sample.Usual, language);
 
     [Theory]
     [InlineData(Sample.Newcomer, "es")]
     [InlineData(Sample.Veteran, "pt")]
     public void Every_panel_fits_empty_lists_long_names_and_high_numbers(Sample kind, string language) =>
-        Visit(kind, language);
+        CheckAllPanels(kind, language);
 
     /// <summary>
     /// All panels, in an order that needs few matches. The panels of a match come one after the other and share the
@@ -74,35 +74,35 @@ public sealed class PanelSceneTests
         return panel is CharacterSelectionManager ? "~" : panel.GetType().Namespace;
     })];
 
-    static void Visit(Sample kind, string language) => MainLoop.Run(async () =>
+    static void CheckAllPanels(Sample kind, string language) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         test.App.OpenWebPage = static _ => { };
         await using var account = await SampleAccount.SignIn(test.App.Preferences, kind);
-        var check = new LayoutCheck(test.App) { Written = [.. account.Written] };
+        var check = new LayoutCheck(test.App) { PlayerTexts = [.. account.PlayerTexts] };
         var errors = new List<string>();
-        string where = "";
+        string step = "";
         Log.LineLogged += (kind, text) =>
         {
-            if (kind == LogKind.Error) errors.Add($"{where}: {text}");
+            if (kind == LogKind.Error) errors.Add($"{step}: {text}");
         };
         test.App.Texts.Language = language;
-        await Watch(test, check, new MainMenu(), error => errors.Add($"home, {language}, {error}"));
+        await CheckScene(test, check, new MainMenu(), error => errors.Add($"home, {language}, {error}"));
         var match = LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language);
-        await Watch(test, check, match, error => errors.Add($"match, {language}, {error}"));
+        await CheckScene(test, check, match, error => errors.Add($"match, {language}, {error}"));
         foreach (string table in tables)
-            await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}",
-                error => errors.Add($"{where}, {error}"));
+            await TapThrough(test, check, table, button => step = $"{table}, {language}, {button}",
+                error => errors.Add($"{step}, {error}"));
         Assert.True(errors.Count == 0, string.Join('\n', errors.Distinct()));
     });
 
     /// <summary>Checks the home screen, or a match with all its controls.</summary>
-    static async Task Watch(TestScene test, LayoutCheck check, Scene scene, Action<string> report)
+    static async Task CheckScene(TestScene test, LayoutCheck check, Scene scene, Action<string> report)
     {
         test.App.Scenes.Load(scene);
-        for (int i = 0; i < 30; i++) await Pass(test);
+        for (int i = 0; i < 30; i++) await WaitUntilIdle(test);
         foreach (string error in check.FindErrors(scene.Root)) report(error);
-        await Escape(test, scene, report);
+        await CloseWithEscape(test, scene, report);
     }
 
     static async Task TapThrough(TestScene test, LayoutCheck check, string table, Action<string> setStep,
@@ -120,23 +120,23 @@ public sealed class PanelSceneTests
         for (int i = 0; panel is not { IsOpen: true }; i++)
         {
             Assert.True(i < 1000, table + " never opens");
-            await Pass(test);
+            await WaitUntilIdle(test);
             panel = Panel.FindOrNull(scene, table);
         }
         var tapped = new HashSet<Node>();
         CheckLayout();
-        while (test.App.Scenes.All.Contains(scene) && Next(test.App.Stage, panel.Widgets, tapped) is { } button)
+        while (test.App.Scenes.All.Contains(scene) && FindButton(test.App.Stage, panel.Widgets, tapped) is { } button)
         {
             setStep(button.Name);
             test.App.Stage.Tap(button);
-            await Pass(test);
+            await WaitUntilIdle(test);
             if (!panel.IsOpen) panel.Open();
             CheckLayout();
         }
         setStep("close");
-        await Escape(test, scene, report);
+        await CloseWithEscape(test, scene, report);
         panel.Close();
-        await Pass(test);
+        await WaitUntilIdle(test);
         Assert.False(panel.Widgets.IsShown);
 
         void CheckLayout()
@@ -144,34 +144,34 @@ public sealed class PanelSceneTests
             test.Run(.8f, .1f);                          // until everything has slid into place
             foreach (var layer in scene.Root.Children.SkipWhile(layer => layer != panel.Widgets).ToArray())
                 foreach (string error in check.FindErrors(layer)) report(error);
-            panel.Widgets.ToFront();                     // so that windows above the panel don't hide its buttons
+            panel.Widgets.MoveToFront();                     // so that windows above the panel don't hide its buttons
         }
     }
 
     /// <summary>
     /// Returns the next button that a finger can reach and that hasn't been tapped yet. One row of a list is enough.
     /// </summary>
-    static Widget? Next(Stage stage, Node node, HashSet<Node> tapped)
+    static Widget? FindButton(Stage stage, Node node, HashSet<Node> tapped)
     {
         if (!node.Visible) return null;
         stage.UpdateLayout();
         if (node is Widget { IsButton: true, IsActive: true } button
-            && stage.Root.HitTest(button.Bounds.Middle) is { } hit
-            && IsIn(hit, button) && tapped.Add(button))
+            && stage.Root.HitTest(button.Bounds.Middle) is { } touchedNode
+            && IsInside(touchedNode, button) && tapped.Add(button))
             return button;
         foreach (var child in node is ScrollList ? node.Children.Take(1) : node.Children)
-            if (Next(stage, child, tapped) is { } found) return found;
+            if (FindButton(stage, child, tapped) is { } nextButton) return nextButton;
         return null;
     }
 
-    internal static bool IsIn(Node? node, Node outer)
+    internal static bool IsInside(Node? node, Node outer)
     {
         while (node != null && node != outer) node = node.Parent;
         return node != null;
     }
 
     /// <summary>Presses Esc until no reachable close or back button is left.</summary>
-    static async Task Escape(TestScene test, Scene scene, Action<string> report)
+    static async Task CloseWithEscape(TestScene test, Scene scene, Action<string> report)
     {
         for (int i = 0; FindExit() is { } button; i++)
         {
@@ -181,17 +181,17 @@ public sealed class PanelSceneTests
                 return;
             }
             test.App.Keys.Down(Key.Escape);
-            await Pass(test);
+            await WaitUntilIdle(test);
             test.App.Keys.Up(Key.Escape);
-            await Pass(test);
+            await WaitUntilIdle(test);
         }
 
         Widget? FindExit() => ((string[])["close", "closeBtn", "back"]).SelectMany(scene.Root.FindAll<Widget>)
-            .FirstOrDefault(button => button.IsShown && Next(test.App.Stage, button, []) == button);
+            .FirstOrDefault(button => button.IsShown && FindButton(test.App.Stage, button, []) == button);
     }
 
     /// <summary>Waits until all requests have got their responses.</summary>
-    static async Task Pass(TestScene test)
+    static async Task WaitUntilIdle(TestScene test)
     {
         do
         {

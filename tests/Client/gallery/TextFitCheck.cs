@@ -9,7 +9,7 @@ sealed class TextFitCheck(App app, Node root)
     const float MinPrintSize = 18;
 
     /// <summary>A line for each text that doesn't fit, or is printed too small to read.</summary>
-    public List<string> Narrow { get; } = [];
+    public List<string> Errors { get; } = [];
 
     public Node Part(string screen, string part) => root.Add(app.Screens.Part(screen, part));
     public Node Screen(string name) => root.Add(app.Screens.Build(name));
@@ -17,15 +17,15 @@ sealed class TextFitCheck(App app, Node root)
     public void Check(Node node, string id, IEnumerable<string> texts)
     {
         var label = node.Find<Widget>(id);
-        for (Node? up = label; up != null; up = up.Parent) up.Visible = true;
+        for (Node? ancestor = label; ancestor != null; ancestor = ancestor.Parent) ancestor.Visible = true;
         app.Stage.UpdateLayout();
         foreach (string text in texts)
         {
             label.Text = text;
             if (!label.FitsText())
-                Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} has no room for \"{text}\"");
+                Errors.Add($"{app.Texts.Language}, {node.SourceFile}: {id} has no room for \"{text}\"");
             else if (label.MinFontSize < MinPrintSize)
-                Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} prints \"{text}\" in size "
+                Errors.Add($"{app.Texts.Language}, {node.SourceFile}: {id} prints \"{text}\" in size "
                     + $"{label.MinFontSize:0.#}");
         }
     }

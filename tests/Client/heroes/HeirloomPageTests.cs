@@ -42,12 +42,12 @@ public sealed class HeirloomPageTests
     }
 
     /// <summary>Returns the player's balances and heirlooms on the server, and the number of heirloom sets.</summary>
-    static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
+    static async Task<(int Cash, int Voucher, string Levels, int Sets)> GetStoredData()
     {
         await Store.WaitForWrites();
-        var found = await Cloud.Connection.Request(new GetPlayersRows(HeirloomInventory.Class, CurrentUser.ObjectId));
+        var rows = await Cloud.Connection.Request(new GetPlayersRows(HeirloomInventory.Class, CurrentUser.ObjectId));
         var account = (await Store.GetUserData())!.As<Account>();
-        var inventory = new Row(found.Single()).As<HeirloomInventory>();
+        var inventory = new Row(rows.Single()).As<HeirloomInventory>();
         string levels = string.Join(' ', inventory.infos.Select(heirloom => $"{heirloom.level}+{heirloom.debris}"));
         return (account.cash, account.voucher, levels, inventory.inheritPageInfos.Count);
     }
@@ -58,14 +58,14 @@ public sealed class HeirloomPageTests
     [InlineData(MilkyWay, 1, 15, 400, 40, 3)]
     [InlineData(Harbour, 1, 4, 40, 4, 1)]
     [InlineData(Harbour, 9, 500, 1000, 100, 9)]
-    public void Upgrade_of_a_set_goes_as_far_as_its_parts_allow(int piece, int level, int debris, int cash,
-        int vouchers, int then)
+    public void Upgrade_of_an_heirloom_set_goes_as_far_as_its_parts_allow(int piece, int level, int debris, int cash,
+        int vouchers, int upgradedLevel)
     {
         CurrentUser.Heirlooms.infos = [new() { id = piece, level = level, debris = debris }];
         var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
         Assert.Equal((cash, vouchers), (plan.Cash, plan.Vouchers));
-        Assert.Equal((level, then), (plan.Level, plan.UpgradedLevel));
-        Assert.Equal(then == level, plan.IsNothing);
+        Assert.Equal((level, upgradedLevel), (plan.Level, plan.UpgradedLevel));
+        Assert.Equal(upgradedLevel == level, plan.IsEmpty);
     }
 
     [Theory]
@@ -73,24 +73,24 @@ public sealed class HeirloomPageTests
     [InlineData("voucherBtn", "cashBtn", false, 250, 70)]
     [InlineData("cashBtn", "cashBtn", true, 150, 80)]
     [InlineData("voucherBtn", "voucherBtn", true, 250, 70)]
-    public void Upgrade_is_paid_once_despite_repeated_presses_and_lost_answers(string press,
-        string again, bool isUnreliable, int cash, int vouchers) =>
+    public void Heirloom_upgrade_is_paid_once_despite_repeated_presses_and_lost_responses(string firstButton,
+        string secondButton, bool isUnreliable, int cash, int vouchers) =>
         TestDevice.Play(async device =>
     {
         await Open(device, 250, (Harbour, 1, 15));
         Tap(device, "oneClickUpgradeBtn");
-        device.Tap(press);
-        device.Tap(again);
+        device.Tap(firstButton);
+        device.Tap(secondButton);
         // The player changes the set before the response arrives. That mustn't affect the levels.
         _ = Store.UpdateInheritPage(0);
         await device.Until(() => CurrentUser.Heirlooms.infos[0].level > 1);
-        Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
+        Assert.Equal((cash, vouchers, "3+0", 3), await GetStoredData());
         Assert.Equal((cash, vouchers), (CurrentUser.Cash, CurrentUser.Voucher));
         Assert.Equal(3, CurrentUser.Heirlooms.infos[0].level);
     }, isUnreliable);
 
     [Fact]
-    public void Player_without_enough_vouchers_buys_some_and_gets_the_upgrade() =>
+    public void Player_without_enough_vouchers_buys_some_and_gets_the_heirloom_upgrade() =>
         PaymentTester.Run(IapMode.easy, SimulatorBehaviour.Prompt, async tester =>
     {
         await Open(tester.Device, 0, (MilkyWay, 4, 440));
@@ -98,13 +98,13 @@ public sealed class HeirloomPageTests
         Tap(tester.Device, "voucherBtn");
         Tap(tester.Device, "moneyBtn");
         await tester.Device.Until(() => CurrentUser.Heirlooms.infos[0].level == 9);
-        Assert.Equal((0, 80 + 845 - 800, "9+0", 3), await Stored());
+        Assert.Equal((0, 80 + 845 - 800, "9+0", 3), await GetStoredData());
     });
 
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Fourth_set_is_free_and_the_fifth_costs_a_hundred_tickets(bool isUnreliable) =>
+    public void Fourth_heirloom_set_is_free_and_the_fifth_costs_a_hundred_tickets(bool isUnreliable) =>
         TestDevice.Play(async device =>
     {
         var page = await Open(device, 150);
@@ -124,11 +124,11 @@ public sealed class HeirloomPageTests
         device.Screen.App.Stage.Tap(list.Children[3].Find("unlockBtn"));
         device.Screen.Run(.3f, .05f);
         device.Tap("confirmLabel");
-        Assert.Equal((50, 80, "", 5), await Stored());
+        Assert.Equal((50, 80, "", 5), await GetStoredData());
     }, isUnreliable);
 
     [Fact]
-    public void Set_name_is_cut_to_forty_characters() => TestDevice.Play(async device =>
+    public void Name_of_an_heirloom_set_is_cut_to_forty_characters() => TestDevice.Play(async device =>
     {
         var page = await Open(device, 0, (Harbour, 1, 0));
         Tap(device, "page");
@@ -143,26 +143,26 @@ public sealed class HeirloomPageTests
 
     /// <summary>The response takes long, and the player changes other sets before it arrives.</summary>
     [Fact]
-    public void Set_is_not_lost_while_it_is_being_paid_for_and_the_next_one_has_its_own_price() =>
+    public void Heirloom_set_is_not_lost_during_its_payment_and_the_next_set_has_another_price() =>
         TestDevice.Play(async device =>
     {
         var page = await Open(device, 150);
         Tap(device, "page");
         var list = (ScrollList)page.Widgets.Find("itemParent2");
-        var slow = device.Disruption = Disruption.DelayResponse(nameof(BuyHeirloomSet));
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(BuyHeirloomSet));
         TapRow(3);
         device.Tap("confirmLabel");
-        await slow.Begin();
+        await delay.WaitForRequest();
         _ = Store.UpdateInheritPage(0);                     // the player renames another set
-        await slow.End();
+        await delay.End();
         await device.Until(() => CurrentUser.Heirlooms.inheritPageInfos.Count == 4);
-        Assert.Equal((150, 80, "", 4), await Stored());
+        Assert.Equal((150, 80, "", 4), await GetStoredData());
         TapRow(4);
         await device.Server.ChangeRow<HeirloomInventory>(CurrentUser.ObjectId,
             static inventory => inventory.inheritPageInfos.Add(InheritPage.Empty));
         device.Tap("confirmLabel");                         // another device was faster, so the price has changed
-        await device.Until(() => device.HasRead(ErrorTexts.HasChanged));
-        Assert.Equal((150, 80, "", 5), await Stored());
+        await device.Until(() => device.HasShown(ErrorTexts.SituationChanged));
+        Assert.Equal((150, 80, "", 5), await GetStoredData());
 
         void TapRow(int row)
         {
@@ -175,7 +175,7 @@ public sealed class HeirloomPageTests
     [InlineData(0)]
     [InlineData(5)]
     [InlineData(30)]
-    public void Client_that_crashes_right_after_a_press_has_paid_and_upgraded_or_neither(int milliseconds) =>
+    public void Heirloom_upgrade_is_either_paid_and_granted_or_neither_if_the_client_crashes(int milliseconds) =>
         TestDevice.Play(async device =>
     {
         await Open(device, 250, (Harbour, 1, 15));
@@ -188,11 +188,11 @@ public sealed class HeirloomPageTests
         Store.ClearMemoryData();
         Assert.True(await device.Enter());
         // The server may still be working on the upgrade.
-        await device.Until(static async () => await Stored() is (250, _, "1+15", _) or (150, _, "3+0", _));
+        await device.Until(static async () => await GetStoredData() is (250, _, "1+15", _) or (150, _, "3+0", _));
     });
 
     [Fact]
-    public void Sets_are_reloaded_when_the_player_signs_in_again() => TestDevice.Play(async device =>
+    public void Heirloom_sets_are_reloaded_when_the_player_signs_in_again() => TestDevice.Play(async device =>
     {
         CurrentUser.Heirlooms.inheritPageInfos[0].name = "before";
         await device.SignIn.SignOut();
@@ -207,7 +207,7 @@ public sealed class HeirloomPageTests
     });
 
     [Fact]
-    public void Set_keeps_changes_from_another_device_when_it_is_changed_here() => TestDevice.Play(async device =>
+    public void Heirloom_set_keeps_changes_from_another_device_after_a_local_change() => TestDevice.Play(async device =>
     {
         var page = await Open(device, 0, (Harbour, 1, 1), (201, 1, 1));
         page.Close();
@@ -230,7 +230,7 @@ public sealed class HeirloomPageTests
     });
 
     [Fact]
-    public void Match_receives_every_attribute_of_a_set_and_none_of_an_empty_one()
+    public void Match_receives_every_attribute_of_an_heirloom_set_and_none_of_an_empty_set()
     {
         using var test = new TestScene();
         CurrentUser.Heirlooms.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>()
@@ -240,20 +240,20 @@ public sealed class HeirloomPageTests
             new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] },
             new() { ids = [.. new int[9]] }
         ];
-        test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
+        test.App.Scenes.Load(LocalMatch.CreateHeroSelection(MatchModeType.AIMatching, seed: 7));
         var session = MatchSimulation.Session!;
         var records = new PlayerRecords(session, test.App.Preferences);
-        records.SendFirst();
+        records.SendProfile();
         records.Choose(0, isLock: true);
         HeirloomSets.GetInheritPageInfo(CurrentUser.Heirlooms.inheritPageInfos[0].ids, out var totals);
         var expected = Enum.GetValues<AttributeType>()
             .Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0);
-        Assert.Equal(expected, Sent());
-        Assert.True(Sent().Count(value => value != 0) > 8);
+        Assert.Equal(expected, GetSentAttributes());
+        Assert.True(GetSentAttributes().Count(value => value != 0) > 8);
         records.SelectHeirloomSet(GameData.Heroes[0].HeroName, 1);
-        Assert.All(Sent(), value => Assert.Equal(0, value));
+        Assert.All(GetSentAttributes(), value => Assert.Equal(0, value));
 
-        long[] Sent()
+        long[] GetSentAttributes()
         {
             test.Run(.3f, 1 / 60f);
             var ownRecord = session.Verified.GetPlayerData(0)!;

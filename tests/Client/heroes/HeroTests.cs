@@ -104,9 +104,9 @@ public sealed class HeroTests
         var hero = Hero("圣女");
         CurrentUser.skinSelectedIndex["圣女"] = 1;
         CurrentUser.unlockSkin["圣女_1"] = isOwned;
-        test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
+        test.App.Scenes.Load(LocalMatch.CreateHeroSelection(MatchModeType.AIMatching, seed: 7));
         var records = new PlayerRecords(MatchSimulation.Session!, test.App.Preferences);
-        records.SendFirst();
+        records.SendProfile();
         test.Run(.3f, 1 / 60f);
         records.Choose(hero.Index, isLock: true);
         test.Run(.3f, 1 / 60f);

@@ -11,7 +11,7 @@ public sealed unsafe class SkillTextTests
     public void Skill_descriptions_mention_damage_that_grows_with_the_attackers_health()
     {
         using var test = new TestScene();
-        var missing = new List<string>();
+        var errors = new List<string>();
         foreach (var hero in GameData.Heroes)
         {
             string descriptions = string.Join(' ', hero.Skills.Select(skill => SkillTexts.Describe(skill, default, 1)));
@@ -26,10 +26,10 @@ public sealed unsafe class SkillTextTests
                         || effect.Stats.AttributeBonus.Field != AttributeBonus.MAXHEALTH) continue;
                     double percent = effect.Stats.AttributeBonus.MaxHealth.Value.ToDouble() * 100;
                     string share = FormattableString.Invariant($"+{percent:0.#}%");
-                    if (!descriptions.Contains(share)) missing.Add($"{prototype.Name}: {share}");
+                    if (!descriptions.Contains(share)) errors.Add($"{prototype.Name}: {share}");
                 }
             }
         }
-        Assert.Empty(missing);
+        Assert.Empty(errors);
     }
 }

@@ -13,7 +13,7 @@ public sealed class HistoryTests
     static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    static PlayerInfo Cat(string name, string id) => new()
+    static PlayerInfo Player(string name, string id) => new()
     {
         userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7",
         equipmentId = "1301/0//5/", score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9
@@ -22,7 +22,7 @@ public sealed class HistoryTests
     /// <summary>
     /// Adds a match to the player's history. Some tests pass invalid data, such as an old version may have stored.
     /// </summary>
-    static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
+    static async Task AddMatch(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
         string match = await server.ChangeRow("", MatchHistoryDetails.Class, new()
         {
@@ -42,12 +42,12 @@ public sealed class HistoryTests
     public void Match_details_show_both_teams_on_both_pages_and_a_message_for_invalid_data() =>
         TestDevice.Play(async device =>
     {
-        string own = PlayerInfo.Join([Cat("a+b", CurrentUser.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]);
-        string opponents = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
-        string bots = PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]);
-        await Play(device.Server, "12/7", own, bots);
-        await Play(device.Server, "12", opponents + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
-        await Play(device.Server, "+/+", "+nonsense", "+{\"userName\":null}");
+        string ownTeam = PlayerInfo.Join([Player("a+b", CurrentUser.ObjectId), Player("c", Sim.LobbySystem.BotUserId)]);
+        string opponents = PlayerInfo.Join([Player("<size=99>d", "x"), Player("e", "y")]);
+        string bots = PlayerInfo.Join([Player("d", Sim.LobbySystem.BotUserId), Player("e", Sim.LobbySystem.BotUserId)]);
+        await AddMatch(device.Server, "12/7", ownTeam, bots);
+        await AddMatch(device.Server, "12", opponents + "+{\"userName\":null}+{\"kda\":[", ownTeam, team: 1);
+        await AddMatch(device.Server, "+/+", "+nonsense", "+{\"userName\":null}");
         device.Show(new MainMenu());
         device.Tap("Player");
         device.Screen.Run(.5f, .05f);
@@ -60,7 +60,7 @@ public sealed class HistoryTests
 
         // The newest match is at the top.
         device.Screen.App.Stage.Tap(rows.Children[0]);
-        await device.Until(() => Says(device.Screen.App.Scenes.All[^1].Root, "暂无详细信息"));
+        await device.Until(() => ShowsText(device.Screen.App.Scenes.All[^1].Root, "暂无详细信息"));
         Assert.False(device.IsShown("FinishView"));
         Assert.Equal(3, rows.Count);
         foreach (var (row, kills) in ((int, string)[])[(1, "0 12"), (2, "12 7")])
@@ -69,32 +69,32 @@ public sealed class HistoryTests
             device.Screen.App.Stage.Tap(rows.Children[row].Find("detailBtn"));
             device.Screen.App.Stage.Tap(rows.Children[row].Find("detailBtn"));
             await device.Until(() => device.IsShown("FinishView"));
-            var numbers = Panel.GetOrCreate<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
-            string blueKills = numbers.Find<Widget>("totalKillBlue").Text;
-            string redKills = numbers.Find<Widget>("totalKillRed").Text;
+            var results = Panel.GetOrCreate<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
+            string blueKills = results.Find<Widget>("totalKillBlue").Text;
+            string redKills = results.Find<Widget>("totalKillRed").Text;
             Assert.Equal(kills, $"{blueKills} {redKills}");
-            Assert.Equal(row == 1, numbers.Find("addFriendSwitch").Visible);              // bots can't become friends
+            Assert.Equal(row == 1, results.Find("addFriendSwitch").Visible);              // bots can't become friends
             foreach (var (page, name) in ((string, string)[])[("overview", "nickname"), ("dataview", "playerName")])
             {
                 device.Tap(page + "Btn");
                 device.Screen.Run(.1f, .05f);
-                var names = numbers.Find(page).FindAll<Widget>(name).Where(widget => widget.IsShown)
+                var names = results.Find(page).FindAll<Widget>(name).Where(widget => widget.IsShown)
                     .Select(widget => widget.Text).ToArray();
                 Assert.Equal(["<color=#FFD800>a+b</color>", "<color=#83E0F5>c</color>"], names[..2]);
                 Assert.Equal(4, names.Length);
             }
-            var damage = numbers.Find("dataview").Find("damage");
+            var damage = results.Find("dataview").Find("damage");
             Assert.Equal(("900", "35.6%"), (damage.Find<Widget>("num").Text, damage.Find<Widget>("percentage").Text));
             device.Tap("backLobbyBtn");
             device.Screen.Run(.1f, .05f);
             Assert.True(history.IsOpen);
-            Assert.DoesNotContain(numbers.Parent!.Children,
+            Assert.DoesNotContain(results.Parent!.Children,
                 static page => page.IsShown && page.GetComponent<FinishView>() != null);
         }
 
-        static bool Says(Node node, string text) =>
+        static bool ShowsText(Node node, string text) =>
             node.IsShown && (node is Widget widget && widget.Text == text
-                || node.Children.Any(child => Says(child, text)));
+                || node.Children.Any(child => ShowsText(child, text)));
     });
 
     [Fact]
@@ -106,27 +106,27 @@ public sealed class HistoryTests
         device.Tap("hideRecordToggle");
         await device.Until(async () =>
             await device.Server.GetRows<PrivacySettings>(CurrentUser.ObjectId) is [{ hideRecord: true }]);
-        var shown = history.Widgets.Find<Widget>("isHidden");
-        Assert.Equal("toggle_on", shown.Look);
+        var toggle = history.Widgets.Find<Widget>("isHidden");
+        Assert.Equal("toggle_on", toggle.Look);
         // Another device changes the setting.
-        await device.GivePlayer<PrivacySettings>(static own => own.hideRecord = false);
-        await device.Until(() => shown.Look == "toggle_off");
+        await device.GivePlayer<PrivacySettings>(static settings => settings.hideRecord = false);
+        await device.Until(() => toggle.Look == "toggle_off");
     });
 
     [Fact]
-    public void Match_history_ignores_a_late_answer_for_another_player() => TestDevice.Play(async device =>
+    public void Match_history_ignores_a_late_response_for_another_player() => TestDevice.Play(async device =>
     {
-        await Play(device.Server, "12/7", "", "");
+        await AddMatch(device.Server, "12/7", "", "");
         device.Show(new MainMenu());
         var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
-        var slow = device.Disruption = Disruption.Delay($"{nameof(ListMatches)}.*{CurrentUser.ObjectId}");
+        var delay = device.Disruption = Disruption.Delay($"{nameof(ListMatches)}.*{CurrentUser.ObjectId}");
         history.Show(CurrentUser.ObjectId);
-        await slow.Begin();
+        await delay.WaitForRequest();
         history.Show("somebody");
         var rows = history.Widgets.Find<ScrollList>("parent");
-        var nothing = history.Widgets.Find("emptyContent");    // other panels have a widget with this ID, too
-        await device.Until(() => nothing.IsShown);
-        await slow.End();
+        var emptyHint = history.Widgets.Find("emptyContent");    // other panels have a widget with this ID, too
+        await device.Until(() => emptyHint.IsShown);
+        await delay.End();
         // After three more requests, the late response has arrived, too.
         for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);
         Assert.Equal(0, rows.Count);

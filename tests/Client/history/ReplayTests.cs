@@ -31,7 +31,7 @@ public sealed class ReplayTests : IDisposable
         folder.Delete(true);
     }
 
-    string[] Kept => Directory.Exists(ReplayDataManager.folderPath)
+    string[] SavedReplays => Directory.Exists(ReplayDataManager.folderPath)
         ? Directory.GetDirectories(ReplayDataManager.folderPath) : [];
 
     /// <summary>
@@ -44,27 +44,27 @@ public sealed class ReplayTests : IDisposable
         var match = MatchSimulation.Session!;
         match.SendRecord(0, LocalMatch.CreatePlayer(GameData.Heroes[3], 1, "a+b"));
         test.Run(1, Frame);
-        var end = (match.Verified.Tick, match.Verified.Checksum());
+        var lastTick = (match.Verified.Tick, match.Verified.Checksum());
         GameManager.Leave(test.App);
         GameManager.Leave(test.App);
-        return end;
+        return lastTick;
     }
 
-    sealed class Elsewhere : Scene;
+    sealed class OtherScene : Scene;
 
     [Theory]
     [InlineData(false, 0)]                                      // the player can still return to the match
     [InlineData(true, 1)]
-    public void Closing_the_window_saves_a_replay_only_if_the_match_is_over(bool isOver, int kept)
+    public void Closing_the_window_saves_a_replay_only_if_the_match_is_over(bool isOver, int replayCount)
     {
         test.App.Scenes.Load(LocalMatch.CreateScene(GameData.Heroes[3], MatchModeType.Solo, 0, seed: 5));
         test.Run(10, Frame);
         if (isOver) MatchSimulation.Send(new SurrenderCommand { IsSurrender = true });
         test.Run(1, Frame);
         Assert.Equal(isOver, MatchSimulation.Verified!.Global.Status == GamePlayStatus.Finished);
-        test.App.Scenes.Load(new Elsewhere());
+        test.App.Scenes.Load(new OtherScene());
         test.Run(Frame, Frame);
-        Assert.Equal(kept, Kept.Length);
+        Assert.Equal(replayCount, SavedReplays.Length);
     }
 
     [Fact]
@@ -73,20 +73,20 @@ public sealed class ReplayTests : IDisposable
         using var match = new TwoClients(otherTeam: 0);
         ((SimulatedLink)((RelaySession)MatchSimulation.Session!).Link).DisconnectReason = "an update";
         match.Run(.1f);
-        Assert.Single(Kept);
+        Assert.Single(SavedReplays);
     }
 
     [Fact]
     public void Newest_fifty_replays_are_kept()
     {
-        string NameOf(int number) => Path.Combine(ReplayDataManager.folderPath, $"{1_700_000_000_000 + number}");
-        for (int number = 0; number < 60; number++) Directory.CreateDirectory(NameOf(number));
-        string others = Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, "mine")).FullName;
+        string GetFolder(int number) => Path.Combine(ReplayDataManager.folderPath, $"{1_700_000_000_000 + number}");
+        for (int number = 0; number < 60; number++) Directory.CreateDirectory(GetFolder(number));
+        string otherFolder = Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, "mine")).FullName;
         PlayAndLeave(20);
-        string[] left = ReplayDataManager.Replays;
-        Assert.Equal(50, left.Length);
-        Assert.Equal((NameOf(59), NameOf(11)), (left[1], left[^1]));
-        Assert.True(Directory.Exists(others));
+        string[] replays = ReplayDataManager.Replays;
+        Assert.Equal(50, replays.Length);
+        Assert.Equal((GetFolder(59), GetFolder(11)), (replays[1], replays[^1]));
+        Assert.True(Directory.Exists(otherFolder));
     }
 
     [Fact]
@@ -94,8 +94,8 @@ public sealed class ReplayTests : IDisposable
     {
         var (tick, sum) = PlayAndLeave(20);
         Assert.Equal(["checksum.json", "db.json", "replay.json"],
-            Directory.GetFiles(Assert.Single(Kept)).Select(Path.GetFileName).Order());
-        LocalReplay.Read(Kept[0]).Play(test.App);
+            Directory.GetFiles(Assert.Single(SavedReplays)).Select(Path.GetFileName).Order());
+        LocalReplay.Read(SavedReplays[0]).Play(test.App);
         test.Run(2, Frame);
         var replay = Assert.IsType<ReplaySession>(MatchSimulation.Session);
         Assert.Equal(RunMode.Replay, MatchSimulation.Mode);
@@ -105,21 +105,21 @@ public sealed class ReplayTests : IDisposable
         test.Run(.1f, Frame);
         Assert.Equal("own", replay.Verified.Get<PlayerData>(GameManager.GetLocalPlayer()).UserId.ToString());
 
-        int at = Ticks(1);
-        Assert.Equal(60, at, 2.0);
+        int playedTicks = CountTicks(1);
+        Assert.Equal(60, playedTicks, 2.0);
         test.App.Stage.Tap("pause");
         for (int tap = 0; tap < 4; tap++) test.App.Stage.Tap("speedDropdown");          // 1.5, 2, 3, 4
-        Assert.Equal(0, Ticks(1));
+        Assert.Equal(0, CountTicks(1));
         test.App.Stage.Tap("pause");
-        Assert.Equal(240, Ticks(1), 4.0);
+        Assert.Equal(240, CountTicks(1), 4.0);
         test.App.Stage.Tap("speedDropdown");
-        Assert.Equal(30, Ticks(1), 2.0);
+        Assert.Equal(30, CountTicks(1), 2.0);
 
         var view = test.App.Scenes.All[^1].Root.GetComponentInChildren<ReplayControlView>()!;
-        double had = replay.Progress;
+        double progress = replay.Progress;
         view.OnSliderChanged(.1f);
         test.Run(Frame, Frame);
-        Assert.Equal(had, replay.Progress, .01);
+        Assert.Equal(progress, replay.Progress, .01);
         view.OnSliderChanged(1);
         test.Run(1, Frame);
         Assert.Equal((tick, sum), (replay.Verified.Tick, replay.Verified.Checksum()));
@@ -127,11 +127,11 @@ public sealed class ReplayTests : IDisposable
         Assert.Equal("录像到这里就结束了", ((Widget)toast).Text);
         Assert.DoesNotContain(errors, error => error.Contains("replay"));
 
-        int Ticks(float seconds)
+        int CountTicks(float seconds)
         {
-            int from = replay.Verified.Tick;
+            int firstTick = replay.Verified.Tick;
             test.Run(seconds, Frame);
-            return replay.Verified.Tick - from;
+            return replay.Verified.Tick - firstTick;
         }
     }
 
@@ -148,14 +148,14 @@ public sealed class ReplayTests : IDisposable
         test.Run(.5f, .05f);
         var rows = view.Widgets.Find<ScrollList>("content");
         var names = rows.Children.Where(row => row.Visible).Select(row => row.Find<Widget>("nameTxt").Text);
-        Assert.Equal([At(1798064817), At(1798064757)], names);
+        Assert.Equal([FormatTime(1798064817), FormatTime(1798064757)], names);
         foreach (string folder in Directory.GetDirectories(ReplayDataManager.folderPath))
             Assert.Throws<InvalidDataException>(() => LocalReplay.Read(folder));
         test.App.Stage.Tap(rows.Children[0].Find("deleteBtn"));
         test.Run(.1f, .05f);
-        Assert.Equal((1, 4), (rows.Count, Kept.Length));
+        Assert.Equal((1, 4), (rows.Count, SavedReplays.Length));
 
-        static string At(long seconds) =>
+        static string FormatTime(long seconds) =>
             DateTimeOffset.FromUnixTimeSeconds(seconds).LocalDateTime.ToString("MM-dd HH:mm");
     }
 }

@@ -14,9 +14,9 @@ public sealed class CustomRoomTests
     [Fact]
     public void Private_room_can_be_created_again_with_the_same_key_after_its_match() => TestDevice.Play(async device =>
     {
-        await Open(device);
-        string? first = null;
-        for (int evening = 0; evening < 2; evening++)
+        await OpenHome(device);
+        string? lastMatch = null;
+        for (int round = 0; round < 2; round++)
         {
             Menu.PlayGame((int)MatchModeType.CreateRoom);
             await device.Until(static () => Menu.IsInLobby);
@@ -28,11 +28,11 @@ public sealed class CustomRoomTests
             await device.Press("confirmLabel");
             await device.Until(static () => RunningMatches.Current != null);
             string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current!)!;
-            Assert.NotEqual(first, match);
-            first = match;
-            Game.Leave(null);
+            Assert.NotEqual(lastMatch, match);
+            lastMatch = match;
+            CurrentLobby.Leave(null);
             device.Show(new MainMenu());
-            await device.Until(static () => Game.Navigator.Here == null);
+            await device.Until(static () => CurrentLobby.Navigator.Membership == null);
         }
     });
 
@@ -41,7 +41,7 @@ public sealed class CustomRoomTests
         TestDevice.Play(async device =>
     {
         const string key = "123456";
-        await Open(device);
+        await OpenHome(device);
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby);
         Menu.CreateRoom(key);
@@ -53,9 +53,9 @@ public sealed class CustomRoomTests
         await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Game);
         MatchSimulation.Send(new SurrenderCommand { IsSurrender = true, IsAgree = true });
         await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished
-            && Game.Navigator.Here == null);
+            && CurrentLobby.Navigator.Membership == null);
         var friend = await TestFriend.SignInFriend(device);
-        var room = await friend.OpenRoom(RoomProperties.NameForKey(key), key);
+        var room = await friend.OpenRoom(RoomProperties.GetNameForCode(key), key);
         Assert.True(room.IsNew);
         Assert.True(Menu.gameHasStarted);
     });
@@ -65,7 +65,7 @@ public sealed class CustomRoomTests
     public void Match_stays_open_if_its_custom_room_closes_before_the_player_has_seen_the_end() =>
         TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby);
         Menu.CreateRoom("123456");
@@ -77,8 +77,8 @@ public sealed class CustomRoomTests
         await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Game);
         await device.Server.Change<Velmora.Server.RunningMatch>(ServerMatch.IdOf(RunningMatches.Current!)!,
             static match => match with { IsDecided = true });
-        await device.Until(static () => Game.Navigator.Here == null);
-        Assert.IsType<LobbyState.Match>(Game.State);
+        await device.Until(static () => CurrentLobby.Navigator.Membership == null);
+        Assert.IsType<LobbyState.Match>(CurrentLobby.State);
         Assert.True(Menu.gameHasStarted);
     });
 
@@ -86,11 +86,11 @@ public sealed class CustomRoomTests
     public void Private_room_cant_be_entered_with_the_key_of_another_room() => TestDevice.Play(async device =>
     {
         string[] keys = ["111111", "222222"];
-        await Open(device);
+        await OpenHome(device);
         foreach (string key in keys)
         {
             var host = await TestFriend.SignInFriend(device);
-            await host.OpenRoom(RoomProperties.NameForKey(key), key);
+            await host.OpenRoom(RoomProperties.GetNameForCode(key), key);
         }
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby && Menu.OpenRooms.Count == 2);
@@ -98,27 +98,27 @@ public sealed class CustomRoomTests
         await device.Until(() => device.IsShown("joinPrivateRoomView"));
         device.Type("joinPrivateRoomInputField", keys[1]);
         await device.Press("joinPrivateRoomBtn");
-        await device.Until(() => Menu.IsInLobby && device.HasRead("密钥错误，请重试"));
+        await device.Until(() => Menu.IsInLobby && device.HasShown("密钥错误，请重试"));
         device.Type("joinPrivateRoomInputField", keys[0]);
         await device.Press("joinPrivateRoomBtn");
-        await device.Until(() => CurrentRoom == RoomProperties.NameForKey(keys[0]));
+        await device.Until(() => CurrentRoom == RoomProperties.GetNameForCode(keys[0]));
     });
 
     [Fact]
     public void Duel_gives_the_second_player_the_free_side_and_makes_the_third_a_spectator() =>
         TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         Menu.PlayGame((int)MatchModeType.Solo);
         await device.Until(static () => CurrentRoom != null);
-        TestFriend[] both = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
-        await Task.WhenAll(both.Select(friend => friend.Enter(JoinMethod.Join, CurrentRoom)));
-        var wish = new Properties
+        TestFriend[] friends = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
+        await Task.WhenAll(friends.Select(friend => friend.Enter(JoinMethod.Join, CurrentRoom)));
+        var changes = new Properties
         {
             { PlayerProperties.WantedSide, 2 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin }
         };
-        await Task.WhenAll(both.Select(friend => friend.Write(CurrentRoom!, wish, isAboutPlayer: true)));
-        await device.Until(static () => Game.Navigator.Room!.Players
+        await Task.WhenAll(friends.Select(friend => friend.Update(CurrentRoom!, changes, isAboutPlayer: true)));
+        await device.Until(static () => CurrentLobby.Navigator.Room!.Players
             .Select(static player => player.Properties.Get(PlayerProperties.Side, -1)).Order()
             .SequenceEqual([0, 1, 2]));
     });
@@ -127,7 +127,7 @@ public sealed class CustomRoomTests
     public void Room_chat_of_a_player_blocked_by_the_host_is_visible_only_to_that_player() =>
         TestDevice.Play(async device =>
     {
-        var host = await JoinSomebody(device);
+        var host = await JoinOtherPlayer(device);
         await device.Until(static () => CurrentRoom == "open");
         await host.Block(CurrentUser.ObjectId);
         Menu.SendChat("miau");
@@ -138,13 +138,13 @@ public sealed class CustomRoomTests
     [Fact]
     public void Room_chat_hides_messages_from_players_whom_the_reader_has_blocked() => TestDevice.Play(async device =>
     {
-        var host = await JoinSomebody(device);
+        var host = await JoinOtherPlayer(device);
         var other = await TestFriend.SignInFriend(device);
         await device.Until(static () => CurrentRoom == "open");
         UserManager.Instance.friendBlockList.Add(host.Id);
         await other.Enter(JoinMethod.Join, "open");
-        await host.Write("open", new() { { PlayerProperties.ChatText, "grr" } }, isAboutPlayer: true);
-        await other.Write("open", new() { { PlayerProperties.ChatText, "miau" } }, isAboutPlayer: true);
+        await host.Update("open", new() { { PlayerProperties.ChatText, "grr" } }, isAboutPlayer: true);
+        await other.Update("open", new() { { PlayerProperties.ChatText, "miau" } }, isAboutPlayer: true);
         await device.Until(static () =>
             Menu.RoomTalk.Any(static line => line.EndsWith("miau", StringComparison.Ordinal)));
         Assert.Single(Menu.RoomTalk);
@@ -153,7 +153,7 @@ public sealed class CustomRoomTests
     [Fact]
     public void Custom_room_keeps_its_settings_when_the_host_leaves() => TestDevice.Play(async device =>
     {
-        var host = await JoinSomebody(device);
+        var host = await JoinOtherPlayer(device);
         await device.Until(static () => CurrentRoom == "open");
         await host.Leave("open");
         await device.Until(static () => MenuManager.IsMaster);
@@ -167,10 +167,10 @@ public sealed class CustomRoomTests
     public void Spectator_who_stops_watching_returns_to_the_room_until_its_players_have_left() =>
         TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         var host = await TestFriend.SignInFriend(device);
         await host.OpenRoom("open");
-        await host.Write("open",
+        await host.Update("open",
             new() { { PlayerProperties.WantedSide, 0 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } },
             isAboutPlayer: true);
         Menu.PlayGame((int)MatchModeType.CreateRoom);
@@ -179,7 +179,7 @@ public sealed class CustomRoomTests
         await device.Until(static () => Menu.CountTeam(0) + Menu.CountTeam(1) == 2);
         Menu.SwitchObserver();
         await device.Until(static () => Menu.TeamID == MenuManager.ObserverTeamId);
-        await host.Write("open", new() { { RoomProperties.HasStarted, true } });
+        await host.Update("open", new() { { RoomProperties.HasStarted, true } });
         await device.Until(static () => RunningMatches.Current != null);
         GameManager.StopWatching(device.Screen.App);
         await device.Until(static () => Menu.Page == MenuPage.Room && CurrentRoom == "open"
@@ -193,14 +193,14 @@ public sealed class CustomRoomTests
     public void Private_room_cant_be_entered_while_its_match_runs() => TestDevice.Play(async device =>
     {
         const string key = "123456";
-        await Open(device);
+        await OpenHome(device);
         var host = await TestFriend.SignInFriend(device);
-        await host.OpenRoom(RoomProperties.NameForKey(key), key);
-        await host.Write(RoomProperties.NameForKey(key), new() { { RoomProperties.HasStarted, true } });
+        await host.OpenRoom(RoomProperties.GetNameForCode(key), key);
+        await host.Update(RoomProperties.GetNameForCode(key), new() { { RoomProperties.HasStarted, true } });
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby);
         Menu.JoinByKey(key, "");
-        await device.Until(() => device.HasRead("该房间已开始游戏") && Menu.IsInLobby);
+        await device.Until(() => device.HasShown("该房间已开始游戏") && Menu.IsInLobby);
         Assert.Null(RunningMatches.Current);
     });
 
@@ -208,19 +208,19 @@ public sealed class CustomRoomTests
     public void Hero_choice_doesnt_need_the_host_and_survives_a_restart_of_the_client() =>
         TestDevice.Play(async device =>
     {
-        var host = await JoinSomebody(device);
+        var host = await JoinOtherPlayer(device);
         await device.Until(static () => Menu.CountTeam(0) == 1);
-        await host.Write("open", new() { { RoomProperties.HasStarted, true } });
+        await host.Update("open", new() { { RoomProperties.HasStarted, true } });
         await device.Until(static () => RunningMatches.Current?.Verified.GetPlayerData(0) != null);
         var choice = device.Screen.App.Scenes.All[^1].Root.GetComponentInChildren<CharacterSelectionManager>()!;
-        int wanted = Array.FindIndex(GameData.Heroes, static hero => HeroCollection.Owns(hero));
-        choice.OnHeroSelection(wanted, isLock: false, playSound: false);
-        await device.Until(() => RunningMatches.Current!.Verified.GetPlayerData(0)!.HeroIndex == wanted);
+        int heroIndex = Array.FindIndex(GameData.Heroes, static hero => HeroCollection.Owns(hero));
+        choice.OnHeroSelection(heroIndex, isLock: false, playSound: false);
+        await device.Until(() => RunningMatches.Current!.Verified.GetPlayerData(0)!.HeroIndex == heroIndex);
         device.Show(new MainMenu());                                                 // as after a restart of the client
         await device.Until(() =>
         {
             var scene = device.Screen.App.Scenes.All[^1];
-            return scene.Root.GetComponentInChildren<CharacterSelectionManager>()?.CurrentHeroIndex == wanted;
+            return scene.Root.GetComponentInChildren<CharacterSelectionManager>()?.CurrentHeroIndex == heroIndex;
         }, "the hero is still chosen");
     });
 
@@ -249,6 +249,6 @@ public sealed class CustomRoomTests
         Menu.PlayGame((int)MatchModeType.Solo);
         await device.Until(static () => Menu.CountTeam(0) + Menu.CountTeam(1) == 1);
         Menu.StartGame();
-        await device.Until(static () => Game.State is LobbyState.Match);
+        await device.Until(static () => CurrentLobby.State is LobbyState.Match);
     });
 }

@@ -18,16 +18,16 @@ public sealed class HomeTests
     [InlineData("  Mimi ", "Mimi")]
     [InlineData("abcdefghijklmnopq😺😺", "abcdefghijklmnopq😺")]
     [InlineData(null, "")]
-    public void Player_name_is_truncated_at_its_maximum_width_and_never_within_a_character(string? typed,
-        string kept) =>
-        Assert.Equal(kept, PlayerName.Truncate(typed));
+    public void Player_name_is_truncated_at_its_maximum_width_and_never_within_a_character(string? typedName,
+        string truncatedName) =>
+        Assert.Equal(truncatedName, PlayerName.Truncate(typedName));
 
     [Fact]
-    public void Friend_request_is_repeated_after_a_rate_limit_and_shows_when_a_list_is_full() =>
+    public void Friend_request_is_repeated_after_a_rate_limit_and_tells_the_player_if_a_list_is_full() =>
         TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        var (mimi, user) = await device.Server.Enter();
+        var (connection, user) = await device.Server.Enter();
         int requestCount = 0;
         device.Disruption = new(nameof(AskFriendship), times: 3)
         {
@@ -35,10 +35,10 @@ public sealed class HomeTests
                 throw new CloudException(++requestCount < 3 ? CloudError.RateLimited : CloudError.TooLarge, "no")
         };
         TapFriendsAPI.Instance.AddFriend(user.Id);
-        await device.Until(() => device.HasRead(ErrorTexts.TooMuch));
-        await device.Until(() => device.HasRead(ErrorTexts.IsFull));
+        await device.Until(() => device.HasShown(ErrorTexts.TooManyRequests));
+        await device.Until(() => device.HasShown(ErrorTexts.LimitReached));
         TapFriendsAPI.Instance.AddFriend(user.Id);
-        await device.Until(async () => (await mimi.Request(new ListFriendRequests(0, 9))).Length == 1);
+        await device.Until(async () => (await connection.Request(new ListFriendRequests(0, 9))).Length == 1);
     });
 
     [Fact]
@@ -59,14 +59,14 @@ public sealed class HomeTests
     [Fact]
     public void Shop_opens_after_a_double_tap_while_the_account_is_being_loaded() => TestDevice.Run(async device =>
     {
-        var slow = device.Disruption = Disruption.Delay("");
-        var record = device.Enter();
+        var delay = device.Disruption = Disruption.Delay("");
+        var entering = device.Enter();
         var home = new MainMenu();
         device.Show(home);
         device.Tap("shopBtn");
         device.Tap("shopBtn");
-        await slow.End();
-        Assert.True(await record);
+        await delay.End();
+        Assert.True(await entering);
         await device.Until(() => Panel.FindOrNull(home, "shop") is { IsOpen: true });
     });
 
@@ -97,7 +97,7 @@ public sealed class HomeTests
         await device.GivePlayer((Credit credit) => credit.creditScore = 50);
         device.Show(new MainMenu());
         MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Matching);
-        await device.Until(() => device.HasRead("信誉分小于60分，无法进行匹配"));
+        await device.Until(() => device.HasShown("信誉分小于60分，无法进行匹配"));
     });
 
     [Fact]
@@ -105,12 +105,12 @@ public sealed class HomeTests
     {
         await device.GivePlayer((MonthlyCard card) => card.endTime = DateTimeUtil.GetBeiJingTime().Date.AddDays(3));
         device.Show(new MainMenu());
-        await Reads(days: "3", credit: "100");
+        await WaitForTexts(days: "3", credit: "100");
         await device.GivePlayer((Credit credit) => credit.creditScore = 70);
-        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddDays(1):O}");
-        await Reads(days: "2", credit: "82");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{DateTime.UtcNow.AddDays(1):O}");
+        await WaitForTexts(days: "2", credit: "82");
 
-        Task Reads(string days, string credit) =>
+        Task WaitForTexts(string days, string credit) =>
             device.Until(() => Text("monthlyCardRemainder").Contains(days) && Text("creditScoreTxt").Contains(credit));
         string Text(string id) => device.Screen.App.Scenes.All[^1].Root.Find<Widget>(id).Text;
     });
@@ -159,23 +159,23 @@ public sealed class HomeTests
     [Fact]
     public void Home_screens_are_garbage_collected_after_they_were_closed() => TestDevice.Play(async device =>
     {
-        var left = new List<WeakReference>();
+        var homeScreens = new List<WeakReference>();
         for (int i = 0; i < 5; i++)
         {
-            Visit(device, left);
+            Visit(device, homeScreens);
             await device.Until(static () => Cloud.Connection.PendingRequests == 0);
         }
         await device.Until(() =>
         {
             GC.Collect();
-            return left.Count(home => home.IsAlive) <= 1;            // the last home screen is open
+            return homeScreens.Count(home => home.IsAlive) <= 1;            // the last home screen is open
         });
     });
 
-    static void Visit(TestDevice device, List<WeakReference> left)
+    static void Visit(TestDevice device, List<WeakReference> homeScreens)
     {
         var home = new MainMenu();
-        left.Add(new(home));
+        homeScreens.Add(new(home));
         device.Show(home);
         device.Tap("play");
         device.Screen.Run(.3f, .05f);
@@ -201,7 +201,7 @@ public sealed class HomeTests
         ];
         foreach (string invitation in invalid) await SendPresence("inviteable", invitation);
         await SendPresence("declined", CurrentUser.ObjectId);
-        await device.Until(() => device.HasRead("现在来不了"));
+        await device.Until(() => device.HasShown("现在来不了"));
         Assert.Null(device.Screen.App.Stage.Root.FindOrNull("invitation"));
         await SendPresence("inviteable", $"room/{CurrentUser.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
@@ -229,7 +229,7 @@ public sealed class HomeTests
         TestDevice.Play(async device =>
     {
         bool hasRequested = false;
-        device.Answered = request => hasRequested |= request.Name == nameof(ListFriendRequests);
+        device.ResponseArrived = request => hasRequested |= request.Name == nameof(ListFriendRequests);
         var home = new MainMenu();
         device.Show(home);
         var dot = home.Root.Find("friendsBtn").Find("redDot");
@@ -253,38 +253,39 @@ public sealed class HomeTests
         device.Show(home);
         string before = CurrentUser.UserName;
         device.Tap("toggleRank");
-        var ranked = home.Root.Find<ScrollList>("friendStateContent");
-        await device.Until(() => ranked.Count == 1);
+        var rankedFriends = home.Root.Find<ScrollList>("friendStateContent");
+        await device.Until(() => rankedFriends.Count == 1);
         var (_, other) = await device.Server.Enter();
         await device.Server.InsertRow(Account.Class, other.Id, new { userName = "Taken", userId = other.Id });
-        foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", "Bitch", "毛\u3000线", "毛\u200B线", "Taken"])
+        foreach (string invalidName in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", "Bitch", "毛\u3000线", "毛\u200B线",
+            "Taken"])
         {
-            await Rename(refused);
+            await Rename(invalidName);
             Assert.Equal(before, CurrentUser.UserName);
             Assert.True(NewNameView.GetOrCreate(home).IsShown);
             Assert.True(device.Screen.App.Keys.IsTyping);
             device.Tap("nameCancel");
         }
-        foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
+        foreach (var (name, price, quota) in ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
         {
             await device.Server.ChangeRow(CurrentUser.ObjectId,
-                (Account account) => account.freeChangeNameCount = free);
+                (Account account) => account.freeChangeNameCount = quota);
             await Rename(name);
             device.Tap("confirmLabel");
             await device.Until(() => home.Root.Find<Widget>("NameText").Text == name);
             await TapDataStorage.Instance.WaitForWrites();
-            vouchers -= costs;
+            vouchers -= price;
             Assert.Equal(vouchers, await TapDataStorage.Instance.GetVoucher());
-            FriendRecord[] found = [];
+            FriendRecord[] foundPlayers = [];
             await Wait.Until(async () =>
             {
-                found = (await TapFriendsAPI.Instance.SearchUserByName(name))!;
-                return found.Length > 0;
+                foundPlayers = (await TapFriendsAPI.Instance.SearchUserByName(name))!;
+                return foundPlayers.Length > 0;
             });
-            Assert.Equal(CurrentUser.ObjectId, Assert.Single(found).User.Id);
+            Assert.Equal(CurrentUser.ObjectId, Assert.Single(foundPlayers).User.Id);
             device.Screen.Run(.1f, .05f);
         }
-        device.Screen.App.Stage.Tap(ranked.Children[0]);
+        device.Screen.App.Stage.Tap(rankedFriends.Children[0]);
         var card = Panel.GetOrCreate<PlayerDetails>(home).Widgets;
         await device.Until(() => card.Find<Widget>("cardNameTxt").Text == "Tom");
         Panel.CloseAll(home);

@@ -13,44 +13,44 @@ static class LobbySteps
     /// The number of matches that an experienced player has played. Their searches wait longest for other players
     /// before bots join.
     /// </summary>
-    public const int Countless = 1_000_000;
+    public const int ManyMatches = 1_000_000;
 
     const int MaxRank = 26;
 
     public static UserManager CurrentUser => UserManager.Instance;
     public static MenuManager Menu => MenuManager.Instance!;
-    public static GameLobby Game => GameLobby.Instance;
-    public static string? CurrentRoom => Game.Navigator.Room?.Name;
+    public static GameLobby CurrentLobby => GameLobby.Instance;
+    public static string? CurrentRoom => CurrentLobby.Navigator.Room?.Name;
 
     /// <summary>Opens the home screen for a player who may meet others.</summary>
-    public static async Task Open(TestDevice device, int level = MatchLevel.MaxLevel, int played = Countless)
+    public static async Task OpenHome(TestDevice device, int level = MatchLevel.MaxLevel, int matchCount = ManyMatches)
     {
         CurrentUser.isCompletedNoviceGuidance = true;
         await device.GivePlayer((PlayerRank rank) => rank.level = MaxRank);
-        await device.GivePlayer(MatchStatistics.Class, Experience(level, played));
+        await device.GivePlayer(MatchStatistics.Class, CreateMatchStatistics(level, matchCount));
         device.Show(new MainMenu());
         ConnectionBanner.ShowIn(device.Screen.App);
     }
 
-    public static Fields Experience(int level, int played) =>
-        new() { ["matchData"] = new Dictionary<string, int> { ["totalField"] = played, ["level"] = level } };
+    public static Fields CreateMatchStatistics(int level, int matchCount) =>
+        new() { ["matchData"] = new Dictionary<string, int> { ["totalField"] = matchCount, ["level"] = level } };
 
     /// <summary>Signs in a friend and invites them to the player's team room, which they enter.</summary>
-    public static async Task<TestFriend> InviteFriend(TestDevice device, int played = Countless)
+    public static async Task<TestFriend> InviteFriend(TestDevice device, int matchCount = ManyMatches)
     {
-        var friend = await TestFriend.SignInFriend(device, played);
-        var home = Game.Navigator.Room!;
+        var friend = await TestFriend.SignInFriend(device, matchCount);
+        var home = CurrentLobby.Navigator.Room!;
         var error = await Assert.ThrowsAsync<CloudException>(() => friend.Enter(JoinMethod.Join, home.Name));
         Assert.Equal((int)JoinFailure.GameClosed, error.Code);
-        home.SetProperties(new() { { RoomProperties.Invited, [friend.Id] } });
+        home.SetProperties(new() { { RoomProperties.InvitedPlayers, [friend.Id] } });
         await device.Until(() => friend.CanEnter(home.Name));
         return friend;
     }
 
     /// <summary>Opens the player's team room, from where a search can begin, and returns its name.</summary>
-    public static async Task<string> Gather(TestDevice device, int played = Countless)
+    public static async Task<string> OpenTeamRoom(TestDevice device, int matchCount = ManyMatches)
     {
-        await Open(device, played: played);
+        await OpenHome(device, matchCount: matchCount);
         Menu.PlayGame((int)MatchModeType.Matching);
         Menu.PlayGame((int)MatchModeType.Matching);                               // the second tap opens no second room
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
@@ -58,9 +58,9 @@ static class LobbySteps
     }
 
     /// <summary>Starts to enter the open room of another player, and returns that player.</summary>
-    public static async Task<TestFriend> JoinSomebody(TestDevice device)
+    public static async Task<TestFriend> JoinOtherPlayer(TestDevice device)
     {
-        await Open(device);
+        await OpenHome(device);
         var host = await TestFriend.SignInFriend(device);
         await host.OpenRoom("open");
         Menu.PlayGame((int)MatchModeType.CreateRoom);
@@ -73,7 +73,7 @@ static class LobbySteps
     /// <returns>the team room, the search room, and the friend</returns>
     public static async Task<(string Home, string Search, TestFriend Friend)> Search(TestDevice device)
     {
-        string home = await Gather(device);
+        string home = await OpenTeamRoom(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
@@ -87,18 +87,18 @@ static class LobbySteps
     /// <summary>Waits until the player has a seat in a search room, and returns its name.</summary>
     public static async Task<string> FindSearchRoom(TestDevice device, string player)
     {
-        var found = device.Server.FindSearchRoom(player);
-        await device.Until(() => found.IsCompleted);
-        return await found;
+        var search = device.Server.FindSearchRoom(player);
+        await device.Until(() => search.IsCompleted);
+        return await search;
     }
 
-    public static void ChooseLanguage(App app) => app.Scenes.Load(new LoginScene());
+    public static void OpenLogin(App app) => app.Scenes.Load(new LoginScene());
 
     public static void OpenReplay(App app)
     {
-        var old = new Relay(new MatchRules());
-        for (int tick = 0; tick < 900; tick++) old.Close();
+        var relay = new Relay(new MatchRules());
+        for (int tick = 0; tick < 900; tick++) relay.CloseTick();
         var match = GameData.Content.NewMatch(GameData.Content.NewConfig());
-        app.Scenes.Load(new GameScene(new ReplaySession(match, old.Log)));
+        app.Scenes.Load(new GameScene(new ReplaySession(match, relay.Log)));
     }
 }

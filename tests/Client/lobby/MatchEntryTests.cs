@@ -27,9 +27,9 @@ public sealed class MatchEntryTests
     [Fact]
     public void First_match_of_a_new_player_starts_at_once() => TestDevice.Play(async device =>
     {
-        await Gather(device, played: 0);
+        await OpenTeamRoom(device, matchCount: 0);
         Menu.Team.OnStartMatching();
-        await device.Until(static () => Game.State is LobbyState.Match);
+        await device.Until(static () => CurrentLobby.State is LobbyState.Match);
     });
 
     [Fact]
@@ -38,16 +38,16 @@ public sealed class MatchEntryTests
     {
         var stranger = await TestFriend.SignInFriend(device);
         await stranger.Search();
-        string first = await FindSearchRoom(device, stranger.Id);
-        var newcomer = await TestFriend.SignInFriend(device, played: 2);
+        string strangersRoom = await FindSearchRoom(device, stranger.Id);
+        var newcomer = await TestFriend.SignInFriend(device, matchCount: 2);
         await newcomer.Search();
-        Assert.NotEqual(first, await FindSearchRoom(device, newcomer.Id));
-        await Gather(device);
-        var friend = await InviteFriend(device, played: 2);
+        Assert.NotEqual(strangersRoom, await FindSearchRoom(device, newcomer.Id));
+        await OpenTeamRoom(device);
+        var friend = await InviteFriend(device, matchCount: 2);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         string search = await FindSearchRoom(device, CurrentUser.ObjectId);
-        Assert.NotEqual(first, search);
+        Assert.NotEqual(strangersRoom, search);
         Assert.Equal(search, await FindSearchRoom(device, friend.Id));
     });
 
@@ -55,7 +55,7 @@ public sealed class MatchEntryTests
     public void Team_search_doesnt_start_while_a_member_is_suspended_and_shows_the_remaining_time() =>
         TestDevice.Play(async device =>
     {
-        await Gather(device);
+        await OpenTeamRoom(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         await device.Server.ChangeRow(friend.Id, Suspension.Class,
@@ -65,7 +65,7 @@ public sealed class MatchEntryTests
         {
             // On a busy machine, the client may have been offline for a moment, so the player taps again.
             if (!Menu.isMatching) Menu.Team.OnStartMatching();
-            return device.HasRead("还要等0");
+            return device.HasShown("还要等0");
         });
         await device.Until(static () => !Menu.isMatching);
     });
@@ -73,7 +73,7 @@ public sealed class MatchEntryTests
     [Fact]
     public void Search_survives_a_restart_of_the_server() => TestDevice.Play(async device =>
     {
-        await Gather(device);
+        await OpenTeamRoom(device);
         Menu.Team.OnStartMatching();
         string search = await FindSearchRoom(device, CurrentUser.ObjectId);
         await device.Server.Restart();
@@ -86,19 +86,19 @@ public sealed class MatchEntryTests
     [Fact]
     public void Search_with_outdated_rules_asks_the_player_to_update() => TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         device.Disruption = Disruption.Refuse(nameof(JoinRoom), CloudError.Outdated);
         Menu.AIMatchPlay();
-        await device.Until(() => Menu.IsAtHome && device.HasRead(ErrorTexts.Outdated));
+        await device.Until(() => Menu.IsAtHome && device.HasShown(ErrorTexts.Outdated));
     });
 
     [Fact]
     public void Search_continues_while_another_scene_is_shown() => TestDevice.Play(async device =>
     {
         var (home, _, _) = await Search(device);
-        foreach (var elsewhere in (Action<App>[])[LayoutEditorSession.Begin, ChooseLanguage, OpenReplay])
+        foreach (var openOtherScene in (Action<App>[])[LayoutEditorSession.Begin, OpenLogin, OpenReplay])
         {
-            elsewhere(device.Screen.App);
+            openOtherScene(device.Screen.App);
             device.Screen.Run(.2f, .05f);
             Assert.Null(MenuManager.Instance);
             UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
@@ -112,15 +112,15 @@ public sealed class MatchEntryTests
     [Fact]
     public void Match_opens_when_it_is_found_whichever_scene_is_shown() => TestDevice.Play(async device =>
     {
-        await Open(device);
-        foreach (var elsewhere in (Action<App>[])[ChooseLanguage, OpenReplay])
+        await OpenHome(device);
+        foreach (var openOtherScene in (Action<App>[])[OpenLogin, OpenReplay])
         {
             Menu.AIMatchPlay();
             await device.Until(static () => Menu.isMatching);
-            elsewhere(device.Screen.App);
+            openOtherScene(device.Screen.App);
             await device.Until(static () => ServerMatch.IdOf(RunningMatches.Current) != "");
             GameManager.Leave(device.Screen.App);
-            await device.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null);
+            await device.Until(static () => Menu.IsAtHome && CurrentLobby.Navigator.Membership == null);
         }
     });
 
@@ -128,17 +128,17 @@ public sealed class MatchEntryTests
     public void Entering_a_match_is_repeated_after_a_rate_limit() => TestDevice.Play(async device =>
     {
         device.Disruption = Disruption.Refuse(nameof(EnterMatch), CloudError.RateLimited, times: 2);
-        await Gather(device, played: 0);
+        await OpenTeamRoom(device, matchCount: 0);
         Menu.Team.OnStartMatching();
         await device.Until(static () => RunningMatches.Current != null);
     });
 
     [Fact]
-    public void Match_of_others_starts_without_a_team_whose_member_is_offline_and_the_team_searches_on() =>
+    public void Match_starts_without_a_team_whose_member_is_offline_and_that_team_continues_to_search() =>
         TestDevice.Play(async device =>
     {
         var (home, room, friend) = await Search(device);
-        await friend.Leave(home, comesBack: true);
+        await friend.Leave(home, willReturn: true);
         TestFriend[] strangers =
         [
             await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device),
@@ -156,7 +156,7 @@ public sealed class MatchEntryTests
     [Fact]
     public void Search_can_be_cancelled_before_it_has_a_room() => TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         Menu.AIMatchPlay();
         await device.Until(static () => Menu.PopUp.IsShown);
         Menu.PopUp.Cancel();
@@ -169,7 +169,7 @@ public sealed class MatchEntryTests
     public void Search_cancelled_just_as_its_match_starts_still_leads_into_the_match() =>
         TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         var other = await TestFriend.SignInFriend(device);
         Menu.AIMatchPlay();
         string room = await FindSearchRoom(device, CurrentUser.ObjectId);
@@ -177,7 +177,7 @@ public sealed class MatchEntryTests
         // This client is paused, so it doesn't notice that the match starts.
         await Wait.Until(() =>
         {
-            device.Time.Passing.KeepRunning();
+            device.ServerTime.MatchTime.KeepRunning();
             return other.HasReceived(home, properties => properties.Get(RoomProperties.Match) == room);
         });
         Menu.PopUp.Cancel();
@@ -189,16 +189,16 @@ public sealed class MatchEntryTests
     public void Mode_tapped_on_a_slow_connection_doesnt_start_after_another_page_was_opened() =>
         TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         var scene = device.Screen.App.Scenes.All[0];
         var modes = Panel.GetOrCreate(scene, "modes")!;
         modes.Open();
-        var slow = device.Disruption = Disruption.Delay(nameof(GetCurrentMatch));
+        var delay = device.Disruption = Disruption.Delay(nameof(GetCurrentMatch));
         await device.Press("aiMatchingBtn");
         device.Screen.Run(.2f, .05f);
         modes.Close();
         Panel.GetOrCreate(scene, "shop")!.Open();
-        await slow.End();
+        await delay.End();
         await device.Until(static () => Cloud.Connection.PendingRequests == 0);
         device.Screen.Run(.5f, .05f);
         Assert.True(Menu.IsAtHome);
@@ -212,7 +212,7 @@ public sealed class MatchEntryTests
             account.cash = 100;
             account.unlockHero = "abcdef".ToDictionary(static hero => $"{hero}", static _ => true);
         });
-        await Open(device);
+        await OpenHome(device);
         Menu.LadderMatching();
         await device.Until(() => device.IsShown("confirmLabel"));
         Assert.True(Menu.IsAtHome);
@@ -230,11 +230,11 @@ public sealed class MatchEntryTests
             new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
                 ["suspensionCount"] = 31 });
         await device.SignIn.SignOut();
-        var slow = device.Disruption = Disruption.Delay(nameof(LoadPlayer));
+        var delay = device.Disruption = Disruption.Delay(nameof(LoadPlayer));
         var entering = device.Enter();
         device.Show(new MainMenu());
         Menu.PlayGame((int)MatchModeType.Matching);
-        await slow.End();
+        await delay.End();
         Assert.True(await entering);
         await device.Until(() => device.IsShown("suspension"));
         Assert.True(Menu.IsAtHome);
@@ -245,11 +245,11 @@ public sealed class MatchEntryTests
     public void Suspension_that_the_client_doesnt_know_yet_is_shown_when_the_search_is_refused() =>
         TestDevice.Play(async device =>
     {
-        await Gather(device);
+        await OpenTeamRoom(device);
         await Suspend(device, CurrentUser.ObjectId, seconds: 3600, count: 31);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.IsShown("suspension"));
-        Assert.False(device.HasRead(ErrorTexts.IsBusy));
+        Assert.False(device.HasShown(ErrorTexts.ServerBusy));
     });
 
     /// <param name="count">how often the player has been suspended, including this time</param>
@@ -264,14 +264,14 @@ public sealed class MatchEntryTests
     [Fact]
     public void Idle_player_in_a_search_room_doesnt_block_the_match_of_others() => TestDevice.Play(async device =>
     {
-        await Open(device, level: 1);
-        var idler = await TestFriend.SignInFriend(device);
-        await device.Server.ChangeRow(idler.Id, MatchStatistics.Class, Experience(1, Countless));
-        await idler.Search();
-        string idleRoom = await FindSearchRoom(device, idler.Id);
+        await OpenHome(device, level: 1);
+        var idlePlayer = await TestFriend.SignInFriend(device);
+        await device.Server.ChangeRow(idlePlayer.Id, MatchStatistics.Class, CreateMatchStatistics(1, ManyMatches));
+        await idlePlayer.Search();
+        string idleRoom = await FindSearchRoom(device, idlePlayer.Id);
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart);
         Menu.Team.OnStartMatching();
-        await device.Until(() => Game.State is LobbyState.Match { Room: var match } && match == idleRoom);
+        await device.Until(() => CurrentLobby.State is LobbyState.Match { Room: var match } && match == idleRoom);
     });
 }

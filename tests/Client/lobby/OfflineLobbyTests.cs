@@ -14,7 +14,7 @@ public sealed class OfflineLobbyTests
     public void Chat_sent_offline_arrives_once_and_starting_a_search_offline_shows_an_error() =>
         TestDevice.Play(async device =>
     {
-        string room = await Gather(device);
+        string room = await OpenTeamRoom(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.SendChat("one");
@@ -25,29 +25,29 @@ public sealed class OfflineLobbyTests
         await device.Until(() => device.IsShown("lineBand"));
         Menu.SendChat("four");
         Assert.Contains("four", Menu.RoomTalk[^1]);
-        await friend.Write(room, new() { { PlayerProperties.ChatText, "miau" } }, isAboutPlayer: true);
+        await friend.Update(room, new() { { PlayerProperties.ChatText, "miau" } }, isAboutPlayer: true);
         Menu.Team.OnStartMatching();
-        await device.Until(() => device.HasRead(ErrorTexts.NoConnection));
+        await device.Until(() => device.HasShown(ErrorTexts.NoConnection));
         device.IsOffline = false;
         await device.Until(() => CurrentRoom == room
             && !Menu.RoomTalk.Any(static line => line.EndsWith("</color>", StringComparison.Ordinal)));
-        string[] all = [.. Menu.RoomTalk.Select(static line => line.Split("</color>")[^1])];
-        Assert.Equal(["one", "two", "three", "four"], all.Where(static line => line != "miau"));
-        Assert.Contains("miau", all);
-        Assert.Equal(all, await friend.GetMessages(room));
+        string[] messages = [.. Menu.RoomTalk.Select(static line => line.Split("</color>")[^1])];
+        Assert.Equal(["one", "two", "three", "four"], messages.Where(static line => line != "miau"));
+        Assert.Contains("miau", messages);
+        Assert.Equal(messages, await friend.GetMessages(room));
     });
 
     [Fact]
     public void Room_buttons_pressed_as_the_connection_breaks_show_an_error_or_take_effect_after_reconnecting() =>
         TestDevice.Play(async device =>
     {
-        var pressed = new SortedSet<string>(StringComparer.Ordinal);
+        var pressedButtons = new SortedSet<string>(StringComparer.Ordinal);
         var (connection, friend) = await device.AddFriend();
         await connection.Request(new SetPresence(true, new() { ["appVersion"] = MenuManager.matchVersion }));
         var invitedFriend = await TestFriend.SignInFriend(device);
-        string room = await Gather(device);
+        string room = await OpenTeamRoom(device);
         CurrentUser.recentlyInfos.Add(new(new(invitedFriend.Id, "met", "", "", "", false), true, null));
-        await Press("team", "inviteBtn", () => Game.Team.HasInvited(friend.Id));
+        await Press("team", "inviteBtn", () => CurrentLobby.Team.HasInvited(friend.Id));
         device.Tap("recentlyToggle");
         await Press("team", "addFriendBtn", static () => Outbox.Instance.Pending.Count == 1);
         await device.Until(static () => Outbox.Instance.Pending.Count == 0);
@@ -64,26 +64,26 @@ public sealed class OfflineLobbyTests
         await Press("team", "matchCancelBtn", static () => !Menu.isMatching);
         await device.Until(() => CurrentRoom == room);
 
-        Game.GoHome();
-        await device.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null);
-        await invitedFriend.OpenRoom(RoomProperties.NameForKey("123456"), key: "123456");
+        CurrentLobby.GoHome();
+        await device.Until(static () => Menu.IsAtHome && CurrentLobby.Navigator.Membership == null);
+        await invitedFriend.OpenRoom(RoomProperties.GetNameForCode("123456"), key: "123456");
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await Press("rooms", "joinRoom", () => device.IsShown("joinPrivateRoomView"));
         device.Type("joinPrivateRoomInputField", "123456");
-        pressed.Add("rooms/joinPrivateRoomInputField");
+        pressedButtons.Add("rooms/joinPrivateRoomInputField");
         await Press("rooms", "joinPrivateRoomBtn", () => device.IsShown("goHomeBtn"));
-        await device.Until(static () => Menu.Page == MenuPage.Room && Game.Navigator.Room?.PlayerCount == 2);
-        Assert.Equal(Gallery.ButtonFailureTests.InRooms, pressed);
+        await device.Until(static () => Menu.Page == MenuPage.Room && CurrentLobby.Navigator.Room?.PlayerCount == 2);
+        Assert.Equal(Gallery.ButtonFailureTests.RoomButtons, pressedButtons);
 
-        async Task Press(string table, string button, Func<bool> isTold)
+        async Task Press(string table, string button, Func<bool> condition)
         {
             await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindAll<Node>(button)
                 .Exists(static node => node.IsShown));
             device.IsOffline = true;
             await device.Press(button);
-            await device.Until(isTold);
+            await device.Until(condition);
             device.IsOffline = false;
-            pressed.Add($"{table}/{button}");
+            pressedButtons.Add($"{table}/{button}");
         }
     });
 
@@ -91,7 +91,7 @@ public sealed class OfflineLobbyTests
     public void Friends_invited_as_the_connection_breaks_can_enter_after_reconnecting() =>
         TestDevice.Play(async device =>
     {
-        string room = await Gather(device);
+        string room = await OpenTeamRoom(device);
         TestFriend[] friends = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
         device.IsOffline = true;
         foreach (var friend in friends)        // the client notices the lost connection only after the first invitation
@@ -109,13 +109,13 @@ public sealed class OfflineLobbyTests
     public void Practice_started_offline_hides_the_player_from_invitations_and_ends_at_home() =>
         TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         device.IsOffline = true;
         Menu.PlayGame((int)MatchModeType.Practice);
         await device.Until(static () => RunningMatches.Current != null);
-        Assert.False(Game.Presence.IsFree);
-        Game.Leave(null);
-        Assert.IsType<LobbyState.Home>(Game.State);
+        Assert.False(CurrentLobby.Presence.IsFree);
+        CurrentLobby.Leave(null);
+        Assert.IsType<LobbyState.Home>(CurrentLobby.State);
     });
 
     [Fact]
@@ -141,7 +141,7 @@ public sealed class OfflineLobbyTests
     public void Player_who_goes_home_offline_stays_there_and_leaves_the_room_after_reconnecting() =>
         TestDevice.Play(async device =>
     {
-        string room = await Gather(device);
+        string room = await OpenTeamRoom(device);
         var friend = await InviteFriend(device);
         device.IsOffline = true;
         UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
@@ -150,7 +150,7 @@ public sealed class OfflineLobbyTests
         Assert.True(Menu is { IsAtHome: true, Page: MenuPage.Home });
         device.IsOffline = false;
         await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected
-            && Game.Navigator.Here == null);
+            && CurrentLobby.Navigator.Membership == null);
         Assert.Equal([friend.Id], await friend.GetPlayers(room));
         Assert.True(Menu.IsAtHome);
     });
@@ -159,7 +159,7 @@ public sealed class OfflineLobbyTests
     public void Entering_a_room_offline_can_be_cancelled_and_doesnt_happen_after_reconnecting() =>
         TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         device.IsOffline = true;
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => device.IsShown("goHomeBtn"));
@@ -168,18 +168,18 @@ public sealed class OfflineLobbyTests
         device.Screen.Run(5, .05f);
         await device.Until(static () => Cloud.Connection.PendingRequests == 0);
         device.Screen.Run(1, .05f);
-        Assert.Equal((true, true), (Menu.IsAtHome, Game.Navigator.Here == null));
+        Assert.Equal((true, true), (Menu.IsAtHome, CurrentLobby.Navigator.Membership == null));
     });
 
     [Fact]
     public void Offline_banner_appears_at_home_when_a_request_gets_no_response() => TestDevice.Play(async device =>
     {
-        await Open(device);
-        var slow = device.Disruption = Disruption.Delay("");
+        await OpenHome(device);
+        var delay = device.Disruption = Disruption.Delay("");
         var mail = TapDataStorage.Instance.GetMail(isNewMail: true);
         await device.Until(() => device.IsShown("lineBand"));
         Assert.True(Menu.IsAtHome);
-        await slow.End();
+        await delay.End();
         Assert.NotNull(await mail);
     });
 
@@ -191,7 +191,7 @@ public sealed class OfflineLobbyTests
     public void Match_and_its_room_can_be_entered_again_after_a_lost_connection_or_a_restart() =>
         TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         device.Disruption = Disruption.Lose(nameof(EnterMatch));                       // the client repeats the request
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
@@ -200,13 +200,13 @@ public sealed class OfflineLobbyTests
         await device.Until(() => CurrentRoom == room);
         var preferences = device.Screen.App.Preferences;
         device.Show(new MainMenu());                              // another scene replaces the match without leaving it
-        _ = Game.Close();                                         // as when another player signs in
-        Assert.NotNull(RoomNavigator.Recall(preferences));
+        _ = CurrentLobby.Close();                                         // as when another player signs in
+        Assert.NotNull(RoomNavigator.ReadSavedState(preferences));
         device.Show(new MainMenu());
         await device.Until(() => RunningMatches.Current != null && CurrentRoom == room);
         GameManager.Leave(device.Screen.App);
-        await device.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null);
-        Assert.Null(RoomNavigator.Recall(preferences));
+        await device.Until(static () => Menu.IsAtHome && CurrentLobby.Navigator.Membership == null);
+        Assert.Null(RoomNavigator.ReadSavedState(preferences));
     });
 
     [Fact]
@@ -215,7 +215,7 @@ public sealed class OfflineLobbyTests
     {
         await device.GivePlayer((Account account) => account.userName = "Mimi");
         var (friend, _) = await device.AddFriend();
-        await Open(device);
+        await OpenHome(device);
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
         string room = CurrentRoom!;

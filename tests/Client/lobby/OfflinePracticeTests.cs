@@ -23,7 +23,7 @@ public sealed class OfflinePracticeTests
         return home;
     }
 
-    static async Task<Engine.Session> Practise(TestDevice device)
+    static async Task<Engine.Session> StartPractice(TestDevice device)
     {
         MenuManager.Instance!.PlayGame((int)MatchModeType.Practice);
         await device.Until(static () => RunningMatches.Current != null);
@@ -34,7 +34,7 @@ public sealed class OfflinePracticeTests
     public void Menu_below_a_match_asks_nothing_and_ignores_input() => TestDevice.Run(async device =>
     {
         var question = PopUpUI.GetOrCreate(await OpenMenuOffline(device)).Node;
-        await Practise(device);
+        await StartPractice(device);
         device.Screen.Run(RetryTime, .1f);
         Assert.False(question.IsShown);
         question.Visible = true;                                    // the menu may also ask another question
@@ -52,7 +52,7 @@ public sealed class OfflinePracticeTests
         TutorialStarter.IsOffered = true;
         var home = await OpenMenuOffline(device);
         device.Tap("shopBtn");
-        var practice = await Practise(device);
+        var practice = await StartPractice(device);
         device.IsOffline = false;
         await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted);      // the client tries again by itself
         device.Screen.Run(5, .1f);

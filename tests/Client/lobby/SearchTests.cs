@@ -12,12 +12,12 @@ public sealed class SearchTests
     [InlineData(50, 2, 2, true, 3, 3)]
     [InlineData(301, 1, 0, false, 4, 0)]
     [InlineData(400, 4, 5, true, 4, 6)]
-    public void Match_level_rises_after_three_wins_in_a_row_and_never_falls(int played, int level, int row,
-        bool isWon, int newLevel, int newRow)
+    public void Match_level_rises_after_three_wins_in_a_row_and_never_falls(int matchCount, int level, int winsInRow,
+        bool isWon, int newLevel, int newWinsInRow)
     {
-        var statistics = new MatchData { totalField = played, level = level, winRepeatedly = row };
+        var statistics = new MatchData { totalField = matchCount, level = level, winRepeatedly = winsInRow };
         MatchLevel.AddMatch(statistics, isWon);
-        Assert.Equal((newLevel, newRow), (statistics.level, statistics.winRepeatedly));
+        Assert.Equal((newLevel, newWinsInRow), (statistics.level, statistics.winRepeatedly));
         Assert.Equal(1, isWon ? statistics.win : statistics.fail);
     }
 
@@ -47,9 +47,9 @@ public sealed class SearchTests
         foreach (string player in (string[])["mia", "ben"])
         {
             currentUser.ObjectId = player;
-            var match = MatchOf(player);
+            var match = CreateMatch(player);
             var navigator = new RoomNavigator(() => match, null!, null!, null!)
-                { Here = new(match.DestinationKey, "room of " + player) };
+                { Membership = new(match.DestinationKey, "room of " + player) };
             navigator.Save(test.App.Preferences, match);
         }
         GameLobby.Instance.Open(test.App);
@@ -57,14 +57,14 @@ public sealed class SearchTests
         {
             currentUser.ObjectId = player;
             test.Run(11, step: .5f);
-            var (state, here) = RoomNavigator.Recall(test.App.Preferences)!.Value;
-            Assert.Equal("room of " + player, here.Room);
+            var (state, destination) = RoomNavigator.ReadSavedState(test.App.Preferences)!.Value;
+            Assert.Equal("room of " + player, destination.Room);
             Assert.Equal([player, "lily"], ((LobbyState.Match)state).Party!.All);
         }
         currentUser.ObjectId = "somebody new";
-        Assert.Null(RoomNavigator.Recall(test.App.Preferences));
+        Assert.Null(RoomNavigator.ReadSavedState(test.App.Preferences));
 
-        static LobbyState.Match MatchOf(string player) =>
+        static LobbyState.Match CreateMatch(string player) =>
             new(MatchModeType.Matching, "team of " + player, "match", new("home", [player, "lily"], player));
     }
 }

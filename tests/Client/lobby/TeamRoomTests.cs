@@ -17,18 +17,18 @@ public sealed class TeamRoomTests
     {
         var (home, _, friend) = await Search(device);
         await friend.Cancel(home);
-        await device.Until(() => CurrentRoom == home && !Menu.isMatching && device.HasRead("不再匹配，搜索结束了"));
+        await device.Until(() => CurrentRoom == home && !Menu.isMatching && device.HasShown("不再匹配，搜索结束了"));
         Assert.True(Menu.Team.CanStart);
     });
 
     [Fact]
-    public void Invitation_ends_when_the_friend_has_come_or_hasnt_responded_for_long() =>
+    public void Invitation_ends_when_the_friend_has_entered_or_hasnt_responded_for_half_a_minute() =>
         TestDevice.Play(async device =>
     {
         var (connection, user) = await device.AddFriend();
         await connection.Request(new SetPresence(true, new() { ["appVersion"] = MenuManager.matchVersion }));
         var friend = new TestFriend(connection, user);
-        string room = await Gather(device);
+        string room = await OpenTeamRoom(device);
         await Invite();
         device.Screen.Run(31, 1);
         await device.Until(async () => !await IsInvited());
@@ -46,8 +46,8 @@ public sealed class TeamRoomTests
         // On a slow server, the invitation may expire before the friend receives it. Then the friend is invited again.
         Task Invite() => device.Until(() =>
         {
-            var known = TapFriendsAPI.Instance.GetFriendInfo(user.Id);
-            if (!Menu.Team.HasInvited(user.Id) && known is { RichPresence: not null }) Menu.Team.Invite(known);
+            var info = TapFriendsAPI.Instance.GetFriendInfo(user.Id);
+            if (!Menu.Team.HasInvited(user.Id) && info is { RichPresence: not null }) Menu.Team.Invite(info);
             return IsInvited();
         }, "the friend is invited");
 
@@ -64,7 +64,7 @@ public sealed class TeamRoomTests
     {
         (Connection Connection, User User)[] friends =
             [await device.AddFriend(), await device.AddFriend(), await device.AddFriend(), await device.AddFriend()];
-        string room = await Gather(device);
+        string room = await OpenTeamRoom(device);
         InviteAll();
         Assert.All(friends, static friend => Assert.True(Menu.Team.HasInvited(friend.User.Id)));
         await device.Until(async () =>
@@ -73,7 +73,7 @@ public sealed class TeamRoomTests
             var presence = (await friends[0].Connection.Request(new ListFriends(0, 1))).Single().RichPresence;
             return Array.TrueForAll(friends,
                 friend => Invitation.Read(presence)
-                    .Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
+                    .Any(invitation => (invitation.Room, invitation.Player) == (room, friend.User.Id)));
         });
 
         void InviteAll()
@@ -87,13 +87,13 @@ public sealed class TeamRoomTests
     [Fact]
     public void Search_ends_at_once_if_a_friend_goes_home_as_it_begins() => TestDevice.Play(async device =>
     {
-        string home = await Gather(device);
+        string home = await OpenTeamRoom(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         await device.Until(static () => Menu.isMatching);
         await friend.Leave(home);
-        await device.Until(() => device.HasRead("不再匹配，搜索结束了"));
+        await device.Until(() => device.HasShown("不再匹配，搜索结束了"));
         await device.Until(() => CurrentRoom == home && Menu.Team.CanStart);
     });
 
@@ -102,11 +102,11 @@ public sealed class TeamRoomTests
         TestDevice.Play(async device =>
     {
         var (home, _, friend) = await Search(device);
-        var slow = device.Disruption = Disruption.Delay(nameof(LeaveRoom));
+        var delay = device.Disruption = Disruption.Delay(nameof(LeaveRoom));
         var signingOut = LoginManager.Instance!.SignOut();
-        await slow.Begin();
+        await delay.WaitForRequest();
         Assert.False(signingOut.IsCompleted, "the player was signed out before the friends were told");
-        await slow.End();
+        await delay.End();
         await signingOut;
         await device.Until(() => friend.HasReceived(home,
             static properties => !properties.Get(RoomProperties.IsSearching)));
@@ -116,8 +116,8 @@ public sealed class TeamRoomTests
     public void Match_that_a_friend_declines_is_called_off_at_once_without_a_penalty_for_others() =>
         TestDevice.Play(async device =>
     {
-        string home = await Gather(device, played: 0);
-        var friend = await InviteFriend(device, played: 0);
+        string home = await OpenTeamRoom(device, matchCount: 0);
+        var friend = await InviteFriend(device, matchCount: 0);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         await device.Until(() => device.IsShown("refuseBtn"));
@@ -126,7 +126,7 @@ public sealed class TeamRoomTests
         await device.Until(() =>
         {
             keepConnection();
-            return device.HasRead("没来参加对局");
+            return device.HasShown("没来参加对局");
         });
         Assert.Equal(0, CurrentUser.SuspensionTime);
     });
@@ -134,7 +134,7 @@ public sealed class TeamRoomTests
     [Fact]
     public void Accepting_an_invitation_closes_everything_but_the_friends_room() => TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         var (connection, user) = await device.AddFriend();
         await new TestFriend(connection, user).Enter(JoinMethod.Create, "theirs", new(3));
         var scene = device.Screen.App.Scenes.All[0];
@@ -153,13 +153,13 @@ public sealed class TeamRoomTests
         device.Screen.App.Stage.Tap(scene.Root.Find("invitation").Find("confirmLabel"));
         await device.Until(static () => CurrentRoom == "theirs");
         device.Screen.Run(.5f, .05f);
-        Assert.Equal(["data/screens/team.json"], Seen());
+        Assert.Equal(["data/screens/team.json"], GetVisibleScreens());
         Panel.FindOrNull(scene, "team")!.Close();
         Panel.FindOrNull(scene, "modes")!.Close();                       // closing a page leads back to the page before
         device.Screen.Run(.5f, .05f);
-        Assert.Equal(["data/screens/menu.json"], Seen());
+        Assert.Equal(["data/screens/menu.json"], GetVisibleScreens());
 
-        string[] Seen() =>
+        string[] GetVisibleScreens() =>
             [.. scene.Root.Children.Where(static child => child.Visible && child.Name is not ("" or "messages"))
                 .Select(static child => child.SourceFile ?? child.Name)];
     });
@@ -168,7 +168,7 @@ public sealed class TeamRoomTests
     [Fact]
     public void Team_room_opens_below_the_invitation_of_a_friend() => TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         var (connection, _) = await device.AddFriend();
         await connection.Request(new SetPresence(true,
             new() { [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0" }));
@@ -187,7 +187,7 @@ public sealed class TeamRoomTests
     [Fact]
     public void Team_room_has_seats_for_two_friends_who_enter_at_the_same_moment() => TestDevice.Play(async device =>
     {
-        await Gather(device);
+        await OpenTeamRoom(device);
         await Task.WhenAll(InviteFriend(device), InviteFriend(device));
         await device.Until(static () => Menu.Team.Seats.Select(static seat => seat?.UserId).Distinct()
             .Count(static id => id != null) == 3);
@@ -195,9 +195,9 @@ public sealed class TeamRoomTests
 
     /// <summary>Another player has opened a room and invites the player of this client.</summary>
     [Fact]
-    public void Invitation_to_a_room_that_has_moved_on_shows_what_has_happened() => TestDevice.Play(async device =>
+    public void Invitation_to_a_started_or_closed_room_shows_what_has_happened() => TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         var host = await TestFriend.SignInFriend(device);
         string accountId = CurrentUser.ObjectId;
         var cases = new (Properties? Room, string? Reads, Func<bool> Then)[]
@@ -215,15 +215,15 @@ public sealed class TeamRoomTests
         };
         for (int i = 0; i < cases.Length; i++)
         {
-            var (room, words, then) = cases[i];
+            var (room, message, condition) = cases[i];
             if (room != null) await host.Enter(JoinMethod.Create, "room" + i, new(3) { Properties = room });
-            Menu.Follow("room" + i, MatchModeType.Matching);
-            await device.Until(() => (words == null || device.HasRead(words)) && then());
-            Game.GoHome();
+            Menu.JoinFriend("room" + i, MatchModeType.Matching);
+            await device.Until(() => (message == null || device.HasShown(message)) && condition());
+            CurrentLobby.GoHome();
             await device.Until(IsHome);
             if (room != null) await host.Leave("room" + i);
         }
 
-        static bool IsHome() => Menu.IsAtHome && Game.Navigator.Here == null;
+        static bool IsHome() => Menu.IsAtHome && CurrentLobby.Navigator.Membership == null;
     });
 }

@@ -9,37 +9,37 @@ namespace Velmora.Client.Tests.Lobby;
 /// <summary>Another player, who sends requests directly and has no client.</summary>
 sealed class TestFriend(Connection connection, User user)
 {
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan pollInterval = TimeSpan.FromSeconds(1);
 
     /// <summary>Held during each request, because a client sends one request after the other.</summary>
-    readonly SemaphoreSlim turn = new(1);
+    readonly SemaphoreSlim requestLock = new(1);
     int connectionNumber = 1, requestCount;
     string? currentRoom;
 
     public string Id => user.Id;
 
-    public static async Task<TestFriend> SignInFriend(TestDevice device, int played = Countless)
+    public static async Task<TestFriend> SignInFriend(TestDevice device, int matchCount = ManyMatches)
     {
         var (connection, user) = await device.Server.Enter();
         await connection.Request(new LoadPlayer());
-        await device.Server.ChangeRow(user.Id, "BattleData", Experience(MatchLevel.MaxLevel, played));
+        await device.Server.ChangeRow(user.Id, "BattleData", CreateMatchStatistics(MatchLevel.MaxLevel, matchCount));
         return new(connection, user);
     }
 
     /// <summary>The region differs from the player's, because players of all regions can meet.</summary>
-    RoomClientIdentity Guest => new("sa", GameData.Content.Fingerprint, connection.Id, connectionNumber);
+    RoomClientIdentity Sender => new("sa", GameData.Content.Fingerprint, connection.Id, connectionNumber);
 
     public async Task<RoomState> Enter(JoinMethod method, string? name, RoomOptions? options = null)
     {
-        await turn.WaitAsync();
+        await requestLock.WaitAsync();
         try
         {
-            var room = await connection.Request(new JoinRoom(Guest, ++requestCount, method, name, null, options));
+            var room = await connection.Request(new JoinRoom(Sender, ++requestCount, method, name, null, options));
             currentRoom = room.Name;
             _ = Task.Run(() => KeepPolling(room.Name));
             return room;
         }
-        finally { turn.Release(); }
+        finally { requestLock.Release(); }
     }
 
     /// <summary>Creates a custom room that appears in the list.</summary>
@@ -63,8 +63,8 @@ sealed class TestFriend(Connection connection, User user)
     {
         while (true)
         {
-            await Task.Delay(pause);                // clock: the interval of a real client
-            await turn.WaitAsync();
+            await Task.Delay(pollInterval);                // clock: the interval of a real client
+            await requestLock.WaitAsync();
             try
             {
                 if (currentRoom != room) return;
@@ -72,7 +72,7 @@ sealed class TestFriend(Connection connection, User user)
             }
             catch (CloudException exception) when (exception.IsTransient) { }
             catch (Exception exception) when (exception is CloudException or OperationCanceledException) { return; }
-            finally { turn.Release(); }
+            finally { requestLock.Release(); }
         }
     }
 
@@ -82,8 +82,8 @@ sealed class TestFriend(Connection connection, User user)
         catch (CloudException exception) when (exception.Code == (int)JoinFailure.GameClosed) { return false; }
     }
 
-    public Task Write(string room, Properties changes, bool isAboutPlayer = false) =>
-        connection.Request(new UpdateRoom(Guest, room, [new(++requestCount, changes, IsAboutPlayer: isAboutPlayer)]));
+    public Task Update(string room, Properties changes, bool isAboutPlayer = false) =>
+        connection.Request(new UpdateRoom(Sender, room, [new(++requestCount, changes, IsAboutPlayer: isAboutPlayer)]));
 
     public Task Block(string player) => connection.Request(new BlockPlayer(player, IsBlocked: true));
 
@@ -91,24 +91,24 @@ sealed class TestFriend(Connection connection, User user)
     /// <returns>the room</returns>
     public async Task<string> Search(MatchModeType mode = MatchModeType.Matching)
     {
-        string home = RoomProperties.NewName();
-        await Enter(JoinMethod.Create, home, TeamRoom.Options(mode));
-        await Write(home, new() { { RoomProperties.IsSearching, true } });
-        return home;
+        string roomName = RoomProperties.NewName();
+        await Enter(JoinMethod.Create, roomName, TeamRoom.Options(mode));
+        await Update(roomName, new() { { RoomProperties.IsSearching, true } });
+        return roomName;
     }
 
     /// <summary>Ends the search of this room for all of its members.</summary>
     public async Task Cancel(string room)
     {
         long number = (await GetState(room)).Properties.Get(RoomProperties.SearchNumber);
-        await Write(room, new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } });
+        await Update(room, new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } });
     }
 
     /// <summary>Enters a match, and declines to play it.</summary>
     /// <returns>an action that the test must call regularly, to keep the connection to the match alive</returns>
     public async Task<Action> Decline(string match)
     {
-        var link = await NetworkLink.Enter(connection, new(Guest, match), new MatchRules());
+        var link = await NetworkLink.Enter(connection, new(Sender, match), new MatchRules());
         var closed = new TickInput();
         link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsRefuse = true });
         return () =>
@@ -119,16 +119,16 @@ sealed class TestFriend(Connection connection, User user)
         };
     }
 
-    public async Task Leave(string room, bool comesBack = false)
+    public async Task Leave(string room, bool willReturn = false)
     {
-        await turn.WaitAsync();
-        await connection.Request(new LeaveRoom(Guest, room, comesBack));
+        await requestLock.WaitAsync();
+        await connection.Request(new LeaveRoom(Sender, room, willReturn));
         connectionNumber++;
         currentRoom = null;
-        turn.Release();
+        requestLock.Release();
     }
 
-    public async Task<RoomState> GetState(string room) => (await connection.Request(new PollRooms(Guest, room))).Room!;
+    public async Task<RoomState> GetState(string room) => (await connection.Request(new PollRooms(Sender, room))).Room!;
 
     public async Task<bool> HasReceived(string room, Func<Properties, bool> condition) =>
         condition((await GetState(room)).Properties);
@@ -143,7 +143,7 @@ sealed class TestFriend(Connection connection, User user)
     /// </summary>
     public async Task<string[]> GetPlayers(string room)
     {
-        var state = await connection.Request(new JoinRoom(Guest, 0, JoinMethod.Join, room));
+        var state = await connection.Request(new JoinRoom(Sender, 0, JoinMethod.Join, room));
         return [.. state.Players.Select(static player => player.UserId)];
     }
 }

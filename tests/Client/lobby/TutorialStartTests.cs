@@ -40,15 +40,15 @@ public sealed class TutorialStartTests
         TestDevice.Run(async device =>
     {
         UserManager.Instance.isCompletedNoviceGuidanceGame = TutorialStarter.IsOffered = true;
-        var slow = device.Disruption = Disruption.Delay("");
-        var record = device.Enter();
+        var delay = device.Disruption = Disruption.Delay("");
+        var entering = device.Enter();
         var home = new MainMenu();
         device.Show(home);
         device.Tap("play");
         device.Screen.Run(.5f, .05f);
-        Assert.Contains(home.Root.FindAll<Node>("waiting"), static cat => cat.IsShown);
-        await slow.End();
-        Assert.True(await record);
+        Assert.Contains(home.Root.FindAll<Node>("waiting"), static animation => animation.IsShown);
+        await delay.End();
+        Assert.True(await entering);
         device.Screen.Run(2, 1 / 30f);
         Assert.Equal(MatchModeType.NoviceGuidance, MatchSimulation.ModeType);
     });
@@ -67,11 +67,11 @@ public sealed class TutorialStartTests
         device.Screen.Run(1, 1 / 30f);
         MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => TutorialController.instance!.currentStep == 2 && device.IsShown("hiddenBtn"));
-        var slow = device.Disruption = Disruption.Delay("");         // the match must not cover the last text
+        var delay = device.Disruption = Disruption.Delay("");         // the match must not cover the last text
         device.Tap("hiddenBtn");
         device.Screen.Run(2, 1 / 30f);
         Assert.True(TutorialController.IsTutorialComplete);
-        await slow.End();
+        await delay.End();
         await device.Until(static () => MenuManager.Instance!.isMatching);
     });
 
@@ -88,7 +88,7 @@ public sealed class TutorialStartTests
     public void Tutorial_continues_after_the_first_reward_and_the_question_for_a_name() =>
         TestDevice.Play(async device =>
     {
-        SignInTests.Date(1);
+        SignInTests.SetDay(1);
         UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         UserManager.Instance.isCompletedNoviceGuidance = false;
         FirstNamePrompt.IsOffered = true;

@@ -14,16 +14,17 @@ public sealed class TwoDevicesTests
     /// </param>
     [Theory]
     [InlineData(""), InlineData(nameof(GetCurrentMatch))]
-    public void Match_on_one_device_ends_when_the_player_agrees_to_that_on_the_other(string unansweredRequest) =>
+    public void Match_on_one_device_ends_when_the_player_confirms_a_new_match_on_another_device(
+        string unansweredRequest) =>
         TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
         string match = ServerMatch.IdOf(RunningMatches.Current);
         await device.RunOtherClient(async other =>
         {
-            await Open(other);
+            await OpenHome(other);
             foreach (string answer in (string[])["cancelLabel", "confirmLabel"])
             {
                 Assert.Equal(match, await Cloud.Connection.Request(new GetCurrentMatch()));
@@ -31,18 +32,18 @@ public sealed class TwoDevicesTests
                 Menu.AIMatchPlay();
                 await other.Press(answer);
                 other.Disruption = null;
-                await other.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null
+                await other.Until(static () => Menu.IsAtHome && CurrentLobby.Navigator.Membership == null
                     || RunningMatches.Current != null);
             }
             await other.Until(static () => RunningMatches.Current != null);
-        }, isSame: true);
-        await device.Until(() => device.HasRead("你在另一台设备上开始了新对局，这一场没有你也在继续"));
+        }, isSamePlayer: true);
+        await device.Until(() => device.HasShown("你在另一台设备上开始了新对局，这一场没有你也在继续"));
     });
 
     [Fact]
-    public void Match_that_the_player_has_left_is_no_longer_theirs_on_any_device() => TestDevice.Play(async device =>
+    public void Match_that_the_player_has_left_cannot_be_continued_on_any_device() => TestDevice.Play(async device =>
     {
-        await Open(device);
+        await OpenHome(device);
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
         GameManager.Leave(device.Screen.App);
@@ -53,11 +54,11 @@ public sealed class TwoDevicesTests
     [Fact]
     public void Starting_a_match_shows_that_the_client_waits_for_the_server() => TestDevice.Play(async device =>
     {
-        await Open(device);
-        var slow = device.Disruption = Disruption.Delay(nameof(GetCurrentMatch));
+        await OpenHome(device);
+        var delay = device.Disruption = Disruption.Delay(nameof(GetCurrentMatch));
         Menu.AIMatchPlay();
         await device.Until(() => device.IsShown("waiting"));
-        await slow.End();
+        await delay.End();
         await device.Until(static () => !Menu.IsAtHome);
     });
 }

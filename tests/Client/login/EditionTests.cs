@@ -9,22 +9,22 @@ namespace Velmora.Client.Tests.Login;
 [Trait("Needs", "server")]
 public sealed class EditionTests
 {
-    static readonly Edition shipped = Cloud.Edition;
-    static readonly Edition domestic = shipped with
+    static readonly Edition shippedEdition = Cloud.Edition;
+    static readonly Edition chineseEdition = shippedEdition with
     {
         UsePlatformSdk = true,
         HasStandIns = true,
         PrivacyPage = "https://cats.example/privacy",
         Oru = new("", 7, "0123456789abcdef0123456789abcdef")
     };
-    static readonly Edition global = domestic with { Region = "global" };
-    static readonly Edition withRegions =
-        global with { Rooms = global.Rooms with { HasRegions = true } };
+    static readonly Edition globalEdition = chineseEdition with { Region = "global" };
+    static readonly Edition editionWithRegions =
+        globalEdition with { Rooms = globalEdition.Rooms with { HasRegions = true } };
 
     static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>A play-time service whose decisions the test makes.</summary>
-    sealed class TestKit : IPlayTimeKit
+    sealed class TestPlayTimeKit : IPlayTimeKit
     {
         public Action<int, string>? Decide;
         public readonly List<string> Calls = [];
@@ -36,7 +36,7 @@ public sealed class EditionTests
         public void Exit() => Calls.Add("exit");
     }
 
-    static void In(Edition edition, Func<TestDevice, Task> play) => TestDevice.Run(async device =>
+    static void RunIn(Edition edition, Func<TestDevice, Task> play) => TestDevice.Run(async device =>
     {
         Cloud.Edition = edition;
         await device.Server.Restart(edition);
@@ -56,7 +56,7 @@ public sealed class EditionTests
     }
 
     [Fact]
-    public void Shipped_edition_needs_one_tap() => In(shipped, async device =>
+    public void Shipped_edition_needs_one_tap() => RunIn(shippedEdition, async device =>
     {
         await GoHome(device);
         Assert.Equal("cn", CurrentUser.FixedRegion);
@@ -65,18 +65,18 @@ public sealed class EditionTests
     [Fact]
     public void Edition_with_a_server_address_connects_to_that_server() => TestDevice.Run(async device =>
     {
-        Cloud.Edition = shipped with { Server = device.Server.Address.Authority };
+        Cloud.Edition = shippedEdition with { Server = device.Server.Address.Authority };
         Cloud.Open(null, Task.CompletedTask);
         Assert.Equal([device.Server.Address], await Cloud.Connection.Servers);
     });
 
     [Fact]
     public void Edition_for_testers_asks_nothing_and_keeps_an_account_of_its_own() =>
-        In(domestic with { IsTestUser = true }, async device =>
+        RunIn(chineseEdition with { IsTestUser = true }, async device =>
     {
         await GoHome(device);
         Assert.Equal((true, 100000), (CurrentUser.isTestUsers, CurrentUser.Coin));
-        string tester = CurrentUser.ObjectId;
+        string testerId = CurrentUser.ObjectId;
         string hero = CurrentUser.herosPrice.Keys.First();
         // Removes a hero from the account, as if the hero were new in the shop.
         await device.GivePlayer<Account>(account => account.unlockHero.Remove(hero));
@@ -85,15 +85,15 @@ public sealed class EditionTests
         await device.SignIn.SignOut();
         Assert.False(await device.SignIn.Resume());                       // other builds don't use the testers' account
         Assert.True(await device.SignIn.Resume(isTestUser: true));
-        Assert.Equal(tester, CurrentUser.ObjectId);
+        Assert.Equal(testerId, CurrentUser.ObjectId);
     });
 
     [Fact]
     public void Chinese_edition_asks_for_consent_and_obeys_the_play_time_service()
     {
-        var kit = new TestKit();
+        var kit = new TestPlayTimeKit();
         PlayTime.Kit = kit;
-        In(domestic, async device =>
+        RunIn(chineseEdition, async device =>
         {
             await device.Until(() => device.IsShown("popUpPrivacy"));
             device.Tap("PrivacyCancel");
@@ -126,12 +126,12 @@ public sealed class EditionTests
         });
         PlayTime.Kit = kit;
         kit.AgeRange = 8;
-        In(domestic, async device =>
+        RunIn(chineseEdition, async device =>
         {
-            var about = new List<object>();
+            var trackedUserIds = new List<object>();
             Analytics.Track = (name, properties) =>
             {
-                if (name == "#user") about.Add(properties["#user_id"]);
+                if (name == "#user") trackedUserIds.Add(properties["#user_id"]);
             };
             device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
             await device.Until(() => device.IsShown("tapLogin"));
@@ -139,26 +139,26 @@ public sealed class EditionTests
             await device.Until(() => CurrentUser.ObjectId.Length > 0 && kit.Calls[^1] == CurrentUser.ObjectId);
             kit.Decide!(PlayTime.MayPlay, "");
             await GoHome(device);
-            Assert.Equal([CurrentUser.ObjectId], about);
-            var record = LoginManager.PlayerLoaded;
+            Assert.Equal([CurrentUser.ObjectId], trackedUserIds);
+            var loadedPlayer = LoginManager.PlayerLoaded;
             kit.Decide(PlayTime.MayPlay, "");                        // the service may repeat its decision later
-            Assert.Same(record, LoginManager.PlayerLoaded);
+            Assert.Same(loadedPlayer, LoginManager.PlayerLoaded);
             var firstPage = await TapFriendsAPI.Instance.QueryFriendsListAsync("", 2);
             var secondPage = await TapFriendsAPI.Instance.QueryFriendsListAsync("mittens", 2);
             Assert.Equal(["biscuit", "mittens"], firstPage!.Select(static friend => friend.Name));
             Assert.Equal(["pepper"], secondPage!.Select(static friend => friend.Name));
 
-            kit.Decide(PlayTime.Switches, "");
+            kit.Decide(PlayTime.SwitchAccount, "");
             await device.Until(() => device.IsShown("tapLogin"));
             Assert.Equal("", CurrentUser.ObjectId);
             kit.Decide(PlayTime.TimeIsUp, "");
             await device.Until(() => device.Screen.App.IsClosing);
-            Assert.Equal("", about[^1]);
+            Assert.Equal("", trackedUserIds[^1]);
         });
     }
 
     [Fact]
-    public void Refused_sign_in_shows_the_reason() => In(domestic, async device =>
+    public void Refused_sign_in_shows_the_reason() => RunIn(chineseEdition, async device =>
     {
         device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
         await device.Until(() => device.IsShown("tapLogin"));
@@ -169,7 +169,7 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Nearest_region_is_used_until_the_player_chooses_one() => In(withRegions, async device =>
+    public void Nearest_region_is_used_until_the_player_chooses_one() => RunIn(editionWithRegions, async device =>
     {
         await device.Until(() => device.IsShown("googleLogin") && CurrentUser.FixedRegion == "asia");
         Assert.True(device.IsShown("tapLogin"));
@@ -189,7 +189,7 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Region_cant_be_chosen_in_an_edition_without_regions() => In(global, async device =>
+    public void Region_cant_be_chosen_in_an_edition_without_regions() => RunIn(globalEdition, async device =>
     {
         await device.Until(() => device.IsShown("tapLogin"));
         device.Tap("tapLogin");
@@ -199,7 +199,7 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Region_must_be_chosen_if_none_responds() => In(withRegions, async device =>
+    public void Region_must_be_chosen_if_none_responds() => RunIn(editionWithRegions, async device =>
     {
         await device.Until(() => device.IsShown("tapLogin") && CurrentUser.FixedRegion != "");
         CurrentUser.FixedRegion = "";
@@ -225,14 +225,14 @@ public sealed class EditionTests
     [InlineData("9.0", "", "请更新到最新版本\n新版本请向这个服务器的主人要")]
     [InlineData("9.0", "https://cats.example/new", "请更新到最新版本")]
     [InlineData(null, "", "请连接网络，如网络正常则该版本已停止测试")]
-    public void Outdated_version_shows_why_it_cant_play_and_where_to_get_a_newer_one(string? least, string page,
+    public void Outdated_version_shows_why_it_cant_play_and_where_to_get_a_newer_one(string? minVersion, string page,
         string reason) =>
-        In(least == null ? global
-            : global with { LeastVersion = least, UpdatePage = page }, async device =>
+        RunIn(minVersion == null ? globalEdition
+            : globalEdition with { LeastVersion = minVersion, UpdatePage = page }, async device =>
     {
-        if (least == null) device.Disruption = Disruption.Lose(nameof(VerifyVersion), times: 2);
-        string opened = "";
-        device.Screen.App.OpenWebPage = address => opened = address;
+        if (minVersion == null) device.Disruption = Disruption.Lose(nameof(VerifyVersion), times: 2);
+        string openedPage = "";
+        device.Screen.App.OpenWebPage = address => openedPage = address;
         device.Show(new LoginScene());
         await device.Until(() => device.IsShown("message"));
         Assert.Equal(reason, device.Screen.App.Stage.Root.Find<Widget>("message").Text);
@@ -242,44 +242,44 @@ public sealed class EditionTests
         Assert.False(device.Screen.App.IsClosing);
         await device.Until(() => device.IsShown("message"));
         device.Tap("confirmLabel");
-        Assert.Equal((true, page), (device.Screen.App.IsClosing, opened));
+        Assert.Equal((true, page), (device.Screen.App.IsClosing, openedPage));
     });
 
     /// <summary>Names and IDs from a publisher may contain any characters.</summary>
     [Theory]
     [InlineData("vesk", "veskLogin", "InitSdkVesk LoginVesk")]
     [InlineData("oru", "talventLogin", "LoginOru")]
-    public void Publisher_signs_its_players_in_and_out(string channel, string button, string calls) =>
-        In(domestic with { Channel = channel }, async device =>
+    public void Publisher_signs_its_players_in_and_out(string channel, string button, string expectedCalls) =>
+        RunIn(chineseEdition with { Channel = channel }, async device =>
     {
-        var called = new List<string>();
-        Publisher.Bridge = (method, values) => called.Add(string.Join(' ', [method, .. values]));
+        var calls = new List<string>();
+        Publisher.Bridge = (method, values) => calls.Add(string.Join(' ', [method, .. values]));
         device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
         await device.Until(() => device.IsShown(button));
         Assert.False(device.IsShown("tapLogin"));
         device.Tap(button);
-        Assert.Equal(calls, string.Join(' ', called));
-        called.Clear();
+        Assert.Equal(expectedCalls, string.Join(' ', calls));
+        calls.Clear();
 
-        string success = channel == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess";
-        await Publisher.HandleMessage(device.Screen.App, success, "{ what?");
+        string successMessage = channel == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess";
+        await Publisher.HandleMessage(device.Screen.App, successMessage, "{ what?");
         Assert.True(device.IsShown(button));
-        await Publisher.HandleMessage(device.Screen.App, success,
+        await Publisher.HandleMessage(device.Screen.App, successMessage,
             """{ "userId": "a&mem_id=b#1", "token": "x+y &=%", "nickname": "橘子", "headPortraitUrl": "" }""");
         await GoHome(device);
         Assert.Equal(("橘子", true), (CurrentUser.UserName, RandomAvatarData.IsKnown(CurrentUser.Avatar)));
-        var synced = called.Where(call => call.StartsWith("SyncPlayerInfoOru")).Select(call => call.Split(' ')[^1]);
-        Assert.Equal(channel == "oru" ? ["1", "2"] : [], synced);
+        var syncCalls = calls.Where(call => call.StartsWith("SyncPlayerInfoOru")).Select(call => call.Split(' ')[^1]);
+        Assert.Equal(channel == "oru" ? ["1", "2"] : [], syncCalls);
 
-        called.Clear();
+        calls.Clear();
         await Publisher.HandleMessage(device.Screen.App, channel == "vesk" ? "OnLogoutVesk" : "OnLogoutOru", "");
         await device.Until(() => device.IsShown(button));
-        Assert.DoesNotContain(called, call => call.StartsWith("Logout"));
+        Assert.DoesNotContain(calls, call => call.StartsWith("Logout"));
     });
 
     [Fact]
     public void Publisher_account_that_isnt_confirmed_isnt_signed_in() =>
-        In(domestic with { Channel = "oru" }, async device =>
+        RunIn(chineseEdition with { Channel = "oru" }, async device =>
     {
         device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
         await device.Until(() => device.IsShown("talventLogin"));
@@ -292,16 +292,16 @@ public sealed class EditionTests
     [Fact]
     public void Store_tokens_of_one_account_arent_used_for_another() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
-        string first = CurrentUser.ObjectId;
-        device.SignIn.SaveStoreTokens("token", "key", first);
+        await device.SignIn.SignInWithNewAccount();
+        string firstAccountId = CurrentUser.ObjectId;
+        device.SignIn.SaveStoreTokens("token", "key", firstAccountId);
         Assert.Equal(("token", "key"), (CurrentUser.TapAuthAccessToken, CurrentUser.TapAuthMacKey));
-        Assert.Equal(first, CurrentUser.TapAuthOpenid);
+        Assert.Equal(firstAccountId, CurrentUser.TapAuthOpenid);
         await device.SignIn.SignOut();
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         Assert.Equal("", CurrentUser.TapAuthAccessToken + CurrentUser.TapAuthMacKey + CurrentUser.TapAuthOpenid);
         await device.SignIn.SignOut();
-        await device.SignIn.WithPlatform("qq", new() { ["openid"] = "Somebody" });
+        await device.SignIn.SignInWithPlatform("qq", new() { ["openid"] = "Somebody" });
         Assert.Equal("", CurrentUser.TapAuthAccessToken);
     });
 }

@@ -26,7 +26,7 @@ public sealed class LoginSceneTests
     public void Start_button_opens_the_home_screen_and_signed_out_players_stay_signed_out() =>
         TestDevice.Play(async device =>
     {
-        string first = CurrentUser.ObjectId;
+        string firstAccountId = CurrentUser.ObjectId;
         await device.GivePlayer((Account account) => account.coin = 70);
 
         device.Screen.App.Preferences.SetInt("last-soundToggleEnable", 0);
@@ -55,7 +55,7 @@ public sealed class LoginSceneTests
         device.Tap("tapLogin");
         await device.Until(() => device.IsShown("startButton"));
         Assert.True(await LoginManager.PlayerLoaded);
-        Assert.Equal((first, 70), (CurrentUser.ObjectId, CurrentUser.Coin));
+        Assert.Equal((firstAccountId, 70), (CurrentUser.ObjectId, CurrentUser.Coin));
         device.Tap("startButton");
         await device.Until(() => device.Screen.App.Scenes.Find<MainMenu>() != null);
     });
@@ -66,15 +66,15 @@ public sealed class LoginSceneTests
     [InlineData("confirmLabel cancelLabel cancelLabel", true, true)]           // the player has tapped the wrong button
     [InlineData("cancelLabel confirmLabel", false, false)]
     [InlineData("cancelLabel Escape confirmLabel", false, false)]    // a question that the player has closed comes back
-    public void Player_with_an_account_elsewhere_is_asked_whether_the_server_has_moved(string presses,
-        bool isThatServer, bool keepsAccount) =>
+    public void Player_with_an_account_on_another_server_is_asked_whether_that_server_has_moved(string presses,
+        bool hasMoved, bool keepsAccount) =>
         TestDevice.Run(async device =>
     {
         Assert.True(await device.Enter());
-        string first = CurrentUser.ObjectId;
+        string firstAccountId = CurrentUser.ObjectId;
         await device.SignIn.SignOut();
-        device.Secrets["at-" + first] = "192.168.1.5:27015";
-        if (!isThatServer) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
+        device.Secrets["at-" + firstAccountId] = "192.168.1.5:27015";
+        if (!hasMoved) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
 
         var entering = device.Enter();
         device.Show(new LoginScene());
@@ -97,52 +97,52 @@ public sealed class LoginSceneTests
             }
         await device.Until(() => entering.IsCompleted);
         Assert.True(await entering);
-        Assert.Equal(keepsAccount, CurrentUser.ObjectId == first);
+        Assert.Equal(keepsAccount, CurrentUser.ObjectId == firstAccountId);
 
-        string chosen = CurrentUser.ObjectId;
+        string chosenAccountId = CurrentUser.ObjectId;
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());                                  // the player isn't asked again
-        Assert.Equal(chosen, CurrentUser.ObjectId);
+        Assert.Equal(chosenAccountId, CurrentUser.ObjectId);
     });
 
     [Theory]
     [InlineData(true)]                                    // the player operates this server and used "localhost" before
     [InlineData(false)]
-    public void Players_who_played_alone_enter_another_server_without_a_question(bool isKnownThere) =>
+    public void Players_who_played_alone_enter_another_server_without_a_question(bool hasAccountThere) =>
         TestDevice.Run(async device =>
     {
-        await device.SignIn.WithDeviceAccount();
-        string first = CurrentUser.ObjectId;
+        await device.SignIn.SignInWithDeviceAccount();
+        string firstAccountId = CurrentUser.ObjectId;
         await device.SignIn.SignOut();
-        if (!isKnownThere) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
-        var own = Cloud.Connection;
+        if (!hasAccountThere) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
+        var localConnection = Cloud.Connection;
         var address = new Uri($"http://{Dns.GetHostName()}:{device.Server.Address.Port}");
         await using var connection = new Connection(address);
         Cloud.Connection = connection;
-        var entering = device.SignIn.WithDeviceAccount();
+        var entering = device.SignIn.SignInWithDeviceAccount();
         await device.Until(() => entering.IsCompleted || device.SignIn.MoveQuestion != null);
         Assert.Null(device.SignIn.MoveQuestion);
         await entering;
-        Assert.Equal(isKnownThere, CurrentUser.ObjectId == first);
-        Cloud.Connection = own;
+        Assert.Equal(hasAccountThere, CurrentUser.ObjectId == firstAccountId);
+        Cloud.Connection = localConnection;
     });
 
     [Fact]
     public void Player_unknown_to_their_own_server_is_asked_before_they_get_a_new_account() =>
         TestDevice.Run(async device =>
     {
-        var own = Cloud.Connection;
+        var originalConnection = Cloud.Connection;
         await using var connection = new Connection(device.Server.Address, new("http://cats.invalid:27015"));
         Cloud.Connection = connection;
-        await device.SignIn.WithDeviceAccount();
+        await device.SignIn.SignInWithDeviceAccount();
         await device.SignIn.SignOut();
         await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
-        var entering = device.SignIn.WithDeviceAccount();
+        var entering = device.SignIn.SignInWithDeviceAccount();
         await device.Until(() => device.SignIn.MoveQuestion != null);
         await device.SignIn.SignOut();
         var error = await Assert.ThrowsAsync<CloudException>(() => entering);
         Assert.Equal(CloudError.NotSignedIn, error.Code);
-        Cloud.Connection = own;
+        Cloud.Connection = originalConnection;
     });
 
     [Fact]
@@ -163,23 +163,23 @@ public sealed class LoginSceneTests
         await chat.Open();
         var conversation = await chat.GetOrCreateConversation(CurrentUser.ObjectId);
         await chat.Send(conversation, "only for you");
-        string[] first = await See(device, friends: 1, lines: 1);
-        Assert.Equal("70", first[1]);
-        Assert.Equal(["3", "50/500", "1", "1"], first[3..]);
+        string[] firstTexts = await ReadHomeAndChat(device, friends: 1, lines: 1);
+        Assert.Equal("70", firstTexts[1]);
+        Assert.Equal(["3", "50/500", "1", "1"], firstTexts[3..]);
 
         await LoginManager.Instance!.SignOut();
         await LoginManager.Instance.ThirdPartyLogin("Somebody", "token-of-somebody", "Somebody", "", "qq");
         Assert.True(await LoginManager.PlayerLoaded);
         secrets.AddRange([Cloud.Connection.SignedIn!.Session, "token-of-somebody"]);
-        string[] second = await See(device, friends: 0, lines: 0);
-        Assert.Equal(["Somebody", "0", "0", "1", "0/100", "0", "0"], second);
+        string[] otherAccountTexts = await ReadHomeAndChat(device, friends: 0, lines: 0);
+        Assert.Equal(["Somebody", "0", "0", "1", "0/100", "0", "0"], otherAccountTexts);
 
         await LoginManager.Instance.SignOut();
-        await device.SignIn.WithDeviceAccount(isOwn: true);
+        await device.SignIn.SignInWithDeviceAccount(ignoresPlatforms: true);
         Assert.True(await LoginManager.Instance.LoadPlayer());
         // Chat messages that were read aren't loaded again.
-        string[] again = await See(device, friends: 1, lines: 0);
-        Assert.Equal(first[..^1], again[..^1]);
+        string[] textsAfterReturn = await ReadHomeAndChat(device, friends: 1, lines: 0);
+        Assert.Equal(firstTexts[..^1], textsAfterReturn[..^1]);
         Assert.NotEmpty(logged);
         Assert.DoesNotContain(logged, line => secrets.Exists(line.Contains));
     });
@@ -188,7 +188,7 @@ public sealed class LoginSceneTests
     /// Returns what the home screen and the chat show: name, coins, vouchers, level, experience, number of friends,
     /// number of private messages.
     /// </summary>
-    static async Task<string[]> See(TestDevice device, int friends, int lines)
+    static async Task<string[]> ReadHomeAndChat(TestDevice device, int friends, int lines)
     {
         var home = new MainMenu();
         device.Show(home);

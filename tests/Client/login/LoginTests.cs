@@ -75,7 +75,7 @@ public sealed class LoginTests
     });
 
     [Fact]
-    public void Player_records_are_requested_until_they_arrive() => TestDevice.Play(async device =>
+    public void Player_rows_are_requested_until_they_arrive() => TestDevice.Play(async device =>
     {
         await device.GivePlayer<HeirloomInventory>(static inventory => inventory.infos = [new() { id = 7, level = 3 }]);
         await device.GivePlayer((Account account) => account.unlockHero = new() { ["圣女"] = true });
@@ -91,7 +91,7 @@ public sealed class LoginTests
     });
 
     [Fact]
-    public void Signing_out_while_records_are_loaded_leaves_nothing_to_the_next_player() =>
+    public void Signing_out_while_rows_are_loaded_leaves_nothing_to_the_next_player() =>
         TestDevice.Play(async device =>
     {
         await device.GivePlayer<HeirloomInventory>(static inventory => inventory.infos = [new() { id = 7, level = 3 }]);
@@ -100,24 +100,24 @@ public sealed class LoginTests
             battles.totalField = 90;
             battles.matchData = new() { totalField = 90 };
         });
-        string first = CurrentUser.ObjectId;
+        string firstAccountId = CurrentUser.ObjectId;
         await device.SignIn.SignOut();
         for (int i = 0; i < 2; i++)
         {
-            var late = device.Enter();
+            var entering = device.Enter();
             await device.Until(() => CurrentUser.ObjectId.Length > 0);
             await Task.Delay(i * 10);               // clock: the rows may or may not have arrived by now
             await device.SignIn.SignOut();
-            await device.SignIn.WithNewAccount();
+            await device.SignIn.SignInWithNewAccount();
             Assert.True(await device.Enter());
-            await late;
+            await entering;
             Assert.Empty(CurrentUser.Heirlooms.infos);
             Assert.Equal((0, 0), (CurrentUser.totalField, CurrentUser.matchData.totalField));
             await device.SignIn.SignOut();
         }
         string[] count = await device.Server.Sql<string>("""
             select cast(count(*) as text) from record where class = 'InheritForm' and owner = @first
-            """, new { first });
+            """, new { first = firstAccountId });
         Assert.Equal(["1"], count);
     });
 
@@ -125,24 +125,24 @@ public sealed class LoginTests
     [InlineData(nameof(SignInWithKey))]
     [InlineData(nameof(OpenChat))]
     [InlineData(nameof(LoadPlayer))]
-    public void Signing_out_while_the_server_is_slow_isnt_undone_by_its_late_response(string slow) =>
+    public void Signing_out_while_the_server_is_slow_isnt_undone_by_its_late_response(string delayedRequest) =>
         TestDevice.Run(async device =>
     {
-        var late = device.Disruption = Disruption.DelayResponse(slow, times: 1);
-        var first = device.Enter();
-        await late.Begin();
+        var delay = device.Disruption = Disruption.DelayResponse(delayedRequest, times: 1);
+        var entering = device.Enter();
+        await delay.WaitForRequest();
         var login = LoginManager.Instance!;
         await login.SignOut();
-        if (slow != nameof(LoadPlayer)) await late.End();
+        if (delayedRequest != nameof(LoadPlayer)) await delay.End();
         else
         {
-            await device.SignIn.WithNewAccount();
+            await device.SignIn.SignInWithNewAccount();
             Assert.True(await login.LoadPlayer());
             TapDataStorage.Instance.GetOwn<PlayerProfile>().score = 37;
-            await late.End();
+            await delay.End();
         }
-        await first;
-        bool isSignedInAgain = slow == nameof(LoadPlayer);
+        await entering;
+        bool isSignedInAgain = delayedRequest == nameof(LoadPlayer);
         Assert.Equal(isSignedInAgain, CurrentUser.ObjectId != "");
         Assert.Equal(CurrentUser.ObjectId, Cloud.Connection.SignedIn?.User.Id ?? "");
         Assert.Equal(isSignedInAgain ? 437 : 400, CurrentUser.LadderScore);
@@ -165,7 +165,7 @@ public sealed class LoginTests
         device.Show(home);
         var question = PopUpUI.GetOrCreate(home);
         await device.Until(() =>
-            question.IsShown && question.Node.Find<Widget>("message").Text == ErrorTexts.OtherName);
+            question.IsShown && question.Node.Find<Widget>("message").Text == ErrorTexts.WrongHostName);
     });
 
     /// <summary>Many players with the same IP address are signing in. The player only has to wait.</summary>

@@ -13,14 +13,14 @@ public sealed class ClipTests : IDisposable
 
     public void Dispose() => match.Dispose();
 
-    void Trigger(AbilityType type, Fp time) => match.RaiseEvent(new EventAbilityTriggered
+    void UseAbility(AbilityType type, Fp time) => match.RaiseEvent(new EventAbilityTriggered
         { Owner = match.Me, Type = type, AnimationTime = time, FireDirection = new(1, 0) });
 
     [Fact]
     public void One_shot_clip_plays_until_its_time_is_over()
     {
         Assert.Equal("idle", Clip);
-        Trigger(AbilityType.Skill_1, (Fp)0.4);
+        UseAbility(AbilityType.Skill_1, (Fp)0.4);
         match.Run(.1f);
         Assert.Equal("skill_1", Clip);
         Animation.PlayAnim("walk", 0, true);
@@ -39,9 +39,9 @@ public sealed class ClipTests : IDisposable
     {
         match.Dispose();
         match = new("lizi");
-        Trigger(AbilityType.Attack, (Fp)0.6);
+        UseAbility(AbilityType.Attack, (Fp)0.6);
         match.Run(.1f);
-        Trigger(AbilityType.Skill_2, (Fp)0.3);
+        UseAbility(AbilityType.Skill_2, (Fp)0.3);
         match.Run(.1f);
         Assert.Equal("skill_2", Clip);
     }
@@ -54,7 +54,7 @@ public sealed class ClipTests : IDisposable
         match.Frame.Get<CharacterData>(match.Me).Cooldown = 1;
         match.Run(.5f);
         Assert.Equal("death", Clip);
-        Trigger(AbilityType.Attack, (Fp)0.5);
+        UseAbility(AbilityType.Attack, (Fp)0.5);
         match.Run(.1f);
         Assert.Equal("death", Clip);
         Assert.True(match.Scene.Root.Find("UI").Visible);                // the panel with the seconds until the respawn
@@ -92,7 +92,7 @@ public sealed class ClipTests : IDisposable
         match.Run(.1f);
         Assert.Equal("skill_2", Clip);
         match.Run(.5f);
-        Trigger(AbilityType.Skill_2_Strengthen, (Fp)0.2);
+        UseAbility(AbilityType.Skill_2_Strengthen, (Fp)0.2);
         match.Run(.1f);
         Assert.Equal("skill_2_attack", Clip);
     }
@@ -104,7 +104,7 @@ public sealed class ClipTests : IDisposable
         match = new("rongrong");
         match.Frame.Get<CharacterData>(match.Me).IsSecondForm = true;
         match.Run(.1f);
-        Trigger(AbilityType.Attack, 1);
+        UseAbility(AbilityType.Attack, 1);
         match.Run(.1f);
         Assert.Equal("skill_3_loop_attack", Clip);
         match.Frame.Get<CharacterData>(match.Me).Cooldown = 1;

@@ -16,21 +16,21 @@ public sealed class ConnectionLostTests
     /// </summary>
     const int MaxSeconds = 20;
 
-    sealed class Home : Scene
+    sealed class HomeScene : Scene
     {
         protected override void OnCreate() => Root.Attach(new MenuManager());
     }
 
     /// <summary>A match for one player, who can leave and join as often as the test needs.</summary>
-    sealed class Server
+    sealed class RejoinableMatch
     {
-        static readonly RuntimePlayer own = new()
+        static readonly RuntimePlayer playerRecord = new()
             { HeroIndex = 0, HeroName = GameData.Heroes[0].HeroName, HeroPrototype = GameData.Heroes[0].Prototype };
 
-        readonly Relay relay = new(new MatchRules()) { PlayerRecords = [own] };
+        readonly Relay relay = new(new MatchRules()) { PlayerRecords = [playerRecord] };
         readonly byte[] settings;
 
-        public Server()
+        public RejoinableMatch()
         {
             var config = GameData.Content.NewConfig();
             config.Seed = 3;
@@ -51,17 +51,17 @@ public sealed class ConnectionLostTests
         public void PlayUntil(GamePlayStatus status)
         {
             using var player = Join();
-            var handled = GamePlayStatus.ConfirmStartGame - 1;
+            var lastStatus = GamePlayStatus.ConfirmStartGame - 1;
             while (true)
             {
                 var current = player.Verified.Global.Status;
                 if (current == status && player.Verified.Global.GameTime >= 1) return;
-                if (current != handled && current < status)
+                if (current != lastStatus && current < status)
                 {
                     Proceed(player, current);
-                    handled = current;
+                    lastStatus = current;
                 }
-                relay.Close();
+                relay.CloseTick();
                 player.Update(1 / 60.0);
             }
         }
@@ -71,7 +71,7 @@ public sealed class ConnectionLostTests
         {
             bool isLocked = status == GamePlayStatus.Lobby;
             if (status < GamePlayStatus.Prepare)
-                player.SendRecord(0, own with { IsConfirmStartGame = true, Lock = isLocked });
+                player.SendRecord(0, playerRecord with { IsConfirmStartGame = true, Lock = isLocked });
             if (status == GamePlayStatus.Game) player.SendCommand(0, new SurrenderCommand { IsSurrender = true });
         }
     }
@@ -82,9 +82,9 @@ public sealed class ConnectionLostTests
     public void Match_can_be_left_from_every_screen_without_a_connection(bool usesKeys)
     {
         using var test = new TestScene();
-        var server = new Server();
-        var kept = new List<string>();
-        int seen = 0;
+        var server = new RejoinableMatch();
+        var errors = new List<string>();
+        int count = 0;
         foreach (var status in Enum.GetValues<GamePlayStatus>())
         {
             server.PlayUntil(status);
@@ -94,34 +94,34 @@ public sealed class ConnectionLostTests
                 var panel = Panel.FindOrNull(match, table);
                 if (panel == null && table != "") continue;
                 panel?.Open();
-                seen++;
-                BreakLine();
+                count++;
+                BreakConnection();
                 test.Run(1, 1 / 60f);
-                if (!Leaves(test, usesKeys)) kept.Add($"{status} {table}");
+                if (!TryLeave(test, usesKeys)) errors.Add($"{status} {table}");
             }
         }
-        Assert.True(seen > 10 && kept.Count == 0,
-            $"no way out of these of {seen} screens: {string.Join(", ", kept)}");
+        Assert.True(count > 10 && errors.Count == 0,
+            $"no way out of these of {count} screens: {string.Join(", ", errors)}");
     }
 
     [Fact]
     public void Declining_a_match_without_a_connection_returns_home()
     {
         using var test = new TestScene();
-        var server = new Server();
+        var server = new RejoinableMatch();
         server.PlayUntil(GamePlayStatus.ConfirmStartGame);
         Enter(test, server, seconds: 2);
-        BreakLine();
+        BreakConnection();
         test.App.Stage.Tap("refuseBtn");                      // the client doesn't know yet that the connection is lost
         test.Run(3, 1 / 60f);
-        Assert.IsType<Home>(Assert.Single(test.App.Scenes.All));
+        Assert.IsType<HomeScene>(Assert.Single(test.App.Scenes.All));
     }
 
     [Fact]
     public void Match_offers_to_go_home_when_its_ticks_stop_on_a_working_connection()
     {
         using var test = new TestScene();
-        var server = new Server();
+        var server = new RejoinableMatch();
         server.PlayUntil(GamePlayStatus.Game);
         var match = Enter(test, server, seconds: 2);            // from here on there are no more ticks
         Assert.False(((RelaySession)MatchSimulation.Session!).Link.IsReconnecting);
@@ -134,10 +134,10 @@ public sealed class ConnectionLostTests
     public void Esc_opens_and_closes_the_question_and_never_leaves_the_match(float pause)
     {
         using var test = new TestScene();
-        var server = new Server();
+        var server = new RejoinableMatch();
         server.PlayUntil(GamePlayStatus.Game);
         var match = Enter(test, server, seconds: 2);
-        BreakLine();
+        BreakConnection();
         test.Run(3, 1 / 60f);
         for (int press = 0; press < 4; press++)
         {
@@ -153,32 +153,32 @@ public sealed class ConnectionLostTests
     [Fact, Trait("Needs", "server")]
     public void New_match_can_start_when_the_connection_is_back_after_going_home() => TestDevice.Play(async device =>
     {
-        using var proxy = device.MatchLine = new();
-        await Open(device);
+        using var proxy = device.RelayProxy = new();
+        await OpenHome(device);
         Menu.AIMatchPlay();
         await device.Until(() => device.IsShown("HeroesContainer"));
-        string left = ServerMatch.IdOf(RunningMatches.Current);
+        string leftMatch = ServerMatch.IdOf(RunningMatches.Current);
         proxy.IsSilent = device.IsOffline = true;
         await device.Until(() => device.IsShown("wayHome"));
         await device.Press("confirmLabel");
         Assert.Equal((true, null), (Menu.IsAtHome, RunningMatches.Current));
         proxy.IsSilent = device.IsOffline = false;
-        await device.Until(static () => Game.Navigator.Here == null);
+        await device.Until(static () => CurrentLobby.Navigator.Membership == null);
         Menu.AIMatchPlay();
-        await device.Until(() => ServerMatch.IdOf(RunningMatches.Current) is var next && next != "" && next != left);
+        await device.Until(() => ServerMatch.IdOf(RunningMatches.Current) is var id && id != "" && id != leftMatch);
     });
 
     [Fact, Trait("Needs", "server")]
     public void Only_the_button_cancels_entering_a_match_without_a_connection() => TestDevice.Play(async device =>
     {
-        await Open(device);
-        var silence = new TaskCompletionSource();
+        await OpenHome(device);
+        var reconnection = new TaskCompletionSource();
         device.Disruption = new("")
         {
             BeforeRequest = request =>
             {
                 device.IsOffline |= request.Name == nameof(EnterMatch);
-                return device.IsOffline ? silence.Task : Task.CompletedTask;
+                return device.IsOffline ? reconnection.Task : Task.CompletedTask;
             }
         };
         Menu.AIMatchPlay();
@@ -189,16 +189,16 @@ public sealed class ConnectionLostTests
         device.Tap("goHomeBtn");
         Assert.True(Menu.IsAtHome);
         device.IsOffline = false;
-        silence.SetResult();
-        await device.Until(static () => Game.Navigator.Here == null);
+        reconnection.SetResult();
+        await device.Until(static () => CurrentLobby.Navigator.Membership == null);
         Assert.Equal((true, null), (Menu.IsAtHome, RunningMatches.Current));
     });
 
     /// <summary>Enters a match on top of the menu, as the client does.</summary>
-    static GameScene Enter(TestScene test, Server server, float seconds)
+    static GameScene Enter(TestScene test, RejoinableMatch server, float seconds)
     {
-        GameScene.Next = static () => new Home();
-        test.App.Scenes.Load(new Home());
+        GameScene.Next = static () => new HomeScene();
+        test.App.Scenes.Load(new HomeScene());
         Cloud.Connectivity.Watch(test.App);
         var match = new GameScene(server.Join());
         test.App.Scenes.Add(match);
@@ -206,28 +206,28 @@ public sealed class ConnectionLostTests
         return match;
     }
 
-    static void BreakLine() =>
+    static void BreakConnection() =>
         ((SimulatedLink)((RelaySession)MatchSimulation.Session!).Link).BreakFor(double.MaxValue);
 
-    static bool Leaves(TestScene test, bool usesKeys)
+    static bool TryLeave(TestScene test, bool usesKeys)
     {
-        for (int i = 0; i < MaxSeconds && test.App.Scenes.All is not [Home]; i++)
+        for (int i = 0; i < MaxSeconds && test.App.Scenes.All is not [HomeScene]; i++)
         {
             var scene = test.App.Scenes.All[^1].Root;
             if (scene.FindOrNull("wayHome") is { IsShown: true } question)
                 test.App.Stage.Tap(question.Find<Widget>("confirmLabel"));
             else if (usesKeys) test.App.Keys.Down(Key.Escape);
-            else if (WayOut(test.App.Stage, scene) is { } button) test.App.Stage.Tap(button);
+            else if (FindExit(test.App.Stage, scene) is { } button) test.App.Stage.Tap(button);
             test.Run(1, .05f);
             test.App.Keys.Up(Key.Escape);
         }
-        return test.App.Scenes.All is [Home];
+        return test.App.Scenes.All is [HomeScene];
     }
 
-    static Widget? WayOut(Stage stage, Node scene)
+    static Widget? FindExit(Stage stage, Node scene)
     {
         var buttons = Buttons(scene).Where(candidate => Panel.ClosesPanel(candidate)
-            && PanelSceneTests.IsIn(stage.Root.HitTest(candidate.Bounds.Middle), candidate)).ToArray();
+            && PanelSceneTests.IsInside(stage.Root.HitTest(candidate.Bounds.Middle), candidate)).ToArray();
         return Array.Find(buttons, static candidate => candidate.Name == "cancelLabel") ?? buttons.LastOrDefault();
 
         static IEnumerable<Widget> Buttons(Node node)

@@ -9,11 +9,11 @@ public sealed class ControlTests : IDisposable
 {
     TestMatch match = new();
 
-    public ControlTests() => Learn();
+    public ControlTests() => LearnSkills();
 
     public void Dispose() => match.Dispose();
 
-    void Learn()
+    void LearnSkills()
     {
         ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
         unit.Level = 3;
@@ -25,18 +25,18 @@ public sealed class ControlTests : IDisposable
 
     Stage Stage => match.App.Stage;
 
-    Vector2 Middle(string id) => match.Scene.Root.Find(id).Bounds.Middle;
+    Vector2 GetCentre(string id) => match.Scene.Root.Find(id).Bounds.Middle;
 
-    void Touch(int finger, TouchPhase phase, Vector2 at)
+    void Touch(int finger, TouchPhase phase, Vector2 position)
     {
-        Stage.Pointer(finger, phase, at * Stage.PixelsPerUnit);
+        Stage.Pointer(finger, phase, position * Stage.PixelsPerUnit);
         match.Run(.05f);
     }
 
     void Drag(int finger, string id, float x, float y)
     {
-        Touch(finger, TouchPhase.Down, Middle(id));
-        Touch(finger, TouchPhase.Move, Middle(id) + new Vector2(x, y));
+        Touch(finger, TouchPhase.Down, GetCentre(id));
+        Touch(finger, TouchPhase.Move, GetCentre(id) + new Vector2(x, y));
     }
 
     [Theory]
@@ -53,7 +53,7 @@ public sealed class ControlTests : IDisposable
         }
         match.TakeTrace("input");
         Drag(1, "dpadInner", x, y);
-        Touch(1, TouchPhase.Up, Middle("dpadInner"));
+        Touch(1, TouchPhase.Up, GetCentre("dpadInner"));
         Assert.Equal(["Direction=" + direction, "-"], match.TakeTrace("input"));
     }
 
@@ -62,7 +62,7 @@ public sealed class ControlTests : IDisposable
     {
         Drag(1, "Skill0", 100, 0);
         Drag(2, "Skill1", 0, -200);
-        Touch(2, TouchPhase.Up, Middle("Skill1"));
+        Touch(2, TouchPhase.Up, GetCentre("Skill1"));
         var input = match.TakeTrace("input");
         Assert.Equal("curPressedSkillId=1", input[0]);
         Assert.Equal("cancelSkillId=1 curPressedSkillId=2", input[1]);
@@ -75,10 +75,10 @@ public sealed class ControlTests : IDisposable
     [InlineData("Atk1")]
     public void Skill_keeps_its_aim_when_the_attack_button_is_released(string attack)
     {
-        Touch(1, TouchPhase.Down, Middle(attack));
+        Touch(1, TouchPhase.Down, GetCentre(attack));
         Drag(2, "Skill0", 100, 0);
-        Touch(1, TouchPhase.Up, Middle(attack));
-        Touch(2, TouchPhase.Up, Middle("Skill0"));
+        Touch(1, TouchPhase.Up, GetCentre(attack));
+        Touch(2, TouchPhase.Up, GetCentre("Skill0"));
         Assert.Contains(match.TakeTrace("input"),
             input => input.StartsWith("AbilityDirection=") && input.Contains(" skillId=1 "));
     }
@@ -90,21 +90,21 @@ public sealed class ControlTests : IDisposable
     {
         match.Frame.Get<Transform2D>(match.Opponent).Position = new(-48, 5);
         if (isKey) match.App.Keys.Down(Key.Space);
-        else Touch(1, TouchPhase.Down, Middle("Atk0"));
+        else Touch(1, TouchPhase.Down, GetCentre("Atk0"));
         match.Run(.1f);
-        Assert.True(IsAsked());
+        Assert.True(HasSentAttack());
         match.Frame.Get<Abilities>(match.Me).IsAutoAttack = false;      // something has interrupted the attack
         match.Run(.5f);
-        Assert.True(IsAsked());
+        Assert.True(HasSentAttack());
         if (isKey) match.App.Keys.Up(Key.Space);
-        else Touch(1, TouchPhase.Up, Middle("Atk0"));
+        else Touch(1, TouchPhase.Up, GetCentre("Atk0"));
         match.Run(.1f);
         match.TakeTrace("");
         match.Frame.Get<Abilities>(match.Me).IsAutoAttack = false;
         match.Run(.5f);
-        Assert.False(IsAsked());
+        Assert.False(HasSentAttack());
 
-        bool IsAsked() => match.TakeTrace("input").Any(static input => input.Contains("skillId=4"));
+        bool HasSentAttack() => match.TakeTrace("input").Any(static input => input.Contains("skillId=4"));
     }
 
     [Fact]
@@ -139,9 +139,9 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Skill_plays_its_clip_and_sound_once()
     {
-        match.Read("heroes/dianmao/skill_1");
+        match.LoadSound("heroes/dianmao/skill_1");
         Drag(1, "Skill0", 100, 0);
-        Touch(1, TouchPhase.Up, Middle("Skill0"));
+        Touch(1, TouchPhase.Up, GetCentre("Skill0"));
         List<string> clips = [], sounds = [];
         for (int i = 0; i < 20; i++)
         {
@@ -172,7 +172,7 @@ public sealed class ControlTests : IDisposable
         match.App.Update(0);
         Assert.True(match.Scene.Root.Find("UiSkill0").Find("nonRelease").Visible);
         unit.PlayerState = default;
-        Touch(1, TouchPhase.Up, Middle("Skill0"));
+        Touch(1, TouchPhase.Up, GetCentre("Skill0"));
         match.Run(.1f);
         match.TakeTrace("input");
         Stage.Tap("Skill0");
@@ -188,20 +188,20 @@ public sealed class ControlTests : IDisposable
         var root = match.Scene.Root;
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value /= 2;
         Stage.Tap(button);
-        Touch(1, TouchPhase.Down, Middle(button));               // the second half of a double click
+        Touch(1, TouchPhase.Down, GetCentre(button));               // the second half of a double click
         Assert.True(root.Find(aimer).IsShown);
         match.Run(.8f);
         Assert.False(root.Find(aimer).IsShown || root.Find("SkillCancel").IsShown);
         match.TakeTrace("");
-        Touch(1, TouchPhase.Up, Middle(button));
+        Touch(1, TouchPhase.Up, GetCentre(button));
         match.Run(.2f);
         Assert.DoesNotContain(match.TakeTrace("input"), i => i.Contains("killId="));
 
         match.Run(61);
         match.TakeTrace("");
-        Touch(1, TouchPhase.Down, Middle(button));
+        Touch(1, TouchPhase.Down, GetCentre(button));
         Assert.True(root.Find(aimer).IsShown);
-        Touch(1, TouchPhase.Up, Middle(button));
+        Touch(1, TouchPhase.Up, GetCentre(button));
         Assert.Contains(match.TakeTrace(""), line => line.Contains(button == "Skill0" ? "skillId=1" : "Recovery=True"));
     }
 
@@ -230,13 +230,13 @@ public sealed class ControlTests : IDisposable
         Assert.Equal(["OptionSkillCommand BackToCity=True LevelUpSkillId=2"], match.TakeTrace("command"));
 
         match.Frame.Get<CharacterData>(match.Me).Coins = 9000;
-        var bought = new List<int>();
+        var itemCounts = new List<int>();
         MatchSimulation.Session!.TickClosed += frame =>
         {
-            int filled = 0;
+            int itemCount = 0;
             foreach (ref var slot in frame.Open(frame.Get<Inventory>(match.Me).Items))
-                if (slot.Index > 0) filled++;
-            bought.Add(filled);
+                if (slot.Index > 0) itemCount++;
+            itemCounts.Add(itemCount);
         };
         foreach (int commodity in (int[])[1101, 1102, 1103, 2101, 3101])
         {
@@ -244,7 +244,7 @@ public sealed class ControlTests : IDisposable
             ObjectEventDispatcher.dispatcher.DispatchEvent(purchase, this);
         }
         match.Run(.15f);
-        Assert.Equal([1, 2, 3, 4, 5], bought.Distinct().Where(n => n > 0));
+        Assert.Equal([1, 2, 3, 4, 5], itemCounts.Distinct().Where(n => n > 0));
     }
 
     [Fact]
@@ -266,26 +266,26 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void Held_skill_is_explained_unless_it_is_made_to_be_held()
+    public void Held_skill_button_shows_its_description_unless_the_skill_is_used_by_holding()
     {
         var skill = GameData.Heroes.First(hero => hero.Folder == "dianmao").Skills[0];
-        Assert.True(IsExplained("Skill0"));
-        Assert.True(IsExplained("Optional1"));
+        Assert.True(ShowsDescription("Skill0"));
+        Assert.True(ShowsDescription("Optional1"));
         skill.InvisibleOnTouch = true;
         try
         {
-            Assert.False(IsExplained("Skill0"));
+            Assert.False(ShowsDescription("Skill0"));
             match.Frame.Get<CharacterData>(match.Me).InputInfo.Skill1Level = 0;
-            Assert.True(IsExplained("Skill0"));
+            Assert.True(ShowsDescription("Skill0"));
         }
         finally { skill.InvisibleOnTouch = false; }
 
-        bool IsExplained(string button)
+        bool ShowsDescription(string button)
         {
-            Touch(1, TouchPhase.Down, Middle(button));
+            Touch(1, TouchPhase.Down, GetCentre(button));
             match.Run(2);
             bool isShown = match.Scene.Root.Find("popUp").Visible;
-            Touch(1, TouchPhase.Up, Middle(button));
+            Touch(1, TouchPhase.Up, GetCentre(button));
             return isShown;
         }
     }
@@ -297,16 +297,16 @@ public sealed class ControlTests : IDisposable
     {
         match.Dispose();
         match = new("huniu");                               // both the attack and the skill of this hero need a target
-        Learn();
-        Assert.True(IsMissed(new(-30, 5)));
-        Assert.False(IsMissed(new(-48, 5)));
+        LearnSkills();
+        Assert.True(ShowsRange(new(-30, 5)));
+        Assert.False(ShowsRange(new(-48, 5)));
 
-        bool IsMissed(FpVec2 opponent)
+        bool ShowsRange(FpVec2 opponent)
         {
             match.Frame.Get<Transform2D>(match.Opponent).Position = opponent;
             match.Run(1);                                   // until the last mark has faded
-            Touch(1, TouchPhase.Down, Middle(button));
-            Touch(1, TouchPhase.Up, Middle(button));
+            Touch(1, TouchPhase.Down, GetCentre(button));
+            Touch(1, TouchPhase.Up, GetCentre(button));
             return Indicator.Instance!.IsMissShown;
         }
     }
@@ -332,8 +332,8 @@ public sealed class ControlTests : IDisposable
     {
         match.Frame.Get<Transform2D>(match.Opponent).Position = new(-48, 5);
         match.Run(.5f);
-        Touch(1, TouchPhase.Down, Middle(button));
-        Touch(1, TouchPhase.Up, Middle(button));
+        Touch(1, TouchPhase.Down, GetCentre(button));
+        Touch(1, TouchPhase.Up, GetCentre(button));
         match.Run(.1f);
         Assert.Equal([message], MessagesUI.AddTo(match.Scene).Toasts.Select(static row => ((Widget)row).Text.Trim()));
     }
@@ -341,16 +341,16 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Input_is_dropped_when_the_connection_stays_lost()
     {
-        using var two = new TwoClients(otherTeam: 1);
-        Cloud.Connectivity.Watch(two.App);
-        two.IsLineDown = true;
-        two.Run(1.5f);
-        two.App.Keys.Down(Key.Space);
-        two.Run(.1f);
-        two.App.Keys.Up(Key.Space);
+        using var clients = new TwoClients(otherTeam: 1);
+        Cloud.Connectivity.Watch(clients.App);
+        clients.IsConnectionDown = true;
+        clients.Run(1.5f);
+        clients.App.Keys.Down(Key.Space);
+        clients.Run(.1f);
+        clients.App.Keys.Up(Key.Space);
         // The client doesn't know yet whether the connection is lost.
         Assert.Equal(InputManager.Attack, InputManager.skillId);
-        two.Run(2);
+        clients.Run(2);
         Assert.Equal(InputManager.None, InputManager.skillId);
     }
 
@@ -358,17 +358,17 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Recall_starts_when_the_arrow_key_is_released()
     {
-        using var two = new TwoClients(otherTeam: 1);
+        using var clients = new TwoClients(otherTeam: 1);
         for (int i = 0; i < 3; i++)
         {
-            two.App.Keys.Down(Key.Right);
-            two.Run(.5f);
+            clients.App.Keys.Down(Key.Right);
+            clients.Run(.5f);
             Assert.False(IsRecalling());
-            two.App.Keys.Up(Key.Right);
-            two.App.Keys.Down(Key.B);
-            two.Run(.1f);
-            two.App.Keys.Up(Key.B);
-            two.Run(.4f);
+            clients.App.Keys.Up(Key.Right);
+            clients.App.Keys.Down(Key.B);
+            clients.Run(.1f);
+            clients.App.Keys.Up(Key.B);
+            clients.Run(.4f);
             Assert.True(IsRecalling());
         }
 

@@ -13,33 +13,33 @@ public sealed class DuelTests
     public void Duel_ends_the_same_for_both_players_when_one_surrenders() => TestDevice.Play(async host =>
     {
         var room = new TaskCompletionSource<string>();
-        var ends = new HashSet<ulong>();
-        var other = host.RunOtherClient(async guest =>
+        var endChecksums = new HashSet<ulong>();
+        var guestClient = host.RunOtherClient(async guest =>
         {
             await room.Task;
             await Enter(guest);
             await guest.Until(() => guest.IsShown("WinLogo"));
         });
         var match = await Enter(host);
-        int own = match.LocalSlots[0];
+        int hostSlot = match.LocalSlots[0];
         bool isBotPlaying = false;                        // if the machine is busy, a bot may play for the other client
         match.TickClosed += frame =>
-            isBotPlaying |= (frame.GetPlayerInputFlags(1 - own) & SlotTick.NotPresent) != 0;
-        var ownStart = Place(own);
-        var otherStart = Place(1 - own);
+            isBotPlaying |= (frame.GetPlayerInputFlags(1 - hostSlot) & SlotTick.NotPresent) != 0;
+        var hostStart = GetPosition(hostSlot);
+        var guestStart = GetPosition(1 - hostSlot);
         host.Screen.App.Keys.Down(Key.Up);
-        await host.Until(() => FpVec2.Distance(ownStart, Place(own)) > 3);
-        if (!isBotPlaying) Assert.Equal(otherStart, Place(1 - own));
-        Assert.NotNull(RoomNavigator.Recall(host.Screen.App.Preferences));
+        await host.Until(() => FpVec2.Distance(hostStart, GetPosition(hostSlot)) > 3);
+        if (!isBotPlaying) Assert.Equal(guestStart, GetPosition(1 - hostSlot));
+        Assert.NotNull(RoomNavigator.ReadSavedState(host.Screen.App.Preferences));
         await host.Press("settingBtn");
         await host.Press("surrenderBtn");
         await host.Press("confirmLabel");
         await host.Until(() => host.IsShown("DefeatLogo"));
-        Assert.Null(RoomNavigator.Recall(host.Screen.App.Preferences));              // there is no match to return to
-        await other;
-        Assert.Single(ends);
+        Assert.Null(RoomNavigator.ReadSavedState(host.Screen.App.Preferences));     // no match to return to
+        await guestClient;
+        Assert.Single(endChecksums);
 
-        FpVec2 Place(int slot) =>
+        FpVec2 GetPosition(int slot) =>
             match.Verified.Get<Transform2D>(HeroMovementSystem.GetHeroEntity(match.Verified, slot)).Position;
 
         async Task<Session> Enter(TestDevice device)
@@ -59,7 +59,7 @@ public sealed class DuelTests
             {
                 if (hasEnded || frame.Global.Status != GamePlayStatus.Finished) return;
                 hasEnded = true;
-                ends.Add(frame.Checksum());
+                endChecksums.Add(frame.Checksum());
             };
             device.Screen.App.Stage.Tap(device.Screen.App.Scenes.All[^1].Root.Find("HeroesContainer").Children[0]);
             await device.Press("LockInButton");

@@ -17,21 +17,21 @@ public sealed class EffectTests : IDisposable
     [Fact]
     public void Shot_plays_its_last_clip_before_its_view_is_reused()
     {
-        var first = Fire("skill_1", new(1, 0));
+        var firstShot = Fire("skill_1", new(1, 0));
         match.Run(.1f);
-        var view = (PooledEntityView)match.View(first);
+        var view = (PooledEntityView)match.View(firstShot);
         Assert.Equal((EffectKind.Shot, new Vector2(1, 0)), (view.Kind, view.Direction));
-        match.Frame.Destroy(first);
+        match.Frame.Destroy(firstShot);
         match.Run(.1f);
         Assert.Equal(("out", true), (view.ClipPlayer!.Sequence, view.Visible));
         match.Run(1);
         Assert.False(view.Visible);
 
-        var second = Fire("skill_1", new(0, 1));
-        var third = Fire("skill_1", new(0, 1));
+        var secondShot = Fire("skill_1", new(0, 1));
+        var thirdShot = Fire("skill_1", new(0, 1));
         match.Run(.1f);
-        Assert.Same(view, match.View(second));
-        Assert.NotSame(view, match.View(third));
+        Assert.Same(view, match.View(secondShot));
+        Assert.NotSame(view, match.View(thirdShot));
         Assert.Equal(new Vector2(0, 1), view.Direction);
         Assert.NotEqual("out", view.ClipPlayer.Sequence);
     }
@@ -70,14 +70,14 @@ public sealed class EffectTests : IDisposable
     {
         var tower = EntityRef.None;
         foreach (var building in match.Frame.With<TowerData>()) tower = building;
-        foreach (var (prototype, immune) in new[] { ("xianlong/ember", match.Me), ("shidun/drag", tower) })
+        foreach (var (prototype, immuneUnit) in new[] { ("xianlong/ember", match.Me), ("shidun/drag", tower) })
         {
-            var ineffective = Send(prototype, immune);
-            var other = Send(prototype, match.Opponent);
+            var uselessEffect = Send(prototype, immuneUnit);
+            var usefulEffect = Send(prototype, match.Opponent);
             match.Run(.05f);
-            Assert.Equal((true, true), (match.Frame.Exists(ineffective), match.Frame.Exists(other)));
-            Assert.Null(EntityViews.Instance!.Find(ineffective));
-            Assert.NotNull(EntityViews.Instance.Find(other));
+            Assert.Equal((true, true), (match.Frame.Exists(uselessEffect), match.Frame.Exists(usefulEffect)));
+            Assert.Null(EntityViews.Instance!.Find(uselessEffect));
+            Assert.NotNull(EntityViews.Instance.Find(usefulEffect));
         }
 
         EntityRef Send(string prototype, EntityRef target)
@@ -107,19 +107,19 @@ public sealed class EffectTests : IDisposable
     [Fact]
     public void Arc_comes_down_in_the_given_time()
     {
-        var lob = Arc.Over(distance: 10, time: .5f, pull: 1);
-        Assert.Equal((35f, -140f), (lob.Power, lob.Gravity));
-        Assert.False(Arc.Over(0, 1, 1).IsFlying);
+        var arc = Arc.CreateThrow(distance: 10, time: .5f, gravityFactor: 1);
+        Assert.Equal((35f, -140f), (arc.Power, arc.Gravity));
+        Assert.False(Arc.CreateThrow(0, 1, 1).IsFlying);
 
         var rocket = new SkillObject { Owner = match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/skill_3")));
         match.RaiseEvent(new EventJumpEvent { Owner = rocket, Speed = 8, Distance = 4 });
-        float highest = 0;
+        float maxHeight = 0;
         for (int i = 0; i < 28; i++)
         {
             match.Run(1 / 60f);
-            highest = Math.Max(highest, match.View(match.Me).Height);
+            maxHeight = Math.Max(maxHeight, match.View(match.Me).Height);
         }
-        Assert.Equal(1, highest, .1f);
+        Assert.Equal(1, maxHeight, .1f);
         match.Run(.1f);
         Assert.Equal(0, match.View(match.Me).Height);
     }

@@ -16,7 +16,7 @@ public sealed class EmoticonTests : IDisposable
     [Fact]
     public void Emoticon_plays_twice_and_disappears()
     {
-        foreach (int unknown in (int[])[99, -1, 90002]) EmoticonCat.Show(match.Me, unknown);
+        foreach (int unknownId in (int[])[99, -1, 90002]) EmoticonCat.Show(match.Me, unknownId);
         Assert.Null(Cat);
         EmoticonCat.Show(match.Me, 102);
         var clips = new List<string>();
@@ -30,7 +30,7 @@ public sealed class EmoticonTests : IDisposable
     }
 
     [Fact]
-    public void Emoticon_continues_where_it_would_be_when_its_hero_leaves_the_fog()
+    public void Emoticon_continues_to_play_while_fog_hides_its_hero()
     {
         EmoticonCat.Show(match.Opponent, 2);
         TestScene.RunUntil(match.App, () => !match.App.Tweens.IsRunning(Cat!.GetComponent<EmoticonCat>()!),

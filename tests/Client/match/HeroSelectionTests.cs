@@ -23,7 +23,7 @@ public sealed class HeroSelectionTests : IDisposable
     {
         UserManager.Instance.Heirlooms.inheritPageInfos.Add(new() { name = "mine", ids = [.. new int[9]] });
         UserManager.Instance.Heirlooms.infos.Add(new() { id = 7, level = 1 });
-        var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
+        var match = LocalMatch.CreateHeroSelection(MatchModeType.AIMatching, seed: 7);
         test.App.Scenes.Load(match);
         test.RunUntil(static () => Status == GamePlayStatus.Lobby);
         match.Root.GetComponentInChildren<CharacterSelectionManager>()!.ChoseHero(0, isLock: true);
@@ -41,13 +41,13 @@ public sealed class HeroSelectionTests : IDisposable
     public void Hero_selection_offers_heroes_that_bots_have_chosen()
     {
         foreach (var hero in GameData.Heroes) UserManager.Instance.unlockHero[hero.HeroName] = true;
-        var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
+        var match = LocalMatch.CreateHeroSelection(MatchModeType.AIMatching, seed: 7);
         test.App.Scenes.Load(match);
-        test.RunUntil(IsOneSure);
+        test.RunUntil(HasBotLockedHero);
         test.Run(.2f, .1f);
         Assert.All(match.Root.Find("HeroesContainer").Children, static row => Assert.False(row.Find("mask").Visible));
 
-        static bool IsOneSure()
+        static bool HasBotLockedHero()
         {
             var frame = MatchSimulation.Verified!;
             foreach (ref var bot in frame.Open(frame.Global.Bots(0)))
@@ -58,7 +58,7 @@ public sealed class HeroSelectionTests : IDisposable
 
     /// <summary>Starts a match with another player, who has the hero with index 3.</summary>
     /// <returns>the scene, the other player's client, and an action that lets time pass for both</returns>
-    (GameScene Match, Session Other, Action Run) Choose(int otherTeam = 0)
+    (GameScene Match, Session Other, Action Run) StartSelection(int otherTeam = 0)
     {
         var config = GameData.Content.NewConfig();
         config.MatchModeType = MatchModeType.CreateRoom;
@@ -80,7 +80,7 @@ public sealed class HeroSelectionTests : IDisposable
 
         void Run()
         {
-            relay.Close();
+            relay.CloseTick();
             other.Update(1 / 60.0);
             test.App.Update(1 / 60f);
         }
@@ -90,10 +90,10 @@ public sealed class HeroSelectionTests : IDisposable
 
     /// <summary>Both players have chosen the same hero at the same moment.</summary>
     [Fact]
-    public void A_player_whose_hero_a_team_mate_got_first_chooses_again()
+    public void Player_chooses_another_hero_when_a_team_mate_got_the_same_hero_first()
     {
-        var (match, mate, run) = Choose();
-        using var _ = mate;
+        var (match, teamMate, run) = StartSelection();
+        using var _ = teamMate;
         var choice = match.Root.GetComponentInChildren<CharacterSelectionManager>()!;
         choice.ChoseHero(3, isLock: true);
         Assert.Equal(3, choice.CurrentHeroIndex);
@@ -104,9 +104,9 @@ public sealed class HeroSelectionTests : IDisposable
     }
 
     [Theory, InlineData(0, true), InlineData(1, false)]
-    public void Messages_in_hero_selection_are_shown_to_the_own_team(int team, bool isShown)
+    public void Messages_in_hero_selection_are_shown_only_to_the_senders_team(int team, bool isShown)
     {
-        var (match, other, run) = Choose(team);
+        var (match, other, run) = StartSelection(team);
         using var _ = other;
         other.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Message,
             Content = "hi" });
@@ -132,17 +132,17 @@ public sealed class HeroSelectionTests : IDisposable
         player.SendRecord(0, new RuntimePlayer { Nickname = "he can't decide", HeroIndex = -1 });
         var match = new GameScene(Client());
         test.App.Scenes.Load(match);
-        var read = new List<int>();
-        TestScene.RunUntil(test.App, () => read.Count == 3, () =>
+        var shownSeconds = new List<int>();
+        TestScene.RunUntil(test.App, () => shownSeconds.Count == 3, () =>
         {
-            relay.Close();
+            relay.CloseTick();
             player.Update(1 / 60.0);
             test.App.Update(1 / 60f);
             if (match.Root.Find("choiceClock") is Widget { IsShown: true, Text: var text }
-                && int.TryParse(text, out int left) && !read.Contains(left))
-                read.Add(left);
+                && int.TryParse(text, out int seconds) && !shownSeconds.Contains(seconds))
+                shownSeconds.Add(seconds);
         });
-        Assert.Equal([read[0], read[0] - 1, read[0] - 2], read);
+        Assert.Equal([shownSeconds[0], shownSeconds[0] - 1, shownSeconds[0] - 2], shownSeconds);
         Assert.False(match.Root.Find("follow").Visible);                        // there is no hero to follow yet
         Tap("choiceLeave");
         Assert.IsType<Velmora.Client.Lobby.MainMenu>(Assert.Single(test.App.Scenes.All));

@@ -18,18 +18,18 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
     /// <summary>
     /// Seconds of play after which all six heroes have begun to fight, and seconds for which they are watched.
     /// </summary>
-    const int Begun = 240, Watched = 180;
+    const int StartSeconds = 240, Duration = 180;
 
     /// <summary>
     /// Rendered frames between two checks, the number of heroes that make a fight, and sample points along each side of
     /// a face's part.
     /// </summary>
-    const int Pause = 15, Crowd = 4, Grain = 8;
+    const int FramesBetweenChecks = 15, MinHeroes = 4, Samples = 8;
 
     /// <summary>Half the width of a health bar, in canvas units.</summary>
-    const float HalfBar = 75;
+    const float HalfBarWidth = 75;
 
-    static readonly ConcurrentDictionary<ArtworkPart, SKBitmap> shapes = new();
+    static readonly ConcurrentDictionary<ArtworkPart, SKBitmap> partImages = new();
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
     /// <summary>
@@ -40,44 +40,44 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
     {
         string matches = Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8";
         int[] range = [.. matches.Split('-').Select(int.Parse)];
-        List<string> covered = [], barred = [];
-        int strangers = 0, far = 0;
-        int looks = 0;
+        List<string> bodyErrors = [], barErrors = [];
+        int wrongBars = 0, farBars = 0;
+        int faces = 0;
         for (int seed = range[0]; seed <= range[1]; seed++)
         {
             using var app = new App(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
                 silent: true) { Texts = { Language = "zh-CN" } };
             LocalizationUtil.Use(app.Texts);
-            var scene = LocalMatch.CreateScene(null, MatchModeType.AIMatching, 0, seed, played: Begun);
+            var scene = LocalMatch.CreateScene(null, MatchModeType.AIMatching, 0, seed, skippedSeconds: StartSeconds);
             app.Scenes.Load(scene);
-            for (int i = 1; i <= Watched * 60 && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game; i++)
+            for (int i = 1; i <= Duration * 60 && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game; i++)
             {
                 app.Update(1 / 60f);
-                if (i % Pause != 0) continue;
+                if (i % FramesBetweenChecks != 0) continue;
                 List<EntityView> crowd = [.. scene.World.Children.OfType<CharacterEntityView>()
                     .Where(static unit => unit.Visible)];
-                foreach (CharacterEntityView unit in crowd) unit.FindPlace(crowd);
+                foreach (CharacterEntityView unit in crowd) unit.AdjustSorting(crowd);
                 CharacterEntityView[] heroes = [.. crowd.Cast<CharacterEntityView>().Where(IsInSight)];
-                if (heroes.Length < Crowd) continue;
-                looks += heroes.Length;
-                far += heroes.Count(static hero => hero.BarRoom.Length() > HalfBar);
-                strangers += heroes.Count(hero => heroes.MinBy(other => FromHead(hero, other)) != hero);
+                if (heroes.Length < MinHeroes) continue;
+                faces += heroes.Length;
+                farBars += heroes.Count(static hero => hero.BarOffset.Length() > HalfBarWidth);
+                wrongBars += heroes.Count(hero => heroes.MinBy(other => GetBarDistance(hero, other)) != hero);
                 foreach (var hero in heroes)
                 {
-                    string moment = $"{seed}: {hero.ClipPlayer!.Puppet.Name} after {Begun + i / 60} s";
-                    if (Covered(hero, crowd) > .5f) covered.Add(moment);
-                    if (heroes.Any(other => other != hero && IsBarOver(hero.Face, other))) barred.Add(moment);
+                    string moment = $"{seed}: {hero.ClipPlayer!.Puppet.Name} after {StartSeconds + i / 60} s";
+                    if (GetCoveredShare(hero, crowd) > .5f) bodyErrors.Add(moment);
+                    if (heroes.Any(other => other != hero && IsBarOver(hero.Face, other))) barErrors.Add(moment);
                 }
             }
         }
-        output.WriteLine($"of {looks} faces, {covered.Count} are covered by bodies and {barred.Count} by bars, "
-            + $"{strangers} have another bar nearer than their own, and {far} have their own too far away");
-        output.WriteLine(string.Join('\n', [.. covered, "", .. barred]));
-        Assert.InRange(looks, 1000, int.MaxValue);
-        Assert.InRange(covered.Count / (double)looks, 0, .015);
-        Assert.InRange(barred.Count / (double)looks, 0, .003);
-        Assert.InRange(strangers / (double)looks, 0, .02);
-        Assert.InRange(far / (double)looks, 0, .015);  // just below the map and the clock, bars have no room
+        output.WriteLine($"of {faces} faces, {bodyErrors.Count} are covered by bodies and {barErrors.Count} by bars, "
+            + $"{wrongBars} have another bar nearer than their own, and {farBars} have their own too far away");
+        output.WriteLine(string.Join('\n', [.. bodyErrors, "", .. barErrors]));
+        Assert.InRange(faces, 1000, int.MaxValue);
+        Assert.InRange(bodyErrors.Count / (double)faces, 0, .015);
+        Assert.InRange(barErrors.Count / (double)faces, 0, .003);
+        Assert.InRange(wrongBars / (double)faces, 0, .02);
+        Assert.InRange(farBars / (double)faces, 0, .015);  // just below the map and the clock, bars have no room
     }
 
     static bool IsInSight(CharacterEntityView unit) =>
@@ -93,47 +93,47 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
     {
         if (GameManager.IsLocalPlayer(other.Entity, true)) return false;
         if (other.GetComponent<CharacterUIMain>() is not { Bar.Visible: true } overlay) return false;
-        var covered = overlay.Seen.Intersect(face);
+        var covered = overlay.VisibleArea.Intersect(face);
         return covered.Width * covered.Height > face.Width * face.Height / 3;
     }
 
     /// <summary>Returns how far another hero's bar hangs from this hero's head.</summary>
-    static float FromHead(CharacterEntityView hero, CharacterEntityView other)
+    static float GetBarDistance(CharacterEntityView hero, CharacterEntityView other)
     {
         if (other.GetComponent<CharacterUIMain>() is not { Bar.Visible: true } overlay) return float.PositiveInfinity;
-        return Vector2.Distance(overlay.Seen.Middle, new(hero.Face.Middle.X, hero.Face.Y));
+        return Vector2.Distance(overlay.VisibleArea.Middle, new(hero.Face.Middle.X, hero.Face.Y));
     }
 
     /// <summary>Returns how much of the hero's face is covered, 0 to 1.</summary>
-    static float Covered(CharacterEntityView hero, List<EntityView> crowd)
+    static float GetCoveredShare(CharacterEntityView hero, List<EntityView> crowd)
     {
-        var face = new List<Vector2>();
-        foreach (ref readonly var part in hero.ClipPlayer!.Puppet.Pose(hero.ClipPlayer.Sequence)
+        var facePoints = new List<Vector2>();
+        foreach (ref readonly var part in hero.ClipPlayer!.Puppet.GetPose(hero.ClipPlayer.Sequence)
             .PlaceParts(hero.ClipPlayer.Frame))
-            for (int i = 0; i < Grain * Grain && part.Part.Id.StartsWith("face"); i++)
+            for (int i = 0; i < Samples * Samples && part.Part.Id.StartsWith("face"); i++)
             {
-                var at = part.Part.Bounds.Position
-                    + part.Part.Bounds.Size * new Vector2(i % Grain + .5f, i / Grain + .5f) / Grain;
-                if (IsDrawn(part.Part, at))
-                    face.Add(Vector2.Transform(at, part.Transform * Place(hero)));
+                var point = part.Part.Bounds.Position
+                    + part.Part.Bounds.Size * new Vector2(i % Samples + .5f, i / Samples + .5f) / Samples;
+                if (IsDrawn(part.Part, point))
+                    facePoints.Add(Vector2.Transform(point, part.Transform * GetMatrix(hero)));
             }
-        int all = face.Count;
+        int pointCount = facePoints.Count;
         foreach (var other in crowd)
         {
             if (other == hero || !IsSolid(other) || other.SortingY >= hero.SortingY
                 || other.ScreenBounds is { IsEmpty: false }) continue;
-            foreach (ref readonly var part in other.ClipPlayer!.Puppet.Pose(other.ClipPlayer.Sequence)
+            foreach (ref readonly var part in other.ClipPlayer!.Puppet.GetPose(other.ClipPlayer.Sequence)
                 .PlaceParts(other.ClipPlayer.Frame, shadow: false))
             {
-                if (part.Alpha < .6f || !Matrix3x2.Invert(part.Transform * Place(other), out var back)) continue;
-                var over = part.Part;
-                face.RemoveAll(at => IsDrawn(over, Vector2.Transform(at, back)));
+                if (part.Alpha < .6f || !Matrix3x2.Invert(part.Transform * GetMatrix(other), out var inverse)) continue;
+                var coveringPart = part.Part;
+                facePoints.RemoveAll(point => IsDrawn(coveringPart, Vector2.Transform(point, inverse)));
             }
         }
-        return all == 0 ? 0 : 1 - face.Count / (float)all;
+        return pointCount == 0 ? 0 : 1 - facePoints.Count / (float)pointCount;
     }
 
-    static Matrix3x2 Place(EntityView unit)
+    static Matrix3x2 GetMatrix(EntityView unit)
     {
         float size = unit.LookScale * unit.World.Unit / World.PixelsPerUnit;
         float width = unit.FaceRight == unit.World.IsMirrored ? -size : size;
@@ -142,22 +142,22 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
             * Matrix3x2.CreateTranslation(unit.World.ToCanvas(unit.Ground, unit.Height));
     }
 
-    static bool IsDrawn(ArtworkPart part, Vector2 at)
+    static bool IsDrawn(ArtworkPart part, Vector2 point)
     {
-        if (!part.Bounds.Contains(at)) return false;
-        var place = (at - part.Bounds.Position) / 4;
-        return shapes.GetOrAdd(part, Draw).GetPixel((int)place.X, (int)place.Y).Alpha > 150;
+        if (!part.Bounds.Contains(point)) return false;
+        var pixel = (point - part.Bounds.Position) / 4;
+        return partImages.GetOrAdd(part, DrawPart).GetPixel((int)pixel.X, (int)pixel.Y).Alpha > 150;
     }
 
-    static SKBitmap Draw(ArtworkPart part)
+    static SKBitmap DrawPart(ArtworkPart part)
     {
-        var map = new SKBitmap((int)part.Bounds.Width / 4 + 1, (int)part.Bounds.Height / 4 + 1);
-        using var canvas = new SKCanvas(map);
+        var image = new SKBitmap((int)part.Bounds.Width / 4 + 1, (int)part.Bounds.Height / 4 + 1);
+        using var canvas = new SKCanvas(image);
         canvas.Clear();
         canvas.Scale(1 / 4f);
         canvas.Translate(-part.Bounds.X, -part.Bounds.Y);
         canvas.DrawPicture(part.Picture);
-        return map;
+        return image;
     }
 
     public void Dispose() => folder.Delete(true);

@@ -6,23 +6,23 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class LeftMatchTests
 {
-    sealed class Elsewhere : Scene;
+    sealed class OtherScene : Scene;
 
     [Fact]
     public void Match_is_freed_with_all_its_panels_after_leaving_it()
     {
         using var test = new TestScene();
-        var left = Visit(test);
-        test.App.Scenes.Load(new Elsewhere());
+        var objects = Visit(test);
+        test.App.Scenes.Load(new OtherScene());
         test.Run(1, .1f);
         // Pictures and sounds that are still being loaded hold the match until they are done.
         Wait.BlockUntil(() =>
         {
             GC.Collect();
-            return !left.Any(static held => held.IsAlive);
-        }, DescribeHeld, "the match and its panels are freed");
+            return !objects.Any(static item => item.IsAlive);
+        }, DescribeLeftovers, "the match and its panels are freed");
 
-        string DescribeHeld() => string.Join(", ", left.Select(static held => held.Target?.GetType().Name)
+        string DescribeLeftovers() => string.Join(", ", objects.Select(static item => item.Target?.GetType().Name)
             .Where(static name => name != null));
     }
 

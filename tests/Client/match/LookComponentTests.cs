@@ -34,7 +34,7 @@ public sealed class LookComponentTests : IDisposable
         return view;
     }
 
-    PooledEntityView[] Trail(string look) =>
+    PooledEntityView[] GetTrail(string look) =>
         [.. match.Scene.World.Children.OfType<PooledEntityView>()
             .Where(v => v.Visible && v.Entity.IsNone && v.ClipPlayer!.Puppet.Name == "fx/" + look)];
 
@@ -44,8 +44,8 @@ public sealed class LookComponentTests : IDisposable
         var looks = Directory.EnumerateFiles(DataPath.Combine(""), "*.json", SearchOption.AllDirectories)
             .Where(file => Path.GetFileName(Path.GetDirectoryName(file)) == "fx")
             .Select(file => match.App.PuppetFiles.Get("fx/" + Path.GetFileNameWithoutExtension(file))).ToArray();
-        Assert.All(looks, puppet => Assert.Equal(puppet.Components.Count, LookComponent.Of(puppet).Count()));
-        Assert.Contains(looks.SelectMany(LookComponent.Of),
+        Assert.All(looks, puppet => Assert.Equal(puppet.Components.Count, LookComponent.CreateFor(puppet).Count()));
+        Assert.Contains(looks.SelectMany(LookComponent.CreateFor),
             component => component is ItemTrail { trailPrototype: "smoke_puff", interval: .05f });
     }
 
@@ -55,13 +55,13 @@ public sealed class LookComponentTests : IDisposable
         var shell = Fire("baozhu/skill_1", new(1, 0), new(6, 0));
         match.Run(.4f);
         Assert.True(shell.Height > 1);
-        var trail = Trail("smoke_puff");
+        var trail = GetTrail("smoke_puff");
         Assert.InRange(trail.Length, 4, 9);
         Assert.All(trail, piece => Assert.True(piece.Ground.X < shell.Ground.X));
         match.Run(.45f);
         Assert.InRange(shell.Height, 0, 1.7f);
         match.Run(2);
-        Assert.Empty(Trail("smoke_puff"));
+        Assert.Empty(GetTrail("smoke_puff"));
     }
 
     [Fact]
@@ -69,9 +69,9 @@ public sealed class LookComponentTests : IDisposable
     {
         FireWith(new ItemTrail { trailPrototype = "smoke_puff", interval = .02f, startInterval = .01f }, new(1, 0));
         match.App.Update(.05f);
-        int before = Trail("smoke_puff").Length;
+        int before = GetTrail("smoke_puff").Length;
         for (int i = 0; i < 4; i++) match.App.Update(.05f);
-        Assert.Equal(before + 4, Trail("smoke_puff").Length);
+        Assert.Equal(before + 4, GetTrail("smoke_puff").Length);
     }
 
     [Fact]
@@ -96,14 +96,14 @@ public sealed class LookComponentTests : IDisposable
     [Theory]
     [InlineData(HeightPosition.HealthBarUpper, .5f)]
     [InlineData(HeightPosition.HealthBarLower, -.4f)]
-    public void Effect_can_float_above_or_below_the_health_bar_of_its_target(HeightPosition position, float from)
+    public void Effect_can_float_above_or_below_the_health_bar_of_its_target(HeightPosition position, float offset)
     {
         var view = FireWith(new ItemHeight { heightPosition = position }, target: match.Me);
-        Assert.Equal(match.View(match.Me).Top / view.World.Unit + from, view.Height, .01f);
+        Assert.Equal(match.View(match.Me).Top / view.World.Unit + offset, view.Height, .01f);
     }
 
     [Fact]
-    public void Effect_plays_its_clips_in_order_until_its_object_has_gone()
+    public void Effect_plays_its_clips_in_order_until_its_object_disappears()
     {
         var view = FireWith(new ItemSwitchAnimation { animNames = ["loop", "in"], animTimes = [.3f, .3f] });
         Assert.Equal("loop", view.ClipPlayer!.Sequence);
@@ -153,14 +153,14 @@ public sealed class LookComponentTests : IDisposable
     public void Explosion_only_shakes_the_screen_of_players_whose_heroes_it_reaches()
     {
         match.Run(3);
-        float near = Shake(match.Frame.Get<Transform2D>(match.Me).Position);
-        Assert.True(near > .02f);
-        float far = Shake(new(20, 5));
-        Assert.Equal(0, far, .005f);
+        float shakeNearby = MeasureShake(match.Frame.Get<Transform2D>(match.Me).Position);
+        Assert.True(shakeNearby > .02f);
+        float shakeFarAway = MeasureShake(new(20, 5));
+        Assert.Equal(0, shakeFarAway, .005f);
 
-        float Shake(FpVec2 at)
+        float MeasureShake(FpVec2 position)
         {
-            var explosion = new SkillObject { Owner = match.Opponent, Position = at, HasFeedback = true };
+            var explosion = new SkillObject { Owner = match.Opponent, Position = position, HasFeedback = true };
             var entity = explosion.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/boom")));
             match.RaiseEvent(new EventPlayMMFeedback { Item = entity });
             float max = 0, rest = match.Scene.World.Center.Y;
@@ -177,7 +177,7 @@ public sealed class LookComponentTests : IDisposable
     [Fact]
     public void Hero_speaks_when_its_skill_object_appears()
     {
-        match.Read("heroes/dianmao/kill");
+        match.LoadSound("heroes/dianmao/kill");
         FireWith(new ItemPlayVoiceover { clips = ["heroes/dianmao/kill"] });
         match.Run(.1f);
         Assert.Contains(match.TakeTrace("sound"), line => line.Contains("heroes/dianmao/kill"));
@@ -188,15 +188,15 @@ public sealed class LookComponentTests : IDisposable
     {
         var hook = Fire("diaosou/skill_1", new(1, 0));
         match.Run(.45f);
-        var line = Trail("fishing_line").OrderBy(piece => piece.Ground.X).ToArray();
+        var line = GetTrail("fishing_line").OrderBy(piece => piece.Ground.X).ToArray();
         Assert.InRange(line.Length, 8, 12);
         for (int i = 1; i < line.Length; i++) Assert.InRange(line[i].Ground.X - line[i - 1].Ground.X, .2f, 1.2f);
         match.Run(.35f);
-        var left = Trail("fishing_line").OrderBy(piece => piece.Ground.X).ToArray();
-        Assert.InRange(left.Length, 2, line.Length - 2);
-        Assert.Equal(line[..left.Length], left);
+        var remainingLine = GetTrail("fishing_line").OrderBy(piece => piece.Ground.X).ToArray();
+        Assert.InRange(remainingLine.Length, 2, line.Length - 2);
+        Assert.Equal(line[..remainingLine.Length], remainingLine);
         match.Run(.5f);
-        Assert.Empty(Trail("fishing_line"));
+        Assert.Empty(GetTrail("fishing_line"));
         Assert.False(match.Frame.Exists(hook.Entity));
     }
 
@@ -207,19 +207,19 @@ public sealed class LookComponentTests : IDisposable
         view.Attach(new ScaleWithCollider { Factor = 2 });
         match.Run(.1f);
         Assert.Equal(match.Frame.Get<PhysicsCollider2D>(view.Entity).Radius.ToFloat() * 2, view.LookScale, .001f);
-        Assert.Empty(Trail("smoke_puff"));
+        Assert.Empty(GetTrail("smoke_puff"));
         match.Frame.Destroy(view.Entity);
         match.Run(.1f);
-        Assert.Equal(view.Ground, Assert.Single(Trail("smoke_puff")).Ground);
+        Assert.Equal(view.Ground, Assert.Single(GetTrail("smoke_puff")).Ground);
 
-        var brief = Fire("huamulan/skill_3");
-        brief.Attach(new Destroy { Timeout = .3f });
-        match.Frame.Destroy(brief.Entity);
+        var shortEffect = Fire("huamulan/skill_3");
+        shortEffect.Attach(new Destroy { Timeout = .3f });
+        match.Frame.Destroy(shortEffect.Entity);
         match.Run(1);
-        Assert.Same(brief, Fire("huamulan/skill_3"));
+        Assert.Same(shortEffect, Fire("huamulan/skill_3"));
         match.Run(.2f);
-        Assert.Equal(1, brief.ClipPlayer!.Alpha);
+        Assert.Equal(1, shortEffect.ClipPlayer!.Alpha);
         match.Run(.2f);
-        Assert.Equal(0, brief.ClipPlayer.Alpha);
+        Assert.Equal(0, shortEffect.ClipPlayer.Alpha);
     }
 }

@@ -14,16 +14,16 @@ public sealed class MatchChatTests
         using var match = new TwoClients(otherTeam);
         bool isTeamMate = otherTeam == 0;
         string hero = MenuManager.Localization(GameData.Heroes[1].HeroName);
-        string[] shown = match.Say(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3);
-        Assert.Equal(isTeamMate ? ["没事不急", "zh/quick_3"] : [], shown);
-        shown = match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi");
-        Assert.Equal(isTeamMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [], shown);
+        string[] output = match.SendMessage(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3);
+        Assert.Equal(isTeamMate ? ["没事不急", "zh/quick_3"] : [], output);
+        output = match.SendMessage(InputMessageType.Message, InputMessageTeamType.Same, content: "hi");
+        Assert.Equal(isTeamMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [], output);
         // A modified client may send forbidden words.
-        shown = match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit");
+        output = match.SendMessage(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit");
         string sender = isTeamMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>" : $"<color=#FF5D3C>P1-{hero}：</color>";
-        Assert.Equal([sender + "gl ****"], shown);
-        shown = match.Say(InputMessageType.Emoticon, InputMessageTeamType.All, 8);
-        Assert.Equal(["cat"], shown);
+        Assert.Equal([sender + "gl ****"], output);
+        output = match.SendMessage(InputMessageType.Emoticon, InputMessageTeamType.All, 8);
+        Assert.Equal(["cat"], output);
 
         foreach (string button in (string[])["messageButton", "signalItem", "messageButton", "toggle1", "emoticonItem"])
         {
@@ -37,13 +37,13 @@ public sealed class MatchChatTests
     [Fact]
     public void Map_pins_sent_at_once_are_each_shown_once()
     {
-        const int Calls = 12;
+        const int PinCount = 12;
         using var match = new TwoClients(otherTeam: 0);
-        int seen = 0;
-        MatchSimulation.Session!.Events.Subscribe<EventPin>(this, _ => seen++);
-        for (int i = 0; i < Calls; i++) MatchSimulation.Send(new PinnedMessage { Type = PinedMessageType.Attack });
+        int shownCount = 0;
+        MatchSimulation.Session!.Events.Subscribe<EventPin>(this, _ => shownCount++);
+        for (int i = 0; i < PinCount; i++) MatchSimulation.Send(new PinnedMessage { Type = PinedMessageType.Attack });
         match.Run(5);
-        Assert.Equal(Calls, seen);
+        Assert.Equal(PinCount, shownCount);
     }
 
     [Fact]
@@ -53,11 +53,11 @@ public sealed class MatchChatTests
         await Cloud.Connection.DisposeAsync();
         var server = new TaskCompletionSource<Uri[]>();
         Cloud.Connection = new(server.Task);
-        var entered = device.Enter();
+        var entering = device.Enter();
         using var match = new TestMatch();
         match.Run(.3f);
         server.SetResult([device.Server.Address]);
-        Assert.True(await entered);
+        Assert.True(await entering);
         var (other, user) = await device.Server.Enter();
         var chat = new ChatClient(other);
         await chat.Open();

@@ -16,16 +16,16 @@ sealed class MatchViewer : IDisposable
     /// <summary>
     /// Members that aren't compared, because they change in every frame or depend on where the viewer looks.
     /// </summary>
-    static readonly string[] moving =
+    static readonly string[] ignoredMembers =
     [
-        "Center", "Ground", "SortingY", "Top", "BarRoom", "Way", "Climb", "Frame", "Rate", "FrameCount", "IsEnded"
+        "Center", "Ground", "SortingY", "Top", "BarOffset", "Way", "Climb", "Frame", "Rate", "FrameCount", "IsEnded"
     ];
 
     /// <summary>
     /// Widgets that aren't compared, because they show only the last moments: the connection, the damage of the last
     /// second, or a new offer of the shop.
     /// </summary>
-    static readonly string[] passing =
+    static readonly string[] ignoredWidgets =
     [
         "system", "taken", "mask", "CanvasHealthBar", "KillMessage", "AttackPinPrefab", "DefendPinPrefab", "scrollMsg"
     ];
@@ -33,17 +33,17 @@ sealed class MatchViewer : IDisposable
     /// <summary>
     /// Widgets that are compared even while they are transparent, because other widgets need their space.
     /// </summary>
-    static readonly string[] givingWay = ["whole", "HealthBarPrefabFriend", "HealthBarPrefabEnemy"];
+    static readonly string[] fadingWidgets = ["whole", "HealthBarPrefabFriend", "HealthBarPrefabEnemy"];
 
     /// <summary>Messages that are shown once, for a while.</summary>
-    static readonly string[] news =
+    static readonly string[] messageWidgets =
         ["quickMessageBroadcast", "messageItem", "KillMessage", "attackPin", "defendPin"];
 
     public const string KillFeed = "kill feed";
 
-    static readonly Dictionary<Type, (string Name, Func<object, object?> Read)[]> shown = [];
+    static readonly Dictionary<Type, (string Name, Func<object, object?> Read)[]> comparedMembers = [];
 
-    readonly ExecutionContext game;
+    readonly ExecutionContext gameContext;
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
     readonly StringWriter trace = new();
     App app = null!;
@@ -53,11 +53,11 @@ sealed class MatchViewer : IDisposable
     public MatchViewer(Session session, string userId = "")
     {
         Session = session;
-        ExecutionContext? own = null;
+        ExecutionContext? context = null;
         ExecutionContext.Run(ExecutionContext.Capture()!, _ =>
         {
             GameInstance.StartNew();
-            own = ExecutionContext.Capture();
+            context = ExecutionContext.Capture();
             GameScene.Next = static () => new MainMenu();
             var preferences = new Preferences(Path.Combine(folder.FullName, "preferences.json"));
             app = new(preferences, silent: true) { Texts = { Language = "zh-CN" } };
@@ -67,20 +67,20 @@ sealed class MatchViewer : IDisposable
             scene = new GameScene(session);
             app.Scenes.Load(scene);
         }, null);
-        game = own!;
+        gameContext = context!;
     }
 
     public Session Session { get; }
 
     public int Tick => Session.Predicted.Tick;
 
-    public void Run(int frames = 1) => ExecutionContext.Run(game, _ =>
+    public void Run(int frames = 1) => ExecutionContext.Run(gameContext, _ =>
     {
         for (; frames > 0; frames--) app.Update(1 / 60f);
     }, null);
 
     /// <summary>Does something in the viewer's client.</summary>
-    public void Do(Action<GameScene> what) => ExecutionContext.Run(game, _ => what(scene), null);
+    public void Invoke(Action<GameScene> action) => ExecutionContext.Run(gameContext, _ => action(scene), null);
 
     /// <summary>Returns the sounds that have started since the last call.</summary>
     public string[] TakeSounds()
@@ -92,66 +92,66 @@ sealed class MatchViewer : IDisposable
     }
 
     /// <summary>Returns the messages that are on the screen.</summary>
-    public IEnumerable<string> Read()
+    public IEnumerable<string> GetMessages()
     {
-        var read = new List<string>();
-        Do(scene => read.AddRange(news.SelectMany(scene.Root.FindAll<Node>)
+        var messages = new List<string>();
+        Invoke(scene => messages.AddRange(messageWidgets.SelectMany(scene.Root.FindAll<Node>)
             .Where(static node => node.IsShown).Select(static node => node.Name)));
-        return read;
+        return messages;
     }
 
     /// <summary>Returns everything that can be seen, with the unit or widget that shows it.</summary>
     public Dictionary<string, object> ReadScreen()
     {
-        var seen = new Dictionary<string, object>();
-        ExecutionContext.Run(game, _ =>
+        var screen = new Dictionary<string, object>();
+        ExecutionContext.Run(gameContext, _ =>
         {
             foreach (var child in scene.World.Children)
                 if (child is EntityView { Visible: true, LookAlpha: > 0, ClipPlayer: { } clip } view)
-                    Add(seen, view, clip);
-            Add(seen, "world ", scene.World);
+                    Add(screen, view, clip);
+            Add(screen, "world ", scene.World);
             foreach (var page in scene.Root.Children)
-                if (page != scene.World) Add(seen, page, "");
+                if (page != scene.World) Add(screen, page, "");
             // Viewers who join late miss earlier kill messages. All other viewers must see these messages in the
             // colours of the same team.
             if (scene.Root.FindOrNull("KillMessage") is { IsShown: true } kill)
                 foreach (string part in (string[])["KillingContainer", "LeftPortrait", "RightPortrait"])
-                    seen[$"{KillFeed} {part}"] = kill.Find<Widget>(part).Look;
+                    screen[$"{KillFeed} {part}"] = kill.Find<Widget>(part).Look;
         }, null);
-        return seen;
+        return screen;
     }
 
-    void Add(Dictionary<string, object> seen, EntityView view, SpriteClipPlayer clip)
+    void Add(Dictionary<string, object> screen, EntityView view, SpriteClipPlayer clip)
     {
         string look = clip.Puppet.Name.TrimEnd('!');
         if (EntityViews.Instance!.Find(view.Entity) != view)
         {
-            seen["loose " + look] = "seen";               // its entity has gone, or it never had one
+            screen["loose " + look] = "seen";               // its entity has gone, or it never had one
             return;
         }
         string unit = $"{view.Entity.Index} {view.Prototype?.GetNote("Look")} ";
-        Add(seen, unit, view);
-        Add(seen, unit, clip);
-        seen[unit + "wears"] = look;
-        seen[unit + "carries"] = string.Join(' ', view.Effects.Select(static effect => effect.ClipPlayer!.Puppet.Name)
+        Add(screen, unit, view);
+        Add(screen, unit, clip);
+        screen[unit + "wears"] = look;
+        screen[unit + "carries"] = string.Join(' ', view.Effects.Select(static effect => effect.ClipPlayer!.Puppet.Name)
             .Order());
-        seen[unit + "reaches"] = view.GetComponent<RangeWarningUI>()?.Circle ?? default;
-        if (view.GetComponent<CharacterUIMain>()?.Bar is { } bar) Add(seen, bar, unit + "bar");
+        screen[unit + "reaches"] = view.GetComponent<RangeWarningUI>()?.Circle ?? default;
+        if (view.GetComponent<CharacterUIMain>()?.Bar is { } bar) Add(screen, bar, unit + "bar");
     }
 
-    static void Add(Dictionary<string, object> seen, string unit, object thing)
+    static void Add(Dictionary<string, object> screen, string unit, object source)
     {
-        if (!shown.TryGetValue(thing.GetType(), out var fields))
-            shown[thing.GetType()] = fields = [.. FieldsOf(thing.GetType())];
-        foreach (var (name, read) in fields)
-            if (read(thing) is { } value) seen[unit + name] = value;
+        if (!comparedMembers.TryGetValue(source.GetType(), out var members))
+            comparedMembers[source.GetType()] = members = [.. GetComparedMembers(source.GetType())];
+        foreach (var (name, getValue) in members)
+            if (getValue(source) is { } value) screen[unit + name] = value;
     }
 
-    static IEnumerable<(string, Func<object, object?>)> FieldsOf(Type type)
+    static IEnumerable<(string, Func<object, object?>)> GetComparedMembers(Type type)
     {
         foreach (var member in type.GetMembers(BindingFlags.Instance | BindingFlags.Public))
         {
-            if (member.DeclaringType == typeof(Node) || moving.Contains(member.Name)) continue;
+            if (member.DeclaringType == typeof(Node) || ignoredMembers.Contains(member.Name)) continue;
             if (member is FieldInfo field && IsPlain(field.FieldType)) yield return (member.Name, field.GetValue);
             if (member is PropertyInfo { CanRead: true } property && IsPlain(property.PropertyType))
                 yield return (member.Name, property.GetValue);
@@ -161,19 +161,19 @@ sealed class MatchViewer : IDisposable
             || type == typeof(EntityRef) || type == typeof(Vector2) || type == typeof(Microsoft.Xna.Framework.Color);
     }
 
-    static void Add(Dictionary<string, object> seen, Node node, string path)
+    static void Add(Dictionary<string, object> screen, Node node, string path)
     {
-        if (!node.Visible || node.Alpha <= 0 && !givingWay.Contains(node.Name)
-            || passing.Contains(node.Name)) return;
+        if (!node.Visible || node.Alpha <= 0 && !fadingWidgets.Contains(node.Name)
+            || ignoredWidgets.Contains(node.Name)) return;
         path += "/" + node.Name;
-        if (seen.ContainsKey(path)) path += "#" + node.Parent!.Children.ToList().IndexOf(node);
-        seen[path] = node is not Widget widget ? "" : $"{widget.Look} {widget.Text} {widget.Tint} {widget.Fill:f1}";
-        foreach (var child in node.Children) Add(seen, child, path);
+        if (screen.ContainsKey(path)) path += "#" + node.Parent!.Children.ToList().IndexOf(node);
+        screen[path] = node is not Widget widget ? "" : $"{widget.Look} {widget.Text} {widget.Tint} {widget.Fill:f1}";
+        foreach (var child in node.Children) Add(screen, child, path);
     }
 
     public void Dispose()
     {
-        ExecutionContext.Run(game, _ => app.Dispose(), null);
+        ExecutionContext.Run(gameContext, _ => app.Dispose(), null);
         folder.Delete(true);
     }
 }

@@ -16,14 +16,14 @@ public sealed class MessageTests : IDisposable
 
     public void Dispose() => match.Dispose();
 
-    void Start(MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? remember = null)
+    void StartMatch(MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? remember = null)
     {
         match = new(mode: mode, preferences: remember);
         match.Run(.3f);
     }
 
     Node Panel => match.Scene.Root.Find("quickMessage");
-    List<Node> Offered(string list) => [.. Panel.Find(list).Children.Where(row => row.Visible)];
+    List<Node> GetRows(string list) => [.. Panel.Find(list).Children.Where(row => row.Visible)];
 
     void Tap(string button) => Tap(match.Scene.Root.Find(button));
 
@@ -45,25 +45,25 @@ public sealed class MessageTests : IDisposable
     [Fact]
     public void Message_panel_offers_what_the_player_has_chosen()
     {
-        Start(remember: preferences =>
+        StartMatch(remember: preferences =>
         {
             preferences.SetText("local_quick_message_ids", "3&-1&x&&99&0&99999999999&");
             preferences.SetText("local_emoticon_ids", "8&7000&");
         });
         Tap("messageButton");
-        Assert.Equal(["没事不急", "666"], Offered("quickMessageContent").Select(row => ((Widget)row).Text));
-        Tap(Offered("quickMessageContent")[1]);
+        Assert.Equal(["没事不急", "666"], GetRows("quickMessageContent").Select(row => ((Widget)row).Text));
+        Tap(GetRows("quickMessageContent")[1]);
         Assert.False(Panel.IsShown);
         Tap("messageButton");
         Tap("toggle1");
-        Tap(Assert.Single(Offered("emoticonContent")));
+        Tap(Assert.Single(GetRows("emoticonContent")));
         Assert.Equal([(3, 0, 0), (5, 8, 1)], sent.Select(m => (m.Type, m.Index, m.TeamType)));
     }
 
     [Fact]
     public void Signals_and_emoticons_are_rate_limited()
     {
-        Start(remember: preferences => preferences.SetText("local_emoticon_ids", "8&"));
+        StartMatch(remember: preferences => preferences.SetText("local_emoticon_ids", "8&"));
         Tap("attackSignal");
         Tap("gatherSignal");
         match.Run(4.8f);
@@ -75,21 +75,21 @@ public sealed class MessageTests : IDisposable
 
         Tap("messageButton");
         Tap("toggle1");
-        Tap(Offered("emoticonContent")[0]);
+        Tap(GetRows("emoticonContent")[0]);
         Tap("messageButton");
         Assert.False(Panel.IsShown);
         match.Run(3);
         Tap("messageButton");
         Assert.True(Panel.IsShown);
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
-        Tap(Offered("emoticonContent")[0]);
+        Tap(GetRows("emoticonContent")[0]);
         Assert.Equal((false, 3), (Panel.IsShown, sent.Count));
     }
 
     [Fact]
     public void Message_is_sent_with_Enter_unless_it_contains_a_forbidden_word()
     {
-        Start();
+        StartMatch();
         Write("一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十🐱");
         Assert.Equal("一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十", sent[0].Content.ToString());
         Tap("messageButton");
@@ -106,15 +106,15 @@ public sealed class MessageTests : IDisposable
     [Fact]
     public void Practice_match_only_sends_emoticons()
     {
-        Start(MatchModeType.Practice, preferences => preferences.SetText("local_emoticon_ids", "8&"));
+        StartMatch(MatchModeType.Practice, preferences => preferences.SetText("local_emoticon_ids", "8&"));
         match.Scene.Root.Find<Widget>("attackSignal").Click();
         Write("hello");
         Tap("messageButton");
-        Tap(Offered("quickMessageContent")[0]);
+        Tap(GetRows("quickMessageContent")[0]);
         Assert.Empty(sent);
         Tap("messageButton");
         Tap("toggle1");
-        Tap(Offered("emoticonContent")[0]);
+        Tap(GetRows("emoticonContent")[0]);
         Assert.Single(sent);
     }
 
@@ -122,26 +122,26 @@ public sealed class MessageTests : IDisposable
     [InlineData(MatchModeType.Matching, false, 1)]
     [InlineData(MatchModeType.Matching, true, 2)]
     [InlineData(MatchModeType.CreateRoom, false, 2)]
-    public void New_players_see_team_messages_from_friends_but_not_from_strangers(MatchModeType mode, bool isTeam,
-        int lines)
+    public void New_players_see_team_messages_from_friends_but_not_from_strangers(MatchModeType mode, bool hasFriend,
+        int lineCount)
     {
-        Start();
+        StartMatch();
         UserManager.Instance.matchData.totalField = 0;
         match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
         var party = mode == MatchModeType.CreateRoom ? null
-            : new Party("room", isTeam ? ["me", "mate"] : ["me"], "me");
+            : new Party("room", hasFriend ? ["me", "mate"] : ["me"], "me");
         lobby.Handle(new MatchStarted(new(mode, "", "match", party)));
         var teamMate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
-        int shown = CountShownMessages(
+        int shownCount = CountShownMessages(
             (teamMate, InputMessageTeamType.Same), (match.Opponent, InputMessageTeamType.All));
-        Assert.Equal(lines, shown);
+        Assert.Equal(lineCount, shownCount);
     }
 
     /// <summary>Shows these messages, and returns how many lines are visible.</summary>
-    int CountShownMessages(params (EntityRef Speaker, InputMessageTeamType Scope)[] words)
+    int CountShownMessages(params (EntityRef Speaker, InputMessageTeamType Scope)[] messages)
     {
-        foreach (var (speaker, scope) in words)
+        foreach (var (speaker, scope) in messages)
         {
             var message = new InputMessageData
                 { Type = (int)InputMessageType.Message, TeamType = (int)scope, Content = "hi" };
@@ -154,10 +154,10 @@ public sealed class MessageTests : IDisposable
     [Theory]
     [InlineData(true, "断开连接")]
     [InlineData(false, "重新连接")]
-    public void Banner_says_when_a_player_disconnects_and_reconnects(bool isAway, string text)
+    public void Banner_says_when_a_player_disconnects_and_reconnects(bool isDisconnected, string text)
     {
-        Start();
-        match.RaiseEvent(new EventChangePlayerAITakeoverStatus { Owner = match.Me, IsAITakeover = isAway });
+        StartMatch();
+        match.RaiseEvent(new EventChangePlayerAITakeoverStatus { Owner = match.Me, IsAITakeover = isDisconnected });
         match.Run(.1f);
         Assert.EndsWith(text, match.Scene.Root.Find("quickMessageBroadcast").Find<Widget>("messageTxt").Text);
     }
@@ -165,28 +165,28 @@ public sealed class MessageTests : IDisposable
     [Fact]
     public void Blocked_players_stay_muted_in_a_match()
     {
-        Start();
+        StartMatch();
         UserManager.Instance.friendBlockList.Add("8");
         foreach (string id in (string[])["7", "8"])
             GameManager.Instance!.OnOthersMessage(id, new(new(id, "cat" + id, "", "", "", false), true, null), "hi", 0);
         Tap("messageButton");
         Tap("toggle2");
-        Assert.Equal("cat7", Assert.Single(Offered("friendContent")).Find<Widget>("friendName").Text);
+        Assert.Equal("cat7", Assert.Single(GetRows("friendContent")).Find<Widget>("friendName").Text);
         Tap("messageButton");
         match.Run(8);                                           // until the lines have disappeared
         var other = match.Heroes.Last();
         var blocked = match.Opponent;
         match.Frame.Get<PlayerData>(blocked).UserId = "8";
-        int shown = CountShownMessages((other, InputMessageTeamType.All), (blocked, InputMessageTeamType.All));
-        Assert.Equal(1, shown);
+        int shownCount = CountShownMessages((other, InputMessageTeamType.All), (blocked, InputMessageTeamType.All));
+        Assert.Equal(1, shownCount);
     }
 
     [Theory]
     [InlineData("chatContent", -1, "toggle3")]
     [InlineData("talkLines", 1, "toggle2", "chatBtn")]
-    public void Message_history_can_be_scrolled_back_to_the_first_line(string page, int back, params string[] way)
+    public void Message_history_can_be_scrolled_back_to_the_first_line(string page, int wheel, params string[] buttons)
     {
-        Start();
+        StartMatch();
         var signals = match.Scene.Root.GetComponentInChildren<SignalView>()!;
         for (int i = 1; i <= 20; i++)
         {
@@ -194,18 +194,18 @@ public sealed class MessageTests : IDisposable
             signals.ShowFriendMessage("7", "Mia", "word " + i, isReply: false);
         }
         Tap("messageButton");
-        foreach (string button in way) Tap(button);
+        foreach (string button in buttons) Tap(button);
         var list = Panel.FindAll<ScrollList>(page).Find(l => l.IsShown)!;
         Assert.Equal((true, false), (IsSeen(20), IsSeen(1)));
 
         var stage = match.App.Stage;
-        var at = list.Bounds.Middle;
-        stage.Pointer(0, TouchPhase.Down, at * stage.PixelsPerUnit);
-        stage.Pointer(0, TouchPhase.Move, (at + new Vector2(0, 200 * back)) * stage.PixelsPerUnit);
-        stage.Pointer(0, TouchPhase.Up, at * stage.PixelsPerUnit);
+        var position = list.Bounds.Middle;
+        stage.Pointer(0, TouchPhase.Down, position * stage.PixelsPerUnit);
+        stage.Pointer(0, TouchPhase.Move, (position + new Vector2(0, 200 * wheel)) * stage.PixelsPerUnit);
+        stage.Pointer(0, TouchPhase.Up, position * stage.PixelsPerUnit);
         match.Run(2);
         Assert.Equal((false, false), (IsSeen(20), IsSeen(1)));
-        for (int i = 0; i < 6; i++) stage.Wheel(back);
+        for (int i = 0; i < 6; i++) stage.Wheel(wheel);
         match.Run(.5f);
         Assert.True(IsSeen(1));
 

@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class MissingWidgetTests
 {
-    const int Parts = 6;
+    const int MatchCount = 6;
 
     static readonly string[] tables =
     [
@@ -22,28 +22,28 @@ public sealed class MissingWidgetTests
     [InlineData(3)]
     [InlineData(4)]
     [InlineData(5)]
-    public void Match_can_be_played_when_widgets_are_missing(int part)
+    public void Match_can_be_played_when_widgets_are_missing(int matchNumber)
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
-        var reported = new List<string>();
+        var reports = new List<string>();
         try
         {
-            int count = 0;
+            int widgetCount = 0;
             foreach (string file in Directory.GetFiles(DataPath.Combine("screens"), "*.json"))
             {
                 string text = File.ReadAllText(file);
                 if (tables.Contains(Path.GetFileNameWithoutExtension(file)))
                     text = Regex.Replace(text, "\"id\": \"[^\"]+\"",
-                        id => count++ % Parts == part ? "\"id\": \"gone\"" : id.Value);
+                        id => widgetCount++ % MatchCount == matchNumber ? "\"id\": \"gone\"" : id.Value);
                 File.WriteAllText(Path.Combine(folder.FullName, Path.GetFileName(file)), text);
             }
             // In tests, a missing widget is an error.
             Assert.ThrowsAny<Exception>(() => new TestMatch(screens: folder.FullName).Dispose());
             RunningMatches.ShutdownAll();
-            ErrorReporter.Report = reported.Add;
+            ErrorReporter.Report = reports.Add;
             using var match = new TestMatch(screens: folder.FullName);
             match.Run(.5f);
-            Assert.NotEmpty(reported);
+            Assert.NotEmpty(reports);
             Assert.NotNull(GameManager.Instance);
             var start = match.Frame.Get<Transform2D>(match.Me).Position;
             match.App.Keys.Down(Key.Right);

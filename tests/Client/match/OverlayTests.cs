@@ -57,22 +57,22 @@ public sealed class OverlayTests : IDisposable
     [Fact]
     public void Local_hero_damage_adds_up_and_low_health_reddens_the_screen()
     {
-        var plate = match.Scene.Root.Find<Widget>("taken");
-        var edge = match.Scene.Root.Find("danger");
+        var damageText = match.Scene.Root.Find<Widget>("taken");
+        var redFrame = match.Scene.Root.Find("danger");
         ref var health = ref match.Frame.Get<CharacterData>(match.Me).BaseStats.Health;
         Hurt(match.Me, -70);
         match.Run(.2f);
         Hurt(match.Me, -30);
         match.Run(.2f);
-        Assert.Equal((true, "-100"), (plate.Visible, plate.Text));
-        Assert.False(edge.Visible);
+        Assert.Equal((true, "-100"), (damageText.Visible, damageText.Text));
+        Assert.False(redFrame.Visible);
         Assert.Empty(match.TakeTrace("number"));
         health.Value = health.MaxValue / 10;
         match.Run(2);
-        Assert.Equal((false, true), (plate.Visible, edge.Visible));
+        Assert.Equal((false, true), (damageText.Visible, redFrame.Visible));
         health.Value = health.MaxValue;
         match.Run(5);
-        Assert.False(edge.Visible);
+        Assert.False(redFrame.Visible);
     }
 
     [Fact]
@@ -84,53 +84,53 @@ public sealed class OverlayTests : IDisposable
             ref var unit = ref match.Frame.Get<CharacterData>(hero);
             unit.PlayerState = PlayerState.SlowDown;
             unit.StateTime = 2;
-            unit.Held.Whole = 2;
+            unit.ControlTimes.FullDuration = 2;
             match.Run(1);
             var bar = match.Component<CharacterUIMain>(hero).Bar!;
-            var lasting = bar.Find("lasting");
-            var left = bar.Find<Widget>("left");
-            var what = bar.Find<Widget>("what");
-            Assert.True(lasting.IsShown);
-            Assert.InRange(left.Fill, .4f, .6f);
-            Assert.InRange(lasting.Bounds.Right, bar.Bounds.X, bar.Bounds.Right + 1);
+            var stateTimer = bar.Find("lasting");
+            var timeBar = bar.Find<Widget>("left");
+            var stateLabel = bar.Find<Widget>("what");
+            Assert.True(stateTimer.IsShown);
+            Assert.InRange(timeBar.Fill, .4f, .6f);
+            Assert.InRange(stateTimer.Bounds.Right, bar.Bounds.X, bar.Bounds.Right + 1);
             foreach (string language in TextTable.Languages)
             {
                 match.App.Texts.Language = language;
                 foreach (string state in Enum.GetNames<PlayerState>().Skip(1).Append("Recall"))
                 {
-                    what.Text = MenuManager.Localization(state);
-                    Assert.True(what.FitsText(), $"{what.Text} is wider than its bar");
+                    stateLabel.Text = MenuManager.Localization(state);
+                    Assert.True(stateLabel.FitsText(), $"{stateLabel.Text} is wider than its bar");
                 }
             }
             match.Run(1.5f);
-            Assert.Equal((false, false), (lasting.IsShown, bar.Find<Widget>("State").Text == ""));
+            Assert.Equal((false, false), (stateTimer.IsShown, bar.Find<Widget>("State").Text == ""));
         }
     }
 
     [Fact]
     public void Health_bars_in_a_crowd_stay_readable_and_mark_the_attacker()
     {
-        var own = match.Frame.Get<Transform2D>(match.Me).Position;
+        var ownPosition = match.Frame.Get<Transform2D>(match.Me).Position;
         foreach (var hero in match.Heroes.Where(h => h != match.Me))
         {
             match.Frame.Get<Transform2D>(hero).Position =
-                own + new FpVec2((Fp)0.75 * (match.Heroes.IndexOf(hero) - 3), 0);
+                ownPosition + new FpVec2((Fp)0.75 * (match.Heroes.IndexOf(hero) - 3), 0);
             match.Frame.Get<CharacterData>(hero).ForceTeleport();
         }
         match.Run(1);
         match.RaiseEvent(new EventChangesHealth
             { Target = match.Me, Owner = match.Opponent, Amount = -100, DamageType = DamageType.Physical });
         match.Run(.5f);
-        var bars = match.Heroes.ConvertAll(h => (Hero: h, Place: match.Component<CharacterUIMain>(h).Seen));
-        foreach (var (hero, place) in bars)
+        var bars = match.Heroes.ConvertAll(h => (Hero: h, Place: match.Component<CharacterUIMain>(h).VisibleArea));
+        foreach (var (hero, barBounds) in bars)
         {
             Assert.DoesNotContain(bars,
-                other => other.Hero != hero && !other.Place.Shrink(2, 2, 2, 2).Intersect(place).IsEmpty);
-            Assert.InRange(match.View(hero).BarRoom.Length(), 0, hero == match.Me ? 0 : 75);             // half a bar
+                other => other.Hero != hero && !other.Place.Shrink(2, 2, 2, 2).Intersect(barBounds).IsEmpty);
+            Assert.InRange(match.View(hero).BarOffset.Length(), 0, hero == match.Me ? 0 : 75);             // half a bar
             foreach (var face in match.Heroes.ConvertAll(other => ((CharacterEntityView)match.View(other)).Face))
             {
-                var covered = face.Intersect(place);
-                if (hero != match.Me && !covered.IsEmpty) Assert.InRange(covered.Height, 0, face.Height / 3);
+                var coveredArea = face.Intersect(barBounds);
+                if (hero != match.Me && !coveredArea.IsEmpty) Assert.InRange(coveredArea.Height, 0, face.Height / 3);
             }
             var mark = match.Component<CharacterUIMain>(hero).Bar!.FindOrNull("strikes");
             Assert.Equal(hero == match.Opponent, mark is { Visible: true });
@@ -142,20 +142,20 @@ public sealed class OverlayTests : IDisposable
     [Fact]
     public void Health_bars_never_overlap_while_heroes_walk_past_each_other()
     {
-        var own = match.Frame.Get<Transform2D>(match.Me).Position;
-        EntityRef[] others = [.. match.Heroes.Where(h => h != match.Me)];
+        var ownPosition = match.Frame.Get<Transform2D>(match.Me).Position;
+        EntityRef[] otherHeroes = [.. match.Heroes.Where(h => h != match.Me)];
         for (int frame = 0; frame < 240; frame++)
         {
-            for (int i = 0; i < others.Length; i++)
+            for (int i = 0; i < otherHeroes.Length; i++)
             {
                 float distance = (frame / 240f * 12 - 6) * (i % 2 == 0 ? 1 : -1) + i * .4f;
-                match.Frame.Get<Transform2D>(others[i]).Position =
-                    own + new FpVec2((Fp)(double)distance, (Fp)0.4 * (i - 2));
+                match.Frame.Get<Transform2D>(otherHeroes[i]).Position =
+                    ownPosition + new FpVec2((Fp)(double)distance, (Fp)0.4 * (i - 2));
             }
             match.Run(1 / 60f);
             var bars = match.Heroes.ConvertAll(hero => match.Component<CharacterUIMain>(hero))
-                .FindAll(static over => over.Bar is { IsShown: true, Alpha: > 0 })
-                .ConvertAll(static over => over.Seen);
+                .FindAll(static overlay => overlay.Bar is { IsShown: true, Alpha: > 0 })
+                .ConvertAll(static overlay => overlay.VisibleArea);
             for (int i = 0; i < bars.Count; i++)
                 for (int k = 0; k < i; k++)
                     Assert.True(bars[i].Shrink(1, 1, 1, 1).Intersect(bars[k]).IsEmpty,
@@ -169,8 +169,8 @@ public sealed class OverlayTests : IDisposable
         match.Scene.Root.Find("minimap").Visible = true;
         var map = match.Scene.Root.Find("minimap").Bounds;
         var opponent = (CharacterEntityView)match.View(match.Opponent);
-        var at = match.Scene.World.ToGround(new(map.Middle.X, map.Bottom + 110));
-        match.Frame.Get<Transform2D>(match.Opponent).Position = new((Fp)(double)at.X, (Fp)(double)at.Y);
+        var position = match.Scene.World.ToGround(new(map.Middle.X, map.Bottom + 110));
+        match.Frame.Get<Transform2D>(match.Opponent).Position = new((Fp)(double)position.X, (Fp)(double)position.Y);
         match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();
         match.Run(1);
         var bar = match.Component<CharacterUIMain>(match.Opponent).Bar!.Bounds;
@@ -184,19 +184,19 @@ public sealed class OverlayTests : IDisposable
         var bushes = new List<FpVec2>();
         foreach (var bush in match.Frame.With<Sim.Grass, Transform2D>())
             bushes.Add(match.Frame.Get<Transform2D>(bush).Position);
-        var leaves = bushes.MinBy(bush => (bush - match.Frame.Get<Transform2D>(match.Me).Position).SqrLength);
-        foreach (bool meet in (bool[])[false, true, false])
+        var nearestBush = bushes.MinBy(bush => (bush - match.Frame.Get<Transform2D>(match.Me).Position).SqrLength);
+        foreach (bool isOpponentThere in (bool[])[false, true, false])
         {
             foreach (var hero in (EntityRef[])[match.Me, match.Opponent])
             {
                 match.Frame.Get<Transform2D>(hero).Position =
-                    leaves + new FpVec2(meet || hero == match.Me ? 0 : 20, 0);
+                    nearestBush + new FpVec2(isOpponentThere || hero == match.Me ? 0 : 20, 0);
                 match.Frame.Get<CharacterData>(hero).ForceTeleport();
             }
             match.Run(2);
-            Assert.Equal(meet ? 1f : 0, match.View(match.Me).HeadAlpha);
+            Assert.Equal(isOpponentThere ? 1f : 0, match.View(match.Me).HeadAlpha);
             Assert.True(match.View(match.Me).ClipPlayer!.Alpha < 1);
-            Assert.Equal(meet ? 1f : 0, match.View(match.Opponent).HeadAlpha);
+            Assert.Equal(isOpponentThere ? 1f : 0, match.View(match.Opponent).HeadAlpha);
         }
     }
 
@@ -205,15 +205,15 @@ public sealed class OverlayTests : IDisposable
     {
         match.Dispose();
         match = new("shidun");
-        float small = DistanceWith(health: 1500);
-        float large = DistanceWith(health: 6000);
-        Assert.InRange(small, .5f, large - .2f);
+        float smallDistance = GetDistance(health: 1500);
+        float largeDistance = GetDistance(health: 6000);
+        Assert.InRange(smallDistance, .5f, largeDistance - .2f);
 
-        float DistanceWith(Fp health)
+        float GetDistance(Fp health)
         {
             match.Frame.Get<CharacterData>(match.Me).BaseStats.Health = new() { MaxValue = health, Value = health };
-            var own = match.Frame.Get<Transform2D>(match.Me).Position;
-            match.Frame.Get<Transform2D>(match.Opponent).Position = own + new FpVec2(1, 0);
+            var ownPosition = match.Frame.Get<Transform2D>(match.Me).Position;
+            match.Frame.Get<Transform2D>(match.Opponent).Position = ownPosition + new FpVec2(1, 0);
             match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();
             match.Run(2);
             return Vector2.Distance(match.View(match.Me).Ground, match.View(match.Opponent).Ground);
@@ -230,20 +230,20 @@ public sealed class OverlayTests : IDisposable
         match.RunUntil(() => !FindMinion().IsNone);
         var minion = FindMinion();
         var (hero, bar) = ((CharacterEntityView)match.View(match.Me), match.Component<CharacterUIMain>(minion).Bar!);
-        foreach (Fp away in (Fp[])[0, 6, 0])
+        foreach (Fp distance in (Fp[])[0, 6, 0])
         {
             for (int i = 0; i < 10; i++)
             {
                 ref var unit = ref match.Frame.Get<CharacterData>(minion);
                 unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue / 2;
-                var place = match.Frame.Get<Transform2D>(minion).Position;
-                match.Frame.Get<Transform2D>(match.Me).Position = place + new FpVec2(away, (Fp)(-0.5));
+                var position = match.Frame.Get<Transform2D>(minion).Position;
+                match.Frame.Get<Transform2D>(match.Me).Position = position + new FpVec2(distance, (Fp)(-0.5));
                 match.Frame.Get<CharacterData>(match.Me).ForceTeleport();
                 match.Run(.1f);
             }
             Assert.True(bar.IsShown);
-            Assert.Equal(away != 0, bar.Bounds.Intersect(hero.Face).IsEmpty);
-            Assert.Equal(away == 0 ? 0 : 1, bar.Alpha);
+            Assert.Equal(distance != 0, bar.Bounds.Intersect(hero.Face).IsEmpty);
+            Assert.Equal(distance == 0 ? 0 : 1, bar.Alpha);
         }
 
         EntityRef FindMinion()
@@ -258,16 +258,16 @@ public sealed class OverlayTests : IDisposable
     public void Hit_reaction_starts_at_once_and_is_stronger_for_harder_hits()
     {
         var view = match.View(match.Opponent);
-        var max = match.Frame.Get<CharacterData>(match.Opponent).BaseStats.Health.MaxValue;
-        float light = Strike((Fp)0.01);
-        float hard = Strike((Fp)0.08);
-        Assert.InRange(light, .2f, hard - .2f);
+        var maxHealth = match.Frame.Get<CharacterData>(match.Opponent).BaseStats.Health.MaxValue;
+        float lightHit = MeasureReaction((Fp)0.01);
+        float hardHit = MeasureReaction((Fp)0.08);
+        Assert.InRange(lightHit, .2f, hardHit - .2f);
 
-        float Strike(Fp share)
+        float MeasureReaction(Fp share)
         {
             match.Run(1);
             Assert.Equal((0f, null), (view.HitStrength, view.ClipPlayer!.Face));
-            Hurt(match.Opponent, -max * share);
+            Hurt(match.Opponent, -maxHealth * share);
             match.Run(2 / 60f);
             Assert.Equal("face_hurt", view.ClipPlayer.Face);
             Assert.True(view.Flash > 0);

@@ -18,7 +18,7 @@ public sealed class PanelTests : IDisposable
 
     string Text(string id) => match.Scene.Root.Find<Widget>(id).Text;
 
-    int Slot(int index) => match.Frame.Open(match.Frame.Get<Inventory>(match.Me).Items)[index].Index;
+    int GetItem(int index) => match.Frame.Open(match.Frame.Get<Inventory>(match.Me).Items)[index].Index;
 
     [Fact]
     public void Shop_shows_the_gold_of_the_simulation_after_buying_and_selling()
@@ -29,20 +29,20 @@ public sealed class PanelTests : IDisposable
         Assert.Equal((true, "280"), (price.IsShown, price.Text));
         match.App.Stage.Tap("mainViewShopItem1");
         match.Run(.1f);
-        Assert.Equal(4101, Slot(0));
+        Assert.Equal(4101, GetItem(0));
         Assert.Equal(20, (int)Me.Coins);
         Assert.Equal("20", Text("coinsTxts"));
         Assert.False(match.Scene.Root.Find("mainViewShopItem1").Visible);
 
         match.App.Stage.Tap("shopBtn");
-        var sold = match.Scene.Root.FindAll<Widget>("commodityItem")
+        var soldItem = match.Scene.Root.FindAll<Widget>("commodityItem")
             .Find(b => b.GetComponent<ShopItem>() is { Slot: 0 })!;
-        match.App.Stage.Tap(sold);
-        string promised = Text("sellPriceTxt").Split(' ')[^1];
+        match.App.Stage.Tap(soldItem);
+        string sellPrice = Text("sellPriceTxt").Split(' ')[^1];
         match.App.Stage.Tap("sellBtn");
         match.Run(.1f);
-        Assert.Equal(-1, Slot(0));
-        Assert.Equal(20 + int.Parse(promised), (int)Me.Coins);
+        Assert.Equal(-1, GetItem(0));
+        Assert.Equal(20 + int.Parse(sellPrice), (int)Me.Coins);
         Assert.Equal(Numbers.Format((int)Me.Coins), Text("coinsTxts"));
         Assert.False(match.Scene.Root.Find("sellBtn").Visible);
     }
@@ -51,33 +51,33 @@ public sealed class PanelTests : IDisposable
     public void Level_ups_and_purchases_fly_between_the_hero_and_their_buttons()
     {
         var hero = ((CharacterEntityView)match.View(match.Me)).Figure;
-        var place = match.Scene.Root.Find("UiLevelUpSkill1");
+        var levelUpButton = match.Scene.Root.Find("UiLevelUpSkill1");
         var badge = match.Component<CharacterUIMain>(match.Me).Bar!.Find("badge");
         match.App.Stage.Tap("LevelUpSkill0");
         match.Run(1);
-        Assert.False(place.Visible);
+        Assert.False(levelUpButton.Visible);
         Me.AddXPAndCoin(match.Frame, match.Me, Me.GetLevelXP(Me.Level + 1), 0);
         match.Run(.1f);
-        Assert.True(hero.Shrink(-40, -40, -40, -40).Contains(Flying("levelupBlue")!.Bounds.Middle)
+        Assert.True(hero.Shrink(-40, -40, -40, -40).Contains(FindFlyingImage("levelupBlue")!.Bounds.Middle)
             && badge.Scale > 1.2f);
-        Assert.Equal((true, 0f), (place.Visible, place.Alpha));
+        Assert.Equal((true, 0f), (levelUpButton.Visible, levelUpButton.Alpha));
         match.Run(.6f);
-        Assert.Equal((null, 1f, 1f), (Flying("levelupBlue"), place.Alpha, badge.Scale));
+        Assert.Equal((null, 1f, 1f), (FindFlyingImage("levelupBlue"), levelUpButton.Alpha, badge.Scale));
 
         Me.Coins = 300;
         match.Run(.1f);
         match.App.Stage.Tap("mainViewShopItem1");
         match.Run(.45f);
-        Assert.True(hero.Shrink(-80, -80, -80, -80).Contains(Flying("item/4101")!.Bounds.Middle));
+        Assert.True(hero.Shrink(-80, -80, -80, -80).Contains(FindFlyingImage("item/4101")!.Bounds.Middle));
         match.Run(.2f);
-        Assert.Null(Flying("item/4101"));
+        Assert.Null(FindFlyingImage("item/4101"));
 
-        Widget? Flying(string look) =>
+        Widget? FindFlyingImage(string look) =>
             match.Scene.Canvas.Children.OfType<Widget>().FirstOrDefault(widget => widget.Look == look);
     }
 
     [Fact]
-    public void Clock_shows_all_results_when_tapped_and_hides_them_at_the_next_tap()
+    public void Match_clock_shows_all_results_when_tapped_and_hides_them_at_the_next_tap()
     {
         match.App.Stage.Tap("clockBtn");
         match.Run(.1f);
@@ -110,18 +110,18 @@ public sealed class PanelTests : IDisposable
         Me.Coins = 9000;
         if (button == "purchaseBtn") match.App.Stage.Tap("shopBtn");
         match.Run(1);
-        foreach (float gap in (float[])[0, .15f, .3f, .6f])
+        foreach (float pause in (float[])[0, .15f, .3f, .6f])
         {
             match.App.Stage.Tap(button);
-            match.Run(gap);
+            match.Run(pause);
         }
-        Assert.Equal((true, -1), (Slot(0) > 0, Slot(1)));
+        Assert.Equal((true, -1), (GetItem(0) > 0, GetItem(1)));
         // The first purchase was a pair of boots, and the shop suggests no second pair. So the player opens another
         // page of the shop.
         if (button == "purchaseBtn") match.App.Stage.Tap("physicsToggle");
         match.App.Stage.Tap(button);
         match.Run(.1f);
-        Assert.True(Slot(1) > 0);
+        Assert.True(GetItem(1) > 0);
     }
 
     [Fact]
@@ -133,27 +133,27 @@ public sealed class PanelTests : IDisposable
         match.Run(.1f);
         match.App.Stage.Tap("mainViewShopItem1");
         match.Run(.9f);
-        Assert.Equal(-1, Slot(0));
+        Assert.Equal(-1, GetItem(0));
         match.App.Stage.Tap("mainViewShopItem1");
         match.Run(.1f);
-        Assert.True(Slot(0) > 0);
+        Assert.True(GetItem(0) > 0);
     }
 
     [Fact]
-    public void Quick_buy_buys_what_it_offered_when_the_finger_came_down()
+    public void Quick_buy_buys_what_it_offered_when_the_tap_began()
     {
         Me.Coins = 300;
         match.Run(1);
         var stage = match.App.Stage;
         var button = match.Scene.Root.Find("mainViewShopItem1");
-        int seen = button.GetComponent<ShopItem>()!.Index;
+        int offeredItem = button.GetComponent<ShopItem>()!.Index;
         stage.Pointer(0, TouchPhase.Down, button.Bounds.Middle * stage.PixelsPerUnit);
         Me.Coins = 9000;
         match.Run(1);
-        Assert.NotEqual(seen, button.GetComponent<ShopItem>()!.Index);
+        Assert.NotEqual(offeredItem, button.GetComponent<ShopItem>()!.Index);
         stage.Pointer(0, TouchPhase.Up, button.Bounds.Middle * stage.PixelsPerUnit);
         match.Run(.1f);
-        Assert.Equal(seen, Slot(0));
+        Assert.Equal(offeredItem, GetItem(0));
     }
 
     [Theory]
@@ -161,15 +161,15 @@ public sealed class PanelTests : IDisposable
     [InlineData(.2f, false, 1101, 1102)]
     [InlineData(.2f, false, 1101, 1102, 1101)]
     [InlineData(.6f, false, 1101, 1101)]
-    public void Shop_plans_a_purchase_only_on_a_double_tap(float gap, bool isPlanned, params int[] pieces)
+    public void Shop_plans_a_purchase_only_on_a_double_tap(float pause, bool isPlanned, params int[] pieces)
     {
         match.App.Stage.Tap("shopBtn");
         match.App.Stage.Tap("physicsToggle");
         match.Run(1);
         foreach (int piece in pieces)
         {
-            match.App.Stage.Tap(Goods.Find(item => item.Index == piece)!.Node);
-            match.Run(gap);
+            match.App.Stage.Tap(ShopItems.Find(item => item.Index == piece)!.Node);
+            match.Run(pause);
         }
         Assert.Equal(isPlanned ? "取消预购" : "预购", Text("preOrderTxt"));
     }
@@ -182,7 +182,7 @@ public sealed class PanelTests : IDisposable
         match.Run(1);
         match.App.Stage.Tap("purchaseBtn");
         match.Run(1);
-        Assert.Equal(4201, Slot(0));
+        Assert.Equal(4201, GetItem(0));
         Assert.True(match.Scene.Root.Find("purchaseBtn").Enabled);
         Assert.EndsWith("只有一双鞋加速</color>", Text("detailsTxt"));
         match.App.Keys.Down(Key.Escape);
@@ -190,33 +190,33 @@ public sealed class PanelTests : IDisposable
         match.App.Keys.Up(Key.Escape);
         match.App.Stage.Tap("shopBtn");
         match.Run(1);
-        Assert.DoesNotContain(4201, Chosen);
-        foreach (var (tab, cabinet) in new[] { ("magicToggle", 2), ("defenseToggle", 3), ("physicsToggle", 1) })
+        Assert.DoesNotContain(4201, SelectedItems);
+        foreach (var (tab, category) in new[] { ("magicToggle", 2), ("defenseToggle", 3), ("physicsToggle", 1) })
         {
             match.App.Stage.Tap(tab);
             match.Run(.1f);
-            Assert.Equal(cabinet, Assert.Single(Chosen) / 1000);
+            Assert.Equal(category, Assert.Single(SelectedItems) / 1000);
             Assert.True(match.Scene.Root.Find("purchaseBtn").Enabled);
         }
         match.App.Stage.Tap("moveToggle");
         match.Run(.1f);
-        Assert.Empty(Chosen);
+        Assert.Empty(SelectedItems);
         Assert.False(match.Scene.Root.Find("purchaseBtn").IsShown);
-        match.App.Stage.Tap(Goods.Find(item => item.Index == 4203)!.Node);
+        match.App.Stage.Tap(ShopItems.Find(item => item.Index == 4203)!.Node);
         match.Run(.1f);
         match.App.Stage.Tap("purchaseBtn");
         match.Run(.1f);
-        Assert.Equal(4203, Slot(1));
+        Assert.Equal(4203, GetItem(1));
     }
 
-    List<ShopItem> Goods =>
+    List<ShopItem> ShopItems =>
     [
         .. match.Scene.Root.FindAll<Widget>("commodityItem").Select(static button => button.GetComponent<ShopItem>()!)
             .Where(static item => item is { Slot: < 0 })
     ];
 
-    int[] Chosen =>
-        [.. Goods.Where(static item => item.Node.Find("aperture").IsShown).Select(static item => item.Index)];
+    int[] SelectedItems =>
+        [.. ShopItems.Where(static item => item.Node.Find("aperture").IsShown).Select(static item => item.Index)];
 
     [Fact]
     public void Shop_can_plan_equipment_again_after_buying_it()
@@ -283,10 +283,10 @@ public sealed class PanelTests : IDisposable
         Assert.Equal(FormattableString.Invariant($"{thousands:f1}k"), Text("totalCoinBlue"));
         Assert.Equal(("7", "3"), (Text("totalKillBlue"), Text("totalKillRed")));
         Assert.Equal(("7", "3"), (Text("ScoreUITeamA"), Text("ScoreUITeamB")));
-        var own = match.Scene.Root.Find("ownerBg").Parent!;
-        Assert.Equal("4", own.Find<Widget>("HeroKills").Text);
-        Assert.Equal("1", own.Find<Widget>("Deaths").Text);
-        Assert.Equal("2", own.Find<Widget>("HeroAssists").Text);
+        var ownRow = match.Scene.Root.Find("ownerBg").Parent!;
+        Assert.Equal("4", ownRow.Find<Widget>("HeroKills").Text);
+        Assert.Equal("1", ownRow.Find<Widget>("Deaths").Text);
+        Assert.Equal("2", ownRow.Find<Widget>("HeroAssists").Text);
     }
 
     [Fact]
@@ -298,14 +298,14 @@ public sealed class PanelTests : IDisposable
         match.App.Stage.Tap("statisticsBtn");
         match.Run(.1f);
         var root = match.Scene.Root;
-        var among = root.FindAll<Node>("ownerBg").Select(static own => own.Parent!)
+        var ownRow = root.FindAll<Node>("ownerBg").Select(static frame => frame.Parent!)
             .First(static row => row.FindOrNull("magicResistance") != null);
         match.App.Stage.Tap(root.FindAll<Node>("hero").Find(static tab => tab.IsShown)!);
         match.Run(.1f);
         string[] attributes = ["health", "physics", "physicalResistance", "magicResistance"];
-        var onHeroPage = root.Find("numbers").FindAll<Widget>("statValue").Take(4);
-        Assert.Equal(attributes.Select(id => among.Find<Widget>(id).Text),
-            onHeroPage.Select(static value => value.Text));
+        var heroPageValues = root.Find("numbers").FindAll<Widget>("statValue").Take(4);
+        Assert.Equal(attributes.Select(id => ownRow.Find<Widget>(id).Text),
+            heroPageValues.Select(static value => value.Text));
     }
 
     /// <summary>Some heroes are broad or have a bushy tail, and could hide a face.</summary>
@@ -313,27 +313,27 @@ public sealed class PanelTests : IDisposable
     public void End_screen_shows_the_faces_of_all_team_mates()
     {
         const float MaxHidden = 45;                                            // canvas units, a third of a face
-        var hiding = new HashSet<string>();
+        var errors = new HashSet<string>();
         foreach (string screen in (string[])["victory", "defeat"])
-            foreach (var own in GameData.Heroes)
+            foreach (var localHero in GameData.Heroes)
                 foreach (var friend in GameData.Heroes)
                 {
                     var places = match.App.Screens.Build(screen).Find("heroes");
-                    foreach (var (place, hero) in new[] { ("hero0", own), ("hero1", friend), ("hero2", friend) })
+                    foreach (var (place, hero) in new[] { ("hero0", localHero), ("hero1", friend), ("hero2", friend) })
                     {
-                        var still = places.Find<Widget>(place);
+                        var image = places.Find<Widget>(place);
                         var puppet = match.App.PuppetFiles.Get("puppets/" + hero.Folder);
-                        PuppetNode.Replace(still, puppet, still.Look.Split(':')[1]);
+                        PuppetNode.Replace(image, puppet, image.Look.Split(':')[1]);
                     }
                     ResultUI.ShowFaces(places);
-                    PuppetNode[] cats = [.. places.Children.OfType<PuppetNode>()];
-                    for (int i = 0; i < cats.Length; i++)
-                        for (int k = i + 1; k < cats.Length; k++)
-                            if (ResultUI.Hidden(cats[i], cats[k]) is >= MaxHidden and var hidden)
-                                hiding.Add($"{screen}: {cats[k].ClipPlayer.Puppet.Name} hides {hidden} of "
-                                    + $"{cats[i].ClipPlayer.Puppet.Name}");
+                    PuppetNode[] puppets = [.. places.Children.OfType<PuppetNode>()];
+                    for (int i = 0; i < puppets.Length; i++)
+                        for (int k = i + 1; k < puppets.Length; k++)
+                            if (ResultUI.GetHiddenFaceWidth(puppets[i], puppets[k]) is >= MaxHidden and var hidden)
+                                errors.Add($"{screen}: {puppets[k].ClipPlayer.Puppet.Name} hides {hidden} of "
+                                    + $"{puppets[i].ClipPlayer.Puppet.Name}");
                 }
-        Assert.Empty(hiding);
+        Assert.Empty(errors);
     }
 
     [Theory]
@@ -349,9 +349,9 @@ public sealed class PanelTests : IDisposable
         var palace = Enumerable.Range(0, EntityViews.Instance!.Count).Select(static i => EntityViews.Instance[i])
             .OfType<CharacterEntityView>()
             .Single(view => view.Type == UnitType.Base && view.Team != winner);
-        foreach (string beside in (string[])["hero0", "hero1", "hero2", winner == 0 ? "WinLogo" : "DefeatLogo"])
-            Assert.True(match.Scene.Root.Find(beside).Bounds.Intersect(palace.Figure).IsEmpty,
-                beside + " covers the palace as it falls");
+        foreach (string widget in (string[])["hero0", "hero1", "hero2", winner == 0 ? "WinLogo" : "DefeatLogo"])
+            Assert.True(match.Scene.Root.Find(widget).Bounds.Intersect(palace.Figure).IsEmpty,
+                widget + " covers the palace as it falls");
         match.RunUntil(() => match.TakeTrace("sound").Any(s => s.EndsWith("announce_" + screen)));
         // The heroes on the end screen cheer.
         if (winner == 0) match.RunUntil(() => match.TakeTrace("sound").Any(static s => s.Contains("match/Cheer")));
@@ -382,14 +382,14 @@ public sealed class BuildTests
 
         match.Frame.Get<CharacterData>(match.Me).Coins = 5000;
         match.Run(.1f);
-        Assert.Equal((1101, 4203), (Offered(1), Offered(2)));
+        Assert.Equal((1101, 4203), (GetOfferedItem(1), GetOfferedItem(2)));
         Buy(2);
-        Assert.Equal((1101, 1102), (Offered(1), Offered(2)));  // the second pair of boots is left out
+        Assert.Equal((1101, 1102), (GetOfferedItem(1), GetOfferedItem(2)));  // the second pair of boots is left out
         Buy(1);
         Buy(1);
-        Assert.Equal((0, 0), (Offered(1), Offered(2)));
+        Assert.Equal((0, 0), (GetOfferedItem(1), GetOfferedItem(2)));
 
-        int Offered(int button)
+        int GetOfferedItem(int button)
         {
             var item = match.Scene.Root.Find("mainViewShopItem" + button);
             return item.Visible ? item.GetComponent<ShopItem>()!.Index : 0;
@@ -421,23 +421,23 @@ public sealed class BuildTests
         var localHero = GameManager.GetLocalPlayer();
         frame.Get<CharacterData>(localHero).Coins = 9000;
         match.Run(1);
-        match.IsLineDown = true;
+        match.IsConnectionDown = true;
         for (int press = 0; press < 3; press++)
         {
             match.App.Stage.Tap("mainViewShopItem1");
             match.Run(1.2f);
         }
-        match.IsLineDown = false;
+        match.IsConnectionDown = false;
         match.Run(1);
-        var carried = frame.Open(frame.Get<Inventory>(localHero).Items);
-        Assert.Equal((true, -1), (carried[0].Index > 0, carried[1].Index));
+        var items = frame.Open(frame.Get<Inventory>(localHero).Items);
+        Assert.Equal((true, -1), (items[0].Index > 0, items[1].Index));
     }
 
     [Fact]
     public void Equipment_is_described_in_every_language()
     {
         using var match = new TestMatch();
-        var missing = new List<string>();
+        var errors = new List<string>();
         foreach (string language in TextTable.Languages)
         {
             match.App.Texts.Language = language;
@@ -447,10 +447,10 @@ public sealed class BuildTests
                 string text = CommodityTexts.Details(info, !match.App.Texts.IsLatin)
                     + CommodityTexts.GetEquipDetails(info, !match.App.Texts.IsLatin);
                 if (text.Contains("描述") || match.App.Texts.IsLatin && text.Any(c => c is > '\u4e00' and < '\u9fff'))
-                    missing.Add($"{language} {info.Index}: {text}");
+                    errors.Add($"{language} {info.Index}: {text}");
             }
         }
-        Assert.Empty(missing);
+        Assert.Empty(errors);
     }
 }
 
@@ -459,7 +459,7 @@ public sealed class PinTests
     [Theory]
     [InlineData(0, -25, PinedMessageType.Attack, -65)]
     [InlineData(1, 25, PinedMessageType.Defend, 43)]
-    public void Map_pin_marks_the_place_that_was_pressed(int team, float pull, PinedMessageType type, float palaceX)
+    public void Map_pin_marks_the_place_that_was_pressed(int team, float distance, PinedMessageType type, float palaceX)
     {
         using var match = new TestMatch(team: team);
         match.Run(.3f);
@@ -472,9 +472,9 @@ public sealed class PinTests
         var map = match.Scene.Root.Find("bigmap");
         var palace = map.Find("leftPalace").Bounds.Middle;                            // on the left for both teams
 
-        Drag(pull * .6f);
+        Drag(distance * .6f);
         Assert.Empty(pins);
-        Drag(pull);
+        Drag(distance);
         var pin = Assert.Single(pins);
         Assert.Equal((team, type), (pin.TeamID, pin.Type));
         Assert.Equal(palaceX, pin.Position.X.ToFloat(), .1f);

@@ -37,10 +37,10 @@ public sealed class PracticeTests : IDisposable
         match.Run(.1f);
         match.App.Stage.Tap("Skill0");
         match.Run(1);
-        var rest = match.Scene.Root.Find("Skill0").Find<Widget>("text");
-        Assert.NotEqual("", rest.Text);
+        var cooldownText = match.Scene.Root.Find("Skill0").Find<Widget>("text");
+        Assert.NotEqual("", cooldownText.Text);
         Tap("resetLevel");
-        Assert.Equal((0, ""), (Me.Level, rest.Text));
+        Assert.Equal((0, ""), (Me.Level, cooldownText.Text));
         Tap("invincible");
         Tap("cooling");
         Assert.Equal((true, true), (Me.IsInvincible, Me.IsCooling));
@@ -54,14 +54,14 @@ public sealed class PracticeTests : IDisposable
     [Fact]
     public void Practice_exchanges_the_hero_together_with_its_skills_and_shop()
     {
-        var before = match.Me;
+        var oldHero = match.Me;
         Tap("addCoins");
         Tap("exchange");
         var selection = match.Scene.Root.GetComponentInChildren<SelectionHero>()!;
         match.App.Stage.Tap(selection.Node.FindAll<Node>("card")[1]);
         match.Run(1);
-        Assert.Equal(GameData.Heroes[1].HeroName, HeroLooks.InfoOf(match.Me)!.HeroName);
-        Assert.False(match.Frame.Exists(before));
+        Assert.Equal(GameData.Heroes[1].HeroName, HeroLooks.FindInfo(match.Me)!.HeroName);
+        Assert.False(match.Frame.Exists(oldHero));
         var skill = match.Scene.Root.Find("UiSkill0").Find<Widget>("image");
         Assert.Equal($"skill/{GameData.Heroes[1].Folder}_1", skill.Look);
         Tap("shopBtn");
@@ -70,7 +70,7 @@ public sealed class PracticeTests : IDisposable
         Assert.Equal($"{(int)Me.Coins}", gold.Text);
     }
 
-    int Minions()
+    int CountMinions()
     {
         int count = 0;
         foreach (var unit in match.Frame.With<MinionAI>()) count++;
@@ -80,41 +80,41 @@ public sealed class PracticeTests : IDisposable
     [Fact]
     public void Portraits_of_two_heroes_are_next_to_the_score()
     {
-        var shown = Enumerable.Range(0, 6).Where(i =>
+        var places = Enumerable.Range(0, 6).Where(i =>
         {
             var portrait = match.Scene.Root.Find("miniHero" + i);
             return portrait.Visible && !portrait.Find("defaultAvatar").Visible;
         });
-        Assert.Equal([2, 3], shown);
+        Assert.Equal([2, 3], places);
     }
 
     [Fact]
     public void Practice_settings_hide_and_show_parts_of_the_screen()
     {
         var root = match.Scene.Root;
-        Node Bars(OverlayLayer layer) => root.Find("CanvasHealthBar").Children[(int)layer];
+        Node FindLayer(OverlayLayer layer) => root.Find("CanvasHealthBar").Children[(int)layer];
         (string Button, Func<bool> IsThere)[] switches =
         [
             ("showHud", () => root.Find("settingBtn").IsShown),
-            ("showHealth", () => Bars(OverlayLayer.Bars).Children.Any(bar => bar.Visible)
-                || Bars(OverlayLayer.OwnBar).Children.Any(bar => bar.Visible)),
+            ("showHealth", () => FindLayer(OverlayLayer.Bars).Children.Any(bar => bar.Visible)
+                || FindLayer(OverlayLayer.OwnBar).Children.Any(bar => bar.Visible)),
             ("showSkillIndicator", () => Indicator.Instance!.isCanShow),
             ("showController", () => root.Find("MobileController").Alpha + root.Find("MobileControllerFX").Alpha > 0),
             ("showPlayer", () => !match.View(match.Me).IsBodyHidden),
         ];
-        foreach (var (button, isThere) in switches)
+        foreach (var (button, isVisible) in switches)
         {
-            Assert.True(isThere(), button);
+            Assert.True(isVisible(), button);
             Tap(button);
-            Assert.False(isThere(), button);
+            Assert.False(isVisible(), button);
             Tap(button);
-            Assert.True(isThere(), button);
+            Assert.True(isVisible(), button);
         }
-        match.RunUntil(() => Minions() > 0);
+        match.RunUntil(() => CountMinions() > 0);
         Tap("showMinion");
         match.Run(1);
-        Assert.Equal(0, Minions());
+        Assert.Equal(0, CountMinions());
         Tap("showMinion");
-        match.RunUntil(() => Minions() > 0);
+        match.RunUntil(() => CountMinions() > 0);
     }
 }

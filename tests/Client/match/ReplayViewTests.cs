@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Match;
 public sealed class ReplayViewTests
 {
     /// <summary>Returns a replay of the first seconds of a match between bots.</summary>
-    static GameScene Replay(MatchModeType mode = MatchModeType.CreateRoom)
+    static GameScene CreateReplay(MatchModeType mode = MatchModeType.CreateRoom)
     {
         var config = GameData.Content.NewConfig();
         config.Seed = 3;
@@ -18,7 +18,7 @@ public sealed class ReplayViewTests
         config.IsFillAi = true;
         config.LobbyTime = 1;
         var relay = new Relay(new MatchRules());
-        for (int tick = 0; tick < 900; tick++) relay.Close();
+        for (int tick = 0; tick < 900; tick++) relay.CloseTick();
         return new(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
     }
 
@@ -26,7 +26,7 @@ public sealed class ReplayViewTests
     public void Replay_of_the_tutorial_shows_no_lessons()
     {
         using var test = new TestScene();
-        var scene = Replay(MatchModeType.NoviceGuidance);
+        var scene = CreateReplay(MatchModeType.NoviceGuidance);
         test.App.Scenes.Load(scene);
         for (int second = 0; second < 12; second++)
         {
@@ -41,15 +41,15 @@ public sealed class ReplayViewTests
     public void Replay_lets_the_viewer_switch_between_all_heroes_and_leave()
     {
         using var test = new TestScene();
-        var scene = Replay();
+        var scene = CreateReplay();
         test.App.Scenes.Load(scene);
         var root = scene.Root;
         test.Run(8, 1 / 60f);
-        var hidden = GameManager.EnemyHeroes[0];
-        MatchSimulation.Predicted!.Get<CharacterData>(hidden).Invisible.IsInvisible = true;
+        var hiddenHero = GameManager.EnemyHeroes[0];
+        MatchSimulation.Predicted!.Get<CharacterData>(hiddenHero).Invisible.IsInvisible = true;
         test.Run(.001f, .001f);
-        Assert.Equal(.5f, GameManager.GetEntityTransform(hidden)!.ClipPlayer!.Alpha);
-        var followed = new List<int>();
+        Assert.Equal(.5f, GameManager.GetEntityTransform(hiddenHero)!.ClipPlayer!.Alpha);
+        var followedHeroes = new List<int>();
         ref var scores = ref MatchSimulation.Verified!.Global.TeamScores;
         scores[0].HeroKills = 3;
         scores[1].HeroKills = 5;
@@ -67,35 +67,35 @@ public sealed class ReplayViewTests
                 && root.Find("miniHero3").Find("EmenyTeamFrame").Visible);
             var portraits = Enumerable.Range(0, 3)
                 .Select(place => root.Find("miniHero" + place).Find<Widget>("heroIcon").Look!.Split('/')[1]);
-            Assert.Contains(HeroLooks.FolderOf(GameManager.GetLocalPlayer()), portraits);
+            Assert.Contains(HeroLooks.GetDrawing(GameManager.GetLocalPlayer()), portraits);
             var colours = UISettings.Default;
             Assert.Equal(team == 0 ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor,
                 root.Find("minimap").Find<Widget>("leftPalace").Tint);
-            followed.Add(GameManager.Heroes.IndexOf(GameManager.GetLocalPlayer()));
+            followedHeroes.Add(GameManager.Heroes.IndexOf(GameManager.GetLocalPlayer()));
             Assert.Equal(GameManager.NameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()),
                 root.Find<Widget>("followedTxt").Text);
             test.App.Stage.Tap("changePlayer");
             test.Run(.1f, 1 / 60f);
         }
-        Assert.Equal([0, 1, 2, 3, 4, 5, 0, 1], followed);
+        Assert.Equal([0, 1, 2, 3, 4, 5, 0, 1], followedHeroes);
         foreach (string look in (string[])["toggle_on", "toggle_off"])
         {
             test.App.Stage.Tap("screenView");
             Assert.Equal(look, root.Find<Widget>("isScreenView").Look);
         }
-        foreach (bool isClear in (bool[])[true, false])
+        foreach (bool isHidden in (bool[])[true, false])
         {
             test.App.Stage.Tap("followed");
-            Assert.Equal(!isClear, root.Find("ReplayControlView").Visible);
+            Assert.Equal(!isHidden, root.Find("ReplayControlView").Visible);
         }
         foreach (string button in (string[])["statisticsBtn", "close", "changePlayer", "statisticsBtn", "close"])
         {
             test.App.Stage.Tap(root.FindAll<Node>(button).Find(node => node.IsShown)!);
             test.Run(.3f, 1 / 60f);
             if (button != "statisticsBtn") continue;
-            var framed = Assert.Single(root.FindAll<Node>("ownerBg"), row => row.IsShown).Parent!;
+            var followedRow = Assert.Single(root.FindAll<Node>("ownerBg"), row => row.IsShown).Parent!;
             Assert.Equal(GameManager.HeroNameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()),
-                framed.Find<Widget>("heroName").Text);
+                followedRow.Find<Widget>("heroName").Text);
         }
         Assert.False(root.Find("shopBtn").IsShown || root.Find("attackSignal").IsShown || root.Find("hintTxt").Visible);
         Assert.Equal(0, root.Find("MobileController").Alpha);

@@ -9,25 +9,25 @@ public sealed class SelectionTests
     public void Hero_selection_hides_the_battlefield_until_play_begins()
     {
         using var test = new TestScene();
-        var match = (GameScene)LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
+        var match = (GameScene)LocalMatch.CreateHeroSelection(MatchModeType.AIMatching, seed: 7);
         test.App.Scenes.Load(match);
         test.RunUntil(() =>
         {
             if (HasBegun()) return true;
-            Assert.False(IsSeen());
+            Assert.False(IsBattlefieldVisible());
             return false;
         }, "the battle begins");
         test.Run(1, .05f);
-        Assert.True(IsSeen());
+        Assert.True(IsBattlefieldVisible());
 
         static bool HasBegun() => MatchSimulation.Verified!.Global.Status >= GamePlayStatus.Game;
 
-        bool IsSeen()
+        bool IsBattlefieldVisible()
         {
             test.App.Stage.UpdateLayout();
-            var top = test.App.Stage.Root.HitTest(test.App.Stage.Root.Bounds.Middle);
-            while (top != null && top.Parent != match.Root) top = top.Parent;
-            return top == null || top == match.World || top == match.Canvas;
+            var topmostNode = test.App.Stage.Root.HitTest(test.App.Stage.Root.Bounds.Middle);
+            while (topmostNode != null && topmostNode.Parent != match.Root) topmostNode = topmostNode.Parent;
+            return topmostNode == null || topmostNode == match.World || topmostNode == match.Canvas;
         }
     }
 }

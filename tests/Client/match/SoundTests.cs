@@ -11,9 +11,9 @@ public sealed class SoundTests : IDisposable
     public void Dispose() => match.Dispose();
 
     [Fact]
-    public void Heroes_say_one_line_at_a_time_and_others_half_as_often()
+    public void Heroes_say_one_line_at_a_time_and_heroes_of_other_players_speak_half_as_often()
     {
-        var mine = match.Component<CharacterSound>(match.Me);
+        var ownSounds = match.Component<CharacterSound>(match.Me);
         match.RaiseEvent(new EventKillEnemy { Owner = match.Me, Enemy = match.Opponent });
         match.RaiseEvent(new EventKillEnemy { Owner = match.Me, Enemy = match.Opponent });
         match.Run(.1f);
@@ -22,11 +22,11 @@ public sealed class SoundTests : IDisposable
         var line = FeedbackPlayer.OfSound(match.App, "heroes/dianmao/idle");
         for (int i = 0; i < 2; i++)
         {
-            match.RunUntil(() => !mine.IsPlayVoiceover() && !line.IsPlaying);
-            mine.PlayVoiceover(line, match.Opponent, 60);
+            match.RunUntil(() => !ownSounds.IsPlayVoiceover() && !line.IsPlaying);
+            ownSounds.PlayVoiceover(line, match.Opponent, 60);
             Assert.Equal(30, line.Feedbacks[0].Chance);
-            match.RunUntil(() => !mine.IsPlayVoiceover() && !line.IsPlaying);
-            mine.PlayVoiceover(line, match.Me, 60);
+            match.RunUntil(() => !ownSounds.IsPlayVoiceover() && !line.IsPlaying);
+            ownSounds.PlayVoiceover(line, match.Me, 60);
             Assert.Equal(60, line.Feedbacks[0].Chance);
         }
         var teamMate = match.Heroes.Last(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
@@ -42,10 +42,10 @@ public sealed class SoundTests : IDisposable
     [Theory]
     [InlineData(AbilityType.Skill_1)]
     [InlineData(AbilityType.Attack)]
-    public void Heroes_call_now_and_then_when_they_cast(AbilityType type) =>
-        match.RunUntil(() => Calls(type));
+    public void Heroes_sometimes_speak_when_they_attack_or_use_a_skill(AbilityType type) =>
+        match.RunUntil(() => IsCallHeard(type));
 
-    bool Calls(AbilityType type)
+    bool IsCallHeard(AbilityType type)
     {
         match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = type });
         match.Run(.1f);
@@ -53,10 +53,10 @@ public sealed class SoundTests : IDisposable
     }
 
     [Fact]
-    public void Kill_and_death_cut_off_the_call_of_a_hero()
+    public void Kill_and_death_interrupt_the_call_of_a_hero()
     {
-        foreach (string line in (string[])["press", "kill", "death"]) match.Read("heroes/dianmao/" + line);
-        match.RunUntil(() => Calls(AbilityType.Skill_1));
+        foreach (string line in (string[])["press", "kill", "death"]) match.LoadSound("heroes/dianmao/" + line);
+        match.RunUntil(() => IsCallHeard(AbilityType.Skill_1));
         match.RaiseEvent(new EventKillEnemy { Owner = match.Me, Enemy = match.Opponent });
         match.Run(.1f);
         Assert.Contains("heroes/dianmao/kill", match.TakeTrace("sound"));
@@ -75,11 +75,11 @@ public sealed class SoundTests : IDisposable
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, name), this);
         match.RunUntil(() =>
         {
-            string[] now = TakeVoices();
-            Assert.True(now.Length <= 1);
-            if (now is ["announce_first_blood"] && lines.Count(s => s != "announce_welcome") == 0)
+            string[] newVoices = TakeVoices();
+            Assert.True(newVoices.Length <= 1);
+            if (newVoices is ["announce_first_blood"] && lines.Count(s => s != "announce_welcome") == 0)
                 ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.CALL_VOICE, "gather"), this);
-            lines.AddRange(now);
+            lines.AddRange(newVoices);
             return lines.Count(s => s != "announce_welcome") == 4;
         });
         Assert.Equal(["announce_first_blood", "gather", "announce_aced", "announce_first_blood"],
@@ -96,7 +96,7 @@ public sealed class SoundTests : IDisposable
     public void Attack_sound_plays_on_impact_at_any_attack_speed()
     {
         const string blow = "heroes/dianmao/attack";
-        match.Read(blow);
+        match.LoadSound(blow);
         foreach (var (haste, silence) in ((Fp, float)[])[(0, .2f), (1, .1f)])
         {
             match.RaiseEvent(new EventAbilityTriggered
@@ -113,7 +113,7 @@ public sealed class SoundTests : IDisposable
     {
         match.Dispose();
         match = new("rongrong");
-        match.Read("heroes/rongrong/form_end");
+        match.LoadSound("heroes/rongrong/form_end");
         match.RaiseEvent(new EventPlayCompositeAnimation
             { Owner = match.Me, Type = AbilityType.Skill_3, State = CompositeAnimationState.End });
         match.Run(.1f);

@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Match;
 public sealed class SurrenderAndStakeTests
 {
     /// <summary>Returns the colour of each player's vote, or null if the player hasn't voted yet.</summary>
-    static Color?[] Marks(Node root, string page)
+    static Color?[] GetVoteColours(Node root, string page)
     {
         var marks = root.Find(page).FindAll<Widget>("surrenderItem").Where(mark => mark.Visible);
         return [.. marks.Select(mark => mark.Find<Widget>("image"))
@@ -33,7 +33,7 @@ public sealed class SurrenderAndStakeTests
         match.Run(.1f);
         Assert.False(root.Find("settingContent").IsShown);
         Assert.True(root.Find("resultCountDown").IsShown);
-        Assert.Equal([green, null, null], Marks(root, "resultVote"));
+        Assert.Equal([green, null, null], GetVoteColours(root, "resultVote"));
         Assert.Matches(@"\(59\)$", root.Find<Widget>("surrenderLabel").Text);
         match.RunUntil(() => root.FindOrNull("defeat") != null);                      // bots agree
 
@@ -43,26 +43,26 @@ public sealed class SurrenderAndStakeTests
     }
 
     [Fact]
-    public void Surrender_vote_shows_the_answers_and_ends_at_the_first_refusal()
+    public void Surrender_vote_shows_all_votes_and_ends_at_the_first_refusal()
     {
         using var match = new TestMatch();
         var root = match.Scene.Root;
         match.Run(.3f);
-        ref var theirs = ref match.Frame.Global.SurrenderDataTeam1;
-        theirs.IsSurrender = true;
-        theirs.SurrenderTime = match.Frame.Global.GameTime;
+        ref var opponentsVote = ref match.Frame.Global.SurrenderDataTeam1;
+        opponentsVote.IsSurrender = true;
+        opponentsVote.SurrenderTime = match.Frame.Global.GameTime;
         match.Run(.1f);
         Assert.False(root.Find("surrenderView").IsShown);
         ref var vote = ref match.Frame.Global.SurrenderDataTeam0;
-        int own = (int)match.Frame.Get<PlayerData>(match.Me).Index;
-        int other = (own + 2) % 3;
+        int ownSlot = (int)match.Frame.Get<PlayerData>(match.Me).Index;
+        int teamMateSlot = (ownSlot + 2) % 3;
         for (int i = 0; i < 3; i++) vote.Players[i] = vote.Results[i] = -1;
         vote.IsSurrender = true;
         vote.SurrenderTime = match.Frame.Global.GameTime;
-        vote.Players[other] = other;
-        vote.Results[other] = 2;
+        vote.Players[teamMateSlot] = teamMateSlot;
+        vote.Results[teamMateSlot] = 2;
         match.Run(.1f);
-        Assert.Equal([red, null, null], Marks(root, "initiateVote"));
+        Assert.Equal([red, null, null], GetVoteColours(root, "initiateVote"));
         string[] buttons =
         [
             "shopBtn", "magicToggle", "closeBtn", "messageButton", "toggle0", "toggle1", "messageButton",
@@ -78,7 +78,7 @@ public sealed class SurrenderAndStakeTests
         match.App.Stage.Tap("agree");
         match.Run(.1f);
         Assert.True(root.Find("resultCountDown").IsShown);
-        Assert.Equal(2, Marks(root, "resultVote").Count(mark => mark != null));
+        Assert.Equal(2, GetVoteColours(root, "resultVote").Count(mark => mark != null));
         match.RunUntil(() => !root.Find("surrenderView").IsShown);
         Assert.Equal(GamePlayStatus.Game, match.Frame.Global.Status);
     }
@@ -87,7 +87,7 @@ public sealed class SurrenderAndStakeTests
     [Theory]
     [InlineData(0)]
     [InlineData(2)]
-    public void Surrender_vote_ends_the_match_on_three_clients(int asker)
+    public void Surrender_vote_ends_the_match_on_three_clients(int initiator)
     {
         using var test = new TestScene();
         var config = GameData.Content.NewConfig();
@@ -102,39 +102,39 @@ public sealed class SurrenderAndStakeTests
 
         var scene = new GameScene(Join(0));
         test.App.Scenes.Load(scene);
-        RelaySession[] mates = [Join(1), Join(2)];
+        RelaySession[] teamMates = [Join(1), Join(2)];
         var root = scene.Root;
-        Run(() => mates[0].Verified.Global is { Status: GamePlayStatus.Game, GameTime.Raw: > Fp.RawOne }
+        RunUntil(() => teamMates[0].Verified.Global is { Status: GamePlayStatus.Game, GameTime.Raw: > Fp.RawOne }
             && root.Find("settingBtn").IsShown);
-        if (asker == 0)
+        if (initiator == 0)
         {
             test.App.Stage.Tap("settingBtn");
             test.Run(.3f);
             test.App.Stage.Tap("surrenderBtn");
             test.Run(.3f);
             test.App.Stage.Tap("confirmLabel");
-            Run(() => Answers("resultVote") == 1);
+            RunUntil(() => CountAgreements("resultVote") == 1);
         }
         else
         {
-            mates[1].SendCommand(2, new SurrenderCommand { IsSurrender = true });
-            Run(() => root.Find("agree").IsShown);
-            Assert.Equal(1, Answers("initiateVote"));
+            teamMates[1].SendCommand(2, new SurrenderCommand { IsSurrender = true });
+            RunUntil(() => root.Find("agree").IsShown);
+            Assert.Equal(1, CountAgreements("initiateVote"));
             Assert.Matches(@"\(\d+\)$", root.Find<Widget>("surrenderLabel").Text);      // this player has to wait, too
             test.App.Stage.Tap("agree");
-            Run(() => Answers("resultVote") == 2);
+            RunUntil(() => CountAgreements("resultVote") == 2);
         }
-        mates[0].SendCommand(1, new SurrenderCommand { IsAgree = true });
-        if (asker == 0)
+        teamMates[0].SendCommand(1, new SurrenderCommand { IsAgree = true });
+        if (initiator == 0)
         {
-            Run(() => Answers("resultVote") == 2);
-            mates[1].SendCommand(2, new SurrenderCommand { IsAgree = true });
+            RunUntil(() => CountAgreements("resultVote") == 2);
+            teamMates[1].SendCommand(2, new SurrenderCommand { IsAgree = true });
         }
-        Run(() => root.FindOrNull("defeat") != null
-            && mates.All(teamMate => teamMate.Verified.Global.Status == GamePlayStatus.Finished));
-        foreach (var teamMate in mates) teamMate.Dispose();
+        RunUntil(() => root.FindOrNull("defeat") != null
+            && teamMates.All(teamMate => teamMate.Verified.Global.Status == GamePlayStatus.Finished));
+        foreach (var teamMate in teamMates) teamMate.Dispose();
 
-        int Answers(string page) => Marks(root, page).Count(mark => mark == green);
+        int CountAgreements(string page) => GetVoteColours(root, page).Count(mark => mark == green);
 
         RelaySession Join(int slot)
         {
@@ -148,13 +148,13 @@ public sealed class SurrenderAndStakeTests
             return client;
         }
 
-        void Run(Func<bool> until)
+        void RunUntil(Func<bool> condition)
         {
-            for (int tick = 0; !until(); tick++)
+            for (int tick = 0; !condition(); tick++)
             {
                 Assert.True(tick < 3000, "timed out");
-                relay.Close();
-                foreach (var teamMate in mates) teamMate.Update(1 / 60.0);
+                relay.CloseTick();
+                foreach (var teamMate in teamMates) teamMate.Update(1 / 60.0);
                 test.App.Update(1 / 60f);
             }
         }
@@ -164,16 +164,16 @@ public sealed class SurrenderAndStakeTests
     [InlineData(99, "")]
     [InlineData(150, "100")]
     [InlineData(500, "100 200 500")]
-    public void Ladder_stake_can_be_raised_for_30_seconds_by_what_the_player_can_pay(int cash, string offered)
+    public void Ladder_stake_can_be_raised_for_30_seconds_by_what_the_player_can_pay(int cash, string offeredAmounts)
     {
         UserManager.Instance.Account.cash = cash;
         using var match = new TestMatch(mode: MatchModeType.LadderMatching);
         var root = match.Scene.Root;
         match.Run(.3f);
         string[] amounts = ["100", "200", "500"];
-        Assert.Equal(offered, string.Join(' ', amounts.Where(amount => root.Find($"raise{amount}Btn").IsShown)));
+        Assert.Equal(offeredAmounts, string.Join(' ', amounts.Where(amount => root.Find($"raise{amount}Btn").IsShown)));
         UserManager.Instance.Account.cash = 0;
-        if (offered == "") return;
+        if (offeredAmounts == "") return;
         Assert.Equal("30", root.Find<Widget>("countdownTxt").Text);
         match.Frame.Get<PlayerData>(match.Me).RaiseCount = 200;        // the player has raised it before a reconnection
         if (cash == 150)
@@ -218,11 +218,11 @@ public sealed class SurrenderAndStakeTests
         string accountId = UserManager.Instance.ObjectId;
         await device.Server.InsertSeat("m", accountId);
         await device.GivePlayer((Account account) => account.cash = 1000);
-        for (int raised = 1; raised <= 9; raised++)
+        for (int raiseCount = 1; raiseCount <= 9; raiseCount++)
         {
             var outcome = await TapDataStorage.Instance.Raise("m", 100);
             Assert.Equal(Outcome.Done, outcome);
-            Assert.Equal(1000 - 100 * raised, UserManager.Instance.Cash);
+            Assert.Equal(1000 - 100 * raiseCount, UserManager.Instance.Cash);
         }
         // This match never gets a result, so the player gets the whole stake back.
         Assert.True(await TapDataStorage.Instance.LoadAll());

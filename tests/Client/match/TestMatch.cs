@@ -11,17 +11,17 @@ namespace Velmora.Client.Tests.Match;
 /// </summary>
 sealed class TestMatch : IDisposable
 {
-    readonly string remembered = Path.Combine(Path.GetTempPath(), $"velmora-{Guid.NewGuid():N}.json");
+    readonly string preferencesFile = Path.Combine(Path.GetTempPath(), $"velmora-{Guid.NewGuid():N}.json");
     readonly StringWriter trace = new();
 
     public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching,
         Action<Preferences>? preferences = null, string? screens = null)
     {
-        App = new(new Preferences(remembered), silent: true) { Texts = { Language = "zh-CN" } };
+        App = new(new Preferences(preferencesFile), silent: true) { Texts = { Language = "zh-CN" } };
         if (screens != null) App.Screens = new(screens, App.Texts);
         preferences?.Invoke(App.Preferences);
         LocalizationUtil.Use(App.Texts);
-        App.Scheduler.Every(this, 0, CleanStart.Loop.Update);
+        App.Scheduler.Every(this, 0, ClientTestFramework.Loop.Update);
         App.Update(0);
         App.Scenes.Load(Scene = LocalMatch.CreateScene(GameData.Heroes.First(h => h.Folder == hero), mode, team,
             seed: 7));
@@ -55,17 +55,17 @@ sealed class TestMatch : IDisposable
     }
 
     /// <summary>Loads a sound, so that it can be heard at once.</summary>
-    public void Read(string sound) => App.Sound.Read(sound).Wait();
+    public void LoadSound(string sound) => App.Sound.Read(sound).Wait();
 
     /// <summary>Runs the match until a condition is met.</summary>
     public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string description = "") =>
         TestScene.RunUntil(App, condition, () => Run(.1f), description);
 
     /// <summary>Raises an event, as if it had happened in the last tick.</summary>
-    public void RaiseEvent<T>(in T happened) where T : unmanaged, IFrameEvent
+    public void RaiseEvent<T>(in T frameEvent) where T : unmanaged, IFrameEvent
     {
         Frame.Raised.Clear();
-        Frame.Raise(happened);
+        Frame.Raise(frameEvent);
         MatchSimulation.Session!.Events.Collect(Frame);
     }
 
@@ -73,18 +73,18 @@ sealed class TestMatch : IDisposable
     /// Returns what has been recorded since the last call: the lines of one kind, such as "clip", "sound" or "number",
     /// or all for "".
     /// </summary>
-    public string[] TakeTrace(string word)
+    public string[] TakeTrace(string kind)
     {
         string[] lines = trace.ToString().Split('\n', StringSplitOptions.RemoveEmptyEntries);
         trace.GetStringBuilder().Clear();
-        if (word == "") return [.. lines.Select(line => line.Trim())];
-        return [.. lines.Where(line => line.StartsWith(word + " ")).Select(line => line[(word.Length + 1)..].Trim())];
+        if (kind == "") return [.. lines.Select(line => line.Trim())];
+        return [.. lines.Where(line => line.StartsWith(kind + " ")).Select(line => line[(kind.Length + 1)..].Trim())];
     }
 
     public void Dispose()
     {
         Trace.Out = null;
         App.Dispose();
-        File.Delete(remembered);
+        File.Delete(preferencesFile);
     }
 }

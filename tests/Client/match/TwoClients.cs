@@ -51,7 +51,7 @@ sealed class TwoClients : IDisposable
     public List<InputMessageData> ReceivedMessages { get; } = [];
 
     /// <summary>Whether the relay has stopped sending.</summary>
-    public bool IsLineDown { get; set; }
+    public bool IsConnectionDown { get; set; }
 
     static void Join(Session player, int slot, int team)
     {
@@ -67,29 +67,29 @@ sealed class TwoClients : IDisposable
     {
         for (int i = (int)MathF.Round(seconds * 60); i > 0; i--)
         {
-            if (!IsLineDown) relay.Close();
+            if (!IsConnectionDown) relay.CloseTick();
             App.Update(1 / 60f);
             otherSession.Update(1 / 60.0);
         }
     }
 
     /// <summary>Sends a message from the second client, and returns what the first client shows and plays.</summary>
-    public string[] Say(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
+    public string[] SendMessage(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
     {
         trace.GetStringBuilder().Clear();
         otherSession.SendCommand(1, new InputMessageCommand
             { IsEnabled = true, Type = type, TeamType = scope, Index = index, Content = content });
         Run(.2f);
         var banner = Scene.Root.Find("quickMessageBroadcast");
-        string[] seen =
+        string[] shownMessages =
         [
             .. banner.Visible ? [banner.Find<Widget>("messageTxt").Text] : Array.Empty<string>(),
             .. Scene.Root.FindAll<Widget>("messageItem").Where(line => line.IsShown).Select(line => line.Text),
             .. Scene.World.Children.Where(child => child.GetComponent<EmoticonCat>() != null).Select(_ => "cat"),
         ];
         Run(8);
-        var heard = trace.ToString().Split('\n').Where(line => line.Contains("signals/"));
-        return [.. seen, .. heard.Select(line => line.Split("signals/")[1].Trim())];
+        var playedSounds = trace.ToString().Split('\n').Where(line => line.Contains("signals/"));
+        return [.. shownMessages, .. playedSounds.Select(line => line.Split("signals/")[1].Trim())];
     }
 
     public void Dispose()

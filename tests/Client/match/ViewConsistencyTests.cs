@@ -15,7 +15,7 @@ public sealed class ViewConsistencyTests
     /// Rendered frames until effects have ended that only one viewer has seen begin; frames for which the screens are
     /// compared; frames between two comparisons.
     /// </summary>
-    const int Settling = 90, Looking = 60, Pause = 6;
+    const int SettlingFrames = 90, ComparedFrames = 60, FramesBetweenComparisons = 6;
 
     /// <summary>
     /// Returns the matches to test. Four matches in a row show all heroes. VELMORA_MATCHES selects other matches, such
@@ -54,26 +54,26 @@ public sealed class ViewConsistencyTests
     }
 
     /// <summary>Plays a match. Bots control three of the heroes, random input the others.</summary>
-    /// <param name="after">seconds to go on after the first team has surrendered</param>
-    static (RuntimeConfig Config, TickLog Log) Play(int match, int seconds, int after = 0)
+    /// <param name="secondsAfterSurrender">seconds to go on after the first team has surrendered</param>
+    static (RuntimeConfig Config, TickLog Log) Play(int match, int seconds, int secondsAfterSurrender = 0)
     {
         var relay = NewRelay(match);
-        (int Slot, RandomPlayer Player)[] people =
+        (int Slot, RandomPlayer Player)[] randomPlayers =
             [.. ((int[])[1, 2, 4]).Select(slot => (slot, new RandomPlayer(match * 6 + slot, new())))];
         for (int tick = 0; tick < seconds * 60; tick++)
         {
-            foreach (var (slot, player) in people) Press(relay, slot, player);
-            relay.Close();
+            foreach (var (slot, player) in randomPlayers) PlayRandomly(relay, slot, player);
+            relay.CloseTick();
         }
-        for (int slot = 0; after > 0 && slot < 3; slot++)
+        for (int slot = 0; secondsAfterSurrender > 0 && slot < 3; slot++)
             relay.Command(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
-        for (int tick = 0; tick < after * 60; tick++) relay.Close();
+        for (int tick = 0; tick < secondsAfterSurrender * 60; tick++) relay.CloseTick();
         return (Settings(match), relay.Log);
     }
 
-    static void Press(Relay relay, int slot, RandomPlayer player)
+    static void PlayRandomly(Relay relay, int slot, RandomPlayer player)
     {
-        relay.Input(slot, relay.Open, player.NextInput());
+        relay.Input(slot, relay.OpenTick, player.NextInput());
         if (player.NextCommand() is { } command) relay.Command(slot, command);
     }
 
@@ -81,9 +81,9 @@ public sealed class ViewConsistencyTests
     /// A player's session with a perfect connection. If the player returns late, the session runs through all missed
     /// ticks at once.
     /// </summary>
-    sealed class Seat(MatchSetup setup, TickLog log, int slot, int from = 0) : Session(setup, slot)
+    sealed class Seat(MatchSetup setup, TickLog log, int slot, int returnTick = 0) : Session(setup, slot)
     {
-        const int AtOnce = 250;
+        const int MaxTicksPerUpdate = 250;
         readonly TickInput input = new();
 
         public override Frame Predicted => Verified;
@@ -91,8 +91,8 @@ public sealed class ViewConsistencyTests
 
         protected override void Advance(double seconds)
         {
-            IsFastForwarding = Verified.Tick < from;
-            for (int ticks = Math.Clamp(from - Verified.Tick, 1, AtOnce); ticks > 0; ticks--)
+            IsFastForwarding = Verified.Tick < returnTick;
+            for (int ticks = Math.Clamp(returnTick - Verified.Tick, 1, MaxTicksPerUpdate); ticks > 0; ticks--)
             {
                 log.Read(log[Verified.Tick], input);
                 RunVerified(input);
@@ -102,9 +102,9 @@ public sealed class ViewConsistencyTests
         /// <summary>
         /// Runs the match again from its first tick, as a client does when its state turns out to be wrong.
         /// </summary>
-        public void StartAgain()
+        public void RestartMatch()
         {
-            from = Verified.Tick;
+            returnTick = Verified.Tick;
             using var first = Setup.FirstFrame();
             Verified.CopyFrom(first);
             input.Clear();
@@ -114,67 +114,67 @@ public sealed class ViewConsistencyTests
     /// <summary>The differences between two viewers' screens that exist in all comparisons.</summary>
     sealed class Differences
     {
-        Dictionary<string, string>? found;
+        Dictionary<string, string>? repeatedDifferences;
 
-        public void Add(Dictionary<string, object> one, Dictionary<string, object> other)
+        public void Add(Dictionary<string, object> screen, Dictionary<string, object> otherScreen)
         {
-            var now = one.Keys.Union(other.Keys)
-                .Where(key => !IsSame(one.GetValueOrDefault(key), other.GetValueOrDefault(key)))
+            var differences = screen.Keys.Union(otherScreen.Keys)
+                .Where(key => !IsSame(screen.GetValueOrDefault(key), otherScreen.GetValueOrDefault(key)))
                 .ToDictionary(static key => key, Describe);
-            found = found == null ? now
-                : now.Where(difference => found.ContainsKey(difference.Key)).ToDictionary();
+            repeatedDifferences = repeatedDifferences == null ? differences
+                : differences.Where(difference => repeatedDifferences.ContainsKey(difference.Key)).ToDictionary();
 
-            string Describe(string key) => $"{key}: {one.GetValueOrDefault(key, "nothing")}, "
-                + $"but {other.GetValueOrDefault(key, "nothing")}";
+            string Describe(string key) => $"{key}: {screen.GetValueOrDefault(key, "nothing")}, "
+                + $"but {otherScreen.GetValueOrDefault(key, "nothing")}";
         }
 
-        public IEnumerable<string> All
+        public IEnumerable<string> Errors
         {
             get
             {
-                if (found == null) return [];
-                return found.Values.Where(static difference =>
+                if (repeatedDifferences == null) return [];
+                return repeatedDifferences.Values.Where(static difference =>
                     !(difference.StartsWith(MatchViewer.KillFeed) && difference.EndsWith("but nothing"))).Order();
             }
         }
     }
 
-    static IEnumerable<string> Compare(MatchViewer one, params MatchViewer[] others)
+    static IEnumerable<string> Compare(MatchViewer reference, params MatchViewer[] others)
     {
-        MatchViewer[] all = [one, .. others];
+        MatchViewer[] all = [reference, .. others];
         foreach (var viewer in all)
         {
-            viewer.Do(static scene =>
+            viewer.Invoke(static scene =>
             {
                 Panel.GetOrCreate<StatisticsView>(scene).Open();
                 if (!MatchSimulation.IsWatching) Panel.GetOrCreate<Client.Match.Shop>(scene).Open();
             });
             viewer.TakeSounds();
-            viewer.Run(Settling);
+            viewer.Run(SettlingFrames);
         }
-        string[] sounds = one.TakeSounds();
+        string[] sounds = reference.TakeSounds();
         foreach (var other in others)
             foreach (string sound in other.TakeSounds().Except(sounds))
                 if (sound.StartsWith("match/") || sound.StartsWith("hits/")) yield return "hears " + sound;
         var differences = others.ToDictionary(static other => other, static _ => new Differences());
-        for (int i = 0; i < Looking; i += Pause)
+        for (int i = 0; i < ComparedFrames; i += FramesBetweenComparisons)
         {
-            one.Run(Pause);
-            var look = one.ReadScreen();
+            reference.Run(FramesBetweenComparisons);
+            var referenceScreen = reference.ReadScreen();
             foreach (var (other, difference) in differences)
             {
-                other.Run(Pause);
-                Assert.Equal(one.Tick, other.Tick);
-                difference.Add(look, other.ReadScreen());
+                other.Run(FramesBetweenComparisons);
+                Assert.Equal(reference.Tick, other.Tick);
+                difference.Add(referenceScreen, other.ReadScreen());
             }
         }
         foreach (var viewer in all)
-            viewer.Do(static scene =>
+            viewer.Invoke(static scene =>
             {
                 Panel.GetOrCreate<StatisticsView>(scene).Close();
                 if (!MatchSimulation.IsWatching) Panel.GetOrCreate<Client.Match.Shop>(scene).Close();
             });
-        foreach (string error in differences.Values.SelectMany(static difference => difference.All))
+        foreach (string error in differences.Values.SelectMany(static difference => difference.Errors))
             yield return error;
     }
 
@@ -182,7 +182,7 @@ public sealed class ViewConsistencyTests
     /// Returns whether a sound is an error if it is heard during a jump. Music may continue, and so may attacks that
     /// have begun before.
     /// </summary>
-    static bool IsNews(string sound) => !sound.StartsWith("music/") && !sound.EndsWith("/attack");
+    static bool IsError(string sound) => !sound.StartsWith("music/") && !sound.EndsWith("/attack");
 
     static bool IsSame(object? one, object? other) => (one, other) switch
     {
@@ -197,30 +197,30 @@ public sealed class ViewConsistencyTests
     {
         var (config, log) = Play(match, 240);
         ReplaySession Replay() => new(GameData.Content.NewMatch(config), log);
-        using var always = new MatchViewer(Replay());
-        using var jumping = new MatchViewer(Replay());
+        using var reference = new MatchViewer(Replay());
+        using var jumpingViewer = new MatchViewer(Replay());
         var errors = new List<string>();
         for (int second = 20; second < 236; second += 20)
         {
-            while (always.Tick < second * 60) always.Run();
-            jumping.TakeSounds();
-            bool isSmoky = jumping.ReadScreen().ContainsKey("loose fx/death_puff");
+            while (reference.Tick < second * 60) reference.Run();
+            jumpingViewer.TakeSounds();
+            bool hadSmoke = jumpingViewer.ReadScreen().ContainsKey("loose fx/death_puff");
             // The viewer first jumps too far back, then to the right place.
-            foreach (int away in (int[])[-1000, 0])
+            foreach (int offset in (int[])[-1000, 0])
             {
-                jumping.TakeSounds();
-                ((ReplaySession)jumping.Session).JumpTo((double)(always.Tick + away) / log.Count);
-                do jumping.Run();
-                while (jumping.Tick < always.Tick + away);
+                jumpingViewer.TakeSounds();
+                ((ReplaySession)jumpingViewer.Session).JumpTo((double)(reference.Tick + offset) / log.Count);
+                do jumpingViewer.Run();
+                while (jumpingViewer.Tick < reference.Tick + offset);
             }
-            foreach (string sound in jumping.TakeSounds().Where(IsNews))
+            foreach (string sound in jumpingViewer.TakeSounds().Where(IsError))
                 errors.Add($"{second} s: hears {sound}");
-            if (!isSmoky && jumping.ReadScreen().ContainsKey("loose fx/death_puff"))
+            if (!hadSmoke && jumpingViewer.ReadScreen().ContainsKey("loose fx/death_puff"))
                 errors.Add($"{second} s: sees the smoke of dead minions");
-            always.Run(jumping.Tick - always.Tick);
-            foreach (var viewer in (MatchViewer[])[always, jumping])
-                viewer.Do(static _ => Setting.Instance!.OnChangePlayer());
-            foreach (string error in Compare(always, jumping)) errors.Add($"{second} s: {error}");
+            reference.Run(jumpingViewer.Tick - reference.Tick);
+            foreach (var viewer in (MatchViewer[])[reference, jumpingViewer])
+                viewer.Invoke(static _ => Setting.Instance!.OnChangePlayer());
+            foreach (string error in Compare(reference, jumpingViewer)) errors.Add($"{second} s: {error}");
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
@@ -233,31 +233,31 @@ public sealed class ViewConsistencyTests
     [MemberData(nameof(Matches), 2)]
     public void Replay_looks_the_same_after_a_jump_past_the_end(int match)
     {
-        const int Begun = 10, End = 300, After = 20;
+        const int StartSecond = 10, EndSecond = 300, SecondsAfterEnd = 20;
         bool hasWon = match % 4 == 0;
-        var (config, log) = Play(match, End, After);
-        using var always = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), log));
-        using var jumping = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), log));
-        foreach (var viewer in (MatchViewer[])[always, jumping])
+        var (config, log) = Play(match, EndSecond, SecondsAfterEnd);
+        using var reference = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), log));
+        using var jumpingViewer = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), log));
+        foreach (var viewer in (MatchViewer[])[reference, jumpingViewer])
         {
-            JumpTo(viewer, Begun);
-            for (int i = 0; hasWon && i < 3; i++) viewer.Do(static _ => Setting.Instance!.OnChangePlayer());
+            JumpTo(viewer, StartSecond);
+            for (int i = 0; hasWon && i < 3; i++) viewer.Invoke(static _ => Setting.Instance!.OnChangePlayer());
         }
-        JumpTo(always, End - 10);
-        always.Run((End + 2) * 60 - always.Tick);
-        JumpTo(jumping, End + 2);
-        always.Run(jumping.Tick - always.Tick);
-        Assert.Equal(GamePlayStatus.Finished, always.Session.Verified.Global.Status);
-        always.Run(10 * 60);
-        jumping.Run(10 * 60);
-        string[] errors = [.. Compare(always, jumping)];
+        JumpTo(reference, EndSecond - 10);
+        reference.Run((EndSecond + 2) * 60 - reference.Tick);
+        JumpTo(jumpingViewer, EndSecond + 2);
+        reference.Run(jumpingViewer.Tick - reference.Tick);
+        Assert.Equal(GamePlayStatus.Finished, reference.Session.Verified.Global.Status);
+        reference.Run(10 * 60);
+        jumpingViewer.Run(10 * 60);
+        string[] errors = [.. Compare(reference, jumpingViewer)];
         Assert.True(errors.Length == 0, string.Join('\n', errors));
-        jumping.Do(scene =>
+        jumpingViewer.Invoke(scene =>
             Assert.True(scene.Root.FindOrNull(hasWon ? "WinLogo" : "DefeatLogo") is { IsShown: true }));
 
         void JumpTo(MatchViewer viewer, int second)
         {
-            ((ReplaySession)viewer.Session).JumpTo(second / (double)(End + After));
+            ((ReplaySession)viewer.Session).JumpTo(second / (double)(EndSecond + SecondsAfterEnd));
             while (viewer.Tick < second * 60) viewer.Run();
         }
     }
@@ -266,7 +266,7 @@ public sealed class ViewConsistencyTests
     [Fact]
     public void Replay_shows_nothing_of_a_hero_that_was_exchanged()
     {
-        const int Second = 60, Begun = 20 * Second;
+        const int TicksPerSecond = 60, FirstExchange = 20 * TicksPerSecond;
         var config = GameData.Content.NewConfig();
         config.Seed = 3;
         config.MatchModeType = MatchModeType.Practice;
@@ -280,30 +280,30 @@ public sealed class ViewConsistencyTests
         var relay = new Relay(new MatchRules());
         var player = new RandomPlayer(1, new());
         var exchanges = new List<int>();
-        for (int tick = 0; tick < 80 * Second; tick++)
+        for (int tick = 0; tick < 80 * TicksPerSecond; tick++)
         {
-            Press(relay, 0, player);
-            if (tick < Begun && tick % Second == 0)
+            PlayRandomly(relay, 0, player);
+            if (tick < FirstExchange && tick % TicksPerSecond == 0)
                 relay.Command(0, new PracticeSettingCommand { IsLevelUp = true, IsCooling = true });
-            if (tick == 0 || tick > Begun && tick % 400 == 0)
+            if (tick == 0 || tick > FirstExchange && tick % 400 == 0)
             {
                 relay.Record(0, LocalMatch.CreatePlayer(GameData.Heroes[tick / 400 % GameData.Heroes.Length], 0, "P0"));
                 if (tick > 0) exchanges.Add(tick);
             }
-            relay.Close();
+            relay.CloseTick();
         }
-        using var always = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
-        using var jumping = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
+        using var reference = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
+        using var jumpingViewer = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
         var errors = new List<string>();
         foreach (int tick in exchanges)
         {
-            while (always.Tick < tick + 10) always.Run();
-            ((ReplaySession)jumping.Session).JumpTo((double)always.Tick / relay.Log.Count);
-            while (jumping.Tick < always.Tick) jumping.Run();
-            always.Run(jumping.Tick - always.Tick);
-            foreach (string error in Compare(always, jumping)
+            while (reference.Tick < tick + 10) reference.Run();
+            ((ReplaySession)jumpingViewer.Session).JumpTo((double)reference.Tick / relay.Log.Count);
+            while (jumpingViewer.Tick < reference.Tick) jumpingViewer.Run();
+            reference.Run(jumpingViewer.Tick - reference.Tick);
+            foreach (string error in Compare(reference, jumpingViewer)
                 .Where(static error => !error.Contains(" minion_")))
-                errors.Add($"{tick / Second} s: {error}");
+                errors.Add($"{tick / TicksPerSecond} s: {error}");
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
@@ -316,28 +316,28 @@ public sealed class ViewConsistencyTests
         config.LobbyTime = 30;
         RuntimePlayer[] players = [.. Enumerable.Range(0, 6)
             .Select(static slot => LocalMatch.CreatePlayer(GameData.Heroes[slot], slot / 3, "P" + slot))];
-        var undecided = players.Select(static player =>
+        var initialRecords = players.Select(static player =>
             player with { HeroIndex = -1, HeroPrototype = default, Lock = false });
-        var relay = new Relay(new MatchRules()) { PlayerRecords = [.. undecided] };
+        var relay = new Relay(new MatchRules()) { PlayerRecords = [.. initialRecords] };
         for (int second = 0; second < 38; second++)
         {
-            int choosing = second - 3;
-            int slot = choosing / 4;
-            if (choosing is >= 0 and < 24 && choosing % 2 == 0)
-                relay.Record(slot, players[slot] with { Lock = choosing % 4 == 2 });
-            for (int tick = 0; tick < 60; tick++) relay.Close();
+            int choosingSecond = second - 3;
+            int slot = choosingSecond / 4;
+            if (choosingSecond is >= 0 and < 24 && choosingSecond % 2 == 0)
+                relay.Record(slot, players[slot] with { Lock = choosingSecond % 4 == 2 });
+            for (int tick = 0; tick < 60; tick++) relay.CloseTick();
         }
-        using var always = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1));
+        using var reference = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1));
         var errors = new List<string>();
         foreach (int second in (int[])[1, 8, 14, 26, 31])
         {
-            always.Run(second * 60 - always.Tick);
-            var seat = new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1, from: always.Tick);
-            using var late = new MatchViewer(seat);
-            late.Run();
-            while (late.Tick < always.Tick) late.Run();
-            always.Run(late.Tick - always.Tick);
-            foreach (string error in Compare(always, late)) errors.Add($"{second} s: {error}");
+            reference.Run(second * 60 - reference.Tick);
+            var seat = new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1, returnTick: reference.Tick);
+            using var lateViewer = new MatchViewer(seat);
+            lateViewer.Run();
+            while (lateViewer.Tick < reference.Tick) lateViewer.Run();
+            reference.Run(lateViewer.Tick - reference.Tick);
+            foreach (string error in Compare(reference, lateViewer)) errors.Add($"{second} s: {error}");
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
@@ -352,27 +352,27 @@ public sealed class ViewConsistencyTests
     {
         var (config, log) = Play(match, 240);
         Seat NewSeat(int from = 0) => new(GameData.Content.NewMatch(config), log, slot: 0, from);
-        using var always = new MatchViewer(NewSeat());
-        using var again = new MatchViewer(NewSeat());
+        using var reference = new MatchViewer(NewSeat());
+        using var restartedViewer = new MatchViewer(NewSeat());
         var errors = new List<string>();
         for (int second = 60; second < 236; second += 60)
         {
-            foreach (var viewer in (MatchViewer[])[always, again]) viewer.Run(second * 60 - viewer.Tick);
-            again.Do(static scene => Panel.GetOrCreate<StatisticsView>(scene).Open());
-            ((Seat)again.Session).StartAgain();
-            using var back = new MatchViewer(NewSeat(from: always.Tick));
-            foreach (var (name, viewer) in new[] { ("back", back), ("again", again) })
+            foreach (var viewer in (MatchViewer[])[reference, restartedViewer]) viewer.Run(second * 60 - viewer.Tick);
+            restartedViewer.Invoke(static scene => Panel.GetOrCreate<StatisticsView>(scene).Open());
+            ((Seat)restartedViewer.Session).RestartMatch();
+            using var returningViewer = new MatchViewer(NewSeat(from: reference.Tick));
+            foreach (var (name, viewer) in new[] { ("back", returningViewer), ("again", restartedViewer) })
             {
-                string[] known = [.. viewer.Read()];
+                string[] oldMessages = [.. viewer.GetMessages()];
                 viewer.TakeSounds();
-                while (viewer.Tick < always.Tick) viewer.Run();
-                foreach (string sound in viewer.TakeSounds().Where(IsNews))
+                while (viewer.Tick < reference.Tick) viewer.Run();
+                foreach (string sound in viewer.TakeSounds().Where(IsError))
                     errors.Add($"{second} s, {name}: plays {sound}");
-                foreach (string message in viewer.Read().Except(known))
+                foreach (string message in viewer.GetMessages().Except(oldMessages))
                     errors.Add($"{second} s, {name}: shows {message}");
             }
-            again.Do(static scene => Panel.GetOrCreate<StatisticsView>(scene).Close());
-            foreach (string error in Compare(always, back, again))
+            restartedViewer.Invoke(static scene => Panel.GetOrCreate<StatisticsView>(scene).Close());
+            foreach (string error in Compare(reference, returningViewer, restartedViewer))
                 errors.Add($"{second} s: {error}");
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
@@ -388,63 +388,63 @@ public sealed class ViewConsistencyTests
     {
         // Ticks between two checks; from a switch until the comparison begins, and until it ends; ticks within which no
         // sound starts twice.
-        const int Step = 30, Glance = 12, Gazing = 30, Echo = 3;
+        const int TicksBetweenChecks = 30, SettlingTicks = 12, ComparedTicks = 30, RepetitionTicks = 3;
         var (config, log) = Play(match, 240);
-        int own = match % 2 == 0 ? 3 : 0;               // both heroes belong to bots, which look for fights
+        int slot = match % 2 == 0 ? 3 : 0;               // both heroes belong to bots, which look for fights
         ReplaySession Replay() => new(GameData.Content.NewMatch(config), log);
-        using var always = new MatchViewer(Replay(), "P" + own);
-        using var turning = new MatchViewer(Replay());
+        using var reference = new MatchViewer(Replay(), "P" + slot);
+        using var switchingViewer = new MatchViewer(Replay());
         var errors = new List<string>();
-        while (always.Tick < 236 * 60)
+        while (reference.Tick < 236 * 60)
         {
-            always.Run(Step - Echo);
-            always.TakeSounds();
-            always.Run(Echo);
-            turning.Run(Step);
-            string[] justNow = [.. always.TakeSounds()];
-            if (!IsAffected() && always.Tick % (20 * 60) >= Step) continue;
-            int second = always.Tick / 60;
-            turning.TakeSounds();
-            bool isThere = false;
-            while (!isThere)
-                turning.Do(_ =>
+            reference.Run(TicksBetweenChecks - RepetitionTicks);
+            reference.TakeSounds();
+            reference.Run(RepetitionTicks);
+            switchingViewer.Run(TicksBetweenChecks);
+            string[] recentSounds = [.. reference.TakeSounds()];
+            if (!IsErrorLikely() && reference.Tick % (20 * 60) >= TicksBetweenChecks) continue;
+            int second = reference.Tick / 60;
+            switchingViewer.TakeSounds();
+            bool isFollowing = false;
+            while (!isFollowing)
+                switchingViewer.Invoke(_ =>
                 {
                     Setting.Instance!.OnChangePlayer();
                     var followed = GameManager.GetLocalPlayer();
-                    isThere = MatchSimulation.Verified!.Get<PlayerData>(followed).Player.Slot == own;
+                    isFollowing = MatchSimulation.Verified!.Get<PlayerData>(followed).Player.Slot == slot;
                 });
-            always.Run(Glance);
-            turning.Run(Glance);
+            reference.Run(SettlingTicks);
+            switchingViewer.Run(SettlingTicks);
             var differences = new Differences();
-            for (int i = Glance; i < Gazing; i += Pause)
+            for (int i = SettlingTicks; i < ComparedTicks; i += FramesBetweenComparisons)
             {
-                always.Run(Pause);
-                turning.Run(Pause);
-                differences.Add(always.ReadScreen(), turning.ReadScreen());
+                reference.Run(FramesBetweenComparisons);
+                switchingViewer.Run(FramesBetweenComparisons);
+                differences.Add(reference.ReadScreen(), switchingViewer.ReadScreen());
             }
-            foreach (string error in differences.All.Where(static error => !IsOver(error)))
+            foreach (string error in differences.Errors.Where(static error => !IsAllowed(error)))
                 errors.Add($"{second} s: {error}");
-            foreach (string sound in turning.TakeSounds().Except(always.TakeSounds()).Except(justNow))
+            foreach (string sound in switchingViewer.TakeSounds().Except(reference.TakeSounds()).Except(recentSounds))
                 if (sound.StartsWith("hits/")) errors.Add($"{second} s: hears {sound}");
-            turning.Do(static _ => Setting.Instance!.OnChangePlayer());
+            switchingViewer.Invoke(static _ => Setting.Instance!.OnChangePlayer());
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
 
         // Viewers may miss what has happened just before they switch: jumping coins, the mark of an attacker, lost
         // health, shaking leaves. Which of two attack clips is played is random, and the bars of minions and creatures
         // disappear when they would cross a face.
-        static bool IsOver(string error) =>
+        static bool IsAllowed(string error) =>
             error.StartsWith("loose ") || error.Contains(" bush ") || error.Contains("Sequence: attack")
                 || error.Contains(" minion_")
                 || error.Contains(" neutral_") && error.Contains(" bar/")
                 || error.EndsWith("but nothing") && (error.Contains("/strikes") || error.Contains("/danger"));
 
         // In these states of a hero, errors are most likely.
-        bool IsAffected()
+        bool IsErrorLikely()
         {
-            var frame = always.Session.Verified;
+            var frame = reference.Session.Verified;
             foreach (var hero in frame.With<PlayerData, CharacterData>())
-                if (frame.Get<PlayerData>(hero).Player.Slot == own
+                if (frame.Get<PlayerData>(hero).Player.Slot == slot
                     && frame.Get<CharacterData>(hero) is { BaseStats: var stats } unit)
                     return unit.PlayerState != PlayerState.Normal || stats.Shield.Value > 0
                         || stats.Health.Value < stats.Health.MaxValue / 2;
@@ -458,35 +458,35 @@ public sealed class ViewConsistencyTests
     /// </summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
-    public void Match_looks_right_in_the_end_over_a_slow_connection(int match)
+    public void Match_shows_the_right_state_after_mispredictions_on_a_slow_connection(int match)
     {
         const int Seconds = 60;
         var config = Settings(match);
         var relay = NewRelay(match);
-        var looks = new Dictionary<int, Dictionary<string, object>>();
-        var others = Enumerable.Range(1, 5).Select(static slot => new RandomPlayer(slot, new())).ToArray();
+        var screens = new Dictionary<int, Dictionary<string, object>>();
+        var otherPlayers = Enumerable.Range(1, 5).Select(static slot => new RandomPlayer(slot, new())).ToArray();
         var link = new SimulatedLink(relay, config.ToByteArray(), seed: 1, delay: .1, jitter: .05, loss: .05);
-        using (var far = new MatchViewer(new RelaySession(link, _ => GameData.Content.NewMatch(config), 0)))
+        using (var slowViewer = new MatchViewer(new RelaySession(link, _ => GameData.Content.NewMatch(config), 0)))
             while (relay.Log.Count < Seconds * 60)
             {
-                for (int slot = 1; slot < 6; slot++) Press(relay, slot, others[slot - 1]);
-                relay.Close();
-                far.Run();
-                if (far.Tick / 60 % 10 == 9 && far.Tick % Pause == 0)
-                    looks[far.Tick] = far.ReadScreen();
+                for (int slot = 1; slot < 6; slot++) PlayRandomly(relay, slot, otherPlayers[slot - 1]);
+                relay.CloseTick();
+                slowViewer.Run();
+                if (slowViewer.Tick / 60 % 10 == 9 && slowViewer.Tick % FramesBetweenComparisons == 0)
+                    screens[slowViewer.Tick] = slowViewer.ReadScreen();
             }
-        using var near = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 0));
+        using var reference = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 0));
         var errors = new List<string>();
-        foreach (var second in looks.GroupBy(static look => look.Key / 60).OrderBy(static second => second.Key))
+        foreach (var second in screens.GroupBy(static screen => screen.Key / 60).OrderBy(static second => second.Key))
         {
             var differences = new Differences();
-            foreach (var (tick, look) in second.OrderBy(static look => look.Key))
+            foreach (var (tick, screen) in second.OrderBy(static screen => screen.Key))
             {
                 if (tick > relay.Log.Count) break;
-                near.Run(tick - near.Tick);
-                differences.Add(near.ReadScreen(), look);
+                reference.Run(tick - reference.Tick);
+                differences.Add(reference.ReadScreen(), screen);
             }
-            foreach (string error in differences.All) errors.Add($"{second.Key} s: {error}");
+            foreach (string error in differences.Errors) errors.Add($"{second.Key} s: {error}");
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
     }

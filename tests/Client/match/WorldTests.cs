@@ -10,10 +10,10 @@ public sealed class WorldTests : IDisposable
 
     public void Dispose() => match.Dispose();
 
-    EntityRef First(Func<CharacterData, bool> isMeant)
+    EntityRef FindUnit(Func<CharacterData, bool> condition)
     {
         foreach (var unit in match.Frame.With<CharacterData>())
-            if (isMeant(match.Frame.Get<CharacterData>(unit))) return unit;
+            if (condition(match.Frame.Get<CharacterData>(unit))) return unit;
         return EntityRef.None;
     }
 
@@ -23,17 +23,17 @@ public sealed class WorldTests : IDisposable
         var world = match.Scene.World;
         var stage = match.App.Stage;
         match.Run(1);
-        var from = match.Scene.Root.Find("cameraCornerMove").Bounds.Middle;
+        var swipeStart = match.Scene.Root.Find("cameraCornerMove").Bounds.Middle;
         float start = world.Center.X;
-        stage.Pointer(1, TouchPhase.Down, from * stage.PixelsPerUnit);
+        stage.Pointer(1, TouchPhase.Down, swipeStart * stage.PixelsPerUnit);
         match.Run(.1f);
-        stage.Pointer(1, TouchPhase.Move, (from + new Vector2(100, 0)) * stage.PixelsPerUnit);
+        stage.Pointer(1, TouchPhase.Move, (swipeStart + new Vector2(100, 0)) * stage.PixelsPerUnit);
         match.Run(1);
         Assert.InRange(world.Center.X - start, 10, 40);
-        stage.Pointer(1, TouchPhase.Move, (from + new Vector2(500, 0)) * stage.PixelsPerUnit);
+        stage.Pointer(1, TouchPhase.Move, (swipeStart + new Vector2(500, 0)) * stage.PixelsPerUnit);
         match.Run(1);
         Assert.True(world.Center.X > 50);
-        stage.Pointer(1, TouchPhase.Up, from * stage.PixelsPerUnit);
+        stage.Pointer(1, TouchPhase.Up, swipeStart * stage.PixelsPerUnit);
     }
 
     /// <summary>After a misprediction, another unit may have the reference of the expected one.</summary>
@@ -41,7 +41,7 @@ public sealed class WorldTests : IDisposable
     public void Minion_has_the_colour_of_its_team_after_a_misprediction()
     {
         EntityRef minion = default;
-        match.RunUntil(() => !(minion = First(static unit => unit.Type == UnitType.Minion)).IsNone);
+        match.RunUntil(() => !(minion = FindUnit(static unit => unit.Type == UnitType.Minion)).IsNone);
         for (int i = 0; i < 2; i++)
         {
             match.Run(.1f);
@@ -55,7 +55,7 @@ public sealed class WorldTests : IDisposable
     public void Fog_hides_opponents_but_not_buildings()
     {
         match.Run(.5f);
-        EntityView tower = match.View(First(unit => unit is { Type: UnitType.Tower, TeamID: 1 }));
+        EntityView tower = match.View(FindUnit(unit => unit is { Type: UnitType.Tower, TeamID: 1 }));
         EntityView hero = match.View(match.Opponent);
         Assert.Equal((0, 1), (tower.LookAlpha, tower.BodyAlpha));
         Assert.Equal((0, 0), (hero.LookAlpha, hero.BodyAlpha));
@@ -97,37 +97,37 @@ public sealed class WorldTests : IDisposable
     [InlineData(10, 0, 2520)]
     [InlineData(0, 10, 3840)]
     [InlineData(10, 0, 3840)]
-    public void Camera_keeps_fighters_on_the_other_lane_in_view(double own, double other, int width = 1920)
+    public void Camera_keeps_fighters_on_the_other_lane_in_view(double ownY, double opponentY, int width = 1920)
     {
         match.App.Stage.Resize(width, 1080);
-        foreach (double aside in (double[])[-11, -4, 1, 4, 11])
+        foreach (double distance in (double[])[-11, -4, 1, 4, 11])
         {
-            Place(match.Me, new(-31, (Fp)own));
-            Place(match.Opponent, new((Fp)(-31 + aside), (Fp)other));
+            Place(match.Me, new(-31, (Fp)ownY));
+            Place(match.Opponent, new((Fp)(-31 + distance), (Fp)opponentY));
             match.Run(2);
             var opponent = (CharacterEntityView)match.View(match.Opponent);
             var me = (CharacterEntityView)match.View(match.Me);
             var root = match.Scene.Root;
-            string[] asking = ["KillMessage", "hangUpPrompt", "initiate"];
-            foreach (string id in asking)
+            string[] prompts = ["KillMessage", "hangUpPrompt", "initiate"];
+            foreach (string id in prompts)
                 for (Node? part = root.Find(id); part != null; part = part.Parent) part.Visible = true;
             match.App.Stage.UpdateLayout();
-            foreach (string id in asking)
+            foreach (string id in prompts)
                 Assert.True(root.Find(id).Bounds is { IsEmpty: false } place && place.Intersect(me.Face).IsEmpty,
                     $"{id} covers the local hero's face");
             Assert.True(root.Find("KillMessage").Bounds.Intersect(opponent.Face).IsEmpty,
                 $"the announcement covers {opponent.Face}");
-            foreach (string id in asking) root.Find(id).Visible = false;
+            foreach (string id in prompts) root.Find(id).Visible = false;
             Assert.True(new Box(default, match.Scene.World.LocalSize).Contains(opponent.Face.Position)
                 && opponent.Face.Bottom < 1080, $"{opponent.Face}");
-            string[] screen =
+            string[] controls =
             [
                 "minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal",
                 "UiSkill0", "UiSkill1", "UiSkill2"
             ];
             var head = opponent.Face.Shrink(0, -opponent.Face.Height * .4f, 0, 0);
             Assert.True(root.Find("top").Bounds.Intersect(head).IsEmpty, $"the band covers {head}");
-            foreach (string id in screen)
+            foreach (string id in controls)
             {
                 // The picture of a skill fades, but the seconds of its cooldown stay.
                 var part = match.Scene.Root.Find(id).FindOrNull("button") ?? match.Scene.Root.Find(id);
@@ -177,31 +177,31 @@ public sealed class WorldTests : IDisposable
             foreach (var unit in match.Frame.With<CharacterData>())
                 if (match.Frame.Get<CharacterData>(unit) is { Type: UnitType.Minion, TeamID: 0 }) minions.Add(unit);
         }
-        var (one, other) = (minions[0], minions[1]);
+        var (firstMinion, secondMinion) = (minions[0], minions[1]);
         for (int i = 0; i < 60; i++)
         {
-            match.Frame.Get<Transform2D>(other).Position = match.Frame.Get<Transform2D>(one).Position;
+            match.Frame.Get<Transform2D>(secondMinion).Position = match.Frame.Get<Transform2D>(firstMinion).Position;
             match.Run(1 / 60f);
         }
-        Assert.InRange(Vector2.Distance(match.View(one).Ground, match.View(other).Ground), .7f, 1.2f);
+        Assert.InRange(Vector2.Distance(match.View(firstMinion).Ground, match.View(secondMinion).Ground), .7f, 1.2f);
     }
 
     [Fact]
     public void Opponent_in_the_same_spot_is_drawn_where_the_local_hero_faces()
     {
-        var at = match.Frame.Get<Transform2D>(match.Me).Position;
+        var position = match.Frame.Get<Transform2D>(match.Me).Position;
         foreach (bool faceRight in (bool[])[true, false])
         {
             match.Frame.Get<KCC>(match.Me).FaceRight = faceRight;
             for (int i = 0; i < 60; i++)
             {
-                match.Frame.Get<Transform2D>(match.Opponent).Position = at;
+                match.Frame.Get<Transform2D>(match.Opponent).Position = position;
                 match.Run(1 / 60f);
             }
-            var own = match.View(match.Me).Ground;
-            var opponent = match.View(match.Opponent).Ground;
-            Assert.Equal(-50, own.X, .01f);
-            Assert.InRange((opponent.X - own.X) * (faceRight ? 1 : -1), 1.4f, 1.8f);
+            var heroPosition = match.View(match.Me).Ground;
+            var opponentPosition = match.View(match.Opponent).Ground;
+            Assert.Equal(-50, heroPosition.X, .01f);
+            Assert.InRange((opponentPosition.X - heroPosition.X) * (faceRight ? 1 : -1), 1.4f, 1.8f);
         }
     }
 
@@ -209,12 +209,12 @@ public sealed class WorldTests : IDisposable
     public void Building_only_hides_heroes_that_stand_behind_it()
     {
         match.Run(1);
-        var palace = (CharacterEntityView)match.View(First(unit => unit is { Type: UnitType.Base, TeamID: 0 }));
+        var palace = (CharacterEntityView)match.View(FindUnit(unit => unit is { Type: UnitType.Base, TeamID: 0 }));
         var hero = (CharacterEntityView)match.View(match.Me);
         (Vector2, bool)[] cases = [(new(0, 2), true), (new(0, -2), false), (new(6, 2), false)];
-        foreach (var (beside, isHidden) in cases)
+        foreach (var (offset, isHidden) in cases)
         {
-            hero.Ground = palace.Ground + beside;
+            hero.Ground = palace.Ground + offset;
             Assert.Equal(isHidden, hero.IsHiddenBy(palace));
         }
     }
@@ -227,11 +227,11 @@ public sealed class WorldTests : IDisposable
         opponent.LookAlpha = 1;
         (Vector2, bool)[] cases =
             [(new(0, -.4f), true), (new(0, .4f), true), (default, true), (new(5, -.4f), false)];
-        foreach (var (beside, isBefore) in cases)
+        foreach (var (offset, isInFront) in cases)
         {
-            opponent.Ground = hero.Ground + beside;
-            hero.FindPlace([opponent, hero]);
-            Assert.Equal(isBefore, hero.SortingY < opponent.SortingY);
+            opponent.Ground = hero.Ground + offset;
+            hero.AdjustSorting([opponent, hero]);
+            Assert.Equal(isInFront, hero.SortingY < opponent.SortingY);
             opponent.Ground = hero.Ground;
         }
     }

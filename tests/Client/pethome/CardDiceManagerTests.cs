@@ -11,33 +11,33 @@ public sealed class CardDiceManagerTests
     static PetInfo Info => CurrentUser.petInfo;
 
     /// <summary>The open dice board of a player.</summary>
-    sealed class Board
+    sealed class DiceBoard
     {
         readonly TestDevice device;
-        readonly CardDiceManager board;
+        readonly CardDiceManager panel;
 
-        Board(TestDevice device)
+        DiceBoard(TestDevice device)
         {
             this.device = device;
-            board = Panel.GetOrCreate<CardDiceManager>(device.Screen.Scene);
+            panel = Panel.GetOrCreate<CardDiceManager>(device.Screen.Scene);
         }
 
-        public static async Task<Board> Open(TestDevice device, Fields has)
+        public static async Task<DiceBoard> Open(TestDevice device, Fields petHome)
         {
-            await device.GivePlayer(PetInfo.Class, has);
-            var opened = new Board(device);
-            opened.board.Open();
+            await device.GivePlayer(PetInfo.Class, petHome);
+            var opened = new DiceBoard(device);
+            opened.panel.Open();
             device.Screen.Run(.5f, .05f);
             return opened;
         }
 
-        public Widget this[string id] => board.Widgets.Find<Widget>(id);
+        public Widget this[string id] => panel.Widgets.Find<Widget>(id);
 
-        public Action? Rolled { set => board.OnCompleteDraw = value; }
+        public Action? RollCompleted { set => panel.OnCompleteDraw = value; }
 
-        public void Refresh() => board.SetActive();
+        public void Refresh() => panel.SetActive();
 
-        public void Hold(float seconds)
+        public void HoldDice(float seconds)
         {
             var stage = device.Screen.App.Stage;
             stage.UpdateLayout();
@@ -56,28 +56,28 @@ public sealed class CardDiceManagerTests
 
     /// <summary>Players get exactly what the cards say, even if responses are lost.</summary>
     [Fact]
-    public void Long_press_keeps_rolling_and_pays_exactly_what_the_cards_say() => TestDevice.Play(async device =>
+    public void Long_press_keeps_rolling_dice_and_pays_exactly_what_the_cards_say() => TestDevice.Play(async device =>
     {
-        const int Rolls = 15;
-        var board = await Board.Open(device, new() { ["diamond"] = 300, ["goldfish"] = 10_000 });
+        const int MaxRolls = 15;
+        var board = await DiceBoard.Open(device, new() { ["diamond"] = 300, ["goldfish"] = 10_000 });
         long diamonds = 300, goldfish = 10_000, silverfish = 500;
-        int rolls = 0;
-        board.Rolled = () =>
+        int rollCount = 0;
+        board.RollCompleted = () =>
         {
             if (board["sliderCardView"] is { IsShown: true, Alpha: 1 })
             {
                 Count(board["strip"].Children[^1]);                        // the drawn card has been moved to the front
                 return;
             }
-            rolls++;
+            rollCount++;
             diamonds--;
             Count(board["card"]);
-            if (rolls == Rolls) device.Tap("diceButton");
+            if (rollCount == MaxRolls) device.Tap("diceButton");
         };
-        board.Hold(.6f);
-        await board.Until(() => rolls == Rolls && !board["sliderCardView"].Visible && Info.draw == 0);
+        board.HoldDice(.6f);
+        await board.Until(() => rollCount == MaxRolls && !board["sliderCardView"].Visible && Info.draw == 0);
         device.Screen.Run(2, .05f);
-        Assert.Equal((Rolls, "长按自动"), (rolls, board["rollHint"].Text));
+        Assert.Equal((MaxRolls, "长按自动"), (rollCount, board["rollHint"].Text));
         Assert.Equal((diamonds, goldfish, silverfish), (Info.diamond, Info.goldfish, Info.silverfish));
 
         void Count(Node card)
@@ -93,26 +93,26 @@ public sealed class CardDiceManagerTests
     }, isUnreliable: true);
 
     [Fact]
-    public void Touch_stops_automatic_rolling_at_once_and_does_nothing_else() => TestDevice.Play(async device =>
+    public void Touch_stops_automatic_dice_rolls_at_once_and_does_nothing_else() => TestDevice.Play(async device =>
     {
-        var board = await Board.Open(device, new() { ["diamond"] = 300 });
-        board.Hold(.6f);
+        var board = await DiceBoard.Open(device, new() { ["diamond"] = 300 });
+        board.HoldDice(.6f);
         await device.Until(static () => Info.dicePosition != 0);
         int place = Info.dicePosition;
         int requestCount = device.RequestCount;
-        board.Hold(3);
+        board.HoldDice(3);
         device.Screen.Run(2, .05f);
         Assert.Equal((place, requestCount), (Info.dicePosition, device.RequestCount));
         Assert.Equal("长按自动", board["rollHint"].Text);
     });
 
     [Fact]
-    public void Automatic_rolling_lowers_the_stake_and_stops_when_the_diamonds_run_out() =>
+    public void Automatic_dice_rolls_lower_the_stake_and_stop_when_the_diamonds_run_out() =>
         TestDevice.Play(async device =>
     {
-        var board = await Board.Open(device, new() { ["diamond"] = 2 });
+        var board = await DiceBoard.Open(device, new() { ["diamond"] = 2 });
         CurrentUser.DiceMultiple = 5;
-        board.Hold(.6f);
+        board.HoldDice(.6f);
         await board.Until(() => board["rollHint"].Text == "长按自动");
         Assert.Equal((0, 1), (Info.diamond, CurrentUser.DiceMultiple));
         Assert.Equal("钻石不足", board["hintText"].Text);
@@ -125,7 +125,7 @@ public sealed class CardDiceManagerTests
     [Fact]
     public void Pending_card_is_drawn_exactly_once_when_the_player_comes_back() => TestDevice.Play(async device =>
     {
-        var board = await Board.Open(device, new() { ["draw"] = 2 });
+        var board = await DiceBoard.Open(device, new() { ["draw"] = 2 });
         Assert.True(board["stopHint"].IsShown);
         var before = (Info.goldfish, Info.silverfish, Info.diamond);
         device.Disruption = Disruption.Lose(nameof(DrawCard), times: int.MaxValue);
@@ -150,9 +150,9 @@ public sealed class CardDiceManagerTests
     /// must stay visible.
     /// </summary>
     [Fact]
-    public void Strip_that_fades_out_blocks_neither_the_dice_nor_the_next_strip() => TestDevice.Play(async device =>
+    public void Card_strip_that_fades_out_blocks_neither_dice_nor_the_next_strip() => TestDevice.Play(async device =>
     {
-        var board = await Board.Open(device, new() { ["draw"] = 1, ["diamond"] = 300 });
+        var board = await DiceBoard.Open(device, new() { ["draw"] = 1, ["diamond"] = 300 });
         await board.Until(IsFadingOut);
         await device.GivePlayer(PetInfo.Class, new() { ["draw"] = 1 });
         board.Refresh();
@@ -170,7 +170,7 @@ public sealed class CardDiceManagerTests
     [Fact]
     public void Dice_board_shows_a_roll_from_another_device() => TestDevice.Play(async device =>
     {
-        var board = await Board.Open(device, []);
+        var board = await DiceBoard.Open(device, []);
         // The player rolls the dice on another device.
         await device.Server.ChangeRow(CurrentUser.ObjectId, (PetInfo home) => home.dicePosition = 7);
         var start = board["marker"].Position;

@@ -6,9 +6,9 @@ namespace Velmora.Client.Tests.PetHome;
 public sealed class PetHomeTextFitTests : IDisposable
 {
     readonly TestScene test = new();
-    readonly TextFitCheck labels;
+    readonly TextFitCheck check;
 
-    public PetHomeTextFitTests() => labels = new(test.App, test.Root);
+    public PetHomeTextFitTests() => check = new(test.App, test.Root);
 
     public void Dispose() => test.Dispose();
 
@@ -19,13 +19,13 @@ public sealed class PetHomeTextFitTests : IDisposable
         foreach (string language in TextTable.Languages)
         {
             test.App.Texts.Language = language;
-            Node room = labels.Screen("pethome");
-            Node cabinet = labels.Screen("petbook");
+            Node room = check.Screen("pethome");
+            Node cabinet = check.Screen("petbook");
             Node story = cabinet.Find("collectionPopUp");
-            Node post = labels.Part("petfeed", "post");
-            Node book = labels.Part("petbook", "find");
-            Node ware = labels.Part("pethome", "ware");
-            Node card = labels.Part("petboard", "CardFront");
+            Node post = check.Part("petfeed", "post");
+            Node collectionRow = check.Part("petbook", "find");
+            Node shopItem = check.Part("pethome", "ware");
+            Node card = check.Part("petboard", "CardFront");
             Check(room, "words", tables.chatBubblels.Select(static bubble => bubble.content));
             Check(room, "homeTipsText", tables.homeGrowthValue.unlockContent.Select(static piece => piece.tips));
             string[] titles = ["食物 - |", "玩具 - |", "学习 - |", "零花钱 - |"];
@@ -38,25 +38,25 @@ public sealed class PetHomeTextFitTests : IDisposable
                 "情绪低落|，肚子空空的|，想要更多的零花钱|[. ]|准备和朋友出去玩",
                 "非常愉悦|，食物快没了|，零花钱不够花|[. ]|想要一个人静静"
             ]);
-            Check(ware, "nameText", tables.foods.Select(static food => food.name)
+            Check(shopItem, "nameText", tables.foods.Select(static food => food.name)
                 .Concat(tables.toys.Select(static toy => toy.name)));
-            Check(ware, "describeText", tables.foods.Select(static food => food.describe)
+            Check(shopItem, "describeText", tables.foods.Select(static food => food.describe)
                 .Concat(tables.toys.Select(static toy => toy.describe)));
             Check(post, "contentText", tables.events.Select(static trip => trip.content));
             Check(post, "addressText", tables.events.Select(static trip => trip.location));
-            var finds = CollectionConfig.OfGame.collectionDefines;
-            Check(post, "collectionNameText", finds.Select(static find => find.name));
-            Check(post, "collectionDescribeText", finds.Select(static find => find.describe));
-            Check(story, "title", finds.Select(static find => find.name));
-            Check(story, "description", finds.Select(static find => find.describe));
-            Check(book, "colName", finds.Select(static find => find.name));
+            var collectionItems = CollectionConfig.OfGame.collectionDefines;
+            Check(post, "collectionNameText", collectionItems.Select(static item => item.name));
+            Check(post, "collectionDescribeText", collectionItems.Select(static item => item.describe));
+            Check(story, "title", collectionItems.Select(static item => item.name));
+            Check(story, "description", collectionItems.Select(static item => item.describe));
+            Check(collectionRow, "colName", collectionItems.Select(static item => item.name));
             Check(card, "fishCardDesc", ["少量", "一些", "较多", "大量", "超大量", "高奖励", "无奖励", "钻石", "损失", "银鱼干"]);
             Check(card, "fishNum", ["抽卡", "休息"]);
             foreach (var node in test.Root.Children.ToArray()) node.Destroy();
         }
-        Assert.Empty(labels.Narrow);
+        Assert.Empty(check.Errors);
     }
 
     void Check(Node node, string id, IEnumerable<string> terms) =>
-        labels.Check(node, id, terms.Select(term => test.App.Texts.Format(term)));
+        check.Check(node, id, terms.Select(term => test.App.Texts.Format(term)));
 }

@@ -12,7 +12,7 @@ public sealed class PetViewTests
 
     static PetCatInfo Cat => CurrentUser.petInfo.Cats[0];
 
-    static async Task GoHome(TestDevice device)
+    static async Task OpenPetHome(TestDevice device)
     {
         device.Show(new MainMenu());
         device.Tap("petHome");
@@ -21,14 +21,14 @@ public sealed class PetViewTests
         device.Screen.Run(.5f, .05f);
     }
 
-    static string Read(TestDevice device, string id) => device.Screen.App.Scenes.All[^1].Root.Find<Widget>(id).Text;
+    static string ReadText(TestDevice device, string id) => device.Screen.App.Scenes.All[^1].Root.Find<Widget>(id).Text;
 
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Cat_food_is_paid_once_and_there_on_every_device(bool isUnreliable) => TestDevice.Play(async device =>
+    public void Cat_food_is_paid_once_and_appears_on_every_device(bool isUnreliable) => TestDevice.Play(async device =>
     {
-        await GoHome(device);
+        await OpenPetHome(device);
         device.Tap("catBtn");
         device.Tap("foodBtn");
         await device.Press("buyBtn", times: 2);
@@ -45,29 +45,29 @@ public sealed class PetViewTests
     public void Pet_home_that_has_changed_on_another_device_shows_the_change_instead_of_buying() =>
         TestDevice.Play(async device =>
     {
-        await GoHome(device);
+        await OpenPetHome(device);
         device.Tap("catBtn");
         device.Tap("foodBtn");
-        var fed = new PetCatInfo
+        var fedCat = new PetCatInfo
             { food = 90, foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } };
         await device.Server.ChangeRow(CurrentUser.ObjectId, PetInfo.Class,
-            new() { ["silverfish"] = 470, ["cats"] = new[] { fed } });
+            new() { ["silverfish"] = 470, ["cats"] = new[] { fedCat } });
         await device.Press("buyBtn");
-        await device.Until(() => device.HasRead("家里刚变过样，再看看"));
+        await device.Until(() => device.HasShown("家里刚变过样，再看看"));
         Assert.Equal((470, 3), (CurrentUser.petInfo.silverfish, Cat.foodInfo.id));
-        Assert.Equal("90/100", Read(device, "catFoodValueText"));
+        Assert.Equal("90/100", ReadText(device, "catFoodValueText"));
     });
 
     [Fact]
-    public void Pet_home_keeps_windows_open_when_a_slow_answer_arrives() => TestDevice.Play(async device =>
+    public void Pet_home_keeps_windows_open_when_a_late_response_arrives() => TestDevice.Play(async device =>
     {
-        var slow = device.Disruption = Disruption.DelayResponse(nameof(UpdatePetHome));
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(UpdatePetHome));
         device.Show(new MainMenu());
         device.Tap("petHome");
         device.Screen.Run(.5f, .05f);
         device.Tap("catBtn");
         device.Tap("foodBtn");
-        await slow.End();
+        await delay.End();
         await device.Until(static () => Cat.emotionUpdateTime > 0);
         device.Screen.Run(.5f, .05f);
         Assert.True(device.IsShown("growthBar") && device.IsShown("foods"));
@@ -76,27 +76,27 @@ public sealed class PetViewTests
     [Fact]
     public void Collection_contains_what_the_cat_has_brought_home() => TestDevice.Play(async device =>
     {
-        await GoHome(device);
+        await OpenPetHome(device);
         device.Tap("bookBtn");
         device.Screen.Run(.5f, .05f);
-        Assert.Equal("总收藏值：0", Read(device, "collectTotalValue"));
+        Assert.Equal("总收藏值：0", ReadText(device, "collectTotalValue"));
         device.Press(Key.Escape);
-        var home = Panel.GetOrCreate<PetView>(device.Screen.App.Scenes.All[^1]);
+        var petHome = Panel.GetOrCreate<PetView>(device.Screen.App.Scenes.All[^1]);
         while (CurrentUser.petInfo.collections.Count == 0)             // the cat doesn't find something on every outing
         {
-            var returned = new PetCatInfo
+            var returnedCat = new PetCatInfo
                 { goOutInfo = new() { id = 22, time = 1, count = PetHomeRules.ReturnedWithLetter } };
-            await device.GivePlayer(PetInfo.Class, new() { ["cats"] = new[] { returned } });
-            home.Close();
+            await device.GivePlayer(PetInfo.Class, new() { ["cats"] = new[] { returnedCat } });
+            petHome.Close();
             device.Screen.Run(.1f, .05f);
-            home.Open();
+            petHome.Open();
             await device.Press("chatboxEmailBtn");
             await device.Until(() => device.IsShown("MeowFriendCircleView"));
             device.Press(Key.Escape);
         }
         device.Tap("bookBtn");
         device.Screen.Run(.5f, .05f);
-        Assert.Equal($"总收藏值：{CurrentUser.petInfo.collections[0].value}", Read(device, "collectTotalValue"));
+        Assert.Equal($"总收藏值：{CurrentUser.petInfo.collections[0].value}", ReadText(device, "collectTotalValue"));
     });
 
     [Fact]
@@ -117,22 +117,22 @@ public sealed class PetViewTests
     [Fact]
     public void Cat_that_plays_is_at_home_and_reacts_to_taps_on_it_and_on_its_toy() => TestDevice.Play(async device =>
     {
-        var playing = new PetCatInfo
+        var playingCat = new PetCatInfo
             { id = 3, toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } };
-        await device.GivePlayer(PetInfo.Class, new() { ["cats"] = new[] { playing } });
-        await GoHome(device);
+        await device.GivePlayer(PetInfo.Class, new() { ["cats"] = new[] { playingCat } });
+        await OpenPetHome(device);
         device.Screen.Run(1, .05f);
         var stage = device.Screen.App.Stage;
         var place = stage.Root.Find("petCatItem");
         var cat = (PuppetNode)place.Find("cat");
         Assert.Equal((true, 1f), (cat.IsShown, cat.TotalAlpha));
         Assert.Equal("puppets/pet_3", cat.ClipPlayer.Puppet.Name);
-        foreach (string seen in (string[])["cat", "catToy"])
+        foreach (string target in (string[])["cat", "catToy"])
         {
-            var at = place.Find(seen).Bounds.Middle * stage.PixelsPerUnit;
-            stage.Pointer(0, TouchPhase.Down, at);
-            stage.Pointer(0, TouchPhase.Up, at);
-            Assert.True(device.IsShown("growthBar"), seen);
+            var position = place.Find(target).Bounds.Middle * stage.PixelsPerUnit;
+            stage.Pointer(0, TouchPhase.Down, position);
+            stage.Pointer(0, TouchPhase.Up, position);
+            Assert.True(device.IsShown("growthBar"), target);
             device.Press(Key.Escape);
             // Esc closes only the window with the cat's wishes.
             Assert.Equal((false, true), (device.IsShown("growthBar"), device.IsShown("petCatItem")));

@@ -7,16 +7,16 @@ namespace Velmora.Client.Tests.Profile;
 public sealed class NickNameTests
 {
     [Fact]
-    public void Renaming_ignores_a_cancelled_name_whose_check_arrives_late() => TestDevice.Play(async device =>
+    public void Renaming_ignores_a_late_response_about_a_cancelled_name() => TestDevice.Play(async device =>
     {
-        var slow = device.Disruption = Disruption.DelayResponse(nameof(IsNameTaken));
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(IsNameTaken));
         var home = new MainMenu();
         device.Show(home);
         Write("Tim");
         device.Tap("nameConfirm");
         device.Tap("nameCancel");
         Write("Tom");
-        await slow.End();
+        await delay.End();
         await Wait.Until(static () => Cloud.Connection.PendingRequests == 0);
         device.Screen.Run(1, .05f);
         Assert.False(device.IsShown("confirmLabel"));

@@ -32,31 +32,31 @@ public sealed class PlayerViewTests
     }
 
     [Fact]
-    public void Profile_ignores_late_answers_about_another_player() => TestDevice.Play(async device =>
+    public void Profile_ignores_late_responses_about_another_player() => TestDevice.Play(async device =>
     {
-        string first = await AddPlayer(device, heroes: 3, credit: 91, rank: 5);
-        string second = await AddPlayer(device, heroes: 12, credit: 72, rank: 9);
-        var slow = device.Disruption = Disruption.Delay(first);
+        string firstPlayerId = await AddPlayer(device, heroes: 3, credit: 91, rank: 5);
+        string secondPlayerId = await AddPlayer(device, heroes: 12, credit: 72, rank: 9);
+        var delay = device.Disruption = Disruption.Delay(firstPlayerId);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
-        page.Show(first, "", "A");
+        page.Show(firstPlayerId, "", "A");
         await device.Until(() =>
-            slow.Count == 5);   // later requests would be combined with those for the second player
-        page.Show(second, "", "B");
+            delay.Count == 5);   // later requests would be combined with those for the second player
+        page.Show(secondPlayerId, "", "B");
         const string expected = "0 0 72 12 1 1 白银II";
         await device.Until(() => GetShownFacts(page) == expected);
-        await slow.End();
+        await delay.End();
         await device.Until(static () => Cloud.Connection.PendingRequests == 0);
         device.Screen.Run(.5f, .05f);
         Assert.Equal(expected, GetShownFacts(page));
     });
 
     [Fact]
-    public void Match_history_leads_back_to_its_player_and_the_next_opening_shows_the_own_profile() =>
+    public void Match_history_leads_back_to_its_player_and_reopening_the_profile_shows_the_local_player() =>
         TestDevice.Play(async device =>
     {
-        string other = await AddPlayer(device, heroes: 3, credit: 91, rank: 5);
+        string otherPlayerId = await AddPlayer(device, heroes: 3, credit: 91, rank: 5);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
-        page.Show(other, "", "A");
+        page.Show(otherPlayerId, "", "A");
         device.Screen.Run(.5f, .05f);
         device.Tap("toggle1");
         var matches = Panel.GetOrCreate<PlayerRecordView>(device.Screen.Scene);
@@ -90,7 +90,7 @@ public sealed class PlayerViewTests
             device.Tap("playerSetting");
             device.Screen.Run(.1f, .05f);
             device.Tap("syncAvatar");
-            await device.Until(() => device.HasRead(message));
+            await device.Until(() => device.HasShown(message));
         }
         Assert.NotEqual(before, CurrentUser.Avatar);
         Assert.Equal(CurrentUser.Avatar, (await TapDataStorage.Instance.GetUserData())!.As<Account>().userAvatar);

@@ -8,20 +8,20 @@ namespace Velmora.Client.Tests.Ranks;
 public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 {
     /// <summary>The server's requirements for the levels that are needed here.</summary>
-    static RankLevel Tiers(int level) => level switch
+    static RankLevel GetTier(int level) => level switch
     {
-        <= 3 => Tier(3, 100, 60),
-        <= 6 => Tier(3, 120, 70),
-        <= 14 => Tier(4, 150, 90),
-        _ => Tier(5, 210, 130)
+        <= 3 => CreateTier(3, 100, 60),
+        <= 6 => CreateTier(3, 120, 70),
+        <= 14 => CreateTier(4, 150, 90),
+        _ => CreateTier(5, 210, 130)
     };
 
-    static RankLevel Tier(int stars, int buys, int saves) =>
-        new() { maxStars = stars, maxIntegral = buys, protectIntegral = saves };
+    static RankLevel CreateTier(int stars, int pointsForStar, int pointsToKeepStar) =>
+        new() { maxStars = stars, maxIntegral = pointsForStar, protectIntegral = pointsToKeepStar };
 
     /// <param name="match">W or L, followed by the points that the match earns</param>
-    static RankChange Play(Rank rank, string match) =>
-        RankRules.AfterMatch(rank, Tiers(rank.Level), match[0] == 'W', _ => int.Parse(match[1..]));
+    static RankChange ApplyMatch(Rank rank, string match) =>
+        RankRules.AfterMatch(rank, GetTier(rank.Level), match[0] == 'W', _ => int.Parse(match[1..]));
 
     [Theory]
     [InlineData(5, 2, 50, "W10", 5, 3, 60, QualifyingAnimType.AddStarAnim)]
@@ -39,7 +39,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     public void Ranked_match_changes_stars_level_and_points(int level, int stars, int points, string match,
         int newLevel, int newStars, int newPoints, QualifyingAnimType kind)
     {
-        var change = Play(new(level, stars, points, 2, level), match);
+        var change = ApplyMatch(new(level, stars, points, 2, level), match);
         Assert.Equal((newLevel, newStars, newPoints),
             (change.After.Level, change.After.Stars, change.After.Integral));
         Assert.Equal(kind, change.Kind);
@@ -65,7 +65,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 
         void PlayMatch(string match)
         {
-            rank = Play(rank, match).After;
+            rank = ApplyMatch(rank, match).After;
             history.Add($"{rank.Level}.{rank.Stars}/{rank.Integral}");
         }
     }
@@ -164,15 +164,15 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [Fact, Trait("Needs", "server")]
     public void Rankings_include_all_friends_however_many_there_are() => TestDevice.Play(async device =>
     {
-        const int many = 600;
-        await device.Server.InsertRow(Enumerable.Range(0, many).SelectMany(static i => Friend("friend" + i, i)));
+        const int friendCount = 600;
+        await device.Server.InsertRow(Enumerable.Range(0, friendCount).SelectMany(static i => Friend("friend" + i, i)));
         await TapFriendsAPI.Instance.InitFriendInfos();
         var boards = await Rankings.GetOrCreate(device.Screen.Scene).GetOrLoad();
         foreach (bool isLadder in (bool[])[false, true])
         {
             int count = boards!.GetEntries(isLadder, isFriends: true)
                 .Count(static entry => entry.IsOwn || entry.Level + entry.Score > 0);
-            Assert.Equal((isLadder, many + 1), (isLadder, count));
+            Assert.Equal((isLadder, friendCount + 1), (isLadder, count));
         }
 
         static (string, string, object, string?)[] Friend(string id, int number) =>
@@ -191,8 +191,8 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     public void Abandoned_match_changes_the_stars_but_not_the_points(int level, int stars, bool isWin, int newLevel,
         int newStars)
     {
-        var now = RankRules.AfterRestart(new(level, stars, 500, 3, level), isWin, Tiers);
-        Assert.Equal((newLevel, newStars, 500), (now.Level, now.Stars, now.Integral));
+        var newRank = RankRules.AfterLeaving(new(level, stars, 500, 3, level), isWin, GetTier);
+        Assert.Equal((newLevel, newStars, 500), (newRank.Level, newRank.Stars, newRank.Integral));
     }
 
     [Theory]
@@ -207,7 +207,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         string scores, int points)
     {
         string[] players = ["a", "b", "c"];
-        var heroes = players.Select(id => ScoreTests.Hero(0, id, new() { HangUpTime = idle })).ToArray();
+        var heroes = players.Select(id => ScoreTests.CreateHero(0, id, new() { HangUpTime = idle })).ToArray();
         var match = new MatchScores(heroes, isWin ? 0 : 1, heroes[0].Hero) { GameTime = seconds };
         foreach (var (hero, score) in heroes.Zip(scores.Split(' ')))
             hero.Score = float.Parse(score, System.Globalization.CultureInfo.InvariantCulture);

@@ -21,10 +21,10 @@ public sealed class RankingTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    static PlayerRank Ranked(string id, int level, int stars) =>
+    static PlayerRank CreateRank(string id, int level, int stars) =>
         new() { userId = id, userName = "old name", level = level, stars = stars };
 
-    static RankingRow Climbed(string id, int rank, double score) =>
+    static RankingRow CreateLadderRow(string id, int rank, double score) =>
         new(rank, new(id, "old name", "", "", "", false), score, []);
 
     static string Format(IEnumerable<LeaderboardEntry> board) => string.Join(", ", board.Select(entry =>
@@ -33,8 +33,8 @@ public sealed class RankingTests : IDisposable
     [Fact]
     public void Rankings_list_everybody_once_and_friends_without_a_rank_last()
     {
-        rankings.friendsRankingInfos = [Ranked("b", 9, 2), Ranked("own", 9, 1)];
-        rankings.friendsLadderInfos = [Climbed("c", 0, 37.9)];
+        rankings.friendsRankingInfos = [CreateRank("b", 9, 2), CreateRank("own", 9, 1)];
+        rankings.friendsLadderInfos = [CreateLadderRow("c", 0, 37.9)];
         Assert.Equal("1 b 9:2:0, 2 own 9:1:0, 3 a 1:1:0, 4 c 1:1:0",
             Format(rankings.GetEntries(isLadder: false, isFriends: true)));
         Assert.Equal("1 c 0:0:437, 2 own 0:0:0, 3 a 0:0:0, 4 b 0:0:0",
@@ -43,13 +43,13 @@ public sealed class RankingTests : IDisposable
     }
 
     [Fact]
-    public void Rankings_show_the_own_line_even_if_the_player_is_not_listed()
+    public void Rankings_show_a_line_for_the_local_player_even_if_they_are_not_listed()
     {
         var places = Enumerable.Range(0, Rankings.MaxEntries);
-        rankings.wholeRegionRankingInfos = [.. places.Select(i => Ranked("cat " + i, 20, 1))];
-        rankings.wholeRegionLadderInfos = [.. places.Select(i => Climbed("cat " + i, i, 500))];
-        rankings.ownerRankingInfo = Ranked("own", 3, 2);
-        rankings.ownerLadderInfo = [Climbed("own", 249, 12)];
+        rankings.wholeRegionRankingInfos = [.. places.Select(i => CreateRank("cat " + i, 20, 1))];
+        rankings.wholeRegionLadderInfos = [.. places.Select(i => CreateLadderRow("cat " + i, i, 500))];
+        rankings.ownerRankingInfo = CreateRank("own", 3, 2);
+        rankings.ownerLadderInfo = [CreateLadderRow("own", 249, 12)];
         foreach (bool isLadder in (bool[])[false, true])
         {
             var board = Panel.GetOrCreate<LeaderboardView>(test.Scene);
@@ -64,7 +64,7 @@ public sealed class RankingTests : IDisposable
             else Assert.Equal("x 2", line.Find<Widget>("star").Text);
             board.Close();
         }
-        rankings.wholeRegionRankingInfos[149] = Ranked("own", 20, 1);
+        rankings.wholeRegionRankingInfos[149] = CreateRank("own", 20, 1);
         Assert.Equal(150, rankings.GetOwnEntry(isLadder: false, isFriends: false).Rank);
     }
 }

@@ -16,11 +16,11 @@ public sealed class ChestTests
     {
         using var test = new TestScene();
         var art = new ScreenCheck(DataPath.Root, static (art, looks) => new LookRenderer(art, looks));
-        foreach (var big in ChestStage.BigChests)
+        foreach (var chest in ChestStage.BigChests)
         {
             foreach (bool isLarge in (bool[])[false, true])
-                Assert.True(art.HasArtFor(TreasureChestView.PictureOf(big, isLarge)), $"{big} has no image");
-            Assert.NotEqual("", test.App.Texts.Find(TreasureChestInfo.Of(big).name));
+                Assert.True(art.HasArtFor(TreasureChestView.PictureOf(chest, isLarge)), $"{chest} has no image");
+            Assert.NotEqual("", test.App.Texts.Find(TreasureChestInfo.Of(chest).name));
         }
     }
 
@@ -74,8 +74,8 @@ public sealed class ChestTests
     {
         var stage = device.Screen.App.Stage;
         stage.UpdateLayout();
-        var seen = stage.Root.Find(id).Bounds.Middle * stage.PixelsPerUnit;
-        stage.Pointer(0, TouchPhase.Down, seen);
-        stage.Pointer(0, TouchPhase.Up, seen);
+        var position = stage.Root.Find(id).Bounds.Middle * stage.PixelsPerUnit;
+        stage.Pointer(0, TouchPhase.Down, position);
+        stage.Pointer(0, TouchPhase.Up, position);
     }
 }

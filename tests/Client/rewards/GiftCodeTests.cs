@@ -15,15 +15,15 @@ public sealed class GiftCodeTests
         };
         await device.Server.InsertRow("GiftCode", "", new { code = "PURR", prizes }, id: "PURR");
         (string, string[])[] cases = [(" purr ", ["金币x30", "金币x70"]), ("PURR", ["LBM100016"])];
-        foreach (var (typed, answers) in cases)
+        foreach (var (typedCode, messages) in cases)
         {
             GiftPackageCodeView.GetOrCreate(device.Screen.Scene).OnChangeActive();
             device.Screen.Run(.1f, .05f);
             // The field already has the focus, and Enter confirms.
             var field = (TextField)device.Screen.App.Stage.Focus!;
-            field.OnTextTyped(typed);
+            field.OnTextTyped(typedCode);
             field.KeyDown(Key.Enter);
-            await device.Until(() => answers.All(device.HasRead));
+            await device.Until(() => messages.All(device.HasShown));
             Assert.False(device.IsShown("nameInput"));
         }
         Assert.Equal(100, (await TapDataStorage.Instance.GetUserData())!.As<Account>().coin);

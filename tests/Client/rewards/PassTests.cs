@@ -14,8 +14,8 @@ public sealed class PassTests
         var pass = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!;
         pass.Open();
         await device.Press("star");
-        var path = pass.Widgets.Find<ScrollList>("scrollRect");
-        Assert.Equal((40 - 2) * path.Step.X, path.Offset);
+        var levels = pass.Widgets.Find<ScrollList>("scrollRect");
+        Assert.Equal((40 - 2) * levels.Step.X, levels.Offset);
     });
 
     [Fact]
@@ -23,7 +23,7 @@ public sealed class PassTests
     {
         device.Show(new MainMenu());
         var lastDay = BattlePassManager.Instance.Season.seasonEndTime.AddDays(-1);
-        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{lastDay:O}");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{lastDay:O}");
         await device.Until(static () => BattlePassManager.Instance.Season.cycle > BattlePassTasks.Weeks);
         var pass = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!;
         pass.Open();

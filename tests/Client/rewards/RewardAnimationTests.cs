@@ -40,12 +40,12 @@ public sealed class RewardAnimationTests
     {
         CurrentUser.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
-        var present = Panel.GetOrCreate<SignInView>(device.Screen.App.Scenes.All[^1]);
-        await device.Until(() => present.IsOpen);
+        var signInPage = Panel.GetOrCreate<SignInView>(device.Screen.App.Scenes.All[^1]);
+        await device.Until(() => signInPage.IsOpen);
         await device.GivePlayer((Experience experience) => experience.xpLevel = 4);
         device.Screen.Run(1, .05f);
         Assert.False(device.IsShown("newLevel"));
-        present.Close();
+        signInPage.Close();
         await device.Until(() => device.IsShown("newLevel"));
         var home = device.Screen.App.Scenes.All[^1];
         Assert.Equal("4", home.Root.Find<Widget>("number").Text);
@@ -64,19 +64,19 @@ public sealed class RewardAnimationTests
     public void Balance_that_loads_at_the_start_plays_no_sound() => TestDevice.Play(async device =>
     {
         await device.GivePlayer((Account account) => account.coin = 100);
-        await device.Restart(async next =>
+        await device.Restart(async nextDevice =>
         {
-            next.Show(new MainMenu());
-            var balance = next.Screen.App.Scenes.All[^1].Root.Find<Widget>("coinTxt");
-            bool rings = false;
-            next.IsOffline = false;
-            await next.Press("confirmLabel");                               // the button "try again"
-            await next.Until(() =>
+            nextDevice.Show(new MainMenu());
+            var balance = nextDevice.Screen.App.Scenes.All[^1].Root.Find<Widget>("coinTxt");
+            bool hasPlayedSound = false;
+            nextDevice.IsOffline = false;
+            await nextDevice.Press("confirmLabel");                               // the button "try again"
+            await nextDevice.Until(() =>
             {
-                rings |= balance.Scale > 1;
-                return rings || balance.Text == "100";
+                hasPlayedSound |= balance.Scale > 1;
+                return hasPlayedSound || balance.Text == "100";
             }, "the balance has loaded");
-            Assert.False(rings);
+            Assert.False(hasPlayedSound);
         }, isOffline: true);
     });
 }

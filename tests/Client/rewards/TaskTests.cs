@@ -10,9 +10,9 @@ public sealed class TaskTests
     static List<DailyChallenge> Tasks => UserManager.Instance.todaysChallenges!.challenges;
 
     /// <summary>Stops the clock, because a new day would bring new tasks.</summary>
-    public TaskTests() => DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");
+    public TaskTests() => DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{DateTime.UtcNow:O}");
 
-    static async Task Finish(TestDevice device, params string[] actions)
+    static async Task CompleteTasks(TestDevice device, params string[] actions)
     {
         var tasks = UserManager.Instance.todaysChallenges!;
         foreach (string action in actions) tasks.AddProgress(action, 30);
@@ -21,9 +21,9 @@ public sealed class TaskTests
     }
 
     [Fact]
-    public void Answer_about_one_task_does_not_close_the_window_of_the_next() => TestDevice.Play(async device =>
+    public void Response_about_one_task_does_not_close_the_window_of_another_task() => TestDevice.Play(async device =>
     {
-        await Finish(device, "startMatch3", "winMatch2");
+        await CompleteTasks(device, "startMatch3", "winMatch2");
         var tasks = Panel.GetOrCreate<TaskView>(device.Screen.Scene);
         tasks.Open();
         device.Screen.Run(.5f, .05f);
@@ -41,7 +41,7 @@ public sealed class TaskTests
     public void Claimed_coins_reach_the_balance_even_if_Esc_closes_the_window_that_shows_them() =>
         TestDevice.Play(async device =>
     {
-        await Finish(device, "startMatch3", "winMatch2");
+        await CompleteTasks(device, "startMatch3", "winMatch2");
         var tasks = Panel.GetOrCreate<TaskView>(device.Screen.Scene);
         tasks.Open();
         await device.Press("receiveAllBtn");
@@ -55,11 +55,11 @@ public sealed class TaskTests
     [Fact]
     public void New_day_brings_new_tasks_once_the_old_rewards_are_claimed() => TestDevice.Play(async device =>
     {
-        await Finish(device, "startMatch3");
+        await CompleteTasks(device, "startMatch3");
         UserManager.Instance.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("taskRedDot"));
-        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddDays(1):O}");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{DateTime.UtcNow.AddDays(1):O}");
         await device.Until(static () => TapDataStorage.Instance.GetOwn<DailyTaskProgress>().lastDay != "");
         var rewards = new ClaimTaskRewards(UserManager.Instance.todaysChallenges!.day, "start_match");
         var claimed = await TapDataStorage.Instance.Execute(rewards);

@@ -9,13 +9,13 @@ public sealed class SettingTests : IDisposable
 
     public SettingTests()
     {
-        foreach (string name in names)
+        foreach (string name in eventNames)
             ObjectEventDispatcher.dispatcher.AddEventListener(name,
                 e => events.Add(FormattableString.Invariant($"{e.eventType} {((FloatData)e.eventParams!).value}")));
     }
 
     /// <summary>Every event that begins with "change_" belongs to a setting, except the change of the player.</summary>
-    static readonly string[] names =
+    static readonly string[] eventNames =
     [
         .. typeof(EventTypeName).GetFields().Select(static field => (string)field.GetValue(null)!)
             .Where(static name => name is EventTypeName.MUSIC_VALUE_SLIDER
@@ -27,7 +27,7 @@ public sealed class SettingTests : IDisposable
     /// <summary>Opens the settings of a new scene, as after a restart.</summary>
     SettingView Open()
     {
-        foreach (var old in test.Root.Children.ToArray()) old.Destroy();
+        foreach (var node in test.Root.Children.ToArray()) node.Destroy();
         var opener = test.Root.Add(new Widget { Ids = ["opener"], Size = new(90), TakesTouches = true });
         var view = Panel.AddTo(test.Scene, new SettingView());
         opener.Clicked += view.SetActive;
@@ -53,7 +53,7 @@ public sealed class SettingTests : IDisposable
         var view = Open();
         Assert.Empty(events);
         view.Init();
-        Assert.Equal(names, events.Select(line => line.Split(' ')[0]).Order());
+        Assert.Equal(eventNames, events.Select(line => line.Split(' ')[0]).Order());
         Assert.Contains(expected, events);
     }
 
@@ -74,21 +74,21 @@ public sealed class SettingTests : IDisposable
         var bar = test.Root.Find("music").Find<Widget>("slideBar");
         var knob = bar.Find("knob");
         float distance = bar.Bounds.Width - knob.Bounds.Width;
-        var at = new Vector2(bar.Bounds.X + knob.Bounds.Width / 2 + distance * .555f, bar.Bounds.Middle.Y);
-        test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);
-        test.App.Stage.Pointer(1, TouchPhase.Up, at * test.App.Stage.PixelsPerUnit);
+        var position = new Vector2(bar.Bounds.X + knob.Bounds.Width / 2 + distance * .555f, bar.Bounds.Middle.Y);
+        test.App.Stage.Pointer(1, TouchPhase.Down, position * test.App.Stage.PixelsPerUnit);
+        test.App.Stage.Pointer(1, TouchPhase.Up, position * test.App.Stage.PixelsPerUnit);
         Assert.Equal("55%", Value());
-        float chosen = test.App.Preferences.GetFloat(SettingView.MusicValue);
-        Assert.Equal(.555f, chosen, .001f);
+        float volume = test.App.Preferences.GetFloat(SettingView.MusicValue);
+        Assert.Equal(.555f, volume, .001f);
 
         Switch();
         Assert.Equal(("0%", "music_value_slider 0"), (Value(), events[^1]));
-        test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);  // the slider is locked
+        test.App.Stage.Pointer(1, TouchPhase.Down, position * test.App.Stage.PixelsPerUnit);  // the slider is locked
         Assert.Equal("0%", Value());
         Open().Init();
         Assert.Equal("music_value_slider 0", events[0]);
         Switch();
-        Assert.Equal(FormattableString.Invariant($"music_value_slider {chosen}"), events[^1]);
+        Assert.Equal(FormattableString.Invariant($"music_value_slider {volume}"), events[^1]);
         Assert.Equal("55%", Value());
 
         string Value() => test.Root.Find("music").Find<Widget>("value").Text;

@@ -17,20 +17,20 @@ sealed class PaymentTester(TestDevice device)
     /// <summary>Called when the player has paid in the browser, before they return to the client.</summary>
     public Action Paid { get; set; } = static () => { };
 
-    public static void Run(IapMode mode, SimulatorBehaviour manner, Func<PaymentTester, Task> play,
+    public static void Run(IapMode mode, SimulatorBehaviour behaviour, Func<PaymentTester, Task> play,
         bool isUnreliable = false) => TestDevice.Run(async device =>
     {
         var tester = new PaymentTester(device);
         Cloud.Edition = Cloud.Edition with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
-        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");  // no day may end during the test
-        PaymentSimulator.Manner = manner;
-        PaymentChannel.Wait = tester.Pass;
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{DateTime.UtcNow:O}");  // no day may end during the test
+        PaymentSimulator.Behaviour = behaviour;
+        PaymentChannel.Wait = tester.Pause;
         PaymentSimulator.Ask = _ =>
         {
             tester.isPaying = tester.Pays;
             return Task.FromResult(tester.Pays);
         };
-        device.Answered = request =>
+        device.ResponseArrived = request =>
         {
             if (request.Name is nameof(BuyInTestShop) or nameof(PayOrderInTestShop)) tester.isPaying = false;
         };
@@ -42,7 +42,7 @@ sealed class PaymentTester(TestDevice device)
     /// Waits between two checks for a payment. Real pauses are long enough for any payment, so this also waits for the
     /// payment.
     /// </summary>
-    async Task Pass(int milliseconds)
+    async Task Pause(int milliseconds)
     {
         await Task.Delay(Math.Max(1, milliseconds / 1000));  // clock: the client's own pauses, a thousand times shorter
         await Wait.Until(() => !isPaying);

@@ -7,20 +7,20 @@ namespace Velmora.Client.Tests.Shop;
 [Trait("Needs", "server")]
 public sealed class PaymentTests
 {
-    const string Failed = "充值失败", Unknown = "获取充值结果失败，请重新进入游戏";
+    const string PaymentFailed = "充值失败", PaymentUnknown = "获取充值结果失败，请重新进入游戏";
 
     static readonly int[] pauses = [15000, 5000, 7500, 11250, 16875, 25312, 30000, 30000, 30000, 30000];
 
-    public static IEnumerable<object[]> All =>
+    public static IEnumerable<object[]> ModesAndBehaviours =>
         from mode in Enum.GetValues<IapMode>()
         where mode != IapMode.empty
         from manner in mode == IapMode.kestrane ? [SimulatorBehaviour.Prompt] : Enum.GetValues<SimulatorBehaviour>()
         select new object[] { mode, manner };
 
-    [Theory, MemberData(nameof(All))]
+    [Theory, MemberData(nameof(ModesAndBehaviours))]
     public void Paid_goods_arrive_exactly_once_however_the_payment_service_behaves(IapMode mode,
-        SimulatorBehaviour manner) =>
-        PaymentTester.Run(mode, manner, async tester =>
+        SimulatorBehaviour behaviour) =>
+        PaymentTester.Run(mode, behaviour, async tester =>
     {
         string? error = await tester.Buy("Product2");
         Assert.Null(error);
@@ -29,7 +29,7 @@ public sealed class PaymentTests
         Assert.Equal(250, UserManager.Instance.Voucher);
         tester.Pays = false;
         error = await tester.Buy("Product1");
-        Assert.Equal(mode == IapMode.kestrane ? Unknown : Failed, error);
+        Assert.Equal(mode == IapMode.kestrane ? PaymentUnknown : PaymentFailed, error);
         await tester.Restart();
         Assert.Equal((250, 30), (await TapDataStorage.Instance.GetVoucher(), await DaysOfCard()));
     });
@@ -54,7 +54,7 @@ public sealed class PaymentTests
         PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
-        int payments = 0, months = 0, packs = 0, crashes = 0;
+        int payments = 0, cards = 0, packs = 0, crashes = 0;
         for (int moment = 0; moment < 10; moment++)
         {
             string product;
@@ -66,20 +66,20 @@ public sealed class PaymentTests
             else if (moment % 3 == 1)
             {
                 product = Products.MonthlyCard;
-                months++;
+                cards++;
             }
             else
             {
                 product = "Product2";
                 payments++;
             }
-            int left = -1, last = moment / 2;
-            tester.Paid = () => left = last;
+            int requestsLeft = -1, crashRequest = moment / 2;
+            tester.Paid = () => requestsLeft = crashRequest;
             bool isSent = moment % 2 == 1;
             Task CountDown(Envelope request)
             {
-                if (request.Name is nameof(BuyInTestShop) or nameof(PayOrderInTestShop)) left = last;
-                else if (left >= 0 && left-- == 0) return tester.Device.Crash();
+                if (request.Name is nameof(BuyInTestShop) or nameof(PayOrderInTestShop)) requestsLeft = crashRequest;
+                else if (requestsLeft >= 0 && requestsLeft-- == 0) return tester.Device.Crash();
                 return Task.CompletedTask;
             }
             tester.Device.Disruption = new("")
@@ -92,7 +92,7 @@ public sealed class PaymentTests
             await tester.Restart();
             int vouchers = await TapDataStorage.Instance.GetVoucher();
             int days = await DaysOfCard();
-            Assert.Equal((moment, 250 * payments, 30 * months, 5000 * packs),
+            Assert.Equal((moment, 250 * payments, 30 * cards, 5000 * packs),
                 (moment, vouchers, days, UserManager.Instance.Coin));
         }
         Assert.True(crashes > 3, $"the client has ended only {crashes} times");
@@ -101,20 +101,20 @@ public sealed class PaymentTests
     [Theory]
     [InlineData(IapMode.vesk, 1)]
     [InlineData(IapMode.oru, 2)]
-    public void Payment_that_arrives_after_the_client_has_given_up_is_still_delivered(IapMode mode, int place) =>
+    public void Payment_that_arrives_after_the_client_has_given_up_is_still_delivered(IapMode mode, int orderIndex) =>
         PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
         string order = "";
-        var waited = new List<int>();
-        Publisher.Bridge = (_, values) => order = values[place];
+        var actualPauses = new List<int>();
+        Publisher.Bridge = (_, values) => order = values[orderIndex];
         PaymentChannel.Wait = milliseconds =>
         {
-            waited.Add(milliseconds);
+            actualPauses.Add(milliseconds);
             return Task.Delay(1);               // clock: the client's own pauses, cut short
         };
         string? error = await tester.Buy("Product3");
-        Assert.Equal(Unknown, error);
-        Assert.Equal(pauses, waited);
+        Assert.Equal(PaymentUnknown, error);
+        Assert.Equal(pauses, actualPauses);
 
         var product = PaymentChannel.Current.Products[2];
         var payment = new PayOrderInTestShop(order, product.id, "late");
@@ -139,14 +139,14 @@ public sealed class PaymentTests
         Publisher.Bridge = (_, _) => requestCount++;
         tester.Device.Screen.App.OpenWebPage = _ => requestCount++;
         tester.Device.Disruption = Disruption.Lose(nameof(PlaceOrder));
-        Assert.Equal(Failed, await tester.Buy("Product1"));
+        Assert.Equal(PaymentFailed, await tester.Buy("Product1"));
         Assert.Equal(0, requestCount);
 
         string order = await TapDataStorage.Instance.PlaceOrder("vesk", Products.Kestrane[^3], "90000");
         await tester.Restart();
         Assert.Equal(0, await TapDataStorage.Instance.GetVoucher());
         await tester.Device.SignIn.SignOut();
-        await tester.Device.SignIn.WithNewAccount();
+        await tester.Device.SignIn.SignInWithNewAccount();
         await Assert.ThrowsAsync<CloudException>(() =>
             Cloud.Connection.Request(new PayOrderInTestShop(order, "com.product.voucher90000", "y")));
     });
@@ -163,7 +163,7 @@ public sealed class PaymentTests
         tester.Device.Disruption = Disruption.Refuse("InTestShop", CloudError.NotAvailable);
         PaymentChannel.Wait = _ => new TaskCompletionSource().Task;
         string? error = await tester.Buy("Product1");
-        Assert.Equal(Failed, error);
+        Assert.Equal(PaymentFailed, error);
     });
 
     [Fact]
@@ -172,11 +172,11 @@ public sealed class PaymentTests
     {
         int requestCount = 0;
         PaymentSimulator.Ask = _ => Task.FromResult(++requestCount < 0);
-        var slow = tester.Device.Disruption = Disruption.Delay(nameof(PlaceOrder));
+        var delay = tester.Device.Disruption = Disruption.Delay(nameof(PlaceOrder));
         var purchase = tester.Buy("Product1");
         await tester.Restart();
-        await slow.End();
-        Assert.Equal((Failed, 0), (await purchase, requestCount));
+        await delay.End();
+        Assert.Equal((PaymentFailed, 0), (await purchase, requestCount));
     });
 
     [Fact]

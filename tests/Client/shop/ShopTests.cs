@@ -25,22 +25,22 @@ public sealed class ShopTests
         device.Show(new MainMenu());
         device.Tap("shopBtn");
 
-        await Card("每日礼包");
-        await device.Until(() => device.HasRead("获得"));
+        await TapCard("每日礼包");
+        await device.Until(() => device.HasShown("获得"));
         int coins = CurrentUser.Coin;
         Assert.True(coins == 10666 || coins is >= 10010 and < 10160);
-        await Card("每日礼包");
+        await TapCard("每日礼包");
 
-        Tab("toggle1");
-        await Card("小胖");
+        OpenTab("toggle1");
+        await TapCard("小胖");
         device.Tap("coinBtn");
         device.Tap("coinBtn");                              // an impatient player taps twice
         await device.Until(() => CurrentUser.unlockHero.GetValueOrDefault("小胖"));
         await ClosePresentation("小胖");
         Assert.Equal(coins - Price, CurrentUser.Coin);
 
-        Tab("toggle2");
-        await Card("小胖\n天师钟馗");
+        OpenTab("toggle2");
+        await TapCard("小胖\n天师钟馗");
         device.Tap("voucherBtn");
         await device.Until(() => device.IsShown("moneyBtn"));
         device.Tap("moneyBtn");                             // 800 vouchers with a bonus of 45
@@ -49,8 +49,8 @@ public sealed class ShopTests
         int vouchers = 845 - Hero.Skins[0].Vouchers;
         Assert.Equal(vouchers, CurrentUser.Voucher);
 
-        Tab("toggle3");
-        await Card("比心");
+        OpenTab("toggle3");
+        await TapCard("比心");
         device.Tap("voucherBtn");
         await device.Until(() => CurrentUser.unlockEmoticon.Count == 1);
         var chosen = QuickChatSet.Emoticons.Read(device.Screen.App.Preferences);
@@ -61,8 +61,8 @@ public sealed class ShopTests
         Assert.Equal((true, true, 1, true), (CurrentUser.unlockHero["小胖"], CurrentUser.unlockSkin["小胖_1"],
             CurrentUser.unlockEmoticon.Count, DailyGift.IsReceived));
 
-        Node Shop() => Panel.GetOrCreate<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
-        void Tab(string id) => device.Screen.App.Stage.Tap(Shop().Find(id));
+        Node FindShop() => Panel.GetOrCreate<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
+        void OpenTab(string id) => device.Screen.App.Stage.Tap(FindShop().Find(id));
 
         // Waits for the presentation of a new hero or skin, and closes it.
         async Task ClosePresentation(string name)
@@ -75,12 +75,12 @@ public sealed class ShopTests
         }
 
         // Scrolls through the page until the card is visible, and taps it.
-        async Task Card(string title)
+        async Task TapCard(string title)
         {
             Node? card = null;
             await device.Until(() =>
             {
-                var shop = Shop();
+                var shop = FindShop();
                 card = shop.FindAll<Widget>("heroName").Find(label => label.IsShown && label.Text == title)?.Parent;
                 if (card != null && card.Parent!.Bounds.Contains(card.Bounds.Middle)) return true;
                 foreach (var shelf in shop.Children.OfType<ScrollList>()) shelf.ScrollByWheel(-1);
@@ -119,14 +119,14 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void Daily_gift_stays_claimed_when_an_older_answer_arrives() =>
+    public void Daily_gift_stays_claimed_when_an_older_response_arrives() =>
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
-        var slow = tester.Device.Disruption = Disruption.DelayResponse(nameof(LoadPlayer));
+        var delay = tester.Device.Disruption = Disruption.DelayResponse(nameof(LoadPlayer));
         var account = TapDataStorage.Instance.LoadAll();
-        await slow.Begin();
+        await delay.WaitForRequest();
         Assert.True((await DailyGift.Claim()).Coins > 0);
-        await slow.End();
+        await delay.End();
         await account;
         Assert.True(DailyGift.IsReceived);
     });
@@ -136,8 +136,8 @@ public sealed class ShopTests
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         var device = tester.Device;
-        var wanted = ShopCatalogue.Emoticons()[^1];
-        await PurchaseDialog.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
+        var emoticon = ShopCatalogue.Emoticons()[^1];
+        await PurchaseDialog.VoucherUnlock(device.Screen.Scene, emoticon, static () => { });
         device.Screen.Run(.1f, .05f);
         var toast = (Widget)MessagesUI.AddTo(device.Screen.Scene).Toasts[^1];
         Assert.Equal("点券不足，每日任务会送点券", toast.Text);
@@ -151,8 +151,8 @@ public sealed class ShopTests
         await box.Load();
         var claimed = await box.Claim(box.Mails);
         Assert.Contains(new(RewardKind.Vouchers, 50), claimed.Money);
-        await PurchaseDialog.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
-        Assert.Equal(100 - wanted.Vouchers, CurrentUser.Voucher);
+        await PurchaseDialog.VoucherUnlock(device.Screen.Scene, emoticon, static () => { });
+        Assert.Equal(100 - emoticon.Vouchers, CurrentUser.Voucher);
     });
 
     /// <summary>The player was already online when the sale began.</summary>
@@ -162,11 +162,11 @@ public sealed class ShopTests
     {
         await tester.Device.GivePlayer((Account account) => account.coin = 10000);
         await StartSale(tester);
-        foreach (int left in (int[])[10000, 9990])
+        foreach (int coins in (int[])[10000, 9990])
         {
             var offer = ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!;
             await PurchaseDialog.CoinUnlock(tester.Device.Screen.Scene, offer, static () => { });
-            Assert.Equal(left, CurrentUser.Coin);
+            Assert.Equal(coins, CurrentUser.Coin);
         }
     });
 
@@ -190,7 +190,7 @@ public sealed class ShopTests
             "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' "
                 + "where class = 'HeroPriceList' returning 1");
         device.Tap("coinBtn");
-        await device.Until(() => price.Text == "10" && device.HasRead(ErrorTexts.HasChanged));
+        await device.Until(() => price.Text == "10" && device.HasShown(ErrorTexts.SituationChanged));
         Assert.Equal((10000, true), (CurrentUser.Coin, device.IsShown("shopBuyView")));
         device.Tap("coinBtn");
         await device.Until(() => !device.IsShown("shopBuyView"));
@@ -205,11 +205,11 @@ public sealed class ShopTests
         CurrentUser.heroVoucher["小胖"] = 999;
         Assert.DoesNotContain(ShopCatalogue.Skins(), offer => offer.Key == "悟空_1");
         var heroes = ShopCatalogue.Heroes().ToDictionary(offer => offer.Key,
-            offer => (offer.Coins, offer.Vouchers, offer.Original));
-        Assert.Equal((48, 158), (heroes["月铃"].Vouchers, heroes["月铃"].Original));
+            offer => (offer.Coins, offer.Vouchers, offer.OriginalVouchers));
+        Assert.Equal((48, 158), (heroes["月铃"].Vouchers, heroes["月铃"].OriginalVouchers));
         Assert.Equal((Price, 999, 0), heroes["小胖"]);
         Assert.Equal([(0, 58, 158), (0, 48, 158)], ShopCatalogue.Discounts()
-            .Select(offer => (offer.Coins, offer.Vouchers, offer.Original)));
+            .Select(offer => (offer.Coins, offer.Vouchers, offer.OriginalVouchers)));
         return Task.CompletedTask;
     });
 }

@@ -9,7 +9,7 @@ public sealed class StarterPackTests
 {
     static UserManager CurrentUser => UserManager.Instance;
 
-    static (int Coins, bool HasHero, bool HasSkin, bool HasBoughtPack) Account =>
+    static (int Coins, bool HasHero, bool HasSkin, bool HasBoughtPack) Possessions =>
     (
         CurrentUser.Coin,
         CurrentUser.unlockHero.GetValueOrDefault("悟空"),
@@ -26,12 +26,12 @@ public sealed class StarterPackTests
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
         await TapCloud.Instance.CollectPaid();                 // nothing has been paid yet
-        Assert.Equal((0, false, false, false), Account);
+        Assert.Equal((0, false, false, false), Possessions);
         tester.Device.Disruption = Disruption.Lose(nameof(CollectPurchases));
         Assert.Null(await tester.Buy(Products.NoviceGiftPack));
-        Assert.Equal((5000, true, true, true), Account);
+        Assert.Equal((5000, true, true, true), Possessions);
         await tester.Restart();
-        Assert.Equal((5000, true, true, true), Account);
+        Assert.Equal((5000, true, true, true), Possessions);
     });
 
     [Fact]
@@ -40,21 +40,21 @@ public sealed class StarterPackTests
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
         await tester.Device.SignIn.SignOut();
-        await tester.Device.SignIn.WithNewAccount();
+        await tester.Device.SignIn.SignInWithNewAccount();
         await tester.Restart();                                                // another player signs in on this device
         Assert.Null(PendingPurchase.Pack);
 
         await PayAndLeave();
         await tester.Restart();
-        Assert.Equal((0, false, false, false), Account);
+        Assert.Equal((0, false, false, false), Possessions);
         tester.Pays = false;
         tester.Device.Show(new MainMenu());
         tester.Device.Tap("noviceGiftPackBtn");
         await tester.Device.Until(() => tester.Device.IsShown("heros"));
         tester.Device.Tap("rechargeBtn");
         Assert.Null(PendingPurchase.Pack);                                                // nothing has been chosen yet
-        Choose(tester);
-        await tester.Device.Until(() => Account == (5000, true, true, true));
+        ChooseAndPay(tester);
+        await tester.Device.Until(() => Possessions == (5000, true, true, true));
         await tester.Device.Until(() => !tester.Device.IsShown("noviceGiftPackBtn"));
     });
 
@@ -68,15 +68,15 @@ public sealed class StarterPackTests
         if (isChosenBefore)
         {
             await Open();
-            Pick(tester, "heros");
+            ChooseReward(tester, "heros");
             tester.Device.Press(Key.Escape);
         }
         await tester.Device.GivePlayer((Account account) => account.unlockHero["悟空"] = true);
         await Open();
-        if (!isChosenBefore) Pick(tester, "heros");
-        Pick(tester, "skins");
+        if (!isChosenBefore) ChooseReward(tester, "heros");
+        ChooseReward(tester, "skins");
         tester.Device.Tap("rechargeBtn");
-        await tester.Device.Until(() => tester.Device.HasRead("请选择奖励"));
+        await tester.Device.Until(() => tester.Device.HasShown("请选择奖励"));
         Assert.Null(PendingPurchase.Pack);
 
         Task Open()
@@ -86,14 +86,14 @@ public sealed class StarterPackTests
         }
     });
 
-    static void Choose(PaymentTester tester)
+    static void ChooseAndPay(PaymentTester tester)
     {
-        Pick(tester, "heros");
-        Pick(tester, "skins");
+        ChooseReward(tester, "heros");
+        ChooseReward(tester, "skins");
         tester.Device.Tap("rechargeBtn");
     }
 
-    static void Pick(PaymentTester tester, string row) =>
+    static void ChooseReward(PaymentTester tester, string row) =>
         tester.Device.Screen.App.Stage.Tap(tester.Device.Screen.App.Scenes.All[^1].Root.Find(row).Children[1]);
 
     [Fact]
@@ -105,7 +105,7 @@ public sealed class StarterPackTests
         await tester.Device.Until(() => tester.Device.IsShown("heros"));
         await tester.Device.Server.ChangeRow(CurrentUser.ObjectId,
             (Account account) => account.isBuyNoviceGiftPack = true);
-        Choose(tester);
+        ChooseAndPay(tester);
         await tester.Device.Until(() => !tester.Device.IsShown("noviceGiftPackBtn"));
         Assert.Empty(await Cloud.Connection.Request(new ListUndeliveredPurchases()));
     });
@@ -120,25 +120,25 @@ public sealed class StarterPackTests
         PendingPurchase.Pack = ("悟空", "小胖_1");
         tester.Pays = false;
         int requestCount = 0;
-        var refuse = PaymentSimulator.Ask;
+        var originalAsk = PaymentSimulator.Ask;
         PaymentSimulator.Ask = product =>
         {
             requestCount++;
-            return refuse(product);
+            return originalAsk(product);
         };
-        string? first = await tester.Buy(Products.NoviceGiftPack);
-        Assert.Equal("购买失败", first);
-        string? second = await tester.Buy(Products.NoviceGiftPack);
+        string? firstError = await tester.Buy(Products.NoviceGiftPack);
+        Assert.Equal("购买失败", firstError);
+        string? secondError = await tester.Buy(Products.NoviceGiftPack);
         // The payment service of this mode accepts money even after a cancellation.
-        Assert.Equal(mode == IapMode.vesk ? MayCome : "购买失败", second);
+        Assert.Equal(mode == IapMode.vesk ? MayStillArrive : "购买失败", secondError);
         Assert.Equal(mode == IapMode.vesk ? 1 : 2, requestCount);
 
         await Assert.ThrowsAsync<CloudException>(() =>
             Cloud.Connection.Request(new BeginStarterPackPurchase("another device")));
-        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(11):O}");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{DateTime.UtcNow.AddMinutes(11):O}");
         await Cloud.Connection.Request(new BeginStarterPackPurchase("another device"));
-        string? third = await tester.Buy(Products.NoviceGiftPack);
-        Assert.Equal(MayCome, third);
+        string? thirdError = await tester.Buy(Products.NoviceGiftPack);
+        Assert.Equal(MayStillArrive, thirdError);
 
         // Both payments have arrived in the end. The second one is paid out in vouchers.
         foreach (int vouchers in (int[])[0, 80])
@@ -149,5 +149,5 @@ public sealed class StarterPackTests
         }
     });
 
-    const string MayCome = "上一次付款可能还会到账，请过十分钟再试";
+    const string MayStillArrive = "上一次付款可能还会到账，请过十分钟再试";
 }

@@ -99,30 +99,30 @@ public sealed class ChatTests
         await sender.Open();
         var world = await sender.GetOrCreateRoom(ChatRoom.World.Name);
         await sender.Send(world, "hiss");
-        var slow = device.Disruption = Disruption.Delay(nameof(ListMessages));
+        var delay = device.Disruption = Disruption.Delay(nameof(ListMessages));
         var log = new ChatLog();
         var opening = log.Open();
         log.Send(ChatRoom.World.Key, "purr");
         await device.Until(static () => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         await sender.Send(world, "meow");
         await device.Until(() => log.GetLines(ChatRoom.World.Key).Count == 2);
-        await slow.End();
+        await delay.End();
         await opening;
         Assert.Equal(["hiss", "purr", "meow"], log.GetLines(ChatRoom.World.Key).Select(static line => line.Text));
         Assert.Equal("purr", await received.Task);
     });
 
     [Fact]
-    public void Chat_room_works_after_any_single_answer_was_lost() => TestDevice.Play(async device =>
+    public void Chat_room_works_after_any_single_response_was_lost() => TestDevice.Play(async device =>
     {
         var (other, _) = await device.Server.Enter();
         var sender = new ChatClient(other);
         var world = await sender.GetOrCreateRoom(ChatRoom.World.Name);
         await sender.Send(world, "purr");
         string[] requests = [nameof(OpenChat), nameof(FindChatRooms), nameof(JoinChatRoom), nameof(ListMessages)];
-        foreach (string lost in requests)
+        foreach (string lostRequest in requests)
         {
-            device.Disruption = Disruption.Lose(lost);
+            device.Disruption = Disruption.Lose(lostRequest);
             var log = new ChatLog();
             await log.Open();
             await device.Until(() => log.GetLines(ChatRoom.World.Key).Count == 1);
@@ -135,7 +135,7 @@ public sealed class ChatTests
     public void Messages_written_offline_arrive_exactly_once_even_if_the_client_ends_first() =>
         TestDevice.Play(async device =>
     {
-        const string sending = "正在发送";
+        const string sendingText = "正在发送";
         var (other, user) = await device.AddFriend();
         var receiver = new ChatClient(other);
         var chat = Open(device);
@@ -146,7 +146,7 @@ public sealed class ChatTests
             device.Press(Key.Enter);
         }
         await device.Until(() => device.IsOffline);
-        Assert.Equal([sending, sending], Times(chat));
+        Assert.Equal([sendingText, sendingText], ReadTimes(chat));
         device.Tap("comprehensive");
         device.Type("inputField", "who plays now?");
         device.Press(Key.Enter);
@@ -154,12 +154,12 @@ public sealed class ChatTests
         await device.Restart(async device =>
         {
             chat = Open(device);
-            await device.Until(() => Times(chat).Length == 2);
-            Assert.Equal([sending, sending], Times(chat));
-            DateTimeUtil.Clock = new Later();
+            await device.Until(() => ReadTimes(chat).Length == 2);
+            Assert.Equal([sendingText, sendingText], ReadTimes(chat));
+            DateTimeUtil.Clock = new LaterClock();
             device.Disruption = null;
             await device.Until(static () => Outbox.Instance.Pending.Count == 0);
-            Assert.DoesNotContain(sending, Times(chat));
+            Assert.DoesNotContain(sendingText, ReadTimes(chat));
             var messages = await receiver.GetMessages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue);
             Assert.Equal(["first", "second"], messages.Select(static message => message.Text));
             // By now, the message to the room is too old to be sent.
@@ -175,12 +175,12 @@ public sealed class ChatTests
             return chat;
         }
 
-        static string[] Times(ChatView chat) =>
+        static string[] ReadTimes(ChatView chat) =>
             [.. chat.Widgets.Find("FriendChatScrollView").FindAll<Widget>("timeTxt").Where(static time => time.IsShown)
                 .Select(static time => time.Text)];
     });
 
-    sealed class Later : TimeProvider
+    sealed class LaterClock : TimeProvider
     {
         public override DateTimeOffset GetUtcNow() => System.GetUtcNow().AddMinutes(2);
     }
@@ -210,17 +210,17 @@ public sealed class ChatTests
         SendMessage("before");
         device.Tap("send");                                                     // an impatient player taps twice
         device.Screen.Run(.1f, .05f);
-        Assert.False(device.HasRead(empty));
+        Assert.False(device.HasShown(empty));
         await device.Until(() => received.Count == 1);
         device.Screen.Run(1.1f, .05f);
         device.Tap("send");
         device.Screen.Run(.1f, .05f);
-        Assert.True(device.HasRead(empty));
+        Assert.True(device.HasShown(empty));
         var mute = new { userId = CurrentUser.ObjectId, endTime = DateTime.UtcNow.AddHours(9) };
         await device.Server.InsertRow(Mute.Class, CurrentUser.ObjectId, mute);
         await device.Server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         bool isRefused = false;
-        device.Answered = request => isRefused |= request.Body.GetRawText().Contains("since a moment");
+        device.ResponseArrived = request => isRefused |= request.Body.GetRawText().Contains("since a moment");
         SendMessage("muted since a moment");
         await device.Until(() => isRefused);
         await device.Server.ChangeRow(CurrentUser.ObjectId,
@@ -260,7 +260,7 @@ public sealed class ChatTests
         chat.Open();
         await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         int requestCount = 0;
-        device.Answered = request =>
+        device.ResponseArrived = request =>
         {
             if (request.Body.GetRawText().Contains(user.Id)) requestCount++;
         };

@@ -55,22 +55,22 @@ public sealed class FriendsTests
     {
         var (connection, friend) = await device.AddFriend();
         device.Show(new MainMenu());
-        var card = Panel.GetOrCreate<PlayerDetails>(device.Screen.App.Scenes.All[^1]);
-        card.ShowCard(friend.Id, "", "Mimi", new(900, 500));
+        var playerCard = Panel.GetOrCreate<PlayerDetails>(device.Screen.App.Scenes.All[^1]);
+        playerCard.ShowCard(friend.Id, "", "Mimi", new(900, 500));
         (string?, string)[] cases =
             [("匹配&" + DateTimeUtil.GetSecondsTimestamp(), "1分钟"), ("匹配中", "匹配中"), (null, "在线")];
         foreach (var (status, text) in cases)
         {
             await connection.Request(new SetPresence(Online: true, Keys: new() { ["status"] = status }));
-            await device.Until(() => card.Widgets.Find<Widget>("cardStateTxt").Text.Contains(text));
+            await device.Until(() => playerCard.Widgets.Find<Widget>("cardStateTxt").Text.Contains(text));
         }
     });
 
     [Fact]
-    public void Friend_request_and_block_are_confirmed_only_after_the_server_has_answered() =>
+    public void Friend_request_and_block_are_confirmed_only_after_a_response_from_the_server() =>
         TestDevice.Play(async device =>
     {
-        const string sent = "已发送好友申请", blocked = "拉黑成功，不会收到该玩家聊天信息", failed = "没连上服务器，请再试一次";
+        const string sentText = "已发送好友申请", blockedText = "拉黑成功，不会收到该玩家聊天信息", errorText = "没连上服务器，请再试一次";
         var (_, user) = await device.Server.Enter();
         var card = Panel.GetOrCreate<PlayerDetails>(device.Screen.Scene);
         foreach (bool isOffline in (bool[])[true, false])
@@ -86,10 +86,10 @@ public sealed class FriendsTests
             device.Tap("confirmLabel");
             if (isOffline)
             {
-                await device.Until(() => device.HasRead(failed));
-                Assert.Equal([failed], device.Screen.ShownMessages);   // the friend request waits for the connection
+                await device.Until(() => device.HasShown(errorText));
+                Assert.Equal([errorText], device.Screen.ShownMessages);   // the friend request waits for the connection
             }
-            else await device.Until(() => device.HasRead(sent) && device.HasRead(blocked));
+            else await device.Until(() => device.HasShown(sentText) && device.HasShown(blockedText));
         }
     });
 
@@ -102,9 +102,9 @@ public sealed class FriendsTests
         var page = Panel.GetOrCreate<FriendsView>(device.Screen.App.Scenes.All[^1]);
         page.Open();
         device.Screen.Run(.5f, .05f);
-        foreach (string typed in (string[])["mIMI", user.ShortId])
+        foreach (string query in (string[])["mIMI", user.ShortId])
         {
-            device.Type("input", typed);
+            device.Type("input", query);
             device.Tap("search");
             await device.Until(() => device.IsShown("addBtn"));
             device.Tap("addBtn");
@@ -128,14 +128,14 @@ public sealed class FriendsTests
         var page = Panel.GetOrCreate<FriendsView>(home);
         var dot = home.Root.Find("friendsBtn").Find("redDot");
         var list = page.Widgets.Find<ScrollList>("popUpItemParent");
-        string first = await SendRequest();
+        string firstName = await SendRequest();
         await device.Until(() => dot.Visible);
         page.Open();
         await device.Press("requests");
         await device.Until(() => device.IsShown("popUpView"));
-        string second = await SendRequest();
+        string secondName = await SendRequest();
         await device.Until(() => list.Count == 2);
-        Assert.Contains(first, list.Children[0].Find<Widget>("nameTxt").Text);
+        Assert.Contains(firstName, list.Children[0].Find<Widget>("nameTxt").Text);
 
         device.Disruption = Disruption.Delay(nameof(AnswerFriendRequest));
         device.Screen.App.Stage.Tap(list.Children[0].Find("declineBtn"));
@@ -146,7 +146,7 @@ public sealed class FriendsTests
         await device.Press("requests");
         await device.Until(() => device.IsShown("popUpView"));
         Assert.Equal(2, list.Count);                              // the declined request is last, and can be accepted
-        Assert.Contains(second, list.Children[0].Find<Widget>("nameTxt").Text);
+        Assert.Contains(secondName, list.Children[0].Find<Widget>("nameTxt").Text);
         Assert.True(list.Children[1].Find("acceptBtn").Visible);
         Assert.False(list.Children[1].Find("declineBtn").Visible);
         device.Screen.Run(.1f, .05f);
@@ -161,7 +161,7 @@ public sealed class FriendsTests
     });
 
     [Fact]
-    public void Friend_learns_that_an_invited_player_has_too_little_fair_play() => TestDevice.Play(async device =>
+    public void Friend_learns_that_an_invited_player_has_too_low_a_credit_score() => TestDevice.Play(async device =>
     {
         await device.GivePlayer(static (Credit credit) => credit.creditScore = 50);
         var (friend, user) = await device.AddFriend();
@@ -214,11 +214,11 @@ public sealed class FriendsTests
         async Task Answer(int friend, string button)
         {
             await device.Until(() => device.IsShown("invitation")
-                && Question().Find<Widget>("message").Text.Contains(friends[friend].User.Nickname));
+                && FindInvitation().Find<Widget>("message").Text.Contains(friends[friend].User.Nickname));
             device.Screen.Run(1, .05f);
-            device.Screen.App.Stage.Tap(Question().Find(button));
+            device.Screen.App.Stage.Tap(FindInvitation().Find(button));
         }
 
-        Node Question() => device.Screen.App.Stage.Root.Find("invitation");
+        Node FindInvitation() => device.Screen.App.Stage.Root.Find("invitation");
     });
 }

@@ -12,14 +12,14 @@ public sealed class MailTests
     static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    static async Task<MailBox> Box(List<string> messages)
+    static async Task<MailBox> LoadMailBox(List<string> messages)
     {
         var box = new MailBox(text => messages.Add($"{text}"));
         await box.Load();
         return box;
     }
 
-    static Task Write(TestDevice device, int type, string reward, string text = "") =>
+    static Task AddMail(TestDevice device, int type, string reward, string text = "") =>
         device.Server.ChangeRow(CurrentUser.ObjectId, (PlayerMail mail) =>
     {
         mail.title = "奖励";
@@ -32,42 +32,42 @@ public sealed class MailTests
     public void Mail_rewards_are_claimed_only_once_despite_repeated_presses_and_other_clients() =>
         TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         Assert.True(await Store.LoadAll());
         // Deletes the welcome mail.
         await device.Server.Sql<int>("""
             update record set data = '{"userId":"","type":-2}' where class = 'MailForm' returning 1
             """);
-        var old = GameData.Heroes.First(hero => hero.Skins.Length > 0);
-        var fresh = GameData.Heroes.Last(hero => hero.Price != null);
-        string skin = old.HeroName + "_1";
+        var ownedHero = GameData.Heroes.First(hero => hero.Skins.Length > 0);
+        var newHero = GameData.Heroes.Last(hero => hero.Price != null);
+        string skin = ownedHero.HeroName + "_1";
         await device.GivePlayer((Account account) => account.unlockSkins = new() { [skin] = true });
-        await Write(device, 1, "200");
-        await Write(device, 1, "lots");
-        await Write(device, 2, "nobody");
-        await Write(device, 3, skin);
-        await Write(device, 3, old.HeroName + "_99");
-        await Write(device, 2, fresh.HeroName);
+        await AddMail(device, 1, "200");
+        await AddMail(device, 1, "lots");
+        await AddMail(device, 2, "nobody");
+        await AddMail(device, 3, skin);
+        await AddMail(device, 3, ownedHero.HeroName + "_99");
+        await AddMail(device, 2, newHero.HeroName);
 
         var messages = new List<string>();
-        var (box, other) = (await Box(messages), await Box(messages));
+        var (box, otherBox) = (await LoadMailBox(messages), await LoadMailBox(messages));
         device.Disruption = Disruption.Lose(nameof(ClaimMailReward));              // the first reward stays in its mail
         await box.Claim(box.Mails);
         Assert.Single(box.Mails, mail => mail is { HasUnclaimedReward: true, IsKnown: true });
 
-        var taken = await Task.WhenAll(box.Claim(box.Mails), box.Claim(box.Mails), other.Claim(other.Mails),
-            other.Claim(other.Mails));
-        Assert.Equal(1, taken.Count(received => !received.IsEmpty));
+        var claims = await Task.WhenAll(box.Claim(box.Mails), box.Claim(box.Mails), otherBox.Claim(otherBox.Mails),
+            otherBox.Claim(otherBox.Mails));
+        Assert.Equal(1, claims.Count(claim => !claim.IsEmpty));
         var account = (await Store.GetUserData())!.As<Account>();
         Assert.Equal(3200, account.coin);
         Assert.Equal(3200, CurrentUser.Coin);
-        Assert.True(account.unlockHero[fresh.HeroName]);
-        Assert.True(CurrentUser.unlockHero[fresh.HeroName]);
+        Assert.True(account.unlockHero[newHero.HeroName]);
+        Assert.True(CurrentUser.unlockHero[newHero.HeroName]);
         Assert.Equal(["皮肤已存在，奖励3000金币"], messages);
 
         // Unknown rewards wait for a version of the client that knows them.
-        foreach (var known in (MailBox[])[box, other, await Box(messages)])
-            Assert.Equal((false, 3), (known.HasRewards, known.Mails.Count(mail => mail.HasUnclaimedReward)));
+        foreach (var mailBox in (MailBox[])[box, otherBox, await LoadMailBox(messages)])
+            Assert.Equal((false, 3), (mailBox.HasRewards, mailBox.Mails.Count(mail => mail.HasUnclaimedReward)));
     });
 
     [Fact]
@@ -78,21 +78,21 @@ public sealed class MailTests
             with recursive number(n) as (select 1 union all select n + 1 from number where n < 1000)
             select 'MailForm', 'old' || n, @who, 'old' || n, 1, n, n, '{"type":1}' from number returning 1
             """, new { who = CurrentUser.ObjectId });
-        await Write(device, 1, "100");
-        var box = await Box([]);
+        await AddMail(device, 1, "100");
+        var box = await LoadMailBox([]);
         Assert.True(box.HasRewards);
     });
 
     [Fact]
     public void Changes_to_mails_are_kept_when_a_reload_ends_later() => TestDevice.Play(async device =>
     {
-        await Write(device, 1, "100");
-        await Write(device, 0, "");
-        var box = await Box([]);
-        var reading = box.Load();
+        await AddMail(device, 1, "100");
+        await AddMail(device, 0, "");
+        var box = await LoadMailBox([]);
+        var reload = box.Load();
         await box.Remove(box.Mails.Single(static mail => !mail.HasReward));
         await box.Claim(box.Mails);
-        await reading;
+        await reload;
         Assert.All(box.Mails, static mail => Assert.True(mail.IsReceived));
     });
 
@@ -101,17 +101,17 @@ public sealed class MailTests
         TestDevice.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
-        await Write(device, 1, "200");
-        var mail = Panel.GetOrCreate<MailView>(device.Screen.Scene);
-        mail.Open();
-        var mails = mail.Widgets.Find<ScrollList>("itemParent");
+        await AddMail(device, 1, "200");
+        var page = Panel.GetOrCreate<MailView>(device.Screen.Scene);
+        page.Open();
+        var mails = page.Widgets.Find<ScrollList>("itemParent");
         await device.Until(() => mails.Count == 1);
-        var slow = device.Disruption = Disruption.DelayResponse(nameof(ClaimMailReward));
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(ClaimMailReward));
         Open();
         device.Tap("confirmLabel");
         Open();
         int before = CurrentUser.Coin;
-        await slow.End();
+        await delay.End();
         await device.Until(() => CurrentUser.Coin == before + 200);
         device.Screen.Run(.1f, .05f);
         device.Tap("confirmLabel");
@@ -129,27 +129,27 @@ public sealed class MailTests
         TestDevice.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
-        await Write(device, 1, "200", text: string.Join(' ', Enumerable.Repeat("meow", 500)));
-        var mail = Panel.GetOrCreate<MailView>(device.Screen.Scene);
-        mail.Open();
-        var mails = mail.Widgets.Find<ScrollList>("itemParent");
+        await AddMail(device, 1, "200", text: string.Join(' ', Enumerable.Repeat("meow", 500)));
+        var page = Panel.GetOrCreate<MailView>(device.Screen.Scene);
+        page.Open();
+        var mails = page.Widgets.Find<ScrollList>("itemParent");
         await device.Until(() => mails.Count == 1);
         device.Screen.App.Stage.Tap(mails.Children[0]);
         device.Screen.Run(.5f, .05f);
-        var window = mail.Widgets.Find<ScrollList>("scrollView");
+        var window = page.Widgets.Find<ScrollList>("scrollView");
         var text = window.Find<Widget>("words");
-        Assert.True(window.Bounds.Bottom <= mail.Widgets.Find("coinView").Bounds.Y);
+        Assert.True(window.Bounds.Bottom <= page.Widgets.Find("coinView").Bounds.Y);
         Assert.True(window.ClipsToBounds && text.FitsText());
         window.ScrollToEnd();
         device.Screen.Run(.1f, .05f);
         Assert.Equal(window.Bounds.Bottom, text.Bounds.Bottom, 1f);
 
         device.Press(Key.Escape);
-        device.Screen.App.Stage.Tap(mail.Widgets.Find("receiveBtn"));
-        await device.Until(() => mail.Widgets.Find("receivedAllRewardView").IsShown);
-        Assert.False(mail.Widgets.Find("cancelLabel").IsShown);
+        device.Screen.App.Stage.Tap(page.Widgets.Find("receiveBtn"));
+        await device.Until(() => page.Widgets.Find("receivedAllRewardView").IsShown);
+        Assert.False(page.Widgets.Find("cancelLabel").IsShown);
         device.Press(Key.Escape);
-        Assert.Equal((false, true), (mail.Widgets.Find("confirmLabel").IsShown, mail.IsOpen));
+        Assert.Equal((false, true), (page.Widgets.Find("confirmLabel").IsShown, page.IsOpen));
     });
 
     [Fact]
@@ -193,14 +193,14 @@ public sealed class MailTests
     [Fact]
     public void Claim_is_confirmed_even_if_the_player_has_closed_the_mails() => TestDevice.Play(async device =>
     {
-        var mail = Panel.GetOrCreate<MailView>(device.Screen.Scene);
-        mail.Open();
-        await device.Until(() => mail.Widgets.Find("receiveBtn").Visible);
-        var slow = device.Disruption = Disruption.DelayResponse(nameof(ClaimMailReward));
+        var page = Panel.GetOrCreate<MailView>(device.Screen.Scene);
+        page.Open();
+        await device.Until(() => page.Widgets.Find("receiveBtn").Visible);
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(ClaimMailReward));
         device.Tap("receiveBtn");
-        mail.Close();
-        await slow.End();
-        await device.Until(() => device.HasRead("领取成功"));
+        page.Close();
+        await delay.End();
+        await device.Until(() => device.HasShown("领取成功"));
     });
 
     [Fact]
@@ -208,20 +208,20 @@ public sealed class MailTests
     {
         using var test = new TestScene();
         var now = new DateTime(2026, 3, 9, 0, 5, 0, DateTimeKind.Local);
-        Assert.Equal("今天 00:01", At(new(2026, 3, 9, 0, 1, 0)).Date(now));
-        Assert.Equal("昨天 09:05", At(new(2026, 3, 8, 9, 5, 0)).Date(now));
-        Assert.Equal("03-07 18:30", At(new(2026, 3, 7, 18, 30, 0)).Date(now));
+        Assert.Equal("今天 00:01", CreateMail(new(2026, 3, 9, 0, 1, 0)).Date(now));
+        Assert.Equal("昨天 09:05", CreateMail(new(2026, 3, 8, 9, 5, 0)).Date(now));
+        Assert.Equal("03-07 18:30", CreateMail(new(2026, 3, 7, 18, 30, 0)).Date(now));
         var report = new PlayerMail
         {
             key = "举报反馈3", gameMode = "排位赛", accusationType = "其他行为/挂机，长时间无操作",
             targetName = "<size=99>{0}", deductScore = 5
         };
-        string content = At(now, report).Content;
+        string content = CreateMail(now, report).Content;
         Assert.Contains("2026-03-09 00:05", content);
         Assert.Contains(PlayerText.ToSingleLine("<size=99>{0}"), content);
         Assert.Contains(">5</color>", content);
 
-        static Mail At(DateTime time, PlayerMail? mail = null)
+        static Mail CreateMail(DateTime time, PlayerMail? mail = null)
         {
             long milliseconds = new DateTimeOffset(time).ToUnixTimeMilliseconds();
             return new(new(new(PlayerMail.Class, "a", milliseconds, 0, Fields.FromRow(mail ?? new()))));

@@ -4,12 +4,12 @@ namespace Velmora.Engine.Tests.Bots;
 
 public class BotStateMachineTests
 {
-    sealed class Note(string text, List<string> to) : BotAction
+    sealed class LogAction(string text, List<string> log) : BotAction
     {
-        public override void Update(Frame frame, EntityRef entity) => to.Add(text);
+        public override void Update(Frame frame, EntityRef entity) => log.Add(text);
     }
 
-    sealed class Think : GameSystem
+    sealed class BotUpdateSystem : GameSystem
     {
         public override void Update(Frame frame)
         {
@@ -18,19 +18,21 @@ public class BotStateMachineTests
     }
 
     [Fact]
-    public void Bot_changes_its_state_by_event_and_by_time_and_returns_to_the_last_one()
+    public void Bot_changes_state_after_an_event_or_a_time_and_can_return_to_the_previous_state()
     {
         var log = new List<string>();
-        Note Say(string text) => new(text, log);
+        LogAction Write(string text) => new(text, log);
         var assets = new Assets();
         var graph = assets.Add("bot", new BotGraph(
         [
-            new() { Name = "Day", Start = 1, Enter = [Say("wake")], Transitions = [new() { To = 3, Event = 0 }] },
-            new() { Name = "Play", Parent = 0, Do = [Say("play")], Transitions = [new() { To = 2, AfterKey = 0 }] },
-            new() { Name = "Eat", Parent = 0, Enter = [Say("sit")], Do = [Say("eat")] },
-            new() { Name = "Hide", Do = [Say("hide")], Transitions = [new() { To = -1 }] },
+            new() { Name = "Day", Start = 1, EnterActions = [Write("wake")],
+                Transitions = [new() { Target = 3, Event = 0 }] },
+            new() { Name = "Play", Parent = 0, UpdateActions = [Write("play")],
+                Transitions = [new() { Target = 2, DelayKey = 0 }] },
+            new() { Name = "Eat", Parent = 0, EnterActions = [Write("sit")], UpdateActions = [Write("eat")] },
+            new() { Name = "Hide", UpdateActions = [Write("hide")], Transitions = [new() { Target = -1 }] },
         ], 0, ["OnNoise"], ["Hunger", "Friend"]));
-        using var frame = new Yard(new Think()).NewFrame(assets);
+        using var frame = new Yard(new BotUpdateSystem()).NewFrame(assets);
         var bot = frame.Create();
         frame.Add(bot, new HFSMAgent());
         HFSM.Init(frame, bot, new(graph.Id));

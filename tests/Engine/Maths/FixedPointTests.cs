@@ -28,8 +28,8 @@ public class FixedPointTests
         for (long root = 1; root < 3_000_000_000; root = root * 3 + 1)
         {
             long square = root * root;
-            Assert.Equal(root, FpMath.Root(square));
-            Assert.Equal(root - 1, FpMath.Root(square - 1));
+            Assert.Equal(root, FpMath.IntegerSqrt(square));
+            Assert.Equal(root - 1, FpMath.IntegerSqrt(square - 1));
         }
     }
 
@@ -39,10 +39,10 @@ public class FixedPointTests
         for (int degrees = -179; degrees <= 180; degrees += 7)
         {
             double radians = degrees * Math.PI / 180;
-            var turned = FpVec2.Up.Rotate((Fp)radians);
-            Assert.Equal(-Math.Sin(radians), turned.X.ToDouble(), 3);
-            Assert.Equal(Math.Cos(radians), turned.Y.ToDouble(), 3);
-            Assert.Equal(radians, FpVec2.SignedAngle(FpVec2.Up, turned).ToDouble(), 3);
+            var rotated = FpVec2.Up.Rotate((Fp)radians);
+            Assert.Equal(-Math.Sin(radians), rotated.X.ToDouble(), 3);
+            Assert.Equal(Math.Cos(radians), rotated.Y.ToDouble(), 3);
+            Assert.Equal(radians, FpVec2.SignedAngle(FpVec2.Up, rotated).ToDouble(), 3);
         }
         Assert.Equal(FpVec2.Zero, FpVec2.Zero.Normalized);
         Assert.Equal(1, new FpVec2(Fp.FromRaw(1), 0).Normalized.Length.ToDouble(), 3);
@@ -51,12 +51,12 @@ public class FixedPointTests
     [Fact]
     public void Random_generator_keeps_its_state_if_the_range_has_at_most_one_value()
     {
-        FrameRandom random = new(7), same = new(7);
+        FrameRandom random = new(7), unchanged = new(7);
         Assert.Equal(4, random.Next(4, 5));
         Assert.Equal(4, random.Next(4, 4));
-        Assert.Equal(same, random);
-        var seen = new int[6];
-        for (int i = 0; i < 6000; i++) seen[random.Next(0, 6)]++;
-        Assert.All(seen, times => Assert.InRange(times, 850, 1150));
+        Assert.Equal(unchanged, random);
+        var counts = new int[6];
+        for (int i = 0; i < 6000; i++) counts[random.Next(0, 6)]++;
+        Assert.All(counts, count => Assert.InRange(count, 850, 1150));
     }
 }

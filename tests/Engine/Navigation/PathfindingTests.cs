@@ -4,7 +4,7 @@ namespace Velmora.Engine.Tests.Navigation;
 
 public class PathfindingTests
 {
-    sealed class Legs : GameSystem, ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
+    sealed class Walker : GameSystem, ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
     {
         public int Corners;
         public bool HasArrived;
@@ -23,22 +23,22 @@ public class PathfindingTests
     [Fact]
     public void Pathfinding_leads_a_unit_around_a_wall_to_its_target()
     {
-        var legs = new Legs();
-        using var frame = new Yard(new NavigationSystem(), legs).NewFrame();
+        var walker = new Walker();
+        using var frame = new Yard(new NavigationSystem(), walker).NewFrame();
         var unit = Yard.AddUnit(frame, 2, 2, Fp.Half);
         frame.Add(unit, new NavMeshPathfinder());
         frame.Get<NavMeshPathfinder>(unit).SetTarget(frame, new(18, 2));
         var input = new TickInput();
         Fp highest = 0;
-        for (int i = 0; i < 600 && !legs.HasArrived; i++)
+        for (int i = 0; i < 600 && !walker.HasArrived; i++)
         {
             frame.Step(input, verified: true);
-            var at = frame.Get<Transform2D>(unit).Position;
-            Assert.False(at.X > (Fp)9.1 && at.X < (Fp)10.9 && at.Y < (Fp)6.9, $"went through the wall at {at}");
-            highest = FpMath.Max(highest, at.Y);
+            var spot = frame.Get<Transform2D>(unit).Position;
+            Assert.False(spot.X > (Fp)9.1 && spot.X < (Fp)10.9 && spot.Y < (Fp)6.9, $"went through the wall at {spot}");
+            highest = FpMath.Max(highest, spot.Y);
         }
-        Assert.True(legs.HasArrived);
-        Assert.Equal(2, legs.Corners);
+        Assert.True(walker.HasArrived);
+        Assert.Equal(2, walker.Corners);
         Assert.InRange(highest.ToDouble(), 6.9, 7.3);      // just above the wall's upper corners
     }
 
@@ -61,7 +61,7 @@ public class PathfindingTests
 
     /// <summary>A modified client can send any target.</summary>
     [Fact]
-    public void Pathfinding_to_a_target_far_outside_leads_to_the_edge_of_the_map()
+    public void Pathfinding_leads_to_the_edge_of_the_map_if_the_target_is_outside()
     {
         using var frame = new Yard(new NavigationSystem()).NewFrame();
         Fp[] numbers = [5, 100_000, int.MaxValue, Fp.FromRaw(long.MaxValue), Fp.FromRaw(long.MinValue)];

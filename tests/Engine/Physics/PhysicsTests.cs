@@ -6,12 +6,12 @@ public class PhysicsTests
 {
     sealed class Listener : GameSystem, ISignalOnTriggerEnter2D, ISignalOnTrigger2D
     {
-        public readonly List<string> Seen = [];
+        public readonly List<string> Contacts = [];
 
         public void OnTriggerEnter2D(Frame frame, in TriggerInfo2D info) =>
-            Seen.Add($"{frame.Tick} begins {info.Entity.Index}-{info.Other.Index}");
+            Contacts.Add($"{frame.Tick} begins {info.Entity.Index}-{info.Other.Index}");
         public void OnTrigger2D(Frame frame, in TriggerInfo2D info) =>
-            Seen.Add($"{frame.Tick} goes on {info.Entity.Index}-{info.Other.Index}");
+            Contacts.Add($"{frame.Tick} goes on {info.Entity.Index}-{info.Other.Index}");
     }
 
     [Fact]
@@ -28,19 +28,19 @@ public class PhysicsTests
             frame.Step(input, verified: true);
         }
         // Each contact is reported for both bodies, even if only one of them has asked for reports.
-        string pair = $"{area.Index}-{walker.Index}", back = $"{walker.Index}-{area.Index}";
+        string pair = $"{area.Index}-{walker.Index}", reversed = $"{walker.Index}-{area.Index}";
         Assert.Equal(
         [
-            $"2 begins {pair}", $"2 begins {back}", $"3 goes on {pair}", $"3 goes on {back}",
-            $"5 begins {pair}", $"5 begins {back}"
-        ], listener.Seen);
+            $"2 begins {pair}", $"2 begins {reversed}", $"3 goes on {pair}", $"3 goes on {reversed}",
+            $"5 begins {pair}", $"5 begins {reversed}"
+        ], listener.Contacts);
 
         // A new entity at the index of a destroyed one begins a new contact.
         frame.Destroy(walker);
         frame.Step(input, verified: true);
         Yard.AddUnit(frame, 4, 4, Fp.Half);
         frame.Step(input, verified: true);
-        Assert.Equal($"7 begins {back}", listener.Seen[^1]);
+        Assert.Equal($"7 begins {reversed}", listener.Contacts[^1]);
     }
 
     [Fact]
@@ -66,28 +66,28 @@ public class PhysicsTests
     {
         using var frame = new Yard(new PhysicsSystem2D()).NewFrame();
         var random = new Random(3);
-        Fp Any(int from, int to) => Fp.FromRaw(random.Next(from * 65536, to * 65536));
-        var all = new List<(EntityRef Entity, FpVec2 Place, Fp Radius, FpVec2 Extents, Fp Turn)>();
+        Fp NextNumber(int min, int max) => Fp.FromRaw(random.Next(min * 65536, max * 65536));
+        var expectedBodies = new List<(EntityRef Entity, FpVec2 Place, Fp Radius, FpVec2 Extents, Fp Turn)>();
         for (int i = 0; i < 300; i++)
         {
-            var entity = Yard.AddUnit(frame, Any(-20, 40), Any(-20, 30), Any(0, 2));
+            var entity = Yard.AddUnit(frame, NextNumber(-20, 40), NextNumber(-20, 30), NextNumber(0, 2));
             ref var body = ref frame.Get<PhysicsCollider2D>(entity);
             ref var transform = ref frame.Get<Transform2D>(entity);
             if (i % 3 == 0)
             {
                 body.Shape = ShapeType.Box;
-                body.Extents = new(Any(0, 3), Any(0, 2));
-                transform.Rotation = Any(-4, 4);
+                body.Extents = new(NextNumber(0, 3), NextNumber(0, 2));
+                transform.Rotation = NextNumber(-4, 4);
             }
-            all.Add((entity, transform.Position, body.Radius, body.Extents, transform.Rotation));
+            expectedBodies.Add((entity, transform.Position, body.Radius, body.Extents, transform.Rotation));
         }
         for (int i = 0; i < 200; i++)
         {
-            FpVec2 center = new(Any(-20, 40), Any(-20, 30));
-            Fp reach = Any(0, 8);
+            FpVec2 center = new(NextNumber(-20, 40), NextNumber(-20, 30));
+            Fp reach = NextNumber(0, 8);
             var found = frame.Physics.OverlapCircle(center, reach, -1, QueryKinds.Dynamic).ToArray();
             Assert.Equal(found.OrderBy(h => h.Distance).ThenBy(h => h.Entity.Index), found);
-            foreach (var (entity, place, radius, extents, turn) in all)
+            foreach (var (entity, place, radius, extents, turn) in expectedBodies)
             {
                 double distance = Distance(center - place, radius, extents, turn) - reach.ToDouble();
                 if (Math.Abs(distance) > 0.02) Assert.Equal(distance < 0, found.Any(h => h.Entity == entity));

@@ -10,8 +10,8 @@ public class BitStreamTests
         foreach (string? name in (string?[])["喵", "", null])
         {
             byte[] written = BitStream.Write(new ToyPlayer { Name = name, Strength = -7 });
-            var back = BitStream.Read(new ToyPlayer { Name = "old" }, written);
-            Assert.Equal((name, -7), (back.Name, back.Strength));
+            var copy = BitStream.Read(new ToyPlayer { Name = "old" }, written);
+            Assert.Equal((name, -7), (copy.Name, copy.Strength));
         }
     }
 
@@ -35,9 +35,9 @@ public class BitStreamTests
     [Theory]
     [InlineData(31, true)]
     [InlineData(32, false)]
-    public void QString64_holds_31_units_and_truncates_longer_texts_only_on_request(int units, bool fits)
+    public void QString64_holds_31_characters_and_truncates_longer_texts_only_on_request(int length, bool fits)
     {
-        string text = new('a', units);
+        string text = new('a', length);
         if (fits) Assert.Equal(text, new QString64(text).ToString());
         else Assert.Contains("String is too long", Assert.Throws<ArgumentException>(() => new QString64(text)).Message);
         Assert.Equal(new string('a', 30), QString64.Cut(new string('a', 30) + "🐈").ToString());

@@ -12,15 +12,15 @@ public class RollbackTests
     {
         var random = new Random(5);
         using var drill = new RollbackDrill(ToyWorld.Setup(1), 12, 2, ToyWorld.CreateInput);
-        using var straight = ToyWorld.Setup(1).FirstFrame();
+        using var reference = ToyWorld.Setup(1).FirstFrame();
         var input = new TickInput();
         for (int tick = 1; tick <= 3000; tick++)
         {
             for (int slot = 0; slot < ToyWorld.Players; slot++) input.Slots[slot] = ToyWorld.CreateInput(random, slot);
             drill.RunTick(input);
-            straight.Step(input, verified: true);
-            Assert.True(drill.Frame.Checksum() == straight.Checksum(),
-                $"tick {tick}: {drill.Frame.Difference(straight)}");
+            reference.Step(input, verified: true);
+            Assert.True(drill.Frame.Checksum() == reference.Checksum(),
+                $"tick {tick}: {drill.Frame.Difference(reference)}");
         }
     }
 
@@ -29,48 +29,48 @@ public class RollbackTests
     {
         var rules = new ToyWorld();
         var relay = new Relay(rules);
-        var sums = new List<ulong>[ToyWorld.Players];
+        var allChecksums = new List<ulong>[ToyWorld.Players];
         var clients = new RelaySession[ToyWorld.Players];
-        int shown = 0, cancelled = 0;
+        int delivered = 0, cancelled = 0;
         for (int i = 0; i < clients.Length; i++)
         {
             var random = new Random(i);
-            var mine = sums[i] = [];
+            var clientChecksums = allChecksums[i] = [];
             // The first client's settings apply.
             var link = new SimulatedLink(relay, [(byte)(9 + i)], i, delay: 0.04, jitter: 0.05, loss: 0.1);
             clients[i] = new(link, settings => ToyWorld.Setup(settings[0]), i)
             {
                 PollInput = slot => ToyWorld.CreateInput(random, slot).Input,
             };
-            clients[i].TickClosed += frame => mine.Add(frame.Checksum());
-            clients[i].Events.Subscribe<EventBorn>(this, _ => shown++, _ => cancelled++);
+            clients[i].TickClosed += frame => clientChecksums.Add(frame.Checksum());
+            clients[i].Events.Subscribe<EventBorn>(this, _ => delivered++, _ => cancelled++);
         }
 
-        var others = new Random(77);
+        var commandRandom = new Random(77);
         for (int tick = 0; tick < Ticks; tick++)
         {
-            relay.Close();
+            relay.CloseTick();
             for (int i = 0; i < clients.Length; i++)
             {
-                var wish = ToyWorld.CreateInput(others, i);
-                if (wish.Command != null) clients[i].SendCommand(i, wish.Command);
-                if (wish.Record != null) clients[i].SendRecord(i, wish.Record);
+                var action = ToyWorld.CreateInput(commandRandom, i);
+                if (action.Command != null) clients[i].SendCommand(i, action.Command);
+                if (action.Record != null) clients[i].SendRecord(i, action.Record);
                 clients[i].Update(1 / 60.0);
             }
         }
         for (int i = 0; i < 600; i++) foreach (var client in clients) client.Update(1 / 60.0);
 
-        using var straight = ToyWorld.Setup(9).FirstFrame();
+        using var reference = ToyWorld.Setup(9).FirstFrame();
         var input = new TickInput();
         for (int tick = 0; tick < Ticks; tick++)
         {
             relay.Log.Read(relay.Log[tick], input);
-            straight.Step(input, verified: true);
-            ulong sum = straight.Checksum();
-            foreach (var mine in sums) Assert.Equal(sum, mine[tick]);
+            reference.Step(input, verified: true);
+            ulong checksum = reference.Checksum();
+            foreach (var clientChecksums in allChecksums) Assert.Equal(checksum, clientChecksums[tick]);
         }
         // Each client got every birth event once, apart from the cancelled ones.
-        Assert.Equal(clients.Sum(client => client.Predicted.Globals<ToyGlobals>().Born - 200), shown - cancelled);
+        Assert.Equal(clients.Sum(client => client.Predicted.Globals<ToyGlobals>().Born - 200), delivered - cancelled);
         Assert.True(cancelled > 0);
         foreach (var client in clients) client.Dispose();
     }
@@ -83,19 +83,19 @@ public class RollbackTests
     [InlineData(1, 1, 0.0)]
     [InlineData(4, 8, 0.0)]
     [InlineData(4, 12, 0.03)]
-    public void Player_input_arrives_in_time_at_a_low_frame_rate(int fewest, int max, double delay)
+    public void Player_input_arrives_in_time_at_a_low_frame_rate(int minTicks, int maxTicks, double delay)
     {
-        const int Pause = 200, Stall = 100, Absent = 60;
+        const int FramesBetweenFreezes = 200, FreezeTicks = 100, TicksUntilAbsent = 60;
         var relay = new Relay(new ToyWorld());
         var random = new Random(4);
-        UInt128 press = 0;
+        UInt128 nextInput = 0;
         var link = new SimulatedLink(relay, [1], 2, delay, jitter: delay / 3);
         using var client = new RelaySession(link, settings => ToyWorld.Setup(settings[0]), 0)
         {
             PollInput = _ =>
             {
-                var pressed = press;
-                press = 0;
+                var pressed = nextInput;
+                nextInput = 0;
                 return pressed;
             }
         };
@@ -103,27 +103,27 @@ public class RollbackTests
         while (relay.Log.Count < Ticks)
         {
             renderedFrames++;
-            int ticks = renderedFrames % Pause == 0 ? Stall : random.Next(fewest, max + 1);
-            for (int i = 0; i < ticks; i++) relay.Close();
-            if (renderedFrames % Pause > 5 && press == 0)
+            int ticks = renderedFrames % FramesBetweenFreezes == 0 ? FreezeTicks : random.Next(minTicks, maxTicks + 1);
+            for (int i = 0; i < ticks; i++) relay.CloseTick();
+            if (renderedFrames % FramesBetweenFreezes > 5 && nextInput == 0)
             {
                 pressed++;
-                press = (UInt128)(pressed % 250 + 1);
+                nextInput = (UInt128)(pressed % 250 + 1);
             }
             client.Update(ticks / 60.0);
         }
-        var seen = new TickInput();
-        UInt128 last = 0;
-        int arrived = 0, away = 0;
+        var tickInput = new TickInput();
+        UInt128 lastInput = 0;
+        int arrivedPresses = 0, absentTicks = 0;
         for (int tick = 0; tick < Ticks; tick++)
         {
-            relay.Log.Read(relay.Log[tick], seen);
-            if (seen.Slots[0].Input != last && seen.Slots[0].Input != 0) arrived++;
-            if (seen.Slots[0].Flags == SlotTick.NotPresent) away++;
-            last = seen.Slots[0].Input;
+            relay.Log.Read(relay.Log[tick], tickInput);
+            if (tickInput.Slots[0].Input != lastInput && tickInput.Slots[0].Input != 0) arrivedPresses++;
+            if (tickInput.Slots[0].Flags == SlotTick.NotPresent) absentTicks++;
+            lastInput = tickInput.Slots[0].Input;
         }
-        Assert.True(arrived > pressed * .9, $"{arrived} of {pressed} presses have arrived");
-        Assert.InRange(away, 1, renderedFrames / Pause * (Stall - Absent + 20));
+        Assert.True(arrivedPresses > pressed * .9, $"{arrivedPresses} of {pressed} presses have arrived");
+        Assert.InRange(absentTicks, 1, renderedFrames / FramesBetweenFreezes * (FreezeTicks - TicksUntilAbsent + 20));
     }
 
     [Fact]
@@ -132,26 +132,26 @@ public class RollbackTests
         const int Presses = 100, Pause = 20;
         var relay = new Relay(new ToyWorld());
         int pressed = 0;
-        using var player = Enter(0, () => pressed);
-        using var other = Enter(1, () => 0);
-        var foreseen = new HashSet<ToyInput>();
+        using var player = CreateClient(0, () => pressed);
+        using var other = CreateClient(1, () => 0);
+        var predictedInputs = new HashSet<ToyInput>();
         for (int tick = 0; tick < Presses * Pause; tick++)
         {
             if (tick % Pause == 0) pressed++;
-            relay.Close();
+            relay.CloseTick();
             player.Update(1 / 60.0);
             other.Update(1 / 60.0);
-            var seen = Pressed(other.Predicted);
-            if (!seen.Equals(Pressed(other.Verified))) foreseen.Add(seen);
+            var predictedInput = GetInput(other.Predicted);
+            if (!predictedInput.Equals(GetInput(other.Verified))) predictedInputs.Add(predictedInput);
         }
-        Assert.InRange(foreseen.Count, Presses * .9, Presses);
+        Assert.InRange(predictedInputs.Count, Presses * .9, Presses);
 
-        RelaySession Enter(int slot, Func<int> press)
+        RelaySession CreateClient(int slot, Func<int> press)
         {
             var link = new SimulatedLink(relay, [1], slot, delay: 0.02);
             return new(link, settings => ToyWorld.Setup(settings[0]), slot) { PollInput = _ => (UInt128)press() };
         }
-        static ToyInput Pressed(Frame frame) => frame.Globals<ToyGlobals>().Inputs[0];
+        static ToyInput GetInput(Frame frame) => frame.Globals<ToyGlobals>().Inputs[0];
     }
 
     /// <summary>
@@ -166,46 +166,46 @@ public class RollbackTests
     {
         const int Presses = 50, Pause = 30;
         var relay = new Relay(new ToyWorld());
-        int step = 0, foreseen = 0;
+        int pressCount = 0, immediateEffects = 0;
         var link = new SimulatedLink(relay, [1], 3, delay);
         using var player = new RelaySession(link, settings => ToyWorld.Setup(settings[0]), 0)
         {
-            PollInput = _ => (UInt128)step
+            PollInput = _ => (UInt128)pressCount
         };
         // First, the client has to find out how far ahead it must be.
         for (int tick = -200; tick < Presses * Pause; tick++)
         {
-            relay.Close();
+            relay.CloseTick();
             if (tick > 0 && tick % Pause == 0)
             {
-                step++;
-                player.SendCommand(0, new BirthCommand { Count = step });
+                pressCount++;
+                player.SendCommand(0, new BirthCommand { Count = pressCount });
                 int before = player.Predicted.Globals<ToyGlobals>().Born;
                 player.Update(1 / 60.0);
                 player.Update(1 / 60.0);
-                if (player.Predicted.Globals<ToyGlobals>().Born >= before + step) foreseen++;
+                if (player.Predicted.Globals<ToyGlobals>().Born >= before + pressCount) immediateEffects++;
             }
             else player.Update(1 / 60.0);
         }
-        var seen = new TickInput();
-        int found = 0;
+        var tickInput = new TickInput();
+        int commandCount = 0;
         for (int tick = 0; tick < relay.Log.Count; tick++)
         {
-            relay.Log.Read(relay.Log[tick], seen);
-            if (seen.Slots[0].Command is not BirthCommand birth) continue;
-            found++;
-            Assert.Equal(found, birth.Count);
-            Assert.Equal((UInt128)birth.Count, seen.Slots[0].Input);
+            relay.Log.Read(relay.Log[tick], tickInput);
+            if (tickInput.Slots[0].Command is not BirthCommand birth) continue;
+            commandCount++;
+            Assert.Equal(commandCount, birth.Count);
+            Assert.Equal((UInt128)birth.Count, tickInput.Slots[0].Input);
         }
-        Assert.InRange(found, Presses - 1, Presses);
-        Assert.InRange(foreseen, Presses * .9, Presses);
+        Assert.InRange(commandCount, Presses - 1, Presses);
+        Assert.InRange(immediateEffects, Presses * .9, Presses);
     }
 
     /// <summary>Clients repeat new input because packets can get lost.</summary>
     [Fact]
-    public void Client_sends_new_input_three_times_and_few_packets_without_any()
+    public void Client_sends_new_input_in_three_packets_and_unchanged_input_less_often()
     {
-        var pace = new InputSendPacer();
+        var pacer = new InputSendPacer();
         Assert.Equal("...x...x...x", Packets(0, 12));
         Assert.Equal("xxx...x...x.", Packets(1, 12));
         Assert.Equal("x", Packets(2, 1));
@@ -213,9 +213,9 @@ public class RollbackTests
 
         string Packets(int input, int frames) => string.Concat(Enumerable.Range(0, frames).Select(_ =>
         {
-            pace.AddTime(1 / 60.0);
-            pace.Add((UInt128)input);
-            return pace.ShouldSend() ? 'x' : '.';
+            pacer.AddTime(1 / 60.0);
+            pacer.Add((UInt128)input);
+            return pacer.ShouldSend() ? 'x' : '.';
         }));
     }
 
@@ -263,31 +263,31 @@ public class RollbackTests
     [InlineData(false)]
     public void Lasting_events_are_delivered_even_while_fast_forwarding(bool isReplay)
     {
-        const int past = 3000;
+        const int pastTicks = 3000;
         var relay = new Relay(new ToyWorld());
-        for (int tick = 0; tick < past; tick++) relay.Close();
+        for (int tick = 0; tick < pastTicks; tick++) relay.CloseTick();
         Session session = isReplay ? new ReplaySession(ToyWorld.Setup(1), relay.Log)
             : new RelaySession(new SimulatedLink(relay, [1], seed: 1), settings => ToyWorld.Setup(settings[0]));
         using var _ = session;
-        int counted = 0, late = 0, born = 0;
+        int counted = 0, fastForwarded = 0, born = 0;
         session.Events.Subscribe<EventCounted>(this, _ =>
         {
             counted++;
-            if (session.IsFastForwarding) late++;
+            if (session.IsFastForwarding) fastForwarded++;
         });
         session.Events.Subscribe<EventBorn>(this, _ => born++);
         if (session is ReplaySession replay)
         {
             replay.JumpTo(0.5);
             for (int i = 0; i < 10 && replay.Progress < 0.5; i++) replay.Update(0);
-            Assert.Equal((past / 2, past / 2, 0), (counted, late, born));
+            Assert.Equal((pastTicks / 2, pastTicks / 2, 0), (counted, fastForwarded, born));
             replay.JumpTo(0.1);                     // replays can't jump back
             replay.Update(0.1);
-            Assert.Equal(past / 2 + 6, replay.Verified.Tick);
+            Assert.Equal(pastTicks / 2 + 6, replay.Verified.Tick);
             replay.JumpTo(1);
         }
         for (int i = 0; i < 40; i++) session.Update(1 / 60.0);
-        Assert.Equal((past, past), (session.Verified.Tick, counted));
+        Assert.Equal((pastTicks, pastTicks), (session.Verified.Tick, counted));
         Assert.True(born < session.Verified.Globals<ToyGlobals>().Born - 200, $"{born} birth events were delivered");
     }
 }

@@ -12,7 +12,7 @@ public partial struct ToyGlobals
 {
     public Array10<ToyInput> Inputs;
     public ListOf<EntityRef> Graves;
-    public int Born, Died, Bumps, Verified;
+    public int Born, Died, Bumps, VerifiedTicks;
 }
 
 /// <summary>A creature that moves, touches others, has offspring and dies.</summary>
@@ -29,7 +29,7 @@ public partial struct Critter
     public FpVec2 Speed;
 
     /// <summary>The ticks in which the critter touched others.</summary>
-    public ListOf<int> Met;
+    public ListOf<int> ContactTicks;
 }
 
 [Event(0)]

@@ -24,7 +24,7 @@ public sealed class ToyWorld : GameRules
     public override void Populate(Frame frame)
     {
         frame.Globals<ToyGlobals>().Graves = frame.NewList<EntityRef>();
-        for (int i = 0; i < 200; i++) Birth(frame, i < Players ? i : -1);
+        for (int i = 0; i < 200; i++) CreateCritter(frame, i < Players ? i : -1);
     }
 
     public static MatchSetup Setup(int seed) => new(new ToyWorld(), new Assets(), new object(), Players, seed);
@@ -48,7 +48,7 @@ public sealed class ToyWorld : GameRules
     static ToyPlayer CreatePlayer(Random random) =>
         new() { Name = "player " + random.Next(9), Strength = random.Next(1, 5) };
 
-    internal static void Birth(Frame frame, int slot)
+    internal static void CreateCritter(Frame frame, int slot)
     {
         var entity = frame.Create();
         ref var random = ref frame.Random;
@@ -71,9 +71,10 @@ public sealed class ToyWorld : GameRules
     sealed class Births : GameSystem, ISignalOnComponentAdded<Critter>, ISignalOnComponentRemoved<Critter>,
         ISignalOnPlayerDataSet
     {
-        public void OnAdded(Frame frame, EntityRef entity, ref Critter critter) => critter.Met = frame.NewList<int>(2);
+        public void OnAdded(Frame frame, EntityRef entity, ref Critter critter) =>
+            critter.ContactTicks = frame.NewList<int>(2);
         public void OnRemoved(Frame frame, EntityRef entity, ref Critter critter) =>
-            frame.Globals<ToyGlobals>().Bumps += frame.Open(critter.Met).Count;
+            frame.Globals<ToyGlobals>().Bumps += frame.Open(critter.ContactTicks).Count;
 
         public void OnPlayerDataSet(Frame frame, int slot)
         {
@@ -88,8 +89,8 @@ public sealed class ToyWorld : GameRules
         {
             for (int slot = 0; slot < frame.PlayerCount; slot++)
                 if (frame.GetPlayerCommand(slot) is BirthCommand birth)
-                    for (int i = 0; i < birth.Count; i++) Birth(frame, -1);
-            if (frame.Globals<ToyGlobals>().Born - frame.Globals<ToyGlobals>().Died < 150) Birth(frame, -1);
+                    for (int i = 0; i < birth.Count; i++) CreateCritter(frame, -1);
+            if (frame.Globals<ToyGlobals>().Born - frame.Globals<ToyGlobals>().Died < 150) CreateCritter(frame, -1);
         }
     }
 
@@ -113,7 +114,7 @@ public sealed class ToyWorld : GameRules
         {
             if (!frame.Has<Critter>(info.Entity)) return;
             ref var critter = ref frame.Get<Critter>(info.Entity);
-            frame.Open(critter.Met).Add(frame.Tick);
+            frame.Open(critter.ContactTicks).Add(frame.Tick);
             critter.Speed = critter.Speed.Rotate(frame.Random.Next(Fp.Zero, 3));
         }
 
@@ -129,10 +130,10 @@ public sealed class ToyWorld : GameRules
             {
                 ref var critter = ref frame.Get<Critter>(entity);
                 critter.Age += frame.DeltaTime;
-                if (critter.Age < critter.LifeTime && frame.Open(critter.Met).Count < 40) continue;
+                if (critter.Age < critter.LifeTime && frame.Open(critter.ContactTicks).Count < 40) continue;
                 if (critter.Slot >= 0)
                 {
-                    frame.Open(critter.Met).Clear();
+                    frame.Open(critter.ContactTicks).Clear();
                     continue;
                 }
                 frame.Open(globals.Graves).Add(entity);
@@ -155,7 +156,7 @@ public sealed class ToyWorld : GameRules
             if (frame.Tick % 100 == 1) frame.Enable<SystemGroup>();
             if (!frame.IsVerified) return;
             ref var globals = ref frame.Globals<ToyGlobals>();
-            globals.Verified++;
+            globals.VerifiedTicks++;
             frame.Raise(new EventCounted { Alive = globals.Born - globals.Died });
         }
     }

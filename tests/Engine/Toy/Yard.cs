@@ -14,7 +14,7 @@ public sealed class Yard(params GameSystem[] systems) : GameRules
     static readonly MapAsset map = new()
     {
         Walls = new([edge, wall]),
-        Ways = new(
+        Ground = new(
             [
                 new(0, 0), new(9, 0), new(9, 10), new(0, 10),
                 new(11, 0), new(20, 0), new(20, 10), new(11, 10), new(9, 7), new(11, 7)

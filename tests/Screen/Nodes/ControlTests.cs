@@ -31,7 +31,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void Text_field_takes_whole_characters_up_to_its_limit_and_keeps_keys_from_the_match()
+    public void Text_field_never_splits_characters_and_hides_its_keys_from_the_match()
     {
         var widget = test.Root.Add(TestApp.Button("name", 0, 0, 400));
         widget.Text = "hint";
@@ -64,15 +64,15 @@ public sealed class ControlTests : IDisposable
         keys.Down(Key.Enter);
 
         // Typing replaces a text that the game has set, but not one that the player has typed.
-        foreach (var (written, typed) in ((string, string)[])[("cat1", "X"), (null!, "XX")])
+        foreach (var (presetText, expected) in ((string, string)[])[("cat1", "X"), (null!, "XX")])
         {
-            if (written != null) field.Set(written);
+            if (presetText != null) field.Set(presetText);
             test.Stage.Tap("name");
             Paste("");                              // the clipboard is empty or has a picture: the text stays
-            Assert.Equal(written ?? "X", field.Text);
+            Assert.Equal(presetText ?? "X", field.Text);
             keys.Down(Key.LeftShift);               // pressed before a capital letter
             keys.Type("X");
-            Assert.Equal(typed, field.Text);
+            Assert.Equal(expected, field.Text);
             keys.Down(Key.Enter);
         }
 
@@ -90,7 +90,7 @@ public sealed class ControlTests : IDisposable
     [InlineData(16, 1000, 8, 0, 300)]                   // positions as in the screen's table
     [InlineData(16, 1360, 6, 80, 400)]                  // larger, and centred
     [InlineData(80, 1360, 8, 0, 300)]                   // has to scroll in a tall window, too
-    public void Card_list_fills_a_tall_window_unless_it_has_to_scroll(int count, float height, int inLine, float top,
+    public void Card_list_fills_a_tall_window_unless_it_has_to_scroll(int count, float height, int columns, float top,
         float pitch)
     {
         var page = test.Root.Add(new Node
@@ -104,7 +104,7 @@ public sealed class ControlTests : IDisposable
         });
         test.Run(.01f);
         Assert.Equal([new(0, top), new(0, top + pitch)],
-            new[] { 0, inLine }.Select(card => list.Children[card].Bounds.Position));
+            new[] { 0, columns }.Select(card => list.Children[card].Bounds.Position));
     }
 
     [Fact]
@@ -176,17 +176,17 @@ public sealed class ControlTests : IDisposable
         Widget below = test.Root.Add(TestApp.Button("below", 0, 0));
         Widget above = test.Root.Add(TestApp.Button("above", 0, 0));
         test.Stage.UpdateLayout();
-        var at = above.Bounds.Middle;
+        var point = above.Bounds.Middle;
         test.Stage.Tap("above");
-        Assert.Equal((false, false), Over());
-        test.Stage.Pointer(0, TouchPhase.Move, at);
-        Assert.Equal((false, true), Over());
+        Assert.Equal((false, false), GetHovered());
+        test.Stage.Pointer(0, TouchPhase.Move, point);
+        Assert.Equal((false, true), GetHovered());
         above.Visible = false;
-        Assert.Equal((true, false), Over());
-        test.Stage.Pointer(0, TouchPhase.Down, at);
-        Assert.Equal((false, false), Over());
+        Assert.Equal((true, false), GetHovered());
+        test.Stage.Pointer(0, TouchPhase.Down, point);
+        Assert.Equal((false, false), GetHovered());
 
-        (bool, bool) Over()
+        (bool, bool) GetHovered()
         {
             test.Stage.UpdateLayout();
             return (below.IsHovered, above.IsHovered);
@@ -202,6 +202,6 @@ public sealed class ControlTests : IDisposable
         b.Look = "btn_blue";
         var tabs = new Tabs([a, b]);
         test.Stage.Tap("b");
-        Assert.Equal((1, "btn_blue", "btn_gold_selected"), (tabs.Chosen, a.Look, b.Look));
+        Assert.Equal((1, "btn_blue", "btn_gold_selected"), (tabs.SelectedIndex, a.Look, b.Look));
     }
 }

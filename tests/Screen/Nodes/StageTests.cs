@@ -17,7 +17,7 @@ public sealed class StageTests : IDisposable
         return button;
     }
 
-    void Finger(int id, TouchPhase phase, float x, float y)
+    void SendTouch(int id, TouchPhase phase, float x, float y)
     {
         test.Stage.UpdateLayout();
         test.Stage.Pointer(id, phase, new(x, y));
@@ -28,10 +28,10 @@ public sealed class StageTests : IDisposable
     {
         var stick = Add("stick", 0, 0);
         var skill = Add("skill", 500, 0);
-        Finger(1, TouchPhase.Down, 50, 50);
-        Finger(2, TouchPhase.Down, 550, 50);
+        SendTouch(1, TouchPhase.Down, 50, 50);
+        SendTouch(2, TouchPhase.Down, 550, 50);
         Assert.True(stick.IsPressed && skill.IsPressed);
-        Finger(2, TouchPhase.Up, 550, 50);
+        SendTouch(2, TouchPhase.Up, 550, 50);
         Assert.Equal(["skill"], events);
         Assert.True(stick.IsPressed);
     }
@@ -41,9 +41,9 @@ public sealed class StageTests : IDisposable
     {
         Add("a", 0, 0);
         Add("b", 500, 0);
-        Finger(1, TouchPhase.Down, 50, 50);
-        Finger(1, TouchPhase.Move, 550, 50);
-        Finger(1, TouchPhase.Up, 550, 50);
+        SendTouch(1, TouchPhase.Down, 50, 50);
+        SendTouch(1, TouchPhase.Move, 550, 50);
+        SendTouch(1, TouchPhase.Up, 550, 50);
         Assert.Empty(events);
     }
 
@@ -52,8 +52,8 @@ public sealed class StageTests : IDisposable
     {
         Add("below", 0, 0);
         Add("above", 0, 0).Enabled = false;
-        Finger(0, TouchPhase.Down, 50, 50);
-        Finger(0, TouchPhase.Up, 50, 50);
+        SendTouch(0, TouchPhase.Down, 50, 50);
+        SendTouch(0, TouchPhase.Up, 50, 50);
         Assert.Empty(events);
     }
 
@@ -62,8 +62,8 @@ public sealed class StageTests : IDisposable
     {
         Add("below", 0, 0);
         Add("round", 0, 0).IsRound = true;
-        Finger(0, TouchPhase.Down, 5, 5);
-        Finger(0, TouchPhase.Up, 5, 5);
+        SendTouch(0, TouchPhase.Down, 5, 5);
+        SendTouch(0, TouchPhase.Up, 5, 5);
         test.Stage.Tap("round");
         Assert.Equal(["below", "round"], events);
     }
@@ -72,10 +72,10 @@ public sealed class StageTests : IDisposable
     public void Touches_are_cancelled_when_the_window_loses_the_focus()
     {
         var button = Add("run", 0, 0);
-        Finger(1, TouchPhase.Down, 50, 50);
+        SendTouch(1, TouchPhase.Down, 50, 50);
         test.Stage.ReleaseAll();
         Assert.False(button.IsPressed);
-        Finger(1, TouchPhase.Up, 50, 50);
+        SendTouch(1, TouchPhase.Up, 50, 50);
         Assert.Equal(["run cancelled"], events);
     }
 
@@ -83,9 +83,9 @@ public sealed class StageTests : IDisposable
     public void Hiding_a_button_under_the_finger_cancels_the_click()
     {
         var button = Add("buy", 0, 0);
-        Finger(1, TouchPhase.Down, 50, 50);
+        SendTouch(1, TouchPhase.Down, 50, 50);
         test.Root.Visible = false;
-        Finger(1, TouchPhase.Up, 50, 50);
+        SendTouch(1, TouchPhase.Up, 50, 50);
         Assert.Equal(["buy cancelled"], events);
         Assert.False(button.IsPressed);
     }
@@ -103,8 +103,8 @@ public sealed class StageTests : IDisposable
         foreach (float x in (float[])[50, 550])
             foreach (float pause in (float[])[.15f, .5f, .5f])
             {
-                Finger(0, TouchPhase.Down, x, 50);
-                Finger(0, TouchPhase.Up, x, 50);
+                SendTouch(0, TouchPhase.Down, x, 50);
+                SendTouch(0, TouchPhase.Up, x, 50);
                 test.Run(pause);
             }
         Assert.Equal(["card", "pay", "3 left", "2 left"], events);
@@ -123,13 +123,13 @@ public sealed class StageTests : IDisposable
     [InlineData(1280, 720, 2 / 3f, 1820, 980)]
     [InlineData(2520, 1080, 1, 2420, 980)]
     [InlineData(1000, 1000, 1000 / 1920f, 1820, 1820)]
-    public void Widgets_keep_their_distance_to_the_corner_in_windows_of_any_size(int width, int height, float k,
+    public void Widgets_keep_their_distance_to_the_corner_in_windows_of_any_size(int width, int height, float scale,
         float x, float y)
     {
         var corner = test.Root.Add(new Widget { Anchor = Vector2.One, Pivot = Vector2.One, Size = new(100, 100) });
         test.Stage.Resize(width, height);
         test.Run(.01f);
-        Assert.Equal(k, test.Stage.PixelsPerUnit, 4);
+        Assert.Equal(scale, test.Stage.PixelsPerUnit, 4);
         Assert.Equal((x, y), (MathF.Round(corner.Bounds.X), MathF.Round(corner.Bounds.Y)));
     }
 

@@ -62,7 +62,7 @@ public sealed class PuppetTests : IDisposable
     [Fact]
     public void Puppet_parts_follow_their_parents_and_the_clip()
     {
-        var pose = files.Get("puppets/cat").Pose("attack");
+        var pose = files.Get("puppets/cat").GetPose("attack");
         var parts = pose.PlaceParts(2).ToArray();
         Assert.Equal(["shadow", "mark", "body", "head", "face_happy"], parts.Select(p => p.Part.Id));
         Assert.Equal(.75f, parts[3].Alpha);
@@ -78,11 +78,11 @@ public sealed class PuppetTests : IDisposable
     {
         var clipPlayer = new SpriteClipPlayer(files.Get("puppets/cat"));
         var frames = new List<int>();
-        int ended = 0;
+        int endCount = 0;
         clipPlayer.FrameChanged += frames.Add;
-        clipPlayer.Ended += () => ended++;
+        clipPlayer.Ended += () => endCount++;
         Assert.False(clipPlayer.Play("dance"));
-        Assert.True(clipPlayer.Play("attack", from: 1));
+        Assert.True(clipPlayer.Play("attack", firstFrame: 1));
         clipPlayer.Update(.1f);
         clipPlayer.Frozen = true;
         clipPlayer.Update(5);
@@ -90,10 +90,10 @@ public sealed class PuppetTests : IDisposable
         clipPlayer.Rate = 2;
         for (int i = 0; i < 5; i++) clipPlayer.Update(.05f);
         Assert.Equal([2, 3], frames);
-        Assert.Equal((1, true, "attack"), (ended, clipPlayer.IsEnded, clipPlayer.Sequence));
+        Assert.Equal((1, true, "attack"), (endCount, clipPlayer.IsEnded, clipPlayer.Sequence));
 
         clipPlayer.Rate = 1;
-        clipPlayer.Play("walk", from: 9);
+        clipPlayer.Play("walk", firstFrame: 9);
         clipPlayer.Update(.25f);
         Assert.Equal((1, false), ((int)clipPlayer.Frame, clipPlayer.IsEnded));
     }
@@ -110,11 +110,11 @@ public sealed class PuppetTests : IDisposable
             Path.Combine(folder.FullName, "heroes"));
         Assert.Equal((true, false), (art.Exists("fx/ball_1"), art.Exists("fx/ball_2")));
         Assert.True(new PuppetFiles(art).Get("fx/ball_1").Has("attack"));
-        Assert.Equal("#ff3c93ff", Middle(art.ReadParts("fx/ball").Parts[0]));
-        Assert.Equal("#ff00ff00", Middle(art.ReadParts("fx/ball_1").Parts[0]));
+        Assert.Equal("#ff3c93ff", GetMiddleColour(art.ReadParts("fx/ball").Parts[0]));
+        Assert.Equal("#ff00ff00", GetMiddleColour(art.ReadParts("fx/ball_1").Parts[0]));
     }
 
-    static string Middle(ArtworkPart part)
+    static string GetMiddleColour(ArtworkPart part)
     {
         using var bitmap = new SkiaSharp.SKBitmap(100, 100);
         using var canvas = new SkiaSharp.SKCanvas(bitmap);
@@ -130,9 +130,9 @@ public sealed class PuppetTests : IDisposable
         Assert.True(files.Get("puppets/cat_1").Has("attack"));
         for (int start = 0; start < 2; start++)                           // first parsed, then read from the cache
         {
-            var again = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"));
-            Assert.Equal("#ff3c93ff", Middle(again.ReadParts("puppets/cat").Parts[0]));
-            Assert.Equal("#ffff5a48", Middle(again.ReadParts("puppets/cat", forOpponents: true).Parts[0]));
+            var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"));
+            Assert.Equal("#ff3c93ff", GetMiddleColour(art.ReadParts("puppets/cat").Parts[0]));
+            Assert.Equal("#ffff5a48", GetMiddleColour(art.ReadParts("puppets/cat", forOpponents: true).Parts[0]));
         }
     }
 }

@@ -54,7 +54,7 @@ public sealed class SceneTests : IDisposable
     }
 
     [Fact]
-    public void Added_scenes_stay_until_another_one_is_loaded_alone()
+    public void Added_scenes_stay_until_a_loaded_scene_replaces_all_of_them()
     {
         var scenes = test.App.Scenes;
         scenes.Load(new LoggingScene(steps, "menu"));
@@ -92,7 +92,7 @@ public sealed class SceneTests : IDisposable
     {
         float value = -1;
         int done = 0;
-        test.App.Tweens.Run(this, .1f, t => value = t, Motion.Ease.OutBack, wait: .1f, then: () => done++);
+        test.App.Tweens.Run(this, .1f, t => value = t, Motion.Ease.OutBack, delay: .1f, onEnd: () => done++);
         test.Run(.09f);
         Assert.Equal(-1, value);
         test.Run(.3f);

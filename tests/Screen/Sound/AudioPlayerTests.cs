@@ -6,27 +6,27 @@ namespace Velmora.Screen.Tests.Sound;
 public sealed class AudioPlayerTests : IDisposable
 {
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory();
-    readonly AudioPlayer speaker;
+    readonly AudioPlayer audioPlayer;
 
     public AudioPlayerTests()
     {
-        speaker = new(folder.FullName, silent: true);
+        audioPlayer = new(folder.FullName, silent: true);
         foreach (var name in (string[])["a", "b"])
             File.WriteAllBytes(Path.Combine(folder.FullName, name + ".wav"), Silence(seconds: 1));
-        speaker.Prepare("a", "b");
-        speaker.Read("a").Wait();
-        speaker.Read("b").Wait();
+        audioPlayer.Prepare("a", "b");
+        audioPlayer.Read("a").Wait();
+        audioPlayer.Read("b").Wait();
     }
 
     public void Dispose()
     {
-        speaker.Dispose();
+        audioPlayer.Dispose();
         folder.Delete(true);
     }
 
     static byte[] Silence(int seconds) => Wave(seconds, static _ => 0);
 
-    static byte[] Wave(int seconds, Func<float, double> loud)
+    static byte[] Wave(int seconds, Func<float, double> volume)
     {
         var bytes = new byte[44 + 8000 * 2 * seconds];
         "RIFF"u8.CopyTo(bytes);
@@ -38,27 +38,27 @@ public sealed class AudioPlayerTests : IDisposable
         BinaryPrimitives.WriteInt16LittleEndian(bytes.AsSpan(34), 16);
         "data"u8.CopyTo(bytes.AsSpan(36));
         BinaryPrimitives.WriteInt32LittleEndian(bytes.AsSpan(40), bytes.Length - 44);
-        for (int at = 44; at < bytes.Length; at += 2)
-            BinaryPrimitives.WriteInt16LittleEndian(bytes.AsSpan(at),
-                (short)(loud((at - 44) / 16000f) * Math.Sin(at * .2) * short.MaxValue));
+        for (int offset = 44; offset < bytes.Length; offset += 2)
+            BinaryPrimitives.WriteInt16LittleEndian(bytes.AsSpan(offset),
+                (short)(volume((offset - 44) / 16000f) * Math.Sin(offset * .2) * short.MaxValue));
         return bytes;
     }
 
     [Fact]
     public void Sounds_play_for_their_whole_length_even_in_a_silent_game()
     {
-        var source = speaker.Play("a")!;
-        speaker.Update(.9f);
+        var source = audioPlayer.Play("a")!;
+        audioPlayer.Update(.9f);
         Assert.True(source.IsPlaying);
-        speaker.Update(.2f);
+        audioPlayer.Update(.2f);
         Assert.False(source.IsPlaying);
 
-        source = new(speaker) { Clip = "b", Loops = true };
+        source = new(audioPlayer) { Clip = "b", Loops = true };
         source.Play();
-        speaker.Update(5);
+        audioPlayer.Update(5);
         Assert.True(source.IsPlaying);
         source.Fade(.5f);
-        speaker.Update(.6f);
+        audioPlayer.Update(.6f);
         Assert.False(source.IsPlaying);
     }
 
@@ -68,15 +68,15 @@ public sealed class AudioPlayerTests : IDisposable
         var played = new List<bool>();
         for (int i = 0; i < 5; i++)
         {
-            played.Add(speaker.Play("a") != null);
-            speaker.Update(.06f);
+            played.Add(audioPlayer.Play("a") != null);
+            audioPlayer.Update(.06f);
         }
         Assert.Equal([true, true, true, false, false], played);
-        var first = speaker.Play("b")!;
-        Assert.Null(speaker.Play("b"));                                     // in the same frame
-        speaker.Update(.02f);
-        Assert.Null(speaker.Play("b"));
-        var other = new AudioSource(speaker) { Clip = "b" };                // not even from another source
+        var first = audioPlayer.Play("b")!;
+        Assert.Null(audioPlayer.Play("b"));                                     // in the same frame
+        audioPlayer.Update(.02f);
+        Assert.Null(audioPlayer.Play("b"));
+        var other = new AudioSource(audioPlayer) { Clip = "b" };                // not even from another source
         other.Play();
         Assert.True(first.IsPlaying && !other.IsPlaying);
     }
@@ -85,20 +85,20 @@ public sealed class AudioPlayerTests : IDisposable
     [InlineData(0, .8f, 1)]                                                 // a few sounds aren't lowered
     [InlineData(1, .8f, 1)]
     [InlineData(6, .3f, .4f)]
-    public async Task Many_sounds_are_lowered_while_somebody_speaks(int sounds, float min, float max)
+    public async Task Many_sounds_are_lowered_while_the_announcer_speaks(int sounds, float min, float max)
     {
         var announcer = folder.CreateSubdirectory("announcer");
         File.WriteAllBytes(Path.Combine(announcer.FullName, "a.wav"), Silence(seconds: 1));
-        await speaker.Read("announcer/a");
-        for (int i = 0; i < sounds; i++, speaker.Update(.05f))
-            new AudioSource(speaker) { Clip = "b", Loops = true }.Play();
-        Assert.Equal(1, speaker.Mix.ShareOf(SoundKind.Screen));
-        speaker.Play("announcer/a");
-        speaker.Update(.1f);
-        Assert.InRange(speaker.Mix.ShareOf(SoundKind.Screen), min, max);
-        speaker.Update(1);
-        speaker.Update(.4f);
-        Assert.Equal(1, speaker.Mix.ShareOf(SoundKind.Screen));
+        await audioPlayer.Read("announcer/a");
+        for (int i = 0; i < sounds; i++, audioPlayer.Update(.05f))
+            new AudioSource(audioPlayer) { Clip = "b", Loops = true }.Play();
+        Assert.Equal(1, audioPlayer.Mix.GetVolume(SoundKind.Screen));
+        audioPlayer.Play("announcer/a");
+        audioPlayer.Update(.1f);
+        Assert.InRange(audioPlayer.Mix.GetVolume(SoundKind.Screen), min, max);
+        audioPlayer.Update(1);
+        audioPlayer.Update(.4f);
+        Assert.Equal(1, audioPlayer.Mix.GetVolume(SoundKind.Screen));
     }
 
     [Fact]
@@ -109,17 +109,17 @@ public sealed class AudioPlayerTests : IDisposable
             """{ "Crowd": 0.8, "BesideOwn": 0.5 }""");
         using var mixed = new AudioPlayer(folder.FullName, silent: true);
         await mixed.Prepare("a", "b");
-        var heard = new Dictionary<SoundKind, float>();
-        mixed.Listener = sound => heard[sound.Source.Kind] = sound.Volume;
+        var volumes = new Dictionary<SoundKind, float>();
+        mixed.Listener = sound => volumes[sound.Source.Kind] = sound.Volume;
         for (int i = 0; i < 4; i++, mixed.Update(.1f))
             new AudioSource(mixed) { Clip = "a", Loops = true, Kind = SoundKind.Around }.Play();
         mixed.Update(.1f);
-        Assert.Equal(.4f, heard[SoundKind.Around], .01f);
+        Assert.Equal(.4f, volumes[SoundKind.Around], .01f);
         mixed.Play("b", kind: SoundKind.Own);
         mixed.Update(.2f);
-        Assert.Equal((1, .2f), (heard[SoundKind.Own], MathF.Round(heard[SoundKind.Around], 2)));
+        Assert.Equal((1, .2f), (volumes[SoundKind.Own], MathF.Round(volumes[SoundKind.Around], 2)));
         for (int i = 0; i < 40; i++) mixed.Update(.1f);
-        Assert.Equal(.4f, heard[SoundKind.Around], .01f);
+        Assert.Equal(.4f, volumes[SoundKind.Around], .01f);
     }
 
     [Fact]
@@ -128,26 +128,26 @@ public sealed class AudioPlayerTests : IDisposable
         File.WriteAllBytes(Path.Combine(folder.FullName, "song.wav"),
             Wave(seconds: 9, static at => at < 2 ? .01 : at < 6 ? .2 : .8));
         AudioDevice? device = null;
-        using var late = new AudioPlayer(folder.FullName, find: () => device);
-        var song = new AudioSource(late) { Clip = "song", Kind = SoundKind.Music };
+        using var player = new AudioPlayer(folder.FullName, openDevice: () => device);
+        var song = new AudioSource(player) { Clip = "song", Kind = SoundKind.Music };
         song.Play();
-        await late.Read("song");
-        late.Update(0);
-        late.Update(1);
+        await player.Read("song");
+        player.Update(0);
+        player.Update(1);
         device = AudioDevice.InMemory(8000);
-        Assert.InRange(Heard(), .1, .3);
-        late.Update(3);
+        Assert.InRange(GetPeakVolume(), .1, .3);
+        player.Update(3);
         device.Dispose();                                                   // as if headphones were unplugged
         device = AudioDevice.InMemory(8000);
-        Assert.InRange(Heard(), .4, .9);
+        Assert.InRange(GetPeakVolume(), .4, .9);
 
-        double Heard()
+        double GetPeakVolume()
         {
             var sound = new float[800];
-            late.Update(2);                                                 // time enough to search for a device
+            player.Update(2);                                                 // time enough to search for a device
             Wait.BlockUntil(() =>
             {
-                late.Update(0);
+                player.Update(0);
                 device.Render(sound);
                 return sound.Max() > 0;
             });
@@ -167,23 +167,23 @@ public sealed class AudioPlayerTests : IDisposable
         {
             using var output = AudioDevice.InMemory(8000);
             var sound = new float[8000];
-            output.Start(output.LoadSound(tone), new(new(speaker), 1, pan, 0));
+            output.Start(output.LoadSound(tone), new(new(audioPlayer), 1, pan, 0));
             output.Render(sound);
             return sound.Sum(static s => s * s);
         }
     }
 
     [Fact]
-    public void Sound_without_a_file_counts_as_missing() => Assert.False(speaker.Has("none"));
+    public void Sound_without_a_file_counts_as_missing() => Assert.False(audioPlayer.Has("none"));
 
     [Fact]
     public void Distant_sounds_are_quieter_and_come_from_their_side()
     {
-        speaker.ListenerPosition = new(10, 0);
-        Assert.Equal((1, 0), speaker.GetVolumeAndPan(new(10, 2)));
-        var (near, left) = speaker.GetVolumeAndPan(new(0, 0));
+        audioPlayer.ListenerPosition = new(10, 0);
+        Assert.Equal((1, 0), audioPlayer.GetVolumeAndPan(new(10, 2)));
+        var (near, left) = audioPlayer.GetVolumeAndPan(new(0, 0));
         Assert.InRange(near, .5f, .99f);
         Assert.True(left < 0);
-        Assert.Equal(0, speaker.GetVolumeAndPan(new(60, 0)).Volume);
+        Assert.Equal(0, audioPlayer.GetVolumeAndPan(new(60, 0)).Volume);
     }
 }

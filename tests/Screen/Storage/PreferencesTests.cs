@@ -6,18 +6,18 @@ public sealed class PreferencesTests : IDisposable
 {
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory();
 
-    string Name => Path.Combine(folder.FullName, "deep", "preferences.json");
+    string FilePath => Path.Combine(folder.FullName, "deep", "preferences.json");
     public void Dispose() => folder.Delete(true);
 
     [Fact]
     public void Preferences_survive_a_restart()
     {
-        var first = new Preferences(Name);
+        var first = new Preferences(FilePath);
         first.SetInt("mode", 2);
         first.SetFloat("volume", .3f);
         first.SetText("name", "喵\"小侠");
         first.Save();
-        foreach (var p in new[] { first, new Preferences(Name) })
+        foreach (var p in new[] { first, new Preferences(FilePath) })
         {
             Assert.Equal((2, 2f), (p.GetInt("mode"), p.GetFloat("mode")));
             Assert.Equal((.3f, "喵\"小侠"), (p.GetFloat("volume"), p.GetText("name")));
@@ -28,58 +28,58 @@ public sealed class PreferencesTests : IDisposable
     [Fact]
     public void Two_windows_save_preferences_without_overwriting_each_other()
     {
-        var first = new Preferences(Name);
+        var first = new Preferences(FilePath);
         first.SetText("name", "喵");
         first.SetInt("old", 1);
         first.Save();
-        var second = new Preferences(Name);
+        var second = new Preferences(FilePath);
         first.SetInt("volume", 3);
         second.SetInt("mode", 2);
         second.Delete("old");
         second.Save();
         first.Save();
-        var now = new Preferences(Name);
-        Assert.Equal((3, 2, "喵"), (now.GetInt("volume"), now.GetInt("mode"), now.GetText("name")));
-        Assert.False(now.Has("old"));
+        var reloaded = new Preferences(FilePath);
+        Assert.Equal((3, 2, "喵"), (reloaded.GetInt("volume"), reloaded.GetInt("mode"), reloaded.GetText("name")));
+        Assert.False(reloaded.Has("old"));
     }
 
     [Fact]
     public void Saving_preferences_is_delayed_while_another_program_uses_the_file()
     {
-        var preferences = new Preferences(Name);
+        var preferences = new Preferences(FilePath);
         preferences.SetInt("mode", 2);
         preferences.Save();
-        preferences = new(Name);
+        preferences = new(FilePath);
         preferences.SetInt("volume", 3);
-        using (File.Open(Name, FileMode.Open, FileAccess.ReadWrite, FileShare.None)) preferences.Save();
-        Assert.Equal(2, new Preferences(Name).GetInt("mode"));
+        using (File.Open(FilePath, FileMode.Open, FileAccess.ReadWrite, FileShare.None)) preferences.Save();
+        Assert.Equal(2, new Preferences(FilePath).GetInt("mode"));
         preferences.Save();
-        Assert.Equal(3, new Preferences(Name).GetInt("volume"));
+        Assert.Equal(3, new Preferences(FilePath).GetInt("volume"));
     }
 
     [Fact]
     public void Failed_saving_of_preferences_is_repeated_the_next_time()
     {
-        var preferences = new Preferences(Name);
+        var preferences = new Preferences(FilePath);
         preferences.SetInt("mode", 2);
-        File.WriteAllText(Path.GetDirectoryName(Name)!, "");         // makes saving fail, as a full disk would
+        File.WriteAllText(Path.GetDirectoryName(FilePath)!, "");         // makes saving fail, as a full disk would
         preferences.Save();
-        File.Delete(Path.GetDirectoryName(Name)!);
+        File.Delete(Path.GetDirectoryName(FilePath)!);
         preferences.Save();
-        Assert.Equal(2, new Preferences(Name).GetInt("mode"));
+        Assert.Equal(2, new Preferences(FilePath).GetInt("mode"));
     }
 
     [Fact]
     public void Damaged_preferences_files_are_set_aside()
     {
-        Directory.CreateDirectory(Path.GetDirectoryName(Name)!);
+        Directory.CreateDirectory(Path.GetDirectoryName(FilePath)!);
         string[] damaged = ["{\"mode\":", "", "[1]", "null"];
         foreach (string text in damaged)
         {
-            File.WriteAllText(Name, text);
-            Assert.False(new Preferences(Name).Has("mode"));
+            File.WriteAllText(FilePath, text);
+            Assert.False(new Preferences(FilePath).Has("mode"));
         }
-        string[] files = Directory.GetFiles(Path.GetDirectoryName(Name)!);
+        string[] files = Directory.GetFiles(Path.GetDirectoryName(FilePath)!);
         Assert.Equal(damaged.Order(), files.Select(File.ReadAllText).Order());
     }
 

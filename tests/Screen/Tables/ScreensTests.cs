@@ -48,14 +48,14 @@ public sealed class ScreensTests : IDisposable
               { "use": "close", "id": "half", "at": [600, 600, 90, 90], "to": "lt", "scale": 0.5 } ] }
             """);
         var root = Open("a", width: 2520);
-        (float X, float Y, float Width) Of(string id) =>
+        (float X, float Y, float Width) GetBounds(string id) =>
             (root.Find(id).Bounds.X, root.Find(id).Bounds.Y, root.Find(id).Bounds.Width);
-        Assert.Equal((10, 20, 100), Of("left"));
-        Assert.Equal((2400, 960, 100), Of("right"));
-        Assert.Equal((1210, 0, 100), Of("middle"));
-        Assert.Equal((100, 500, 2320), Of("band"));
-        Assert.Equal((2400, 500, 20), Of("end"));
-        Assert.Equal((600, 600, 45), Of("half"));
+        Assert.Equal((10, 20, 100), GetBounds("left"));
+        Assert.Equal((2400, 960, 100), GetBounds("right"));
+        Assert.Equal((1210, 0, 100), GetBounds("middle"));
+        Assert.Equal((100, 500, 2320), GetBounds("band"));
+        Assert.Equal((2400, 500, 20), GetBounds("end"));
+        Assert.Equal((600, 600, 45), GetBounds("half"));
     }
 
     [Fact]
@@ -90,9 +90,9 @@ public sealed class ScreensTests : IDisposable
     [InlineData("""{ "widgets": [ { "use": "close", "at": [0, 0, 1, 1], "set": { "label": "x" } } ] }""", "label")]
     [InlineData("""{ "widgets": [ { "id": "lost" } ] }""", "lost")]
     [InlineData("""{ "widgets": [ """, "c.json")]
-    public void Error_in_a_screen_table_names_its_place(string table, string named)
+    public void Screen_table_error_names_the_wrong_entry_or_the_file(string table, string expected)
     {
         Write("c", table);
-        Assert.Contains(named, Assert.Throws<InvalidDataException>(() => Open("c")).Message);
+        Assert.Contains(expected, Assert.Throws<InvalidDataException>(() => Open("c")).Message);
     }
 }

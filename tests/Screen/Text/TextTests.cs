@@ -7,7 +7,7 @@ namespace Velmora.Screen.Tests.Text;
 
 public class TextTests
 {
-    static string Plain(List<Letter> letters) => string.Concat(letters.Select(l => char.ConvertFromUtf32(l.Rune)));
+    static string GetText(List<Letter> letters) => string.Concat(letters.Select(l => char.ConvertFromUtf32(l.Rune)));
 
     [Theory]
     [InlineData("<color=#FF0000>猫</color>：hi", "猫：hi", 1)]
@@ -17,11 +17,11 @@ public class TextTests
     [InlineData("<color=red><size=40>x</size></color>y", "xy", 1)]
     [InlineData("<color=red>A：</color>", "A：<size=90>x</size>", 2, "<size=90>x</size>")]
     public void Rich_text_parses_known_tags_and_shows_everything_else_as_written(string text, string shown,
-        int coloured, string words = "")
+        int coloured, string escapedText = "")
     {
         var letters = new List<Letter>();
-        RichText.Read(text + RichText.Escape(words), 20, letters);
-        Assert.Equal(shown, Plain(letters));
+        RichText.Read(text + RichText.Escape(escapedText), 20, letters);
+        Assert.Equal(shown, GetText(letters));
         Assert.Equal(coloured, letters.Count(l => l.Colour != null));
     }
 
@@ -30,7 +30,7 @@ public class TextTests
     {
         var letters = new List<Letter>();
         RichText.Read("\uD83Dx", 20, letters);
-        Assert.Equal("\uFFFDx", Plain(letters));
+        Assert.Equal("\uFFFDx", GetText(letters));
     }
 
     [Theory]
@@ -53,11 +53,11 @@ public class TextTests
     [InlineData("שלום", "םולש")]
     [InlineData("عام ٢٠٢٧", "ماع ٢٠٢٧")]
     [InlineData("猫 and dog", "猫 and dog")]
-    public void Hebrew_and_Arabic_words_run_from_right_to_left(string text, string seen)
+    public void Hebrew_and_Arabic_words_run_from_right_to_left(string text, string expected)
     {
         var block = new TextBlock();
         block.Set(text, new(40, Color.White), new(2000, 50));
-        Assert.Equal(seen, Plain([.. block.Letters.OrderBy(l => l.X)]));
+        Assert.Equal(expected, GetText([.. block.Letters.OrderBy(l => l.X)]));
     }
 
     [Theory]
@@ -101,9 +101,9 @@ public class TextTests
         var block = new TextBlock();
         block.Set("hello world", new(40, Color.White), new(130, 200), shrinks: false);
         Assert.Equal(2, block.Lines);
-        float four = FontFace.Regular.Width('猫') * 40 * 4;
-        block.Set("猫猫猫猫，猫", new(40, Color.White), new(four + 2, 200), shrinks: false);
-        Assert.True(block.Size.X < four - 1, "the comma should take the character before it to the next line");
+        float widthOfFour = FontFace.Regular.Width('猫') * 40 * 4;
+        block.Set("猫猫猫猫，猫", new(40, Color.White), new(widthOfFour + 2, 200), shrinks: false);
+        Assert.True(block.Size.X < widthOfFour - 1, "the comma should take the character before it to the next line");
     }
 
     [Theory]
@@ -113,12 +113,12 @@ public class TextTests
     [InlineData("线团花园开门了。每天都有几只猫免费上场，带上朋友来试试", 11.5f, false, "线团花园开门了。|每天都有几只猫免费上场，|带上朋友来试试")]
     [InlineData("好，我们一起去花园玩", 8, false, "好，|我们一起去花园玩")]                     // with one more line, because there is room
     [InlineData("好，我们一起去花园里的秋千上玩", 8, false, "好，我们一起去花|园里的秋千上玩")]           // another line wouldn't help here
-    public void Chinese_lines_end_with_a_clause_if_there_is_room_for_that(string text, float wide, bool isEven,
+    public void Chinese_lines_end_with_a_clause_if_there_is_room_for_that(string text, float width, bool isEven,
         string lines)
     {
         var block = new TextBlock();
-        block.Set(text, new(40, Color.White), new(FontFace.Regular.Width('猫') * 40 * wide + 1, 300), shrinks: false,
-            isEven: isEven);
+        block.Set(text, new(40, Color.White), new(FontFace.Regular.Width('猫') * 40 * width + 1, 300), shrinks: false,
+            isBalanced: isEven);
         var shown = block.Letters.Select(static (letter, i) =>
             (i > 0 && letter.X == 0 ? "|" : "") + new Rune(letter.Rune));
         Assert.Equal(lines, string.Concat(shown));
@@ -127,13 +127,13 @@ public class TextTests
     [Fact]
     public void Link_shows_its_text_and_is_found_at_the_position_of_that_text()
     {
-        const string page = "https://example.com/garden/news?day=3";
+        const string url = "https://example.com/garden/news?day=3";
         var block = new TextBlock();
-        block.Set($"猫<link={page}>猫猫</link>猫", new(40, Color.White), new(400, 60));
-        float wide = FontFace.Regular.Width('猫') * 40, left = (400 - 4 * wide) / 2;
-        Assert.Equal([null, page, page, null], Enumerable.Range(0, 4)
-            .Select(i => block.LinkAt(new(left + (i + .5f) * wide, 30), 'c', top: false)));
-        Assert.Null(block.LinkAt(new(left + 1.5f * wide, 90), 'c', top: false));
+        block.Set($"猫<link={url}>猫猫</link>猫", new(40, Color.White), new(400, 60));
+        float characterWidth = FontFace.Regular.Width('猫') * 40, left = (400 - 4 * characterWidth) / 2;
+        Assert.Equal([null, url, url, null], Enumerable.Range(0, 4)
+            .Select(i => block.FindLink(new(left + (i + .5f) * characterWidth, 30), 'c', top: false)));
+        Assert.Null(block.FindLink(new(left + 1.5f * characterWidth, 90), 'c', top: false));
     }
 
     [Fact]

@@ -46,11 +46,11 @@ public sealed class ScriptPlayerTests : IDisposable
     [Fact]
     public void Script_waits_until_a_widget_is_visible()
     {
-        var late = test.Root.Add(TestApp.Button("late", 100, 100));
+        var delayedButton = test.Root.Add(TestApp.Button("late", 100, 100));
         double? tapped = null;
-        late.Visible = false;
-        late.Clicked += () => tapped = test.App.Time;
-        test.App.Scheduler.After(late, .5f, () => late.Visible = true);
+        delayedButton.Visible = false;
+        delayedButton.Clicked += () => tapped = test.App.Time;
+        test.App.Scheduler.After(delayedButton, .5f, () => delayedButton.Visible = true);
         Run("0 wait late\n+0.2 tap late", 1);
         Assert.Equal(.7, tapped!.Value, .05);
     }
@@ -60,6 +60,6 @@ public sealed class ScriptPlayerTests : IDisposable
     [InlineData("\n0 tap nowhere", "line 2")]
     [InlineData("0 dance", "line 1, dance")]
     [InlineData("0 wait nobody 0", "line 1, wait nobody 0: timed out")]
-    public void Script_error_names_its_line(string text, string place) =>
-        Assert.Contains(place, Assert.ThrowsAny<Exception>(() => Run(text, .1f)).Message);
+    public void Script_error_names_its_line(string text, string expected) =>
+        Assert.Contains(expected, Assert.ThrowsAny<Exception>(() => Run(text, .1f)).Message);
 }

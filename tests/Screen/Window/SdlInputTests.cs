@@ -15,6 +15,6 @@ public sealed class SdlInputTests
     [InlineData(30, '1', null)]
     [InlineData(51, 'ñ', null)]                    // not the place of a letter
     [InlineData(79, 1 << 30 | 79, null)]           // an arrow
-    public void Keys_on_any_keyboard_have_the_names_that_the_buttons_show(int place, int written, Key? name) =>
-        Assert.Equal(name, SdlInput.GetKeyByPosition(place, written));
+    public void Keys_whose_character_cant_be_their_name_are_named_by_position(int position, int written, Key? name) =>
+        Assert.Equal(name, SdlInput.GetKeyByPosition(position, written));
 }

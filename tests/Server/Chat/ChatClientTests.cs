@@ -23,11 +23,11 @@ public sealed class ChatClientTests
 
         await server.Stop();
         await server.Sql<int>("delete from record where class = '_Conversation' and id = @Id returning 1", garden);
-        const string next = """
+        const string nextNumberSql = """
             update record set revision = revision + 1 where class = '_Conversation' and id = @Id
             returning revision - 1
             """;
-        long number = (await server.Sql<long>(next, conversation)).Single();
+        long number = (await server.Sql<long>(nextNumberSql, conversation)).Single();
         await server.InsertRow(StoredMessage.Class, conversation.Id, new { from = tomUser.Id, text = "miau" },
             $"{conversation.Id}-{number:x16}");
         await server.Restart();
@@ -48,8 +48,9 @@ public sealed class ChatClientTests
         await tom.Befriend(mimi);
         var conversation = (await tom.Request(new WriteTo(mimiUser.Id, IsRoom: false, "miau"))).Conversation;
         var (teamMate, _) = await server.Enter();
-        var answered = (await teamMate.Request(new WriteTo(mimiUser.Id, IsRoom: false, "good match"))).Conversation;
-        await mimi.Request(new SendMessage(answered.Id, "it was"));
+        var repliedConversation =
+            (await teamMate.Request(new WriteTo(mimiUser.Id, IsRoom: false, "good match"))).Conversation;
+        await mimi.Request(new SendMessage(repliedConversation.Id, "it was"));
         await server.Sql<int>("update record set updated = 0 where class = '_Member' returning 1");          // long ago
         await server.InsertRow(Enumerable.Range(0, Strangers).SelectMany(i => new (string, string, object, string?)[]
         {
@@ -58,7 +59,7 @@ public sealed class ChatClientTests
                 $"talk{i}:{mimiUser.Id}")
         }));
         var conversations = await mimi.Request(new OpenChat());
-        Assert.Equal([new(conversation, 1, 0), new(answered, 2, 0)], conversations[..2]);
+        Assert.Equal([new(conversation, 1, 0), new(repliedConversation, 2, 0)], conversations[..2]);
         Assert.InRange(conversations.Length, 2, Strangers / 10);
     }
 

@@ -15,11 +15,11 @@ public sealed class SiloTests
         await using var storage = await TestServer.Start();
         await using var database = Database.Create(storage.Database);
         int tries = 0;
-        await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend =>
+        await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, services =>
         {
             tries++;
             if (tries % 2 == 1) throw new IOException("no connection");
-            lend.AddSingleton(new ConnectedPlayers(new()));
+            services.AddSingleton(new ConnectedPlayers(new()));
         });
         using var joined = new SemaphoreSlim(0);
         silo.Rejoined += () => joined.Release();
@@ -33,7 +33,7 @@ public sealed class SiloTests
     }
 
     /// <summary>Makes the first start fail after parts of the silo have started.</summary>
-    sealed class Halfway : ILifecycleParticipant<ISiloLifecycle>
+    sealed class FailingSiloPart : ILifecycleParticipant<ISiloLifecycle>
     {
         bool hasFailed;
 
@@ -41,12 +41,13 @@ public sealed class SiloTests
 
         public void Participate(ISiloLifecycle silo)
         {
-            silo.Subscribe(nameof(Halfway), ServiceLifecycleStage.RuntimeServices, static _ => Task.CompletedTask, _ =>
+            silo.Subscribe(nameof(FailingSiloPart), ServiceLifecycleStage.RuntimeServices,
+                static _ => Task.CompletedTask, _ =>
             {
                 Ended.TrySetResult();
                 return Task.CompletedTask;
             });
-            silo.Subscribe(nameof(Halfway), ServiceLifecycleStage.AfterRuntimeGrainServices, _ =>
+            silo.Subscribe(nameof(FailingSiloPart), ServiceLifecycleStage.AfterRuntimeGrainServices, _ =>
             {
                 if (hasFailed) return Task.CompletedTask;
                 hasFailed = true;
@@ -60,29 +61,29 @@ public sealed class SiloTests
     {
         await using var storage = await TestServer.Start();
         await using var database = Database.Create(storage.Database);
-        var halfway = new Halfway();
+        var failingPart = new FailingSiloPart();
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance,
-            lend => lend.AddSingleton(new ConnectedPlayers(new()))
-                .AddSingleton<ILifecycleParticipant<ISiloLifecycle>>(halfway));
+            services => services.AddSingleton(new ConnectedPlayers(new()))
+                .AddSingleton<ILifecycleParticipant<ISiloLifecycle>>(failingPart));
         await Assert.ThrowsAsync<CloudException>(() => silo.GetAddress().AsTask());
-        await Wait.For(halfway.Ended.Task);
+        await Wait.For(failingPart.Ended.Task);
         await Wait.For(silo.Join());
     }
 
     /// <summary>
     /// Declares the server dead before it can call itself for the first time, as may happen on busy machines.
     /// </summary>
-    sealed class GivenUp : IIncomingGrainCallFilter
+    sealed class DeadServerFilter : IIncomingGrainCallFilter
     {
-        SiloAddress? first;
+        SiloAddress? firstAddress;
 
         public IFatalErrorHandler? Silo { get; set; }
 
         public Task Invoke(IIncomingGrainCallContext call)
         {
-            if (call.Grain is not ServerMessenger post) return call.Invoke();
-            var here = post.GrainContext.Address.SiloAddress;
-            if (here != (first ??= here)) return call.Invoke();
+            if (call.Grain is not ServerMessenger messenger) return call.Invoke();
+            var address = messenger.GrainContext.Address.SiloAddress;
+            if (address != (firstAddress ??= address)) return call.Invoke();
             Silo!.OnFatalException(this, "", null);
             throw new SiloUnavailableException("the server was declared dead");
         }
@@ -93,9 +94,10 @@ public sealed class SiloTests
     {
         await using var storage = await TestServer.Start();
         await using var database = Database.Create(storage.Database);
-        var filter = new GivenUp();
+        var filter = new DeadServerFilter();
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance,
-            lend => lend.AddSingleton(new ConnectedPlayers(new())).AddSingleton<IIncomingGrainCallFilter>(filter));
+            services => services.AddSingleton(new ConnectedPlayers(new()))
+                .AddSingleton<IIncomingGrainCallFilter>(filter));
         filter.Silo = silo;
         await Wait.For(silo.Join());
     }
@@ -107,21 +109,21 @@ public sealed class SiloTests
         await using var one = await TestServer.Start();
         await using var other = await TestServer.Start();
         Uri? cutOff = null;
-        Uri? last = null;
+        Uri? lastAddress = null;
         Connection player = null!;
         player = new(one.Address, other.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
             Interceptor = async (_, send) =>
             {
-                last = await player.GetAddress();
-                cutOff ??= last;
+                lastAddress = await player.GetAddress();
+                cutOff ??= lastAddress;
                 var response = await send();
-                return last == cutOff ? response with { Code = CloudError.TryOtherServer } : response;
+                return lastAddress == cutOff ? response with { Code = CloudError.TryOtherServer } : response;
             }
         };
         Assert.NotEmpty(await player.Request(new AskRegions()));
-        Assert.NotEqual(cutOff, last);
+        Assert.NotEqual(cutOff, lastAddress);
         await player.DisposeAsync();
     }
 
@@ -129,14 +131,14 @@ public sealed class SiloTests
     public async Task Restarted_server_replaces_a_predecessor_whose_clock_was_ahead()
     {
         await using var machines = await ServerProcesses.Start();
-        var late = machines.All[1];
-        late.Dispose();
+        var restartedServer = machines.All[1];
+        restartedServer.Dispose();
         await using var database = Database.Create(machines.Database);
         await database.RunTransaction(work => work.Execute("""
             update record set revision = revision + 1, data = regexp_replace(data::text, @number, '\1@9', 'g')::jsonb
             where class = '_Silos'
-            """, new { number = $"(:{late.Address.Port + 1})@1" }));
-        await Wait.For(late.Start());
+            """, new { number = $"(:{restartedServer.Address.Port + 1})@1" }));
+        await Wait.For(restartedServer.Start());
     }
 
     /// <summary>

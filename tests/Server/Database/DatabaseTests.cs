@@ -22,8 +22,8 @@ public sealed class DatabaseTests
             await first.BackUp();
             // The files contain private messages, so other users of the machine mustn't read them.
             if (!OperatingSystem.IsWindows())
-                foreach (string one in Directory.GetFiles(folder))
-                    Assert.Equal(UnixFileMode.UserRead | UnixFileMode.UserWrite, File.GetUnixFileMode(one));
+                foreach (string path in Directory.GetFiles(folder))
+                    Assert.Equal(UnixFileMode.UserRead | UnixFileMode.UserWrite, File.GetUnixFileMode(path));
         }
         foreach (bool hasCopy in (bool[])[true, false])
         {
@@ -134,24 +134,24 @@ public sealed class DatabaseTests
         await using var database = Server.Database.Create(server.Database);
         await database.Read(c => c.ExecuteAsync("create table note (number int primary key)"));
         var quotas = new QuotaTracker(TimeProvider.System);
-        var begun = new TaskCompletionSource();
-        var end = new TaskCompletionSource();
+        var hasStarted = new TaskCompletionSource();
+        var mayEnd = new TaskCompletionSource();
         var changes = Enumerable.Range(0, 60).Select(async i =>
         {
-            if (i > 0) await begun.Task;
+            if (i > 0) await hasStarted.Task;
             var caller = new CallerContext(quotas, $"player{i % 7}", "home");
             if (i % 2 > 0) caller.Charge(Limits.WriteMilliseconds, TimeSpan.FromSeconds(1));
             caller.MakeCurrent();
             await database.RunTransaction(async work =>
             {
-                begun.TrySetResult();
-                if (i == 0) await end.Task;
+                hasStarted.TrySetResult();
+                if (i == 0) await mayEnd.Task;
                 return await work.Execute("insert into note values (@i)", new { i });
             });
         }).ToArray();
-        await begun.Task;
+        await hasStarted.Task;
         await Task.Delay(100);                          // clock: only to make it slow, and it may take longer
-        end.SetResult();
+        mayEnd.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.Equal(Enumerable.Range(0, changes.Length),
             await server.Sql<int>("select number from note order by number"));
@@ -162,16 +162,16 @@ public sealed class DatabaseTests
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        var hers = new Watched();
+        var observedClock = new ObservedClock();
         var order = new ConcurrentQueue<string>();
-        var end = new TaskCompletionSource();
+        var mayEnd = new TaskCompletionSource();
         var changes = Enumerable.Repeat("busy", 50).Select(accountId => Change(accountId, TimeProvider.System))
             .ToList();
         await Wait.Until(() => !order.IsEmpty);
-        changes.Add(Change("mimi", hers));
-        await Wait.For(hers.Looked.Task);
+        changes.Add(Change("mimi", observedClock));
+        await Wait.For(observedClock.FirstRead.Task);
         await Task.Delay(1000);                      // clock: mimi is about to queue, on a thread that others may delay
-        end.SetResult();
+        mayEnd.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.InRange(order.ToList().IndexOf("mimi"), 1, 5);
 
@@ -181,20 +181,20 @@ public sealed class DatabaseTests
             return database.RunTransaction(async _ =>
             {
                 order.Enqueue(accountId);
-                await end.Task;
+                await mayEnd.Task;
                 return true;
             });
         });
     }
 
     /// <summary>Reports when the caller's quota is read for the first time.</summary>
-    sealed class Watched : TimeProvider
+    sealed class ObservedClock : TimeProvider
     {
-        public readonly TaskCompletionSource Looked = new(TaskCreationOptions.RunContinuationsAsynchronously);
+        public readonly TaskCompletionSource FirstRead = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
         public override long GetTimestamp()
         {
-            Looked.TrySetResult();
+            FirstRead.TrySetResult();
             return base.GetTimestamp();
         }
     }
@@ -228,21 +228,21 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         var scheduler = new ConcurrentExclusiveSchedulerPair().ExclusiveScheduler;
-        var end = new ManualResetEventSlim();
+        var mayEnd = new ManualResetEventSlim();
         Task<T> RunOnScheduler<T>(Func<T> work) =>
             Task.Factory.StartNew(work, CancellationToken.None, TaskCreationOptions.LongRunning, scheduler);
-        var begun = new TaskCompletionSource();
+        var hasStarted = new TaskCompletionSource();
         var change = RunOnScheduler(() => database.RunTransaction(async work =>
         {
-            _ = RunOnScheduler(() => end.Wait(-1));
-            begun.SetResult();
+            _ = RunOnScheduler(() => mayEnd.Wait(-1));
+            hasStarted.SetResult();
             await Task.Yield();
             return await work.Execute("delete from answer");
         }));
-        await begun.Task;
+        await hasStarted.Task;
         int deleted = await Wait.For(database.RunTransaction(static work => work.Execute("delete from answer")));
         Assert.Equal(0, deleted);
-        end.Set();
+        mayEnd.Set();
         await await change;
     }
 
@@ -252,21 +252,22 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         var quotas = new QuotaTracker(TimeProvider.System);
-        var begun = new ConcurrentQueue<string>();
-        var end = new SemaphoreSlim(0);
-        var greedy = Enumerable.Range(0, 20).Select(_ => Query("greedy", TimeSpan.FromHours(1))).ToArray();
+        var startedQueries = new ConcurrentQueue<string>();
+        var mayEnd = new SemaphoreSlim(0);
+        var greedyQueries = Enumerable.Range(0, 20).Select(_ => Query("greedy", TimeSpan.FromHours(1))).ToArray();
         await WaitForStarted(Server.Database.MaxOverQuotaQueries);
-        var modest = Query("modest", TimeSpan.Zero);
+        var modestQuery = Query("modest", TimeSpan.Zero);
         await WaitForStarted(Server.Database.MaxOverQuotaQueries + 1);
-        var late = Query("late", TimeSpan.FromSeconds(10));
-        end.Release(2);                                 // for the first two queries
+        var lateQuery = Query("late", TimeSpan.FromSeconds(10));
+        mayEnd.Release(2);                                 // for the first two queries
         await WaitForStarted(Server.Database.MaxOverQuotaQueries + 3);
         // One query of each caller has begun, however much they have used.
-        Assert.Equal(["greedy", "late", "modest"], begun.Skip(Server.Database.MaxOverQuotaQueries).Take(3).Order());
-        end.Release(greedy.Length + 1);
-        await Task.WhenAll([.. greedy, modest, late]);
+        Assert.Equal(["greedy", "late", "modest"], startedQueries.Skip(Server.Database.MaxOverQuotaQueries).Take(3)
+            .Order());
+        mayEnd.Release(greedyQueries.Length + 1);
+        await Task.WhenAll([.. greedyQueries, modestQuery, lateQuery]);
 
-        Task WaitForStarted(int count) => Wait.Until(() => begun.Count >= count);
+        Task WaitForStarted(int count) => Wait.Until(() => startedQueries.Count >= count);
 
         async Task Query(string accountId, TimeSpan had)
         {
@@ -275,8 +276,8 @@ public sealed class DatabaseTests
             caller.MakeCurrent();
             await database.Read(async _ =>
             {
-                begun.Enqueue(accountId);
-                await end.WaitAsync();
+                startedQueries.Enqueue(accountId);
+                await mayEnd.WaitAsync();
                 return true;
             });
         }

@@ -12,7 +12,7 @@ public sealed class ManyPlayersTests
     [Fact]
     public async Task Queries_stay_fast_with_a_hundred_thousand_players()
     {
-        await using var server = await TestServer.Start(limitSpeed: 1000);
+        await using var server = await TestServer.Start(rateLimitFactor: 1000);
         await using var database = Server.Database.Create(server.Database);
         var (mimi, _) = await server.Enter();
         await mimi.Request(new LoadPlayer());
@@ -24,22 +24,22 @@ public sealed class ManyPlayersTests
         // PostgreSQL only analyzes the table by itself after a minute.
         if (database.IsShared) await database.Read(static c => c.ExecuteAsync("analyze record"));
 
-        var slow = new List<string>();
-        string someone = $"player{Players / 2}";
+        var slowRequests = new List<string>();
+        string playerId = $"player{Players / 2}";
         string[] friends = [.. Enumerable.Range(1, 200).Select(static i => $"player{i * 100}")];
         await MeasureRequest(new ListLeaderboard(0, 200));
-        await MeasureRequest(new FindOnLeaderboard(someone));
+        await MeasureRequest(new FindOnLeaderboard(playerId));
         await MeasureRequest(new ListGroupLeaderboard(friends));
-        await MeasureRequest(new FindPlayers(Id: someone));
+        await MeasureRequest(new FindPlayers(Id: playerId));
         await MeasureRequest(new FindPlayers(ShortId: "77"));
         await MeasureRequest(new FindPlayers(Name: "CAT77"));
         await MeasureRequest(new ListTopRanks(100));
         await MeasureRequest(new GetPlayersRows(PlayerRank.Class, friends[..GetPlayersRows.MaxPlayers]));
-        await MeasureRequest(new ListMatches(someone));
-        await MeasureRequest(new CountMatches(someone));
+        await MeasureRequest(new ListMatches(playerId));
+        await MeasureRequest(new CountMatches(playerId));
         await MeasureRequest(new ListFriends(0, 100));
         await MeasureRequest(new OpenChat());
-        Assert.True(slow.Count == 0, string.Join('\n', slow));
+        Assert.True(slowRequests.Count == 0, string.Join('\n', slowRequests));
 
         Task<int> InsertRows(string kind, string fields) => database.RunTransaction(work => work.Execute($"""
             with recursive crowd(n) as (select 1 union all select n + 1 from crowd where n < {Players})
@@ -61,7 +61,7 @@ public sealed class ManyPlayersTests
                 if (request < fastestRequest) fastestRequest = request;
             }
             if (fastestRequest > fastestScan / 2)
-                slow.Add($"{question} takes {fastestRequest.TotalMilliseconds:0.0} ms, "
+                slowRequests.Add($"{question} takes {fastestRequest.TotalMilliseconds:0.0} ms, "
                     + $"and reading all players {fastestScan.TotalMilliseconds:0.0}");
         }
 

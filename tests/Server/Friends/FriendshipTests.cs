@@ -69,15 +69,15 @@ public sealed class FriendshipTests
     {
         await using var server = await TestServer.Start();
         var (mimi, mimiUser) = await server.Enter();
-        string last = "";
+        string activePlayerId = "";
         for (int i = 0; i < 5; i++)
         {
             var (other, user) = await server.Enter();
             await other.Request(new AskFriendship(mimiUser.Id));
-            last = user.Id;
+            activePlayerId = user.Id;
         }
-        await server.InsertSeat("garden", last);
-        Assert.Equal(last, (await mimi.Request(new ListFriendRequests(0, 1))).Single().From.Id);
+        await server.InsertSeat("garden", activePlayerId);
+        Assert.Equal(activePlayerId, (await mimi.Request(new ListFriendRequests(0, 1))).Single().From.Id);
 
         // Accounts that only send requests don't displace the request of an active player.
         var crowd = Enumerable.Range(1, 1000).Select(static i => $"crowd{i}").ToArray();
@@ -90,7 +90,7 @@ public sealed class FriendshipTests
             var (stranger, _) = await server.Enter();
             await stranger.Request(new AskFriendship(mimiUser.Id));
         }
-        Assert.Equal(last, (await mimi.Request(new ListFriendRequests(0, 1))).Single().From.Id);
+        Assert.Equal(activePlayerId, (await mimi.Request(new ListFriendRequests(0, 1))).Single().From.Id);
         int[] requests = await server.Sql<int>("select count(*) from record where class = '_FriendRequest'");
         Assert.InRange(requests.Single(), 1000, 1010);
     }
@@ -115,11 +115,11 @@ public sealed class FriendshipTests
             isSent = await connection.Request(new AskFriendship(mimiUser.Id));
             Assert.True(isSent);
         }
-        var asking = await mimi.Request(new ListFriendRequests(0, 9));
+        var requests = await mimi.Request(new ListFriendRequests(0, 9));
         Assert.Equal([opponentUser.Id, friendOfFriendUser.Id, strangerUser.Id],
-            asking.Select(static request => request.From.Id));
+            requests.Select(static request => request.From.Id));
 
-        await mimi.Request(new AnswerFriendRequest(asking[2].Id, FriendAnswer.Decline));
+        await mimi.Request(new AnswerFriendRequest(requests[2].Id, FriendAnswer.Decline));
         isSent = await stranger.Request(new AskFriendship(mimiUser.Id));
         Assert.False(isSent);
         clock.Passed += TimeSpan.FromDays(8);
@@ -179,8 +179,8 @@ public sealed class FriendshipTests
         {
             var (tom, tomUser) = await server.Enter();
             await tom.Request(new AskFriendship(mimiUser.Id));
-            if (answer is { } given)
-                await desk.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id), given));
+            if (answer is { } friendAnswer)
+                await desk.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id), friendAnswer));
             else await desk.Request(new BlockPlayer(tomUser.Id, true));
             await Wait.Until(() => received.Count == 2, () => string.Join(' ', received));
             Assert.Equal([(FriendEvent.RequestReceived, tomUser.Id), (lastEvent, tomUser.Id)], received);

@@ -10,18 +10,18 @@ public sealed class PresenceTests
     {
         await using var database = Server.Database.Create(Path.Combine(Path.GetTempPath(), "nothing.db"));
         var players = new ConnectedPlayers(new());
-        var gone = new List<string>();
-        players.LastConnectionClosed += gone.Add;
+        var disconnectedPlayers = new List<string>();
+        players.LastConnectionClosed += disconnectedPlayers.Add;
         var mimi = new User("mimi", "Mimi", "", "", "", false);
         ClientConnection CreateConnection(string connection) => new(connection, "", "", static () => { });
-        var broken = CreateConnection("1");
-        var next = CreateConnection("2");
-        players.OnDisconnected(broken);
-        players.Attach(broken, mimi, "");            // comes late, because the database was slow
+        var brokenConnection = CreateConnection("1");
+        var nextConnection = CreateConnection("2");
+        players.OnDisconnected(brokenConnection);
+        players.Attach(brokenConnection, mimi, "");            // comes late, because the database was slow
         Assert.False(players.IsConnected("mimi"));
-        players.Attach(next, mimi, "");
-        players.OnDisconnected(next);
-        Assert.Equal(["mimi"], gone);
+        players.Attach(nextConnection, mimi, "");
+        players.OnDisconnected(nextConnection);
+        Assert.Equal(["mimi"], disconnectedPlayers);
     }
 
     /// <summary>
@@ -34,24 +34,25 @@ public sealed class PresenceTests
         await using var database = Server.Database.Create(server.Database);
         var players = new ConnectedPlayers(new());
         var quotas = new QuotaTracker(TimeProvider.System);
-        var end = new TaskCompletionSource();
-        await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend => lend.AddSingleton(players));
+        var mayEnd = new TaskCompletionSource();
+        await using var silo = new Silo(database, 0, NullLoggerFactory.Instance,
+            services => services.AddSingleton(players));
         var presences = new Presences(database, silo, players, TimeProvider.System);
         await silo.Join();
-        int begun = 0;
-        var before = Enumerable.Range(0, PostgresDatabase.MaxOverQuotaChanges)
+        int startedTransactions = 0;
+        var longTransactions = Enumerable.Range(0, PostgresDatabase.MaxOverQuotaChanges)
             .Select(_ => RunAsCaller("greedy", debt: 100, RunLongTransaction)).ToArray();
-        await Wait.Until(() => Volatile.Read(ref begun) == before.Length);
-        var greedy = Enumerable.Range(0, 20).Select(i => UpdatePresence($"greedy{i}", debt: 100)).ToArray();
+        await Wait.Until(() => Volatile.Read(ref startedTransactions) == longTransactions.Length);
+        var greedyUpdates = Enumerable.Range(0, 20).Select(i => UpdatePresence($"greedy{i}", debt: 100)).ToArray();
         await Task.WhenAll(Enumerable.Range(0, 50).Select(i => UpdatePresence($"modest{i}", debt: 0)));
-        Assert.DoesNotContain(greedy, static one => one.IsCompleted);
-        end.SetResult();
-        await Task.WhenAll([.. before, .. greedy]);
+        Assert.DoesNotContain(greedyUpdates, static update => update.IsCompleted);
+        mayEnd.SetResult();
+        await Task.WhenAll([.. longTransactions, .. greedyUpdates]);
 
         Task RunLongTransaction() => database.RunTransaction(async _ =>
         {
-            Interlocked.Increment(ref begun);
-            await end.Task;
+            Interlocked.Increment(ref startedTransactions);
+            await mayEnd.Task;
             return true;
         });
 
@@ -124,13 +125,13 @@ public sealed class PresenceTests
         await mimi.Request(new SetPresence(Keys: new() { ["status"] = "plays" }));
         await Task.WhenAll(received);
 
-        var invited = WaitForKey(desk, "inviteable");
+        var invitation = WaitForKey(desk, "inviteable");
         await phone.Request(new SetPresence(false));
         await phone.SignOut();
         await Task.Delay(500);                  // clock: nothing tells when the server has noticed the disconnection
         await Wait.Until(IsThere);
         await mimi.Request(new SetPresence(Keys: new() { ["inviteable"] = $"room/{tom.Id}/0" }));
-        await invited;
+        await invitation;
         await desk.Request(new SetPresence(false));
         await desk.SignOut();
         await Wait.Until(async () => !await IsThere());
@@ -152,15 +153,15 @@ public sealed class PresenceTests
     public async Task Friend_stays_online_while_moving_between_servers()
     {
         await using var machines = await ServerProcesses.Start();
-        var here = machines.All[^1];
-        var there = machines.All[0];
-        await using var mimi = here.Connect();
-        await using var tom = here.Connect();
+        var nearServer = machines.All[^1];
+        var farServer = machines.All[0];
+        await using var mimi = nearServer.Connect();
+        await using var tom = nearServer.Connect();
         var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
         using var key = DeviceKey.Create();
-        var earlier = there.Connect();
-        var friend = await earlier.SignIn(key, isNew: true);
-        await earlier.Befriend(mimi);
+        var firstConnection = farServer.Connect();
+        var friend = await firstConnection.SignIn(key, isNew: true);
+        await firstConnection.Befriend(mimi);
         await mimi.Request(new SetPresence(true));
         var received = new List<FriendEvent>();
         mimi.Subscribe<FriendNotification>(notice =>
@@ -168,25 +169,25 @@ public sealed class PresenceTests
             if (notice.Event is FriendEvent.Online or FriendEvent.Offline) received.Add(notice.Event);
         });
 
-        await earlier.Request(new SetPresence(true));
+        await firstConnection.Request(new SetPresence(true));
         await Until(true);
         // The player continues over another connection, so the end of the old one changes nothing.
         await tom.SignIn(key);
         await tom.Request(new SetPresence(true));
-        await earlier.DisposeAsync();
+        await firstConnection.DisposeAsync();
         await Task.Delay(500);                  // clock: nothing tells when the server has noticed the disconnection
         Assert.Equal([FriendEvent.Online], received);
 
-        if (here == there) await tom.DisposeAsync();
+        if (nearServer == farServer) await tom.DisposeAsync();
         else
         {
-            await using var again = there.Connect();
-            await again.SignIn(key);
-            await again.Request(new SetPresence(true, new() { ["status"] = "there" }));
+            await using var lastConnection = farServer.Connect();
+            await lastConnection.SignIn(key);
+            await lastConnection.Request(new SetPresence(true, new() { ["status"] = "there" }));
             // Mimi's server knows it, too.
             await Wait.Until(async () => (await GetFriend()).RichPresence!.ContainsKey("status"));
             await tom.DisposeAsync();
-            there.Dispose();
+            farServer.Dispose();
         }
         await Until(false);
         Assert.Equal([FriendEvent.Online, FriendEvent.Offline], received);

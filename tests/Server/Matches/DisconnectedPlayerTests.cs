@@ -50,7 +50,7 @@ public sealed class DisconnectedPlayerTests
         Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(speed: Haste);
-        var heroes = content.Heroes.Where(static hero => hero.IsDrawn).ToArray();
+        var heroes = content.Heroes.Where(static hero => hero.CanBeRandom).ToArray();
         var piece = content.Assets.All<InheritInfoAsset>().First();
         var accounts = new Connection[playerCount];
         for (int i = 0; i < playerCount; i++)
@@ -68,13 +68,13 @@ public sealed class DisconnectedPlayerTests
                 inventory.inheritPageInfos = [new() { ids = [piece.PieceId] }];
             });
         }
-        var seats = await TestMatchRoom.Of(accounts, mode);
+        var seats = await TestMatchRoom.Create(accounts, mode);
         using var match = new TestedMatch(server, accounts, seats, heroes);
         await match.Play(isReadyAsked: MatchMode.Of(mode).Opponents == Opponents.Strangers);
 
         for (int i = 0; i < playerCount; i++)
         {
-            var outcome = (await match.Reward(i)).Result;
+            var outcome = (await match.RequestReward(i)).Result;
             if (!(outcome.Coin > 0))
                 Assert.Fail($"player {i} has got {outcome}: {await server.GetOnlyRow<MatchResult>()}");
         }
@@ -86,9 +86,9 @@ public sealed class DisconnectedPlayerTests
             Assert.Equal(("cat " + i, MatchMode.Of(mode).Opponents == Opponents.Bots ? 0 : i % 2),
                 (hero.Nickname, hero.Team));
             Heirlooms.SumAttributes([piece.PieceId], [new() { id = piece.PieceId, level = i + 1 }],
-                new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
+                new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var attributes);
             var record = match.Frame.GetPlayerData(i)!;
-            Assert.Equal(Heirlooms.ApplyTo(record, worn), record);
+            Assert.Equal(Heirlooms.ApplyTo(record, attributes), record);
             Assert.Contains(record.HeroIndex, record.UnLockHero!);
             // The first player was away during hero selection.
             if (i > 0) Assert.Equal(heroes[i].Index, record.HeroIndex);
@@ -101,8 +101,8 @@ public sealed class DisconnectedPlayerTests
     {
         readonly TestPlayer?[] players = new TestPlayer?[accounts.Length];
         readonly Task<TestPlayer>?[] entering = new Task<TestPlayer>?[accounts.Length];
-        readonly RuntimePlayer?[] began = new RuntimePlayer?[accounts.Length];
-        readonly int[] spoken = new int[accounts.Length];
+        readonly RuntimePlayer?[] initialRecords = new RuntimePlayer?[accounts.Length];
+        readonly int[] lastSendTicks = new int[accounts.Length];
         readonly TickInput tick = new();
         string match = "";
 
@@ -133,10 +133,10 @@ public sealed class DisconnectedPlayerTests
         void UpdatePlayer(int seat)
         {
             bool isAway = IsAway(seat, Frame);
-            if (isAway && seat % 2 == 1 && players[seat] is { } gone)
+            if (isAway && seat % 2 == 1 && players[seat] is { } lostPlayer)
             {
-                gone.Link.ReserveSeat();
-                gone.Dispose();
+                lostPlayer.Link.ReserveSeat();
+                lostPlayer.Dispose();
                 players[seat] = null;
                 entering[seat] = null;
             }
@@ -148,8 +148,8 @@ public sealed class DisconnectedPlayerTests
             }
             if (players[seat] is not { } player) return;
             player.Update();
-            if (Frame.Tick < spoken[seat] + Pause) return;
-            spoken[seat] = Frame.Tick;
+            if (Frame.Tick < lastSendTicks[seat] + Pause) return;
+            lastSendTicks[seat] = Frame.Tick;
             var status = Frame.Global.Status;
             var time = Frame.Global.GameTime;
             if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } ownRecord
@@ -168,9 +168,9 @@ public sealed class DisconnectedPlayerTests
             {
                 log.Read(log[Frame.Tick], tick);
                 Frame.Step(tick, verified: true);
-                for (int seat = 0; seat < began.Length && Frame.Global.Status == GamePlayStatus.Game; seat++)
+                for (int seat = 0; seat < initialRecords.Length && Frame.Global.Status == GamePlayStatus.Game; seat++)
                     // No player's record changes during play.
-                    Assert.Equal(began[seat] ??= Frame.GetPlayerData(seat), Frame.GetPlayerData(seat));
+                    Assert.Equal(initialRecords[seat] ??= Frame.GetPlayerData(seat), Frame.GetPlayerData(seat));
             }
         }
 
@@ -178,7 +178,7 @@ public sealed class DisconnectedPlayerTests
         /// Requests a player's reward, as the client does once the player is back. The other players stay connected and
         /// watch the end of the match.
         /// </summary>
-        public async Task<ActionResult<MatchOutcome>> Reward(int seat)
+        public async Task<ActionResult<MatchOutcome>> RequestReward(int seat)
         {
             var reward = ServerSimulationTests.End(accounts[seat], match);
             await Wait.Until(() =>

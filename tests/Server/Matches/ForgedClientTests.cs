@@ -13,7 +13,7 @@ public sealed class ForgedClientTests
 {
     static readonly Sim.Content content = GameContent.Content;
 
-    static HeroInfo Sold => content.Heroes.First(hero => hero.Price != null && hero.Skins.Length > 0);
+    static HeroInfo SoldHero => content.Heroes.First(hero => hero.Price != null && hero.Skins.Length > 0);
 
     [Fact]
     public Task Match_uses_the_account_data_whatever_a_client_claims() => Task.Run(() => MainLoop.Run(async () =>
@@ -23,41 +23,43 @@ public sealed class ForgedClientTests
         var piece = content.Assets.All<InheritInfoAsset>().First();
         await server.ChangeRow(user.Id, Account.Class, new()
         {
-            ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true }
+            ["userName"] = "mimi", ["unlockHero"] = new Fields { [SoldHero.HeroName] = true }
         });
         await server.ChangeRow<HeirloomInventory>(user.Id, inventory =>
         {
             inventory.infos = [new() { id = piece.PieceId, level = 2 }];
             inventory.inheritPageInfos = [new(), new() { ids = [piece.PieceId] }];
         });
-        var seat = (await TestMatchRoom.Of([liar], MatchModeType.AIMatching))[0];
+        var seat = (await TestMatchRoom.Create([liar], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(liar, seat, new MatchRules());
 
-        var honest = new RuntimePlayer
+        var expectedPlayer = new RuntimePlayer
         {
-            UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName,
-            HeroPrototype = Sold.Prototype, Lock = true
+            UserId = user.Id, Nickname = "mimi", HeroIndex = SoldHero.Index, HeroName = SoldHero.HeroName,
+            HeroPrototype = SoldHero.Prototype, Lock = true
         };
         Heirlooms.SumAttributes([piece.PieceId], [new() { id = piece.PieceId, level = 2 }],
-            new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
-        var nobody = honest with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false };
-        var choice = new PlayerChoice { HeroIndex = Sold.Index, Lock = true };
+            new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var attributes);
+        var withoutHero = expectedPlayer with { HeroIndex = -1, HeroName = null, HeroPrototype = default,
+            Lock = false };
+        var choice = new PlayerChoice { HeroIndex = SoldHero.Index, Lock = true };
         (PlayerChoice Said, RuntimePlayer Right)[] records =
         [
-            (choice with { Page = 1 }, Heirlooms.ApplyTo(honest, worn)),
-            (choice with { Page = 7 }, honest),                     // there are only two pages
-            (choice with { Page = -1 }, honest),
-            (choice with { Skin = 1 }, honest),                     // never bought
-            (choice with { Skin = int.MinValue }, honest),
-            (choice with { HeroIndex = 5000 }, nobody),
-            (choice with { HeroIndex = content.Heroes.Last(hero => hero.Price != null && hero != Sold).Index }, nobody),
+            (choice with { Page = 1 }, Heirlooms.ApplyTo(expectedPlayer, attributes)),
+            (choice with { Page = 7 }, expectedPlayer),                     // there are only two pages
+            (choice with { Page = -1 }, expectedPlayer),
+            (choice with { Skin = 1 }, expectedPlayer),                     // never bought
+            (choice with { Skin = int.MinValue }, expectedPlayer),
+            (choice with { HeroIndex = 5000 }, withoutHero),
+            (choice with { HeroIndex = content.Heroes.Last(hero => hero.Price != null && hero != SoldHero).Index },
+                withoutHero),
         ];
-        foreach (var (said, right) in records)
+        foreach (var (sentChoice, expectedRecord) in records)
         {
-            link.SendRecord(0, said);
-            var record = await Next(link);
-            Assert.Contains(Sold.Index, record.UnLockHero!);
-            Assert.Equal(right with { UnLockHero = null, AvatrUrl = "" }, record with { UnLockHero = null });
+            link.SendRecord(0, sentChoice);
+            var record = await ReceiveNextRecord(link);
+            Assert.Contains(SoldHero.Index, record.UnLockHero!);
+            Assert.Equal(expectedRecord with { UnLockHero = null, AvatrUrl = "" }, record with { UnLockHero = null });
         }
     }));
 
@@ -67,17 +69,17 @@ public sealed class ForgedClientTests
     {
         await using var server = await TestServer.Start();
         var (player, _) = await server.Enter();
-        await Free(Sold.HeroName);
-        var seat = (await TestMatchRoom.Of([player], MatchModeType.AIMatching))[0];
+        await Free(SoldHero.HeroName);
+        var seat = (await TestMatchRoom.Create([player], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(player, seat, new MatchRules());
         await Free("somebody else");
-        link.SendRecord(0, new PlayerChoice { HeroIndex = Sold.Index, Lock = true });
-        var record = await Next(link);
-        Assert.Equal((Sold.Index, true), (record.HeroIndex, record.Lock));
+        link.SendRecord(0, new PlayerChoice { HeroIndex = SoldHero.Index, Lock = true });
+        var record = await ReceiveNextRecord(link);
+        Assert.Equal((SoldHero.Index, true), (record.HeroIndex, record.Lock));
 
         Task Free(string hero)
         {
-            string prices = $$"""{"heroPrice":{"{{Sold.HeroName}}":10},"limitedHeroExemption":{"{{hero}}":1} }""";
+            string prices = $$"""{"heroPrice":{"{{SoldHero.HeroName}}":10},"limitedHeroExemption":{"{{hero}}":1} }""";
             return server.Sql<int>($"""
                 update record set updated = updated + 1, data = '{prices}' where class = 'HeroPriceList' returning 1
                 """);
@@ -92,7 +94,7 @@ public sealed class ForgedClientTests
         var (honest, user) = await server.Enter();
         var (liar, _) = await server.Enter();
         await honest.Request(new LoadPlayer());
-        var seats = await TestMatchRoom.Of([honest, liar], MatchModeType.Matching);
+        var seats = await TestMatchRoom.Create([honest, liar], MatchModeType.Matching);
         using var link = await NetworkLink.Enter(honest, seats[0], new MatchRules());
         var tick = new TickInput();
         await Wait.Until(async () =>
@@ -107,7 +109,7 @@ public sealed class ForgedClientTests
     }));
 
     /// <summary>Returns the next record of the player that reaches the match.</summary>
-    static async Task<RuntimePlayer> Next(NetworkLink link)
+    static async Task<RuntimePlayer> ReceiveNextRecord(NetworkLink link)
     {
         var tick = new TickInput();
         RuntimePlayer? record = null;

@@ -20,11 +20,11 @@ public sealed class MatchTests
     {
         const int Ahead = 30;               // ticks: half a second in which the test may hang
 
-        readonly TickInput closed = new();
+        readonly TickInput receivedTick = new();
         int tick;
 
         public NetworkLink Link => link;
-        public int Sent { get; private set; }
+        public int SentCommands { get; private set; }
 
         /// <summary>The player sends no new commands.</summary>
         public bool IsQuiet;
@@ -32,7 +32,7 @@ public sealed class MatchTests
         public void Update()
         {
             link.Update(Pause / 1000.0);
-            while (link.Receive(closed)) { }
+            while (link.Receive(receivedTick)) { }
             int slot = link.Ticket.Slot;
             if (slot >= 0)
             {
@@ -40,8 +40,8 @@ public sealed class MatchTests
                     link.SendInput(slot, tick, (UInt128)tick);
                 if (!IsQuiet && Random.Shared.Next(60) == 0)
                 {
-                    Sent++;
-                    link.SendCommand(slot, tick: 0, new ShopCommand { CommodityIndex = Sent });
+                    SentCommands++;
+                    link.SendCommand(slot, tick: 0, new ShopCommand { CommodityIndex = SentCommands });
                 }
             }
             link.Flush();
@@ -62,7 +62,7 @@ public sealed class MatchTests
     {
         var accounts = new List<Connection>();
         for (int i = 0; i < players; i++) accounts.Add((await server.Enter()).Connection);
-        return [.. accounts.Zip(await TestMatchRoom.Of(accounts, mode))];
+        return [.. accounts.Zip(await TestMatchRoom.Create(accounts, mode))];
     }
 
     static Task Play(IEnumerable<InputSender> players, Func<bool> until,
@@ -77,9 +77,9 @@ public sealed class MatchTests
     public Task All_players_have_the_same_ticks_after_a_match_has_moved() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await CreateMatch(server, Players + 1);
+        var members = await CreateMatch(server, Players + 1);
         var players = new List<InputSender>();
-        foreach (var (account, seat) in all)
+        foreach (var (account, seat) in members)
             players.Add(await Enter(account, seat with { IsSpectator = players.Count == Players }));
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
         Assert.All(players, p => Assert.Equal(players[0].Link.Config, p.Link.Config));
@@ -87,25 +87,25 @@ public sealed class MatchTests
         await Play(players, () => players.All(p => p.Link.Log.Count > 60) && players[0].Link.EarlyInputs.Count > 0);
         Assert.All(players[0].Link.EarlyInputs, static e => Assert.Equal((UInt128)e.Tick, e.Input));
 
-        byte[] before = players[0].Link.Log.Between(0, 60).ToArray();
+        byte[] firstTicks = players[0].Link.Log.Between(0, 60).ToArray();
         await server.Restart();
         await Play(players, () => players.All(p => p.Link.Log.Count > 180));
 
         // A player who restarts the client gets the same seat and catches up.
         players[1].Dispose();
-        players[1] = await Enter(all[1].Account, all[1].Seat);
+        players[1] = await Enter(members[1].Account, members[1].Seat);
         Assert.Equal(1, players[1].Link.Ticket.Slot);
-        int known = players[0].Link.Log.Count;
-        await Play(players, () => players.All(p => p.Link.Log.Count > known + 60));
+        int tickCount = players[0].Link.Log.Count;
+        await Play(players, () => players.All(p => p.Link.Log.Count > tickCount + 60));
 
         // Every command gets a tick in the end, once and in the right order.
         players[0].IsQuiet = true;
-        await Play(players, () => Commands(players[0].Link.Log, 0).Count >= players[0].Sent);
-        Assert.Equal(Enumerable.Range(1, players[0].Sent), Commands(players[0].Link.Log, 0));
+        await Play(players, () => ReadCommands(players[0].Link.Log, 0).Count >= players[0].SentCommands);
+        Assert.Equal(Enumerable.Range(1, players[0].SentCommands), ReadCommands(players[0].Link.Log, 0));
         int count = players.Min(p => p.Link.Log.Count);
         Assert.All(players,
             p => Assert.True(players[0].Link.Log.Between(0, count).SequenceEqual(p.Link.Log.Between(0, count))));
-        Assert.True(players[0].Link.Log.Between(0, 60).SequenceEqual(before));
+        Assert.True(players[0].Link.Log.Between(0, 60).SequenceEqual(firstTicks));
         foreach (var player in players) player.Dispose();
     }));
 
@@ -114,16 +114,18 @@ public sealed class MatchTests
         Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await CreateMatch(server, 2);
-        using var knows = await Enter(all[0].Account, all[0].Seat);
-        await Play([knows], () => Commands(knows.Link.Log, 0).Count > 2);
-        knows.IsQuiet = true;
-        await Play([knows], () => Commands(knows.Link.Log, 0).Count >= knows.Sent);
+        var members = await CreateMatch(server, 2);
+        using var informedPlayer = await Enter(members[0].Account, members[0].Seat);
+        await Play([informedPlayer], () => ReadCommands(informedPlayer.Link.Log, 0).Count > 2);
+        informedPlayer.IsQuiet = true;
+        await Play([informedPlayer],
+            () => ReadCommands(informedPlayer.Link.Log, 0).Count >= informedPlayer.SentCommands);
         await server.Restart();
-        using var knowsNothing = await Enter(all[1].Account, all[1].Seat);
-        await Play([knowsNothing], () => knowsNothing.Link.Log.Count > 10);
-        await Play([knows, knowsNothing], () => Commands(knowsNothing.Link.Log, 0).Count >= knows.Sent);
-        Assert.Equal(Enumerable.Range(1, knows.Sent), Commands(knowsNothing.Link.Log, 0));
+        using var newPlayer = await Enter(members[1].Account, members[1].Seat);
+        await Play([newPlayer], () => newPlayer.Link.Log.Count > 10);
+        await Play([informedPlayer, newPlayer],
+            () => ReadCommands(newPlayer.Link.Log, 0).Count >= informedPlayer.SentCommands);
+        Assert.Equal(Enumerable.Range(1, informedPlayer.SentCommands), ReadCommands(newPlayer.Link.Log, 0));
     }));
 
     [Fact]
@@ -136,45 +138,45 @@ public sealed class MatchTests
         {
             await Play([player], () =>
             {
-                commandCount = Commands(player.Link.Log, 0).Count;
+                commandCount = ReadCommands(player.Link.Log, 0).Count;
                 return commandCount > 2;
             });
-            int known = player.Link.Log.Count;
-            await Play([player], () => player.Link.Log.Count > known + 60);
+            int tickCount = player.Link.Log.Count;
+            await Play([player], () => player.Link.Log.Count > tickCount + 60);
             player.Link.ReserveSeat();                       // the client ends, but the player hasn't left the match
         }
         await server.Restart();
-        using var again = await Enter(account, seat);
-        again.IsQuiet = true;
-        await Play([again], () => Commands(again.Link.Log, 0).Count >= commandCount);
-        Assert.Equal(Enumerable.Range(1, commandCount), Commands(again.Link.Log, 0).Take(commandCount));
+        using var restartedPlayer = await Enter(account, seat);
+        restartedPlayer.IsQuiet = true;
+        await Play([restartedPlayer], () => ReadCommands(restartedPlayer.Link.Log, 0).Count >= commandCount);
+        Assert.Equal(Enumerable.Range(1, commandCount), ReadCommands(restartedPlayer.Link.Log, 0).Take(commandCount));
     }));
 
     [Fact]
     public Task Match_waits_only_once_for_a_player_who_claims_to_have_more_ticks() =>
         Task.Run(() => MainLoop.Run(async () =>
     {
-        const int Visits = 20, Lie = 900_000;
+        const int MaxConnections = 20, ClaimedTicks = 900_000;
         await using var server = await TestServer.Start();
-        var all = await CreateMatch(server, 2);
-        using var player = await Enter(all[0].Account, all[0].Seat);
-        using (var liar = await Enter(all[1].Account, all[1].Seat))
+        var members = await CreateMatch(server, 2);
+        using var player = await Enter(members[0].Account, members[0].Seat);
+        using (var liar = await Enter(members[1].Account, members[1].Seat))
         {
             await Play([player, liar], () => player.Link.Log.Count > 60);
             liar.Link.ReserveSeat();
         }
         await server.Restart();
-        int known = player.Link.Log.Count;
-        var visits = new List<RawRelayClient>();                                    // each replaces the one before
-        while (player.Link.Log.Count < known + 60)
+        int tickCount = player.Link.Log.Count;
+        var connections = new List<RawRelayClient>();                                    // each replaces the one before
+        while (player.Link.Log.Count < tickCount + 60)
         {
-            Assert.True(visits.Count < Visits, "the match waits each time that the player connects");
-            var ticket = await all[1].Account.Request(all[1].Seat with { KnownTicks = 1 });
-            visits.Add(new(ticket, ticksOnArrival: Lie));
+            Assert.True(connections.Count < MaxConnections, "the match waits each time that the player connects");
+            var ticket = await members[1].Account.Request(members[1].Seat with { KnownTicks = 1 });
+            connections.Add(new(ticket, ticksOnArrival: ClaimedTicks));
             var watch = Stopwatch.StartNew();                         // clock: the match measures its waiting time, too
-            await Play([player], () => visits[^1].IsConnected & watch.Elapsed.TotalSeconds > 1);
+            await Play([player], () => connections[^1].IsConnected & watch.Elapsed.TotalSeconds > 1);
         }
-        foreach (var visit in visits) visit.Dispose();
+        foreach (var connection in connections) connection.Dispose();
     }));
 
     [Fact]
@@ -184,18 +186,20 @@ public sealed class MatchTests
         string match = new('a', 24);
         var errors = new List<string>();
         using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System),
-            LogTests.Into(errors));
+            LogTests.CreateListLogger(errors));
         var relay = relays.GetByPort(relays.Port);
-        var large = new RuntimePlayer { AvatrUrl = new('x', 1000) };            // two of them don't fit into a packet
-        relay.AddMatch(new(match, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(errors))
+        var largePlayer = new RuntimePlayer { AvatrUrl = new('x',
+            1000) };            // two of them don't fit into a packet
+        relay.AddMatch(new(match, key, Players, startDelay: 0, isMoved: false, relay.Enqueue,
+            LogTests.CreateListLogger(errors))
         {
-            InitialPlayers = [large, large],
+            InitialPlayers = [largePlayer, largePlayer],
             ApplyChoices = static (_, _) => throw new InvalidOperationException(),
             GetPaidStake = static _ => Task.FromResult(0)
         });
         // The player is far away and hasn't confirmed any tick yet.
-        using var far = new RawRelayClient(WriteTicket(relay, new(match, match, 0, long.MaxValue), key));
-        await Play([], () => far.IsConnected && far.TickPacketCount > 10);
+        using var distantPlayer = new RawRelayClient(WriteTicket(relay, new(match, match, 0, long.MaxValue), key));
+        await Play([], () => distantPlayer.IsConnected && distantPlayer.TickPacketCount > 10);
         Assert.Empty(errors);
     }
 
@@ -206,28 +210,29 @@ public sealed class MatchTests
     public Task Match_ends_when_no_server_has_its_program_any_more() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var later = !server.Database.Contains('=') ? null : await VelmoraServer.Start(new()
+        var secondServer = !server.Database.Contains('=') ? null : await VelmoraServer.Start(new()
         {
             Database = server.Database, Port = TestServer.FreePort(), Host = "127.0.0.1",
             Matches = Directory.CreateTempSubdirectory("velmora").FullName
         });
-        var all = await CreateMatch(server, 2);
-        using var stays = await Enter(all[0].Account, all[0].Seat);
-        using var comesBack = await Enter(all[1].Account, all[1].Seat);
-        await Play([stays, comesBack], () => stays.Link.Log.Count > 30);
+        var members = await CreateMatch(server, 2);
+        using var firstPlayer = await Enter(members[0].Account, members[0].Seat);
+        using var secondPlayer = await Enter(members[1].Account, members[1].Seat);
+        await Play([firstPlayer, secondPlayer], () => firstPlayer.Link.Log.Count > 30);
         await server.Restart(program: "the next one");
-        if (later != null)
+        if (secondServer != null)
         {
-            int known = stays.Link.Log.Count;
-            await Play([stays, comesBack], () => Math.Min(stays.Link.Log.Count, comesBack.Link.Log.Count) > known + 30);
-            await later.DisposeAsync();
+            int tickCount = firstPlayer.Link.Log.Count;
+            await Play([firstPlayer, secondPlayer],
+                () => Math.Min(firstPlayer.Link.Log.Count, secondPlayer.Link.Log.Count) > tickCount + 30);
+            await secondServer.DisposeAsync();
         }
-        await Play([stays, comesBack],
-            () => stays.Link.DisconnectReason != null && comesBack.Link.DisconnectReason != null);
-        Assert.Equal(EnterMatch.OutdatedMatchMessage, stays.Link.DisconnectReason);
-        Assert.Equal(EnterMatch.OutdatedMatchMessage, comesBack.Link.DisconnectReason);
-        await all[0].Account.Request(new LoadPlayer());
-        var outcome = await all[0].Account.Request(new GetMatchOutcome(stays.Link.Ticket.Match));
+        await Play([firstPlayer, secondPlayer],
+            () => firstPlayer.Link.DisconnectReason != null && secondPlayer.Link.DisconnectReason != null);
+        Assert.Equal(EnterMatch.OutdatedMatchMessage, firstPlayer.Link.DisconnectReason);
+        Assert.Equal(EnterMatch.OutdatedMatchMessage, secondPlayer.Link.DisconnectReason);
+        await members[0].Account.Request(new LoadPlayer());
+        var outcome = await members[0].Account.Request(new GetMatchOutcome(firstPlayer.Link.Ticket.Match));
         Assert.Equal(new(), outcome.Result);
     }));
 
@@ -244,9 +249,9 @@ public sealed class MatchTests
         await account.Request(seat);
         Assert.Equal(match, await account.Request(new GetCurrentMatch()));
         await account.Request(new LeaveMatch(match));
-        var next = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom))[0];
+        var nextSeat = (await TestMatchRoom.Create([account], MatchModeType.CreateRoom))[0];
         // The player has left the first match, so the server doesn't ask whether to give up its seat.
-        var ticket = await account.Request(next with { AbandonedMatch = "" });
+        var ticket = await account.Request(nextSeat with { AbandonedMatch = "" });
         Assert.NotEqual(match, ticket.Match);
     }));
 
@@ -255,22 +260,22 @@ public sealed class MatchTests
         Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await CreateMatch(server, 2, MatchModeType.Qualifying);
+        var members = await CreateMatch(server, 2, MatchModeType.Qualifying);
         // The second player has a gold rank. It determines the level of the match, although a beginner has entered
         // first.
-        string gold = all[1].Account.SignedIn!.User.Id;
-        await server.ChangeRow(gold, (PlayerRank rank) => rank.level = 11);
-        await server.ChangeRow(gold, (MatchStatistics battles) => battles.matchData.totalField = 50);
+        string goldPlayerId = members[1].Account.SignedIn!.User.Id;
+        await server.ChangeRow(goldPlayerId, (PlayerRank rank) => rank.level = 11);
+        await server.ChangeRow(goldPlayerId, (MatchStatistics statistics) => statistics.matchData.totalField = 50);
         var (stranger, _) = await server.Enter();
-        var seat = all[0].Seat;
+        var seat = members[0].Seat;
         await stranger.AssertRefused(CloudError.NotFound, seat);
         var outdated = seat with { Guest = seat.Guest with { Rules = "of last year" } };
-        await all[0].Account.AssertRefused(CloudError.Outdated, outdated);
+        await members[0].Account.AssertRefused(CloudError.Outdated, outdated);
         var tickets = new List<MatchTicket>();
-        foreach (var (account, own) in all)
+        foreach (var (account, memberSeat) in members)
         {
-            var guest = own.Guest with { Rules = GameContent.Content.Fingerprint };
-            tickets.Add(await account.Request(own with { Language = "de", Guest = guest }));
+            var guest = memberSeat.Guest with { Rules = GameContent.Content.Fingerprint };
+            tickets.Add(await account.Request(memberSeat with { Language = "de", Guest = guest }));
         }
         await stranger.AssertRefused(CloudError.NotFound, seat);
         await stranger.AssertRefused(CloudError.NotFound, seat with { IsSpectator = true });
@@ -279,9 +284,9 @@ public sealed class MatchTests
         Assert.Equal((MatchModeType.Qualifying, 4, 50, "de"),
             (config.MatchModeType, config.MatchLevel, (int)config.TotalField, config.LanguagesCode));
         Assert.Equal((3, 6, 4), (config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount));
-        var practice = (await TestMatchRoom.Of([stranger], MatchModeType.Practice))[0];
+        var practice = (await TestMatchRoom.Create([stranger], MatchModeType.Practice))[0];
         await stranger.AssertRefused(CloudError.Forbidden, practice);
-        var bots = (await TestMatchRoom.Of([stranger], MatchModeType.AIMatching))[0];
+        var bots = (await TestMatchRoom.Create([stranger], MatchModeType.AIMatching))[0];
         var ranked = new UpdateRoom(bots.Guest, bots.Room,
             [new(long.MaxValue, new() { { RoomProperties.Mode, MatchModeType.Qualifying } })]);
         await stranger.AssertRefused(CloudError.Forbidden, ranked);
@@ -292,8 +297,8 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var (account, _) = await server.Enter();
-        string? room = key == null ? null : RoomProperties.NameForKey(key);
-        var seat = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom, room: room))[0];
+        string? room = key == null ? null : RoomProperties.GetNameForCode(key);
+        var seat = (await TestMatchRoom.Create([account], MatchModeType.CreateRoom, room: room))[0];
         for (int i = 0; i < 2 * Limits.NewMatches.PerAccount!.Value.Burst; i++)
         {
             var ticket = await account.Request(seat with { IsSpectator = true });
@@ -305,35 +310,36 @@ public sealed class MatchTests
     public Task Account_leaves_its_match_when_it_enters_another_one() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await CreateMatch(server, 2);
-        using var left = await Enter(all[0].Account, all[0].Seat);
-        using var stays = await Enter(all[1].Account, all[1].Seat);
-        await Play([left, stays], () => stays.Link.Log.Count > 30);
-        var next = (await TestMatchRoom.Of([all[0].Account], MatchModeType.AIMatching))[0];
-        using var plays = await Enter(all[0].Account, next);
-        await Play([left, stays, plays], () => left.Link.DisconnectReason != null && plays.Link.Log.Count > 10);
-        int known = stays.Link.Log.Count;
-        await Play([stays, plays], () => stays.Link.Log.Count > known + 30);
+        var members = await CreateMatch(server, 2);
+        using var firstMatchPlayer = await Enter(members[0].Account, members[0].Seat);
+        using var otherPlayer = await Enter(members[1].Account, members[1].Seat);
+        await Play([firstMatchPlayer, otherPlayer], () => otherPlayer.Link.Log.Count > 30);
+        var nextSeat = (await TestMatchRoom.Create([members[0].Account], MatchModeType.AIMatching))[0];
+        using var nextMatchPlayer = await Enter(members[0].Account, nextSeat);
+        await Play([firstMatchPlayer, otherPlayer, nextMatchPlayer],
+            () => firstMatchPlayer.Link.DisconnectReason != null && nextMatchPlayer.Link.Log.Count > 10);
+        int tickCount = otherPlayer.Link.Log.Count;
+        await Play([otherPlayer, nextMatchPlayer], () => otherPlayer.Link.Log.Count > tickCount + 30);
     }));
 
     [Fact]
     public Task Match_starts_although_a_player_left_before_it_began() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await CreateMatch(server, 2);
+        var members = await CreateMatch(server, 2);
         // The match would begin half a second later.
-        using (var first = await Enter(all[0].Account, all[0].Seat))
-            await Play([first], () => !first.Link.IsReconnecting);
-        using var next = await Enter(all[1].Account, all[1].Seat);
-        await Play([next], () => next.Link.Log.Count > 10);
+        using (var leavingPlayer = await Enter(members[0].Account, members[0].Seat))
+            await Play([leavingPlayer], () => !leavingPlayer.Link.IsReconnecting);
+        using var otherPlayer = await Enter(members[1].Account, members[1].Seat);
+        await Play([otherPlayer], () => otherPlayer.Link.Log.Count > 10);
     }));
 
     [Fact]
     public Task Invalid_packets_dont_disturb_a_match() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await CreateMatch(server, 2);
-        using var player = await Enter(all[0].Account, all[0].Seat);
+        var members = await CreateMatch(server, 2);
+        using var player = await Enter(members[0].Account, members[0].Seat);
         await Play([player], () => player.Link.Log.Count > 30);
 
         // Strangers without an account connect with random passes.
@@ -348,18 +354,18 @@ public sealed class MatchTests
         }
 
         // A player with a seat sends all kinds of invalid packets.
-        byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(2900)],
+        byte[][] invalidPackets = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(2900)],
             [2, 0, .. Noise(2900)]];
-        foreach (var words in nonsense)
+        foreach (var invalidPacket in invalidPackets)
         {
-            using var hostile = new RawRelayClient(await all[1].Account.Request(all[1].Seat));
-            bool isGone = false;
-            hostile.Listener.PeerDisconnectedEvent += (_, _) => isGone = true;
-            hostile.Welcome += peer => peer.Send(words, DeliveryMethod.ReliableOrdered);
+            using var hostileClient = new RawRelayClient(await members[1].Account.Request(members[1].Seat));
+            bool isDisconnected = false;
+            hostileClient.Listener.PeerDisconnectedEvent += (_, _) => isDisconnected = true;
+            hostileClient.Welcome += peer => peer.Send(invalidPacket, DeliveryMethod.ReliableOrdered);
             await Play([player], () =>
             {
-                hostile.Net.PollEvents();
-                return isGone;
+                hostileClient.Net.PollEvents();
+                return isDisconnected;
             });
         }
         await Play([player], () => CountRecentInputs(player) >= 20);                    // this player isn't affected
@@ -384,16 +390,17 @@ public sealed class MatchTests
     public Task Oversized_player_record_doesnt_end_the_match() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var all = await CreateMatch(server, 2);
-        string id = all[0].Account.SignedIn!.User.Id;
+        var members = await CreateMatch(server, 2);
+        string id = members[0].Account.SignedIn!.User.Id;
         await server.ChangeRow(id, (Account account) => account.userAvatar = new string('x', 20_000));
-        using var large = await Enter(all[0].Account, all[0].Seat);
-        using var other = await Enter(all[1].Account, all[1].Seat);
-        await Play([large, other], () => other.Link.Log.Count > 30);
-        large.Link.SendRecord(0, new PlayerChoice());
-        int known = other.Link.Log.Count;
+        using var largePlayer = await Enter(members[0].Account, members[0].Seat);
+        using var other = await Enter(members[1].Account, members[1].Seat);
+        await Play([largePlayer, other], () => other.Link.Log.Count > 30);
+        largePlayer.Link.SendRecord(0, new PlayerChoice());
+        int tickCount = other.Link.Log.Count;
         // The match continues, because the record is sent without the avatar.
-        await Play([large, other], () => Math.Min(large.Link.Log.Count, other.Link.Log.Count) > known + 120);
+        await Play([largePlayer, other],
+            () => Math.Min(largePlayer.Link.Log.Count, other.Link.Log.Count) > tickCount + 120);
     }));
 
     [Fact]
@@ -449,19 +456,20 @@ public sealed class MatchTests
         string match = new('a', 24);
         var errors = new List<string>();
         using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System),
-            LogTests.Into(errors));
-        var first = relays.GetByPort(relays.Port);
-        for (int i = 0; i < RelayPorts.MatchesPerPort; i++) Host(first, $"{i:x24}");
-        await Wait.Until(() => relays.Matches >= RelayPorts.MatchesPerPort);
-        var next = relays.GetByPort(relays.Port);
-        Assert.NotEqual(first.Port, next.Port);         // it runs on another core
-        Host(next, match);
-        var guests = Enumerable.Range(0, Players).Select(slot => Enter(next, match, slot, $"{slot:x24}")).ToArray();
+            LogTests.CreateListLogger(errors));
+        var firstRelay = relays.GetByPort(relays.Port);
+        for (int i = 0; i < RelayPorts.MatchesPerPort; i++) Host(firstRelay, $"{i:x24}");
+        await Wait.Until(() => relays.MatchCount >= RelayPorts.MatchesPerPort);
+        var secondRelay = relays.GetByPort(relays.Port);
+        Assert.NotEqual(firstRelay.Port, secondRelay.Port);         // it runs on another core
+        Host(secondRelay, match);
+        var guests = Enumerable.Range(0, Players).Select(slot => Enter(secondRelay, match, slot, $"{slot:x24}"))
+            .ToArray();
         await Play([], () => guests.All(g => g.IsConnected));
-        using var watching = Enter(first, $"{0:x24}", -1, match);
-        await Play([], () => watching.IsConnected);
-        using var watchingNext = Enter(next, match, -1, match);
-        await Play([], () => watchingNext.IsConnected && !watching.IsConnected);
+        using var firstSpectator = Enter(firstRelay, $"{0:x24}", -1, match);
+        await Play([], () => firstSpectator.IsConnected);
+        using var secondSpectator = Enter(secondRelay, match, -1, match);
+        await Play([], () => secondSpectator.IsConnected && !firstSpectator.IsConnected);
         relays.CloseMovedMatch(match, moves: 1);              // a late event about the move to this server
         Assert.Contains(match, await relays.GetRunning());
         relays.CloseMovedMatch(match, moves: 2);
@@ -474,7 +482,8 @@ public sealed class MatchTests
             new(WriteTicket(relay, new(match, player, slot, long.MaxValue), key));
 
         void Host(RelayPort relay, string id) =>
-            relay.AddMatch(new(id, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(errors))
+            relay.AddMatch(new(id, key, Players, startDelay: 0, isMoved: false, relay.Enqueue,
+                LogTests.CreateListLogger(errors))
             {
                 Moves = 1,
                 ApplyChoices = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]),
@@ -484,9 +493,9 @@ public sealed class MatchTests
 
     static MatchTicket WriteTicket(RelayPort relay, MatchPass pass, byte[] key)
     {
-        byte[] written = pass.Write(key);
-        return new(pass.Match, "127.0.0.1", relay.Port, written, pass.Slot, [],
-            MatchPass.DerivePacketKey(written, key));
+        byte[] passBytes = pass.Write(key);
+        return new(pass.Match, "127.0.0.1", relay.Port, passBytes, pass.Slot, [],
+            MatchPass.DerivePacketKey(passBytes, key));
     }
 
     /// <summary>A program that sends whatever it likes to a relay.</summary>
@@ -553,10 +562,10 @@ public sealed class MatchTests
             relay.Record(0, new RuntimePlayer());
             relay.Command(1, new ShopCommand());
             if (tick == 0) relay.Command(2, new ShopCommand());
-            relay.Close();
+            relay.CloseTick();
         }
-        Assert.InRange(Commands(relay.Log, 0).Count, 50, 80);
-        Assert.Equal([0], Commands(relay.Log, 2));
+        Assert.InRange(ReadCommands(relay.Log, 0).Count, 50, 80);
+        Assert.Equal([0], ReadCommands(relay.Log, 2));
         Assert.InRange(relay.Log.Between(0, 600).Length, 1, 20_000);
     }
 
@@ -567,23 +576,23 @@ public sealed class MatchTests
         for (int tick = 0; tick < 240; tick++)
         {
             if (tick % 12 == 0) relay.Record(0, new RuntimePlayer { HeroIndex = tick / 12 });
-            relay.Close();
+            relay.CloseTick();
         }
-        Assert.Equal(19, Sent(relay.Log, 0, static given => (given.Record as RuntimePlayer)?.HeroIndex)[^1]);
+        Assert.Equal(19, ReadValues(relay.Log, 0, static given => (given.Record as RuntimePlayer)?.HeroIndex)[^1]);
     }
 
-    static List<int> Commands(TickLog log, int slot) =>
-        Sent(log, slot, static given => (given.Command as ShopCommand)?.CommodityIndex);
+    static List<int> ReadCommands(TickLog log, int slot) =>
+        ReadValues(log, slot, static slotTick => (slotTick.Command as ShopCommand)?.CommodityIndex);
 
-    static List<int> Sent(TickLog log, int slot, Func<SlotTick, int?> read)
+    static List<int> ReadValues(TickLog log, int slot, Func<SlotTick, int?> read)
     {
-        var found = new List<int>();
+        var values = new List<int>();
         var tick = new TickInput();
         for (int i = 0; i < log.Count; i++)
         {
             log.Read(log[i], tick);
-            if (read(tick.Slots[slot]) is { } number) found.Add(number);
+            if (read(tick.Slots[slot]) is { } number) values.Add(number);
         }
-        return found;
+        return values;
     }
 }

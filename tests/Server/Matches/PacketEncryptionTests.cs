@@ -15,14 +15,14 @@ namespace Velmora.Server.Tests.Matches;
 /// </summary>
 public sealed class PacketEncryptionTests
 {
-    static readonly UInt128 pressed = new(0x1122334455667788, 0x99AABBCCDDEEFF00), forged = 7;
+    static readonly UInt128 pressedInput = new(0x1122334455667788, 0x99AABBCCDDEEFF00), forgedInput = 7;
 
     /// <summary>A player who keeps the same buttons pressed.</summary>
     sealed class Victim : IDisposable
     {
         const int Ahead = 30;               // ticks: half a second in which the test may hang
 
-        readonly TickInput closed = new();
+        readonly TickInput receivedTick = new();
         int tick;
 
         /// <summary>The player's network, and all packets that have passed it.</summary>
@@ -44,11 +44,11 @@ public sealed class PacketEncryptionTests
                 Interceptor = async (envelope, send) =>
                 {
                     var response = await send();
-                    return envelope.Name == nameof(EnterMatch) ? victim.Network.Lead(response) : response;
+                    return envelope.Name == nameof(EnterMatch) ? victim.Network.Redirect(response) : response;
                 }
             };
             await account.SignIn(DeviceKey.Create(), isNew: true);
-            var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
+            var seat = (await TestMatchRoom.Create([account], MatchModeType.AIMatching))[0];
             victim.Link = await NetworkLink.Enter(account, seat, new MatchRules());
             return victim;
         }
@@ -56,9 +56,10 @@ public sealed class PacketEncryptionTests
         public Task Play(Func<bool> until) => Wait.Until(() =>
         {
             Link.Update(.004);
-            while (Link.Receive(closed))
-                if (closed.Slots[0].Flags == 0) Inputs.Add(closed.Slots[0].Input);
-            for (tick = Math.Max(tick, Link.Next); tick < Link.Next + Ahead; tick++) Link.SendInput(0, tick, pressed);
+            while (Link.Receive(receivedTick))
+                if (receivedTick.Slots[0].Flags == 0) Inputs.Add(receivedTick.Slots[0].Input);
+            for (tick = Math.Max(tick, Link.Next); tick < Link.Next + Ahead; tick++)
+                Link.SendInput(0, tick, pressedInput);
             Link.Flush();
             return until();
         });
@@ -75,10 +76,10 @@ public sealed class PacketEncryptionTests
     {
         await using var server = await TestServer.Start();
         using var victim = await Victim.Enter(server);
-        await victim.Play(() => victim.Inputs.Contains(pressed));
+        await victim.Play(() => victim.Inputs.Contains(pressedInput));
         // The first tick contains the players.
         byte[] names = victim.Link.Log.Between(0, 1)[..32].ToArray();
-        byte[] input = BitConverter.GetBytes(pressed);
+        byte[] input = BitConverter.GetBytes(pressedInput);
         Assert.DoesNotContain(victim.Packets,
             packet => packet.AsSpan().IndexOf(names) >= 0 || packet.AsSpan().IndexOf(input) >= 0);
     }));
@@ -87,7 +88,7 @@ public sealed class PacketEncryptionTests
     /// Operating systems respond from the first address of a network card, whichever address the client has used.
     /// </summary>
     [Fact]
-    public Task Client_hears_a_server_that_answers_from_another_address() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Client_accepts_responses_from_another_address_of_the_server() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var account = new Connection(server.Address)
@@ -101,7 +102,7 @@ public sealed class PacketEncryptionTests
             }
         };
         await account.SignIn(DeviceKey.Create(), isNew: true);
-        var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
+        var seat = (await TestMatchRoom.Create([account], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(account, seat, new MatchRules());
         await Wait.Until(() =>
         {
@@ -117,11 +118,11 @@ public sealed class PacketEncryptionTests
     {
         await using var server = await TestServer.Start();
         using var victim = await Victim.Enter(server);
-        await victim.Play(() => victim.Link.Log.Count > 120 && victim.Inputs.Contains(pressed));
+        await victim.Play(() => victim.Link.Log.Count > 120 && victim.Inputs.Contains(pressedInput));
         MatchTicket? ticket = null;
-        int known = 0;
-        var earlier = victim.Packets.ToArray();
-        int next = 0;
+        int tickCount = 0;
+        var recordedPackets = victim.Packets.ToArray();
+        int nextIndex = 0;
         victim.Inputs.Clear();
         byte[] connection = attack == "connection" ? await RequestConnection(server) : [];
         await victim.Play(() =>
@@ -131,23 +132,23 @@ public sealed class PacketEncryptionTests
                 "disconnect" => [15, 1],                        // the network library's "I don't know you"
                 "input" => ForgeInputs(victim.Link.Next),
                 "connection" => connection,                     // with a pass of the attacker's own
-                _ => earlier[next++ % earlier.Length]
+                _ => recordedPackets[nextIndex++ % recordedPackets.Length]
             };
-            victim.Network.Forge(packet);
+            victim.Network.SendToRelay(packet);
             // The oldest replayed inputs are 120 ticks late. The player's own inputs are a little late on a busy
             // machine.
             Assert.InRange(victim.Link.Margin, -100, 60);
             // The player doesn't have to connect again for three seconds, unless a busy machine hangs.
-            if (ticket != victim.Link.Ticket) (ticket, known) = (victim.Link.Ticket, victim.Link.Log.Count);
-            return victim.Link.Log.Count > known + 180;
+            if (ticket != victim.Link.Ticket) (ticket, tickCount) = (victim.Link.Ticket, victim.Link.Log.Count);
+            return victim.Link.Log.Count > tickCount + 180;
         });
-        Assert.Equal([pressed], victim.Inputs);
+        Assert.Equal([pressedInput], victim.Inputs);
     }));
 
     static byte[] ForgeInputs(int firstTick)
     {
         var inputs = Enumerable.Range(firstTick, 10).SelectMany(static tick =>
-            BitConverter.GetBytes(tick).Concat(BitConverter.GetBytes(forged)));
+            BitConverter.GetBytes(tick).Concat(BitConverter.GetBytes(forgedInput)));
         return [0, (byte)ToRelay.Inputs, 0, 0, 0, 0, .. inputs];
     }
 
@@ -187,7 +188,7 @@ public sealed class PacketEncryptionTests
     static async Task<byte[]> RequestConnection(TestServer server)
     {
         var (attacker, _) = await server.Enter();
-        var seat = (await TestMatchRoom.Of([attacker], MatchModeType.AIMatching))[0];
+        var seat = (await TestMatchRoom.Create([attacker], MatchModeType.AIMatching))[0];
         var ticket = await attacker.Request(seat);
         using var trap = new UdpClient(new IPEndPoint(IPAddress.Loopback, 0));
         int port = ((IPEndPoint)trap.Client.LocalEndPoint!).Port;

@@ -14,12 +14,12 @@ public sealed class SavedTicksTests
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
         var errors = new List<string>();
-        SavedMatches Open() => new(folder.FullName, LogTests.Into(errors));
+        SavedMatches Open() => new(folder.FullName, LogTests.CreateListLogger(errors));
 
         var first = Open();
         var match = Play(new(rules, key), first.Get("m"), 150);
         Assert.True(await first.Get("m").IsFree());              // free for its own server, once everything is written
-        await using (var beside = Open()) Assert.False(await beside.Get("m").IsFree());
+        await using (var otherServer = Open()) Assert.False(await otherServer.Get("m").IsFree());
         await first.DisposeAsync();
         string file = folder.GetFiles().Single().FullName;
         Assert.Equal("m", Assert.Single(Open().Find()).Match);
@@ -28,18 +28,18 @@ public sealed class SavedTicksTests
         // The match continues, and the server is killed while it writes.
         await using (var second = Open())
         {
-            var was = (await second.Get("m").Read(rules, key))!;
-            Assert.True(match.Verify(was.Log.Count, was.Signature(was.Log.Count)));
-            Assert.Equal(150, was.LastInputTicks[0]);
-            Assert.Equal(0, was.LastInputTicks[1]);
-            Play(was, second.Get("m"), 60);
+            var earlierTicks = (await second.Get("m").Read(rules, key))!;
+            Assert.True(match.Verify(earlierTicks.Log.Count, earlierTicks.GetSignature(earlierTicks.Log.Count)));
+            Assert.Equal(150, earlierTicks.LastInputTicks[0]);
+            Assert.Equal(0, earlierTicks.LastInputTicks[1]);
+            Play(earlierTicks, second.Get("m"), 60);
         }
-        byte[] whole = File.ReadAllBytes(file);
+        byte[] fileBytes = File.ReadAllBytes(file);
         Assert.Equal(210, (await Read()).Log.Count);
-        File.WriteAllBytes(file, whole[..^1]);
+        File.WriteAllBytes(file, fileBytes[..^1]);
         Assert.Equal(150, (await Read()).Log.Count);
-        whole[^1] ^= 1;
-        File.WriteAllBytes(file, whole);
+        fileBytes[^1] ^= 1;
+        File.WriteAllBytes(file, fileBytes);
         Assert.Equal(150, (await Read()).Log.Count);
 
         await using (var last = Open())
@@ -66,8 +66,8 @@ public sealed class SavedTicksTests
         var relay = new Relay(rules, log: match.Log);
         for (int i = 0; i < ticks; i++)
         {
-            relay.Input(0, relay.Open, (UInt128)relay.Open);
-            relay.Close();
+            relay.Input(0, relay.OpenTick, (UInt128)relay.OpenTick);
+            relay.CloseTick();
             match.Sign();
             saved.Add(match);
         }

@@ -13,10 +13,11 @@ namespace Velmora.Server.Tests.Matches;
 [Trait("Long", "")]
 public sealed class ServerSimulationTests
 {
-    const int Haste = 20, Begun = 60 * 60;
+    const int Haste = 20, PlayStartTicks = 60 * 60;
 
     /// <summary>A player who chooses a hero and can send anything else.</summary>
-    internal sealed class TestPlayer(MatchClock time, Connection account, NetworkLink link, HeroInfo hero) : IDisposable
+    internal sealed class TestPlayer(MatchClock matchClock, Connection account, NetworkLink link,
+        HeroInfo hero) : IDisposable
     {
         /// <summary>
         /// Ticks: as far ahead as the relay accepts inputs, so that the player is active even if the test hangs for a
@@ -27,7 +28,7 @@ public sealed class ServerSimulationTests
         /// <summary>The player holds the attack button, so as not to be idle.</summary>
         static readonly UInt128 attack = Unsafe.BitCast<Input, UInt128>(new() { curPressedSkillId = 4 });
 
-        readonly TickInput closed = new();
+        readonly TickInput receivedTick = new();
         int tick;
         bool isOver;
 
@@ -59,10 +60,10 @@ public sealed class ServerSimulationTests
 
         public void Update()
         {
-            time.KeepRunning();
+            matchClock.KeepRunning();
             link.Update(.004);
-            while (link.Receive(closed))
-                if (link.Next > 2 && closed.Slots[link.Ticket.Slot].Record is RuntimePlayer record)
+            while (link.Receive(receivedTick))
+                if (link.Next > 2 && receivedTick.Slots[link.Ticket.Slot].Record is RuntimePlayer record)
                     ReceivedRecord = record;
             for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick += Step)
                 link.SendInput(link.Ticket.Slot, tick, attack);
@@ -74,7 +75,7 @@ public sealed class ServerSimulationTests
             if (isOver) return;
             isOver = true;
             link.Dispose();
-            time.RemovePlayer();
+            matchClock.RemovePlayer();
         }
     }
 
@@ -88,9 +89,10 @@ public sealed class ServerSimulationTests
     }, () => $"The match has {players[0].Link.Log.Count} ticks. {players[0].Link.DisconnectReason}", description);
 
     /// <summary>Starts a match without a time limit for players with 1000 tickets each.</summary>
-    /// <param name="late">How many of the players aren't ready.</param>
-    /// <param name="comes">False if the players who aren't ready don't even connect.</param>
-    static async Task<(TestServer, TestPlayer[])> Begin(MatchModeType mode, int count, int late = 0, bool comes = true)
+    /// <param name="unreadyCount">How many of the players aren't ready.</param>
+    /// <param name="unreadyPlayersConnect">False if the players who aren't ready don't even connect.</param>
+    static async Task<(TestServer, TestPlayer[])> Begin(MatchModeType mode, int count, int unreadyCount = 0,
+        bool unreadyPlayersConnect = true)
     {
         var server = await TestServer.Start(speed: Haste);
         var accounts = new List<Connection>();
@@ -101,15 +103,15 @@ public sealed class ServerSimulationTests
         }
         var content = GameContent.Content;
         var heroes = content.Heroes.Where(hero => hero.Price == null).ToArray();
-        var seats = await TestMatchRoom.Of(accounts, mode, rules: content.Fingerprint);
+        var seats = await TestMatchRoom.Create(accounts, mode, rules: content.Fingerprint);
         // All at once, because they have a second and a half to be ready.
-        int first = comes ? 0 : late;
+        int first = unreadyPlayersConnect ? 0 : unreadyCount;
         var players = await Task.WhenAll(Enumerable.Range(first, count - first).Select(i =>
             TestPlayer.Enter(server, accounts[i], seats[i], heroes[i % heroes.Length])));
         for (int i = 0; i < players.Length; i++)
         {
-            players[i].SendRecord(isReady: first + i >= late);
-            if (late == 0) players[i].SendRecord(isReady: false);             // locks the hero
+            players[i].SendRecord(isReady: first + i >= unreadyCount);
+            if (unreadyCount == 0) players[i].SendRecord(isReady: false);             // locks the hero
         }
         return (server, players);
     }
@@ -118,14 +120,14 @@ public sealed class ServerSimulationTests
 
     internal static async Task<ActionResult<MatchOutcome>> End(Connection account, string match)
     {
-        ActionResult<MatchOutcome>? done = null;
+        ActionResult<MatchOutcome>? outcome = null;
         await Wait.Until(async () =>
         {
-            try { done = await account.Request(new GetMatchOutcome(match)); }
+            try { outcome = await account.Request(new GetMatchOutcome(match)); }
             catch (CloudException exception) when (exception.Code == CloudError.TryLater) { }
-            return done != null;
+            return outcome != null;
         });
-        return done!;
+        return outcome!;
     }
 
     /// <summary>Nobody is ready, so the match is called off.</summary>
@@ -137,7 +139,7 @@ public sealed class ServerSimulationTests
         await using var server = await TestServer.Start(speed: 5 * Haste);
         var (account, _) = await server.Enter();
         var content = GameContent.Content;
-        var seat = (await TestMatchRoom.Of([account], MatchModeType.Matching, rules: content.Fingerprint))[0];
+        var seat = (await TestMatchRoom.Create([account], MatchModeType.Matching, rules: content.Fingerprint))[0];
         using var player = await TestPlayer.Enter(server, account, seat, content.Heroes[0]);
         await Play([player], () => player.Link.DisconnectReason != null);
         Assert.InRange(player.Link.Log.Count, 5 * Minute, 8 * Minute);
@@ -155,7 +157,7 @@ public sealed class ServerSimulationTests
         await using var _ = server;
         foreach (var player in players)
             await server.ChangeRow(player.Id, PlayerRank.Class, new() { ["level"] = 1, ["stars"] = 2 });
-        await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
+        await Play(players, () => players.All(p => p.Link.Log.Count > PlayStartTicks));
         using var data = new DataCopy(DataFolder.Find());
         // The game data are updated after the match has begun.
         data.Replace("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", "\"Health\": { \"Value\": 1");
@@ -164,11 +166,11 @@ public sealed class ServerSimulationTests
         {
             // They play until the server has stopped, however long that takes, because a minute of the match passes in
             // three seconds.
-            var away = new HashSet<TestPlayer>();
+            var disconnectedPlayers = new HashSet<TestPlayer>();
             await Play(players, () =>
             {
-                away.UnionWith(players.Where(static p => p.Link.IsReconnecting));
-                return away.Count == players.Length;
+                disconnectedPlayers.UnionWith(players.Where(static p => p.Link.IsReconnecting));
+                return disconnectedPlayers.Count == players.Length;
             });
             foreach (var player in players)
             {
@@ -179,7 +181,7 @@ public sealed class ServerSimulationTests
         await restart;
         if (comeBack)
         {
-            if (restarts) await Play(players, () => players.All(p => p.Link.Log.Count > 2 * Begun));
+            if (restarts) await Play(players, () => players.All(p => p.Link.Log.Count > 2 * PlayStartTicks));
             foreach (var player in players) player.Dispose();
         }
         foreach (var player in players)
@@ -216,27 +218,29 @@ public sealed class ServerSimulationTests
             (accounts[i], _) = await server.Enter();
             await accounts[i].Request(new LoadPlayer());
         }
-        var seats = await TestMatchRoom.Of(accounts, mode);
+        var seats = await TestMatchRoom.Create(accounts, mode);
         var heroes = GameContent.Content.Heroes.Where(hero => hero.Price == null).ToArray();
-        using var early = await TestPlayer.Enter(server, accounts[0], seats[0], heroes[0]);
-        early.SendRecord(isReady: false);
-        await Play([early], () => early.Link.Log.Count > minutes * Begun);
-        using var late = await TestPlayer.Enter(server, accounts[1], seats[1], heroes[1]);
-        late.SendRecord(isReady: false);
-        await Play([early, late], () => late.Link.Log.Count > minutes * Begun + Begun * 2 / 3);
-        early.Link.SendCommand(early.Link.Ticket.Slot, tick: 0,
+        using var earlyPlayer = await TestPlayer.Enter(server, accounts[0], seats[0], heroes[0]);
+        earlyPlayer.SendRecord(isReady: false);
+        await Play([earlyPlayer], () => earlyPlayer.Link.Log.Count > minutes * PlayStartTicks);
+        using var latePlayer = await TestPlayer.Enter(server, accounts[1], seats[1], heroes[1]);
+        latePlayer.SendRecord(isReady: false);
+        await Play([earlyPlayer, latePlayer],
+            () => latePlayer.Link.Log.Count > minutes * PlayStartTicks + PlayStartTicks * 2 / 3);
+        earlyPlayer.Link.SendCommand(earlyPlayer.Link.Ticket.Slot, tick: 0,
             new SurrenderCommand { IsSurrender = true, IsAgree = true });
-        var end = End(late);
-        await Play([early, late], () => end.IsCompleted);
-        var (outcome, rows) = await end;
+        var outcomeTask = End(latePlayer);
+        await Play([earlyPlayer, latePlayer], () => outcomeTask.IsCompleted);
+        var (outcome, rows) = await outcomeTask;
         Assert.Equal((isPaid, isPaid), (outcome.Coin > 0, outcome.Xp > 0));
         var statistics = new Row(rows.Single(static row => row.Class == MatchStatistics.Class)).As<MatchStatistics>();
         Assert.Equal(1, statistics.totalField);
-        Assert.True((await server.GetRows<MatchHistoryEntry>(late.Id)).Single().isWin);
+        Assert.True((await server.GetRows<MatchHistoryEntry>(latePlayer.Id)).Single().isWin);
         var result = await server.GetOnlyRow<MatchResult>();
-        var people = result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
+        var playerHeroes = result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
             .OrderBy(static hero => hero.Team);
-        Assert.Equal([(early.Id, 0), (late.Id, 1)], people.Select(static hero => (hero.UserId, hero.Team)));
+        Assert.Equal([(earlyPlayer.Id, 0), (latePlayer.Id, 1)],
+            playerHeroes.Select(static hero => (hero.UserId, hero.Team)));
     }));
 
     /// <summary>
@@ -255,30 +259,30 @@ public sealed class ServerSimulationTests
         var ticks = new TickLog(new MatchRules());
         for (int i = 0; !haveAllLeft && i < Seconds * RelayPackets.TicksPerSecond; i++) ticks.Add(new TickInput());
         var schedulers = new SimulationSchedulers(cores: 1);
-        var ended = new List<string>();
+        var finishedMatches = new List<string>();
         var start = new ManualResetEventSlim();
         _ = (haveAllLeft ? schedulers.Background : schedulers.Urgent).Run(["start"], start.Wait);
-        var all = new List<Task>();
-        for (int i = 0; i < Crowd; i++) all.Add(Simulate($"crowd{i % 2}"));
-        all.Add(Simulate("mimi"));
-        all.Add(Simulate("crowd0", "tom"));
+        var simulations = new List<Task>();
+        for (int i = 0; i < Crowd; i++) simulations.Add(Simulate($"crowd{i % 2}"));
+        simulations.Add(Simulate("mimi"));
+        simulations.Add(Simulate("crowd0", "tom"));
         start.Set();
-        await Wait.For(Task.WhenAll(all));
-        Assert.Equal(["mimi", "tom"], ended.Take(2).Order());
+        await Wait.For(Task.WhenAll(simulations));
+        Assert.Equal(["mimi", "tom"], finishedMatches.Take(2).Order());
 
         Task Simulate(params string[] addresses)
         {
             var end = new TaskCompletionSource();
             var simulation = new ServerSimulation(schedulers, addresses, () => content.NewMatch(config),
                 (_, _) => end.SetException(new InvalidOperationException("a team has won")), _ => End(),
-                end.SetException) { Words = new("") };
+                end.SetException) { ProfanityFilter = new("") };
             if (haveAllLeft) simulation.FinishWithBots(ticks);
             else simulation.AddTicks(ticks);
             return end.Task;
 
             void End()
             {
-                ended.Add(addresses[^1]);
+                finishedMatches.Add(addresses[^1]);
                 end.SetResult();
             }
         }
@@ -293,22 +297,22 @@ public sealed class ServerSimulationTests
         var content = GameContent.Content;
         var hero = content.Heroes[0];
         var piece = content.Assets.All<InheritInfoAsset>().First();
-        InheritInfo[] owned = [new() { id = piece.PieceId, level = 2 }];
+        InheritInfo[] heirlooms = [new() { id = piece.PieceId, level = 2 }];
         InheritPage[] pages = [new(), new() { ids = [piece.PieceId] }];
         await server.ChangeRow(user.Id, HeirloomInventory.Class,
-            new() { ["infos"] = owned, ["inheritPageInfos"] = pages });
-        Heirlooms.SumAttributes([piece.PieceId], owned,
-            new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
-        var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
+            new() { ["infos"] = heirlooms, ["inheritPageInfos"] = pages });
+        Heirlooms.SumAttributes([piece.PieceId], heirlooms,
+            new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var attributes);
+        var seat = (await TestMatchRoom.Create([account], MatchModeType.AIMatching))[0];
         using (var before = await TestPlayer.Enter(server, account, seat, hero))
         {
             before.Link.SendRecord(0, new PlayerChoice { HeroIndex = hero.Index, Page = 1, Lock = true });
-            await Play([before], () => before.Link.Log.Count > Begun);
+            await Play([before], () => before.Link.Log.Count > PlayStartTicks);
             before.Link.ReserveSeat();
         }
         using var after = await TestPlayer.Enter(server, account, seat, hero);
         after.Link.SendRecord(0, new PlayerChoice());
-        await Play([after], () => after.ReceivedRecord != null && after.Link.Log.Count > Begun * 5 / 4);
+        await Play([after], () => after.ReceivedRecord != null && after.Link.Log.Count > PlayStartTicks * 5 / 4);
 
         using var frame = content.NewMatch(after.Link.Config).FirstFrame();
         var tick = new TickInput();
@@ -317,9 +321,9 @@ public sealed class ServerSimulationTests
             after.Link.Log.Read(after.Link.Log[i], tick);
             frame.Step(tick, verified: true);
         }
-        var known = frame.GetPlayerData(0)!;
-        Assert.Equal((GamePlayStatus.Game, hero.Index), (frame.Global.Status, known.HeroIndex));
-        Assert.Equal(Heirlooms.ApplyTo(known, worn), known);
+        var record = frame.GetPlayerData(0)!;
+        Assert.Equal((GamePlayStatus.Game, hero.Index), (frame.Global.Status, record.HeroIndex));
+        Assert.Equal(Heirlooms.ApplyTo(record, attributes), record);
     }));
 
     [Fact]
@@ -329,7 +333,7 @@ public sealed class ServerSimulationTests
         var (account, _) = await server.Enter();
         await account.Request(new LoadPlayer());
         var hero = GameContent.Content.Heroes.First(static hero => hero.Price == null);
-        var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
+        var seat = (await TestMatchRoom.Create([account], MatchModeType.AIMatching))[0];
         using var player = await TestPlayer.Enter(server, account, seat, hero);
         int tickCount = 0;
         while (player.ReceivedRecord == null)
@@ -356,26 +360,27 @@ public sealed class ServerSimulationTests
     [InlineData("waits")]
     [InlineData("leaves")]
     [InlineData("never comes")]
-    public Task Player_who_wasnt_ready_for_a_match_is_suspended(string how) => Task.Run(() => MainLoop.Run(async () =>
+    public Task Player_who_wasnt_ready_for_a_match_is_suspended(string behavior) =>
+        Task.Run(() => MainLoop.Run(async () =>
     {
-        var (server, players) = await Begin(MatchModeType.Matching, 2, late: how == "says no" ? 2 : 1,
-            comes: how != "never comes");
+        var (server, players) = await Begin(MatchModeType.Matching, 2, unreadyCount: behavior == "says no" ? 2 : 1,
+            unreadyPlayersConnect: behavior != "never comes");
         await using var _ = server;
-        if (how == "says no")
+        if (behavior == "says no")
         {
             var link = players[0].Link;
             link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsRefuse = true });
         }
         await Play(players,
-            () => players.All(p => p.ReceivedRecord != null && (how == "leaves" || p.Link.Log.Count > 31 * 60)));
+            () => players.All(p => p.ReceivedRecord != null && (behavior == "leaves" || p.Link.Log.Count > 31 * 60)));
         foreach (var player in players) player.Dispose();
-        StoredRow[] suspended = [];
+        StoredRow[] suspensions = [];
         await Wait.Until(async () =>
         {
-            suspended = await server.Sql<StoredRow>(StoredRow.SelectFrom<Suspension>());
-            return suspended.Length > 0;
+            suspensions = await server.Sql<StoredRow>(StoredRow.SelectFrom<Suspension>());
+            return suspensions.Length > 0;
         });
-        var row = suspended.Single();
+        var row = suspensions.Single();
         Assert.NotEqual(players[^1].Id, row.Owner);
         var suspension = row.As<Suspension>();
         Assert.Equal(1, suspension.suspensionCount);
@@ -401,15 +406,15 @@ public sealed class ServerSimulationTests
         byte[] config = new RuntimeConfig().ToByteArray();
         await server.InsertRow("m", new("gone", "", 0, [], config, []));
         await server.InsertRow("n", new("gone", "", 0, [], config, [], IsDecided: true, IsLost: true));
-        var awaited = mimi.Request(new GetMatchOutcome("m"));
+        var pendingOutcome = mimi.Request(new GetMatchOutcome("m"));
         for (int i = 0; i < 2; i++)
         {
-            var lost = await mimi.Request(new GetMatchOutcome("n"));
-            Assert.Equal(new(), lost.Result);
+            var outcome = await mimi.Request(new GetMatchOutcome("n"));
+            Assert.Equal(new(), outcome.Result);
         }
-        Assert.False(awaited.IsCompleted);
+        Assert.False(pendingOutcome.IsCompleted);
         clock.Passed = TimeSpan.FromMinutes(1);
-        Assert.Equal(new(), (await awaited).Result);
+        Assert.Equal(new(), (await pendingOutcome).Result);
         Assert.Equal([false, false], await Finished());
 
         // Another server has continued the match and recorded its result.
@@ -428,23 +433,24 @@ public sealed class ServerSimulationTests
     [Fact]
     public async Task Player_who_leaves_every_match_loses_credit_after_the_first_ones()
     {
-        const int Learning = 6;
+        const int BeginnerMatches = 6;
         await using var server = await TestServer.Start();
-        var (staying, stays) = await server.Enter();
-        var (leaving, leaves) = await server.Enter();
-        foreach (var connection in (Connection[])[staying, leaving]) await connection.Request(new LoadPlayer());
-        string[] ids = [stays.Id, leaves.Id, "", "", "", ""];
-        for (int i = 0; i <= Learning; i++)
+        var (stayingPlayer, stayingUser) = await server.Enter();
+        var (leavingPlayer, leavingUser) = await server.Enter();
+        foreach (var connection in (Connection[])[stayingPlayer, leavingPlayer])
+            await connection.Request(new LoadPlayer());
+        string[] ids = [stayingUser.Id, leavingUser.Id, "", "", "", ""];
+        for (int i = 0; i <= BeginnerMatches; i++)
         {
             Assert.Equal(FairPlay.FullCredit, await Credit());
             HeroResult[] heroes = [.. ids.Select((id, n) => new HeroResult(new(n, 1), n / 3, "", id, 0, 0, 1,
-                new Score { HangUpTime = id == leaves.Id ? 500 : 0 }, 0, 0, [], IsRemote: true))];
+                new Score { HangUpTime = id == leavingUser.Id ? 500 : 0 }, 0, 0, [], IsRemote: true))];
             await server.End(new($"m{i}", MatchModeType.Matching, 600, 0, [15, 6], heroes,
-                [new(stays.Id, true, true, false, 0, 0), new(leaves.Id, true, false, false, 0, 0)]));
+                [new(stayingUser.Id, true, true, false, 0, 0), new(leavingUser.Id, true, false, false, 0, 0)]));
         }
         Assert.InRange(await Credit(), 1, FairPlay.FullCredit - 1);
 
-        async Task<int> Credit() => (await server.GetRows<Credit>(leaves.Id)).Single().creditScore;
+        async Task<int> Credit() => (await server.GetRows<Credit>(leavingUser.Id)).Single().creditScore;
     }
 
     /// <summary>The player's connection may have failed before the match, so that the others played alone.</summary>
@@ -499,12 +505,12 @@ public sealed class ServerSimulationTests
     {
         const int Choices = 150, Stake = 200;
         var (server, players) = await Begin(MatchModeType.LadderMatching, 1);
-        await using var running = server;
+        await using var runningServer = server;
         using var player = players[0];
         await player.Account.Request(new Raise(player.Link.Ticket.Match, Stake));
         for (int i = 0; i < Choices; i++) player.SendRecord(isReady: false);
         player.Link.SendCommand(player.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = Stake });
-        await Play(players, () => player.Link.Log.Count > Begun);
+        await Play(players, () => player.Link.Log.Count > PlayStartTicks);
         var tick = new TickInput();
         int choices = 0;
         int raised = 0;
@@ -525,11 +531,11 @@ public sealed class ServerSimulationTests
     public Task Forged_commands_dont_change_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>
     {
         var (server, players) = await Begin(MatchModeType.LadderMatching, 6);
-        await using var running = server;
+        await using var runningServer = server;
         var liar = players[0];
         var honest = players[1];
         int sentCount = 0;
-        IWire[] lies =
+        IWire[] forgedCommands =
         [
             new PracticeSettingCommand
             {
@@ -543,11 +549,12 @@ public sealed class ServerSimulationTests
         {
             if (liar.Link.Log.Count / 300 >= sentCount)
             {
-                liar.Link.SendCommand(liar.Link.Ticket.Slot, tick: 0, lies[sentCount % lies.Length]);
+                liar.Link.SendCommand(liar.Link.Ticket.Slot, tick: 0,
+                    forgedCommands[sentCount % forgedCommands.Length]);
                 honest.Link.SendCommand(honest.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = 200 });
                 sentCount++;
             }
-            return players.All(p => p.Link.Log.Count > 3 * Begun);
+            return players.All(p => p.Link.Log.Count > 3 * PlayStartTicks);
         });
         await Assert.ThrowsAsync<CloudException>(() => liar.Account.Request(new Raise(liar.Link.Ticket.Match, -500)));
         var (stranger, _) = await server.Enter();

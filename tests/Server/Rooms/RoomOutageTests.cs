@@ -11,13 +11,13 @@ public sealed class RoomOutageTests
     {
         await using var servers = await ServerProcesses.Start();
         await using var clients = new TestRoomClients();
-        var all = await clients.ConnectMany(Rooms * Members, servers.From);
-        for (int i = 0; i < all.Length; i++)
-            all[i].Client.JoinOrCreateRoom("room" + i % Rooms, new(Members) { PlayerTtl = 600_000 });
-        await clients.Until(() => all.All(c => c.Client.InRoom && c.Room.PlayerCount == Members));
+        var members = await clients.ConnectMany(Rooms * Members, servers.GetAddressesFor);
+        for (int i = 0; i < members.Length; i++)
+            members[i].Client.JoinOrCreateRoom("room" + i % Rooms, new(Members) { PlayerTtl = 600_000 });
+        await clients.Until(() => members.All(c => c.Client.InRoom && c.Room.PlayerCount == Members));
         clients.Log.Clear();
 
-        int written = 0;
+        int lastNumber = 0;
         foreach (var server in servers.All)
         {
             await Write(100);
@@ -27,19 +27,19 @@ public sealed class RoomOutageTests
             await Write(100);
         }
         await clients.Until(() =>
-            all.All(client => client.Room.Players.All(player => player.Properties.Int("n") == written - 1)));
+            members.All(client => client.Room.Players.All(player => player.Properties.Int("n") == lastNumber - 1)));
         var changes = clients.Log.Where(static line => line.Contains(" n=")).Select(static line => line.Split(" n="));
-        foreach (var seen in changes.GroupBy(static change => change[0], static change => int.Parse(change[1])))
-            Assert.Equal(seen.Distinct().Order(), seen);
+        foreach (var numbers in changes.GroupBy(static change => change[0], static change => int.Parse(change[1])))
+            Assert.Equal(numbers.Distinct().Order(), numbers);
         Assert.DoesNotContain(clients.Log, l => l.Contains("disconnected"));
 
         async Task Write(int times)
         {
-            for (int i = 0; i < times; i++, written++)
+            for (int i = 0; i < times; i++, lastNumber++)
             {
-                foreach (var client in all) client.Client.LocalPlayer.SetProperties(new() { { "n", written } });
+                foreach (var client in members) client.Client.LocalPlayer.SetProperties(new() { { "n", lastNumber } });
                 await Task.Delay(10);     // clock: spreads the writes over the time before and after a server is killed
-                foreach (var client in all) client.Client.DispatchEvents();
+                foreach (var client in members) client.Client.DispatchEvents();
             }
         }
     }

@@ -19,11 +19,11 @@ public sealed class RoomScriptTests
         await using var servers = await ServerProcesses.Start();
         await using var clients = new TestRoomClients();
         string[] names = ["Mimi", "Tom", "Luna", "Felix"];
-        var all = new List<TestRoomClient>();
-        foreach (var name in names) all.Add(await clients.Enter(name, servers.From(all.Count)));
-        TestRoomClient mimi = all[0], tom = all[1], luna = all[2], felix = all[3];
+        var players = new List<TestRoomClient>();
+        foreach (var name in names) players.Add(await clients.Enter(name, servers.GetAddressesFor(players.Count)));
+        TestRoomClient mimi = players[0], tom = players[1], luna = players[2], felix = players[3];
 
-        await Step(() => all.ForEach(client => client.Connect()), "Mimi: ready", "Tom: ready", "Luna: ready",
+        await Step(() => players.ForEach(client => client.Connect()), "Mimi: ready", "Tom: ready", "Luna: ready",
             "Felix: ready");
 
         await Step(() => mimi.Client.JoinRandomOrCreateRoom(CreateSearch(2), Options(2)), "Mimi: creates the room",
@@ -43,7 +43,7 @@ public sealed class RoomScriptTests
                 $"Tom: is in room {number} with {owner}! Tom");
             await Step(() => tom.Client.LeaveRoom(), $"{owner}: Tom leaves", "Tom: has left");
         }
-        await Step(() => all.ForEach(client => client.Client.LeaveRoom()), "Mimi: has left", "Luna: has left",
+        await Step(() => players.ForEach(client => client.Client.LeaveRoom()), "Mimi: has left", "Luna: has left",
             "Felix: has left");
         await Kill();
 
@@ -63,7 +63,7 @@ public sealed class RoomScriptTests
         await luna.Connection.DisposeAsync();
         await Step(() => { }, "Mimi: Luna is away", "Tom: Luna is away");
         await Kill();
-        luna = await clients.Restart(luna, servers.From(1));
+        luna = await clients.Restart(luna, servers.GetAddressesFor(1));
         await Step(() => luna.Connect(), "Luna: ready");
         await Step(() => luna.Client.JoinRoom(room), "Luna: can't join, JoinFailedFoundInactiveJoiner");
         await Step(() => luna.Client.RejoinRoom(room), "Mimi: Luna joins", "Tom: Luna joins",

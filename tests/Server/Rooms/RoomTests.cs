@@ -34,9 +34,9 @@ public sealed class RoomTests
         await clients.Until(() => mimi.Room.FindPlayer(tom.Id)!.Properties.Int("n") == 49);
         foreach (string prefix in (string[])["Tom: room n=", "Mimi: room n=", "Mimi: Tom n="])
         {
-            int[] seen = [.. clients.Log.Where(line => line.StartsWith(prefix))
+            int[] loggedNumbers = [.. clients.Log.Where(line => line.StartsWith(prefix))
                 .Select(line => int.Parse(line[prefix.Length..]))];
-            Assert.Equal(seen.Distinct().Order(), seen);
+            Assert.Equal(loggedNumbers.Distinct().Order(), loggedNumbers);
         }
     }
 
@@ -59,15 +59,15 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var all = await clients.ConnectMany(3, _ => [server.Address]);
-        foreach (var client in all) client.Client.JoinOrCreateRoom("box", new(6));
-        await clients.Until(() => all.All(c => c.Client.InRoom));
+        var members = await clients.ConnectMany(3, _ => [server.Address]);
+        foreach (var client in members) client.Client.JoinOrCreateRoom("box", new(6));
+        await clients.Until(() => members.All(c => c.Client.InRoom));
         string text = new('x', Properties.MaxCharacters - 100);
-        for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n", text + i } });
+        for (int i = 0; i < 20; i++) members[2].Client.LocalPlayer.SetProperties(new() { { "n", text + i } });
         await clients.Until(() =>
-            all.All(c => c.Room?.FindPlayer(all[2].Id)?.Properties.Text("n").EndsWith("x19") != false));
-        all[0].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
-        await clients.Until(() => all.All(c => c.Room?.FindPlayer(all[0].Id)?.Properties.Int("n") != 0));
+            members.All(c => c.Room?.FindPlayer(members[2].Id)?.Properties.Text("n").EndsWith("x19") != false));
+        members[0].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
+        await clients.Until(() => members.All(c => c.Room?.FindPlayer(members[0].Id)?.Properties.Int("n") != 0));
         Assert.DoesNotContain(clients.Log, static line => line.Contains("disconnected"));
     }
 
@@ -76,20 +76,20 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var all = await Task.WhenAll(Enumerable.Range(0, 12).Select(i => clients.Enter("cat" + i, server.Address)));
-        all[0].Connect(rules: "modified");
-        all[1].Connect(rules: "");
-        foreach (var client in all[2..]) client.Connect(rules: GameContent.Content.Fingerprint);
-        await clients.Until(() => all.All(c => c.Client.IsConnected));
-        var outdated = all[0];
+        var players = await Task.WhenAll(Enumerable.Range(0, 12).Select(i => clients.Enter("cat" + i, server.Address)));
+        players[0].Connect(rules: "modified");
+        players[1].Connect(rules: "");
+        foreach (var client in players[2..]) client.Connect(rules: GameContent.Content.Fingerprint);
+        await clients.Until(() => players.All(c => c.Client.IsConnected));
+        var outdated = players[0];
         outdated.Client.JoinRandomOrCreateRoom(new(6, []), new(6));
         await clients.Until(() => clients.Log.Contains($"cat0: finds no room, {CloudError.Outdated}"));
-        all = all[1..];
-        foreach (var client in all)
+        players = players[1..];
+        foreach (var client in players)
             client.Client.JoinRandomOrCreateRoom(new(6, Expected: new() { { "C0", 5 } }),
                 new(6) { Properties = new() { { "C0", 5 } }, LobbyProperties = ["C0"] });
-        await clients.Until(() => all.All(c => c.Client.InRoom));
-        Assert.Equal([5, 6], all.GroupBy(c => c.Room.Name).Select(r => r.Count()).Order());
+        await clients.Until(() => players.All(c => c.Client.InRoom));
+        Assert.Equal([5, 6], players.GroupBy(c => c.Room.Name).Select(r => r.Count()).Order());
     }
 
     [Fact]
@@ -98,10 +98,10 @@ public sealed class RoomTests
         var directory = new RoomDirectory(new(null!, new Clock()));
         string room = await FindRoom("Mimi", 1);
         Assert.Equal(room, await FindRoom("Tom", 1));
-        var seen = new RoomSummary(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "",
+        var summary = new RoomSummary(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "",
             [new("Mimi", default, 1, 1, IsAway: false)]);
-        await directory.UpdateRoom(seen);
-        await directory.UpdateRoom(seen with { StateNumber = 2, IsClosed = true, Seats = [] });
+        await directory.UpdateRoom(summary);
+        await directory.UpdateRoom(summary with { StateNumber = 2, IsClosed = true, Seats = [] });
         Assert.NotEqual(room, await FindRoom("Tom", 2));
 
         async Task<string> FindRoom(string accountId, long number)
@@ -153,37 +153,37 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var all = await clients.ConnectMany(5, _ => [server.Address]);
+        var members = await clients.ConnectMany(5, _ => [server.Address]);
         var duel = new RoomOptions(5) { Properties = new() { { RoomProperties.Mode, MatchModeType.Solo } } };
-        foreach (var client in all) client.Client.JoinOrCreateRoom("duel", duel);
-        await clients.Until(() => all.All(c => c.Client.InRoom));
+        foreach (var client in members) client.Client.JoinOrCreateRoom("duel", duel);
+        await clients.Until(() => members.All(c => c.Client.InRoom));
         var random = new Random(7);
         for (int i = 0; i < 40; i++)
         {
-            var how = i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam;
-            int[] sides = await RequestSeats(i, how, () => random.Next(3));
+            var entrance = i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam;
+            int[] sides = await RequestSeats(i, entrance, () => random.Next(3));
             Assert.True(sides.Count(s => s == 0) <= 1 && sides.Count(s => s == 1) <= 1, string.Join(' ', sides));
             if (i == 0) Assert.Equal([0, 1, 2, 2, 2], sides.Order());
         }
         await RequestSeats(40, TeamSelectEntrance.SwitchTeam, static () => PlayerProperties.SpectatorSide);
-        foreach (var client in all) client.Room.SetProperties(new() { { RoomProperties.HasStarted, true } });
-        await clients.Until(() => all.All(static c => c.Room.Properties.Get(RoomProperties.HasStarted)));
-        int[] late = await RequestSeats(41, TeamSelectEntrance.OnJoin, static () => 0);
-        Assert.All(late, static side => Assert.Equal(PlayerProperties.SpectatorSide, side));
+        foreach (var client in members) client.Room.SetProperties(new() { { RoomProperties.HasStarted, true } });
+        await clients.Until(() => members.All(static c => c.Room.Properties.Get(RoomProperties.HasStarted)));
+        int[] lateSides = await RequestSeats(41, TeamSelectEntrance.OnJoin, static () => 0);
+        Assert.All(lateSides, static side => Assert.Equal(PlayerProperties.SpectatorSide, side));
 
-        foreach (var client in all) client.Client.LeaveRoom();
-        await clients.Until(() => all.All(c => c.Room == null));
-        var friends = all[..3];
+        foreach (var client in members) client.Client.LeaveRoom();
+        await clients.Until(() => members.All(c => c.Room == null));
+        var friends = members[..3];
         var team = new Properties
         {
             { RoomProperties.RoomType, RoomProperties.TeamRoomType },
-            { RoomProperties.Invited, [.. friends.Select(f => f.Id)] }
+            { RoomProperties.InvitedPlayers, [.. friends.Select(f => f.Id)] }
         };
-        string home = RoomProperties.NewName();
+        string teamRoom = RoomProperties.NewName();
         // refused: anybody could have taken this name first
         friends[0].Client.JoinOrCreateRoom("team", new(3) { Properties = team });
         await clients.Until(() => clients.Log.Contains("cat0: can't join, 426"));
-        foreach (var client in friends) client.Client.JoinOrCreateRoom(home, new(3) { Properties = team });
+        foreach (var client in friends) client.Client.JoinOrCreateRoom(teamRoom, new(3) { Properties = team });
         await clients.Until(() =>
             friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
         string[] before = Seats(friends[0]);
@@ -198,15 +198,15 @@ public sealed class RoomTests
         static string[] Seats(TestRoomClient client) =>
             [.. RoomProperties.FriendSeats.Select(client.Room.Properties.Get)];
 
-        async Task<int[]> RequestSeats(int round, TeamSelectEntrance how, Func<int> side)
+        async Task<int[]> RequestSeats(int round, TeamSelectEntrance entrance, Func<int> side)
         {
-            foreach (var client in all)
+            foreach (var client in members)
                 client.Client.LocalPlayer.SetProperties(new()
                 {
-                    { PlayerProperties.WantedSide, side() }, { PlayerProperties.Entrance, how }, { "round", round }
+                    { PlayerProperties.WantedSide, side() }, { PlayerProperties.Entrance, entrance }, { "round", round }
                 });
-            await clients.Until(() => all.All(client => client.Room.Players.All(HasSeat)));
-            return [.. all[0].Room.Players.Select(static p => p.Properties.Get(PlayerProperties.Side))];
+            await clients.Until(() => members.All(client => client.Room.Players.All(HasSeat)));
+            return [.. members[0].Room.Players.Select(static p => p.Properties.Get(PlayerProperties.Side))];
 
             bool HasSeat(RoomPlayer player) => player.Properties.Int("round", -1) == round
                 && player.Properties.Get(PlayerProperties.Entrance) == TeamSelectEntrance.SetTeam;
@@ -220,15 +220,15 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
         var (mimi, tom) = await clients.Pair(server.Address);
-        mimi.Client.CreateRoom(RoomProperties.NameForKey(key), new(10)
+        mimi.Client.CreateRoom(RoomProperties.GetNameForCode(key), new(10)
         {
             Properties = new() { { RoomProperties.AccessCode, key } },
             LobbyProperties = RoomProperties.ListedProperties
         });
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinLobby();
-        await clients.Until(() => tom.Listed.Count > 0);
-        var listed = tom.Listed[0];
+        await clients.Until(() => tom.ListedRooms.Count > 0);
+        var listed = tom.ListedRooms[0];
         Assert.True(RoomProperties.IsLocked(listed.Properties));
         Assert.DoesNotContain(key, CloudJson.Write(listed).GetRawText());
 
@@ -239,9 +239,9 @@ public sealed class RoomTests
         await clients.Until(() => tom.Room == null);
         tom.Client.JoinRoom(listed.Name);
         await clients.Until(() => clients.Log.Contains("Tom: can't join, GameDoesNotExist"));
-        tom.Client.CreateRoom(RoomProperties.NameForKey(key), new(10));
+        tom.Client.CreateRoom(RoomProperties.GetNameForCode(key), new(10));
         await clients.Until(() => clients.Log.Contains("Tom: can't create the room, GameIdAlreadyExists"));
-        tom.Client.JoinRoom(RoomProperties.NameForKey(key));
+        tom.Client.JoinRoom(RoomProperties.GetNameForCode(key));
         await clients.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
     }
 
@@ -263,7 +263,7 @@ public sealed class RoomTests
         };
         mimi.Client.CreateRoom("garden", options);
         await clients.Until(() => clients.Log.Contains("Tom: list: garden 1/10 C0=1"));
-        await clients.Until(() => tom.PlayersInAll == 1);
+        await clients.Until(() => tom.TotalPlayerCount == 1);
         mimi.Room.SetVisible(false);
         await clients.Until(() => clients.Log.Contains("Tom: list: garden is gone"));
         tom.Client.JoinRoom("garden");
@@ -284,7 +284,7 @@ public sealed class RoomTests
         await clients.Until(() => tom.Client.InRoom);
         tom.Client.LocalPlayer.SetProperties(new() { { "lock", true } });
         await clients.Until(() => clients.Log.Contains("Mimi: Tom lock=True"));
-        tom.Client.LeaveRoom(comesBack: true);
+        tom.Client.LeaveRoom(keepsSeat: true);
         await clients.Until(() => tom.Room == null && clients.Log.Contains("Mimi: Tom leaves"));
         Assert.Contains("Mimi: Tom is away", clients.Log);
         Assert.Equal(0, tom.Client.LocalPlayer.Properties.Count);
@@ -311,8 +311,8 @@ public sealed class RoomTests
         await using var server = await TestServer.Start(clock);
         var (mimi, _) = await server.Enter();
         var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
-        var open = new JoinRoom(client, 1, JoinMethod.Create, "box", Options: new(2) { PlayerTtl = 60_000 });
-        int seat = (await mimi.Request(open)).Players.Single().Number;
+        var createRequest = new JoinRoom(client, 1, JoinMethod.Create, "box", Options: new(2) { PlayerTtl = 60_000 });
+        int seat = (await mimi.Request(createRequest)).Players.Single().Number;
         clock.Passed = TimeSpan.FromSeconds(20);
         await Wait.Until(async () =>
         {
@@ -320,11 +320,11 @@ public sealed class RoomTests
             var room = JsonSerializer.Deserialize<ServerRoom>(data, CloudJson.Options)!;
             return room.Members.Single().AwaySince > 0;
         }, description: "the player counts as away");
-        var repeated = await mimi.Request(open);
+        var repeated = await mimi.Request(createRequest);
         Assert.Equal(seat, repeated.Players.Single().Number);
         await mimi.Request(new LeaveRoom(client, "box", KeepsSeat: true));
         // The player has left, so this isn't a repeated request any more.
-        await mimi.AssertRefused((int)JoinFailure.GameIdAlreadyExists, open);
+        await mimi.AssertRefused((int)JoinFailure.GameIdAlreadyExists, createRequest);
     }
 
     /// <summary>The response was lost, and the client repeats the request over a new connection.</summary>
@@ -337,8 +337,8 @@ public sealed class RoomTests
             new(new("eu", "", mimi.Id, run), run, method, "box", Options: new(2) { PlayerTtl = 60_000 });
         await mimi.Request(CreateRequest(1, JoinMethod.Create));
         await mimi.AssertRefused((int)JoinFailure.JoinFailedFoundInactiveJoiner, CreateRequest(2, JoinMethod.Create));
-        var own = await mimi.Request(CreateRequest(3, JoinMethod.Rejoin));
-        Assert.False(own.IsNew);
+        var ownRoom = await mimi.Request(CreateRequest(3, JoinMethod.Rejoin));
+        Assert.False(ownRoom.IsNew);
         var first = await mimi.Request(Any(4));
         var second = await mimi.Request(Any(5));
         Assert.Equal(first.Name, second.Name);
@@ -351,7 +351,7 @@ public sealed class RoomTests
     /// Friends chat while their leader reconnects. A leader who has left for good doesn't lead them any more.
     /// </summary>
     [Theory, InlineData("away"), InlineData("has left")]
-    public async Task Returning_leader_leads_the_friends_again_and_reads_their_messages(string where)
+    public async Task Returning_leader_leads_the_friends_again_and_reads_their_messages(string leaderStatus)
     {
         await using var server = await TestServer.Start();
         var (mimi, leader) = await server.Enter();
@@ -359,18 +359,18 @@ public sealed class RoomTests
         string room = RoomProperties.NewName();
         await JoinRoom(mimi, JoinMethod.Create);
         await JoinRoom(tom, JoinMethod.Join);
-        await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: where == "away"));
+        await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: leaderStatus == "away"));
         foreach (string line in (string[])["miau", "miau"])
         {
             var message = new Properties { { PlayerProperties.ChatText, line } };
             await Write(tom, new(TestMatchRoom.Next(), message, IsAboutPlayer: true));
         }
-        bool isBack = where != "has left";
+        bool isBack = leaderStatus != "has left";
         for (int i = 0; i < 2; i++)                                    // the first response is lost with the connection
         {
-            var now = await JoinRoom(mimi, i == 1 || where == "away" ? JoinMethod.Rejoin : JoinMethod.Join);
-            Assert.Equal(isBack ? ["miau", "miau"] : [], now.RecentMessages.Select(static word => word.Text));
-            Assert.Equal(isBack, now.Master == now.FindMember(leader.Id)!.Number);
+            var state = await JoinRoom(mimi, i == 1 || leaderStatus == "away" ? JoinMethod.Rejoin : JoinMethod.Join);
+            Assert.Equal(isBack ? ["miau", "miau"] : [], state.RecentMessages.Select(static message => message.Text));
+            Assert.Equal(isBack, state.Master == state.FindMember(leader.Id)!.Number);
             await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: true));
         }
 
@@ -389,7 +389,7 @@ public sealed class RoomTests
         {
             { RoomProperties.RoomType, RoomProperties.TeamRoomType },
             { RoomProperties.Mode, MatchModeType.Matching },
-            { RoomProperties.Invited, invited }
+            { RoomProperties.InvitedPlayers, invited }
         }
     };
 
@@ -420,8 +420,8 @@ public sealed class RoomTests
         await JoinRoom(luna, JoinMethod.Join);
         await luna.Request(new UpdateRoom(Guest(luna), room,
             [new(TestMatchRoom.Next(), new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
-        var seen = await tom.Request(new PollRooms(Guest(tom), room));
-        Assert.Single(seen.Room!.RecentMessages, static message => message.Text == "miau");
+        var pollResult = await tom.Request(new PollRooms(Guest(tom), room));
+        Assert.Single(pollResult.Room!.RecentMessages, static message => message.Text == "miau");
 
         static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
         Task<RoomState> JoinRoom(Connection connection, JoinMethod method) => connection.Request(
@@ -436,17 +436,17 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
         var (tom, _) = await server.Enter();
-        string room = RoomProperties.NameForKey("314159");
-        var seat = (await TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: room))[0];
+        string room = RoomProperties.GetNameForCode("314159");
+        var seat = (await TestMatchRoom.Create([mimi], MatchModeType.CreateRoom, room: room))[0];
         await mimi.Request(seat);
-        var open = new JoinRoom(new("eu", "", tom.Id, 1), 1, JoinMethod.Create, room, Options: new(10));
-        await tom.AssertRefused((int)JoinFailure.GameIdAlreadyExists, open);
+        var createRequest = new JoinRoom(new("eu", "", tom.Id, 1), 1, JoinMethod.Create, room, Options: new(10));
+        await tom.AssertRefused((int)JoinFailure.GameIdAlreadyExists, createRequest);
         string[] match = await server.Sql<string>("select id from record where class = '_Match'");
         await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
         await Wait.Until(async () => !await Tricks.IsAccepted(mimi, new PollRooms(seat.Guest, room)),
             description: "the room is closed");
-        var opened = await tom.Request(open);
-        Assert.True(opened.IsNew);
+        var newRoom = await tom.Request(createRequest);
+        Assert.True(newRoom.IsNew);
     }
 
     [PostgresFact]                                          // SQLite never blocks readers
@@ -455,13 +455,13 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         var (mimi, _) = await server.Enter();
-        var seat = (await TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: "room"))[0];
-        var end = new TaskCompletionSource();
-        var hangs = database.RunTransaction(async work =>
+        var seat = (await TestMatchRoom.Create([mimi], MatchModeType.CreateRoom, room: "room"))[0];
+        var mayEnd = new TaskCompletionSource();
+        var lockTask = database.RunTransaction(async work =>
         {
             await database.RemoveTimeLimit(work);
             await work.Execute("lock table record in access exclusive mode");
-            await end.Task;
+            await mayEnd.Task;
             return true;
         });
         await Wait.Until(async () =>
@@ -473,8 +473,8 @@ public sealed class RoomTests
             return waiting.Single() > 0;
         }, description: "the room checks whether its match has ended");
         try { await mimi.Request(new PollRooms(seat.Guest, "room")); }
-        finally { end.SetResult(); }
-        await hangs;
+        finally { mayEnd.SetResult(); }
+        await lockTask;
     }
 
     [Fact]
@@ -482,12 +482,12 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        int sent = 0;
+        int sentCount = 0;
         var mimi = await clients.Enter("Mimi", server.Address);
         var tom = await clients.Enter("Tom", DeviceKey.Create(), new Connection(server.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(200),
-            Interceptor = (_, send) => UnreliableNetwork.Send(Interlocked.Increment(ref sent), oneIn: 2, send)
+            Interceptor = (_, send) => UnreliableNetwork.Send(Interlocked.Increment(ref sentCount), oneIn: 2, send)
         });
         mimi.Connect();
         tom.Connect();

@@ -31,10 +31,10 @@ sealed class TestRoomClients : IAsyncDisposable
     /// <summary>Signs in and connects several players at once, each to their own servers.</summary>
     public async Task<TestRoomClient[]> ConnectMany(int count, Func<int, Uri[]> servers)
     {
-        var come = await Task.WhenAll(Enumerable.Range(0, count).Select(i => Enter("cat" + i, servers(i))));
-        foreach (var client in come) client.Connect();
-        await Until(() => come.All(c => c.Client.IsConnected));
-        return come;
+        var newClients = await Task.WhenAll(Enumerable.Range(0, count).Select(i => Enter("cat" + i, servers(i))));
+        foreach (var client in newClients) client.Connect();
+        await Until(() => newClients.All(c => c.Client.IsConnected));
+        return newClients;
     }
 
     /// <summary>Replaces a player's client, as after a crash.</summary>
@@ -94,8 +94,8 @@ sealed class TestRoomClient : IRoomListener
     public string Id { get; }
     public RoomClient Client { get; }
     public Room Room => Client.CurrentRoom!;
-    public IReadOnlyList<RoomEntry> Listed { get; private set; } = [];
-    public int PlayersInAll { get; private set; }
+    public IReadOnlyList<RoomEntry> ListedRooms { get; private set; } = [];
+    public int TotalPlayerCount { get; private set; }
 
     public void Connect(string region = "eu", string rules = "")
     {
@@ -124,7 +124,7 @@ sealed class TestRoomClient : IRoomListener
     public void OnLeftLobby() => Log("leaves the lobby");
     public void OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms)
     {
-        Listed = rooms;
+        ListedRooms = rooms;
         foreach (var room in rooms)
         {
             string state = $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}";
@@ -132,7 +132,7 @@ sealed class TestRoomClient : IRoomListener
         }
     }
     public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) =>
-        PlayersInAll = lobbies.Sum(l => l.PlayerCount);
+        TotalPlayerCount = lobbies.Sum(l => l.PlayerCount);
     public void OnCreatedRoom() => Log("creates the room");
     public void OnCreateRoomFailed(int code, string message) => Log("can't create the room, " + (JoinFailure)code);
     public void OnJoinedRoom()

@@ -8,13 +8,13 @@ public sealed class DailyTaskTests
     [Theory]
     [InlineData(false, "no_card")]
     [InlineData(true, "monthly_card")]
-    public async Task Task_for_vouchers_needs_the_monthly_card_only_where_it_is_sold(bool sells, string task)
+    public async Task Task_for_vouchers_needs_the_monthly_card_only_where_it_is_sold(bool hasShop, string task)
     {
         await using var server = await TestServer.Start();
         await using var database = Database.Create(server.Database);
         string data = Sim.DataFolder.Find();
         var store = new RowStore(database, new(TimeProvider.System), TimeProvider.System);
-        await database.RunTransaction(new SeedRows(store, data, Edition.Read(data), sells).Write);
+        await database.RunTransaction(new SeedRows(store, data, Edition.Read(data), hasShop).Write);
         var tasks = (await server.GetRows<TaskCatalogue>()).Single().challenges;
         Assert.Equal(task, Assert.Single(tasks, static task => task.rewardId == "voucher").challengeId);
     }
@@ -28,10 +28,10 @@ public sealed class DailyTaskTests
         web.Prefixes.Add(address);
         web.Start();
         await server.Restart(Edition.Read(Sim.DataFolder.Find()) with { TaskAddress = address + "tasks" });
-        var asked = await web.GetContextAsync();
+        var taskRequest = await web.GetContextAsync();
         Assert.Equal("start_match", (await Tasks())[0].challengeId);
 
-        asked.Response.Close(Encoding.UTF8.GetBytes("""
+        taskRequest.Response.Close(Encoding.UTF8.GetBytes("""
             { "startDate": "0", "challenges": [
               { "challengeId": "sing", "name": "赢得2场对战", "actionId": "winMatch2", "maxProgress": "2",
                 "rewardId": "coin", "rewardAmount": "70" } ] }

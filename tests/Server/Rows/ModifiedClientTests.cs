@@ -39,10 +39,11 @@ public sealed class ModifiedClientTests
         public static async Task<TestAccount> Enter(TestServer server, int connections)
         {
             using var key = DeviceKey.Create();
-            var all = Enumerable.Range(0, connections).Select(_ => server.Connect()).ToArray();
-            foreach (var connection in all) await connection.SignIn(key, isNew: connection == all[0]);
-            await all[0].Request(new LoadPlayer());
-            return new(server, all);
+            var accountConnections = Enumerable.Range(0, connections).Select(_ => server.Connect()).ToArray();
+            foreach (var connection in accountConnections)
+                await connection.SignIn(key, isNew: connection == accountConnections[0]);
+            await accountConnections[0].Request(new LoadPlayer());
+            return new(server, accountConnections);
         }
 
         public Task ChangeRow(string className, Fields fields) => server.ChangeRow(Id, className, fields);
@@ -94,12 +95,13 @@ public sealed class ModifiedClientTests
     static readonly Func<TestServer, TestAccount, Task<object>>[] validRequests =
     [
         Always(new ClaimSignInReward(0)), Always(new ClaimDailyCoins()), Always(new CompleteTutorial()),
-        Always(new ClaimWeeklyExperience(Now)),
+        Always(new ClaimWeeklyExperience(CurrentSeasonId)),
         Always(new ClaimTaskRewards(Beijing.FormatDay(Beijing.FromUtc(Noon)), "start_match")),
         Always(new OpenChests(0, 0)),
-        Always(new BuyItem(RewardKind.Hero, "电猫", false, Price)), Always(new BuyElite(Now, SeasonPass.ElitePrice)),
-        Always(new BuyLevels(Now, 41, 43, 40)),
-        Always(new ClaimSeasonRewards(Now, [1, 2], [1])), Always(new ClaimHeroChest(Now, "悟空")),
+        Always(new BuyItem(RewardKind.Hero, "电猫", false, Price)),
+        Always(new BuyElite(CurrentSeasonId, SeasonPass.ElitePrice)),
+        Always(new BuyLevels(CurrentSeasonId, 41, 43, 40)),
+        Always(new ClaimSeasonRewards(CurrentSeasonId, [1, 2], [1])), Always(new ClaimHeroChest(CurrentSeasonId, "悟空")),
         Always(new UpgradeHeirlooms([new(101, 1, 2)], false, 40)), Always(new BuyHeirloomSet(3)),
         Always(new GivePocketMoney(0, 50, 0)),
         Always(new RollDice(0, 1)),
@@ -113,7 +115,7 @@ public sealed class ModifiedClientTests
         }
     ];
 
-    static int Now => Season.At(Noon).Id;
+    static int CurrentSeasonId => Season.At(Noon).Id;
 
     static Func<TestServer, TestAccount, Task<object>> Always(object request) => (_, _) => Task.FromResult(request);
 
@@ -149,7 +151,8 @@ public sealed class ModifiedClientTests
             int code = await GetErrorCode(fair.Connections[0], request);
             Assert.Equal((request, 0), (request, code));
             request = await createRequest(server, greedy);
-            int[] codes = await Task.WhenAll(greedy.Connections.Select(one => GetErrorCode(one, request)));
+            int[] codes =
+                await Task.WhenAll(greedy.Connections.Select(connection => GetErrorCode(connection, request)));
             Assert.Equal((request, 1), (request, codes.Count(static code => code == 0)));
             Assert.DoesNotContain(CloudError.InternalError, codes);
             if (request is ClaimDailyCoins or OpenChests) await CopyRandomRewards(server, fair, greedy);
@@ -161,10 +164,10 @@ public sealed class ModifiedClientTests
     public async Task Player_name_goes_to_one_of_several_players_who_want_it_at_once()
     {
         await using var server = await TestServer.Start(noon);
-        var all = await Task.WhenAll(Enumerable.Range(0, Connections).Select(_ => TestAccount.Enter(server, 1)));
-        string[] alike = ["Tom", "tom", "TOM", "tOm"];
-        int[] codes = await Task.WhenAll(all.Select((player, i) =>
-            GetErrorCode(player.Connections[0], new Rename(alike[i % alike.Length], 0))));
+        var players = await Task.WhenAll(Enumerable.Range(0, Connections).Select(_ => TestAccount.Enter(server, 1)));
+        string[] similarNames = ["Tom", "tom", "TOM", "tOm"];
+        int[] codes = await Task.WhenAll(players.Select((player, i) =>
+            GetErrorCode(player.Connections[0], new Rename(similarNames[i % similarNames.Length], 0))));
         Assert.Equal(1, codes.Count(static code => code == 0));
         Assert.Equal(Connections - 1, codes.Count(static code => code == CloudError.AlreadyDone));
     }
@@ -180,19 +183,19 @@ public sealed class ModifiedClientTests
     public async Task Requests_with_absurd_values_grant_nothing_and_cause_no_errors()
     {
         await using var server = await TestServer.Start(noon);
-        var poor = await TestAccount.Enter(server, Connections);
+        var poorPlayer = await TestAccount.Enter(server, Connections);
         var other = await TestAccount.Enter(server, 1);
-        object[] free =
+        object[] freeRequests =
         [
             new ClaimSignInReward(0), new ClaimSignInReward(1), new ClaimDailyCoins(), new CompleteTutorial(),
-            new ClaimWeeklyExperience(Now), new Rename("cat" + poor.Id[^8..], 0)
+            new ClaimWeeklyExperience(CurrentSeasonId), new Rename("cat" + poorPlayer.Id[^8..], 0)
         ];
-        foreach (object request in free) await GetErrorCode(poor.Connections[0], request);
-        await poor.ChangeRow(Account.Class, new() { ["coin"] = 0 });
+        foreach (object request in freeRequests) await GetErrorCode(poorPlayer.Connections[0], request);
+        await poorPlayer.ChangeRow(Account.Class, new() { ["coin"] = 0 });
         string mail = await server.ChangeRow(other.Id, PlayerMail.Class,
             new() { ["rewardType"] = 1, ["rewardContent"] = "70" });
-        string before = await poor.ReadPossessions();
-        string others = await other.ReadPossessions();
+        string before = await poorPlayer.ReadPossessions();
+        string otherPossessions = await other.ReadPossessions();
         object?[] texts = [null, "", "圣女", "圣女_1", mail, other.Id, "a\0", new string('9', 2000)];
         object?[] numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
 
@@ -207,12 +210,12 @@ public sealed class ModifiedClientTests
             await Task.WhenAll(Enumerable.Range(0, Variants).Select(async i =>
             {
                 object request = CreateValue(type, new(i));
-                if (await GetErrorCode(poor.Connections[i % Connections], request) == CloudError.InternalError)
+                if (await GetErrorCode(poorPlayer.Connections[i % Connections], request) == CloudError.InternalError)
                     failures.Add($"{type.Name} {JsonSerializer.Serialize(request, type, CloudJson.Options)}");
             }));
         Assert.True(failures.Count == 0, string.Join('\n', failures));
-        Assert.Equal(before, await poor.ReadPossessions());
-        Assert.Equal(others, await other.ReadPossessions());
+        Assert.Equal(before, await poorPlayer.ReadPossessions());
+        Assert.Equal(otherPossessions, await other.ReadPossessions());
 
         static bool IsChange(Type type) => type.GetInterfaces().Any(static kind =>
             kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IChange<>));
@@ -257,7 +260,7 @@ public sealed class ModifiedClientTests
             await player.ChangeRow(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
         }
         string before = await liar.ReadPossessions();
-        string others = await other.ReadPossessions();
+        string otherPossessions = await other.ReadPossessions();
         var rows = await server.Sql<(string Class, string Data)>(
             "select class, data from record where owner in (@own, @other, '') and class not in ('_Key', '_Session')",
             new { own = liar.Id, other = other.Id });
@@ -266,12 +269,12 @@ public sealed class ModifiedClientTests
             var fields = JsonDocument.Parse(data).RootElement.EnumerateObject().Select(static field => field.Name);
             foreach (string field in fields.Except(ownFields))
             {
-                var lie = new SaveSettings(name, new Fields { [field] = 999_999 });
-                int code = await GetErrorCode(liar.Connections[0], lie);
-                Assert.NotEqual((lie, 0), (lie, code));
+                var forgedRequest = new SaveSettings(name, new Fields { [field] = 999_999 });
+                int code = await GetErrorCode(liar.Connections[0], forgedRequest);
+                Assert.NotEqual((forgedRequest, 0), (forgedRequest, code));
             }
         }
         Assert.Equal(before, await liar.ReadPossessions());
-        Assert.Equal(others, await other.ReadPossessions());
+        Assert.Equal(otherPossessions, await other.ReadPossessions());
     }
 }

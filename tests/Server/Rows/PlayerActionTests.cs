@@ -11,30 +11,31 @@ public sealed class PlayerActionTests
         await using var machines = await ServerProcesses.Start();
         using var key = DeviceKey.Create();
         await using var firstDevice = machines.All[0].Connect();
-        await using var other = machines.All[^1].Connect();
+        await using var secondDevice = machines.All[^1].Connect();
         await using var stranger = machines.All[0].Connect();
         string player = (await firstDevice.SignIn(key, isNew: true)).Id;
-        await other.SignIn(key, isNew: false);
+        await secondDevice.SignIn(key, isNew: false);
         await stranger.SignIn(DeviceKey.Create(), isNew: true);
-        foreach (var device in (Connection[])[firstDevice, other, stranger]) await device.Request(new LoadPlayer());
-        ConcurrentQueue<RowsNotice> first = [], second = [], strangers = [];
-        firstDevice.Subscribe<RowsNotice>(first.Enqueue);
-        other.Subscribe<RowsNotice>(second.Enqueue);
-        stranger.Subscribe<RowsNotice>(strangers.Enqueue);
+        foreach (var device in (Connection[])[firstDevice, secondDevice, stranger])
+            await device.Request(new LoadPlayer());
+        ConcurrentQueue<RowsNotice> firstNotices = [], secondNotices = [], strangerNotices = [];
+        firstDevice.Subscribe<RowsNotice>(firstNotices.Enqueue);
+        secondDevice.Subscribe<RowsNotice>(secondNotices.Enqueue);
+        stranger.Subscribe<RowsNotice>(strangerNotices.Enqueue);
 
         var gift = await firstDevice.Request(new ClaimDailyCoins());
-        await Assert.ThrowsAsync<CloudException>(() => other.Request(new ClaimDailyCoins()));
-        await Wait.Until(() => (first.Count, second.Count) == (1, 1));
-        var builds = await other.Request(new SaveSettings(PlayerSettings.Class,
+        await Assert.ThrowsAsync<CloudException>(() => secondDevice.Request(new ClaimDailyCoins()));
+        await Wait.Until(() => (firstNotices.Count, secondNotices.Count) == (1, 1));
+        var settings = await secondDevice.Request(new SaveSettings(PlayerSettings.Class,
             new Fields { [nameof(PlayerSettings.preparation)] = new { } }));
-        await Wait.Until(() => (first.Count, second.Count) == (2, 2));
+        await Wait.Until(() => (firstNotices.Count, secondNotices.Count) == (2, 2));
         (string, string, long)[] expected =
         [
-            (player, Account.Class, gift.Rows.Single().Updated), (player, PlayerSettings.Class, builds.Updated)
+            (player, Account.Class, gift.Rows.Single().Updated), (player, PlayerSettings.Class, settings.Updated)
         ];
-        Assert.Equal(expected, first.Select(Describe));
-        Assert.Equal(expected, second.Select(Describe));
-        Assert.Empty(strangers);
+        Assert.Equal(expected, firstNotices.Select(Describe));
+        Assert.Equal(expected, secondNotices.Select(Describe));
+        Assert.Empty(strangerNotices);
 
         static (string, string, long) Describe(RowsNotice notice)
         {

@@ -12,7 +12,7 @@ public sealed class RowClassTests
 
     [Fact]
     public void Every_row_class_has_an_entry_in_RowPolicy() =>
-        Assert.All(rowTypes, static type => RowPolicy.Get(ClassOf(type)));
+        Assert.All(rowTypes, static type => RowPolicy.Get(GetClassName(type)));
 
     /// <summary>
     /// The database stores rows by the names in kinds.txt. If a class or a field is renamed, all players lose the data
@@ -23,27 +23,28 @@ public sealed class RowClassTests
     {
         const string Renew = "VELMORA_RENEW";
         string file = Path.Combine(Sim.DataFolder.Find(), "..", "tests", "Server", "Rows", "kinds.txt");
-        string[] known = File.ReadAllLines(file);
-        string[] now = [.. rowTypes.SelectMany(NamesOf).Distinct().Order(StringComparer.Ordinal)];
-        Assert.Empty(known.Except(now));
-        if (Environment.GetEnvironmentVariable(Renew) != null) File.WriteAllLines(file, now);
-        else Assert.True(known.Length == now.Length, $"New names: {string.Join(", ", now.Except(known))}. "
+        string[] recordedNames = File.ReadAllLines(file);
+        string[] currentNames = [.. rowTypes.SelectMany(GetNames).Distinct().Order(StringComparer.Ordinal)];
+        Assert.Empty(recordedNames.Except(currentNames));
+        if (Environment.GetEnvironmentVariable(Renew) != null) File.WriteAllLines(file, currentNames);
+        else Assert.True(recordedNames.Length == currentNames.Length,
+            $"New names: {string.Join(", ", currentNames.Except(recordedNames))}. "
             + $"Run this test with {Renew}=1 to add them to kinds.txt. They can't change later.");
     }
 
-    static string ClassOf(Type type) => (string)type.GetProperty("Class")!.GetValue(null)!;
+    static string GetClassName(Type type) => (string)type.GetProperty("Class")!.GetValue(null)!;
 
-    static IEnumerable<string> NamesOf(Type type) =>
-        FieldsOf(type, []).Select(field => $"{ClassOf(type)}.{field}").Prepend(ClassOf(type));
+    static IEnumerable<string> GetNames(Type type) =>
+        GetFields(type, []).Select(field => $"{GetClassName(type)}.{field}").Prepend(GetClassName(type));
 
-    /// <param name="around">the types that contain this one; a season contains other seasons</param>
-    static IEnumerable<string> FieldsOf(Type type, Type[] around)
+    /// <param name="containingTypes">the types that contain this one; a season contains other seasons</param>
+    static IEnumerable<string> GetFields(Type type, Type[] containingTypes)
     {
         var info = CloudJson.Options.GetTypeInfo(type);
-        if (info.ElementType is { } element) return FieldsOf(element, around);
-        if (info.Kind != JsonTypeInfoKind.Object || around.Contains(type)) return [];
+        if (info.ElementType is { } element) return GetFields(element, containingTypes);
+        if (info.Kind != JsonTypeInfoKind.Object || containingTypes.Contains(type)) return [];
         return info.Properties.Where(static field => field.Get != null).SelectMany(field =>
-            FieldsOf(field.PropertyType, [.. around, type])
-                .Select(inside => $"{field.Name}.{inside}").Prepend(field.Name));
+            GetFields(field.PropertyType, [.. containingTypes, type])
+                .Select(innerField => $"{field.Name}.{innerField}").Prepend(field.Name));
     }
 }

@@ -22,7 +22,7 @@ public sealed class RowStoreTests : IAsyncLifetime
     static async Task<Row> Save(Connection connection, object settings) =>
         new(await connection.Request(new SaveSettings(PlayerSettings.Class, Fields(settings))));
 
-    public sealed class Everything : IRow
+    public sealed class RowWithAllTypes : IRow
     {
         public static string Class => PlayerSettings.Class;
 
@@ -39,18 +39,19 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Row_is_read_as_it_was_written()
     {
         var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
-        var made = await Save(mimi, new
+        var savedRow = await Save(mimi, new
         {
             large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈", time,
             map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0]
         });
-        var read = new Row((await mimi.Request(new GetPlayersRows(PlayerSettings.Class, user.Id))).Single());
-        var all = read.As<Everything>();
-        Assert.Equal((9007199254740993, 0.1f, true), (all.large, all.small, all.flag));
-        Assert.Equal(("a\"+'\\ 猫🐈", time), (all.text, all.time));
-        Assert.Equal((3, 0), (all.map["圣女"], all.list!.Count));
-        Assert.Matches("^[0-9a-f]{24}$", read.Id);
-        Assert.Equal((made.Id, made.CreatedAt, made.UpdatedAt), (read.Id, read.CreatedAt, read.UpdatedAt));
+        var readRow = new Row((await mimi.Request(new GetPlayersRows(PlayerSettings.Class, user.Id))).Single());
+        var values = readRow.As<RowWithAllTypes>();
+        Assert.Equal((9007199254740993, 0.1f, true), (values.large, values.small, values.flag));
+        Assert.Equal(("a\"+'\\ 猫🐈", time), (values.text, values.time));
+        Assert.Equal((3, 0), (values.map["圣女"], values.list!.Count));
+        Assert.Matches("^[0-9a-f]{24}$", readRow.Id);
+        Assert.Equal((savedRow.Id, savedRow.CreatedAt, savedRow.UpdatedAt),
+            (readRow.Id, readRow.CreatedAt, readRow.UpdatedAt));
     }
 
     [Fact]
@@ -68,7 +69,7 @@ public sealed class RowStoreTests : IAsyncLifetime
     {
         var (other, guest) = await server.Enter();
         string mail = await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["type"] = PlayerMail.New });
-        SaveSettings[] refused =
+        SaveSettings[] forbiddenChanges =
         [
             new(Account.Class, new Fields { ["userAvatar"] = "" }),             // the server creates it, with a name
             new(Account.Class, new Fields { ["voucher"] = 1 }),
@@ -81,7 +82,7 @@ public sealed class RowStoreTests : IAsyncLifetime
             new(RewardForPlayer.Class, new Fields { ["rewardType"] = 1 }),
             new(PlayerProfile.Class, new Fields { ["score"] = 9000 })
         ];
-        foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Request(change));
+        foreach (var change in forbiddenChanges) await Assert.ThrowsAsync<CloudException>(() => other.Request(change));
         await server.ChangeRow(guest.Id, Account.Class, []);
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
             await Assert.ThrowsAsync<CloudException>(() =>
@@ -97,27 +98,28 @@ public sealed class RowStoreTests : IAsyncLifetime
     [Fact]
     public async Task Long_lists_continue_where_the_last_page_ended()
     {
-        int added = 0;
+        int addedRows = 0;
         async Task Add()
         {
-            await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["score"] = added });
-            await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["score"] = added, ["type"] = PlayerMail.New });
-            added++;
+            await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["score"] = addedRows });
+            await server.ChangeRow(user.Id, PlayerMail.Class,
+                new() { ["score"] = addedRows, ["type"] = PlayerMail.New });
+            addedRows++;
         }
-        while (added < RowPage.Length + 7) await Add();
+        while (addedRows < RowPage.Length + 7) await Add();
         foreach (int type in (int[])[PlayerMail.Deleted, PlayerMail.Opened])
             await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["score"] = 1000 + type, ["type"] = type });
 
-        int[] all = [.. Enumerable.Range(0, added).Reverse()];
+        int[] scores = [.. Enumerable.Range(0, addedRows).Reverse()];
         (Func<string?, IRequest<RowData[]>> Request, int[] Expected)[] lists =
         [
-            (last => new ListMatches(user.Id, last), all),
-            (static last => new ListMail(IsNew: true, last), all),
-            (static last => new ListMail(IsNew: false, last), [1000 + PlayerMail.Opened, .. all])
+            (last => new ListMatches(user.Id, last), scores),
+            (static last => new ListMail(IsNew: true, last), scores),
+            (static last => new ListMail(IsNew: false, last), [1000 + PlayerMail.Opened, .. scores])
         ];
-        var first = await Task.WhenAll(lists.Select(list => mimi.Request(list.Request(null))));
+        var firstPages = await Task.WhenAll(lists.Select(list => mimi.Request(list.Request(null))));
         await Add();                                                // doesn't shift the second pages
-        foreach (var (list, page) in lists.Zip(first))
+        foreach (var (list, page) in lists.Zip(firstPages))
         {
             var second = await mimi.Request(list.Request(page[^1].Id));
             Assert.Equal(list.Expected, page.Concat(second).Select(static row => row.Fields["score"].GetInt32()));
@@ -144,8 +146,8 @@ public sealed class RowStoreTests : IAsyncLifetime
     {
         await server.RunCommand("give", "everybody", "0", "News", new('a', 10_000));
         await mimi.Request(new LoadPlayer());
-        var all = await mimi.Request(new ListMail(IsNew: true));
-        var longMail = all.Single(static mail => new Row(mail).As<PlayerMail>().content.Length == 10_000);
+        var mails = await mimi.Request(new ListMail(IsNew: true));
+        var longMail = mails.Single(static mail => new Row(mail).As<PlayerMail>().content.Length == 10_000);
         int changed = await mimi.Request(new SetMailType(PlayerMail.Opened, longMail.Id));
         Assert.Equal(1, changed);
         Assert.DoesNotContain(await mimi.Request(new ListMail(IsNew: true)), mail => mail.Id == longMail.Id);
@@ -163,18 +165,18 @@ public sealed class RowStoreTests : IAsyncLifetime
         await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = true, ["isWin"] = true });
 
         var matches = new ListMatches(user.Id);
-        var seen = (await stranger.Request(matches)).Single();
+        var visibleMatch = (await stranger.Request(matches)).Single();
         await mimi.Request(new SaveSettings(PrivacySettings.Class,
             new Fields { [nameof(PrivacySettings.hideRecord)] = true }));
         Assert.Empty(await stranger.Request(matches));
-        Assert.Null(await stranger.Request(new GetRow(MatchHistoryEntry.Class, seen.Id)));
+        Assert.Null(await stranger.Request(new GetRow(MatchHistoryEntry.Class, visibleMatch.Id)));
         Assert.Single(await mimi.Request(matches));
         // Everybody may know how many matches a player has finished. The details of a match stay visible, because other
         // players took part in it.
         await server.ChangeRow(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = false });
         Assert.Equal(1, await stranger.Request(new CountMatches(user.Id)));
-        string ended = await server.ChangeRow("", MatchHistoryDetails.Class, new() { ["TeamA"] = user.Id });
-        Assert.NotNull(await stranger.Request(new GetRow(MatchHistoryDetails.Class, ended)));
+        string detailsId = await server.ChangeRow("", MatchHistoryDetails.Class, new() { ["TeamA"] = user.Id });
+        Assert.NotNull(await stranger.Request(new GetRow(MatchHistoryDetails.Class, detailsId)));
 
         var home = new GetPlayersRows(PetInfo.Class, user.Id);
         var homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(connection => connection.Request(home)));
@@ -186,14 +188,15 @@ public sealed class RowStoreTests : IAsyncLifetime
             .Select(connection => connection.Request(find)));
         Assert.Equal([1, 1, 0], foundPlayers.Select(static found => found.Single().RichPresence!.Count));
         var account = (await mimi.Request(new GetPlayersRows(Account.Class, user.Id))).Single();
-        var shown = await tom.Request(new GetRow(Account.Class, account.Id));
-        Assert.Equal((true, false), (shown!.Fields.ContainsKey("userName"), shown.Fields.ContainsKey("coin")));
+        var publicAccount = await tom.Request(new GetRow(Account.Class, account.Id));
+        Assert.Equal((true, false), (publicAccount!.Fields.ContainsKey("userName"),
+            publicAccount.Fields.ContainsKey("coin")));
 
         string mail = await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["type"] = 0 });
         Assert.NotNull(await mimi.Request(new GetRow(PlayerMail.Class, mail)));
         Assert.Null(await tom.Request(new GetRow(PlayerMail.Class, mail)));
         Assert.Empty(await tom.Request(new GetPlayersRows(HeirloomInventory.Class, user.Id)));
-        foreach (string hidden in (string[])[PlayerProfile.Class, "no such rows"])
-            await Assert.ThrowsAsync<CloudException>(() => tom.Request(new GetPlayersRows(hidden, user.Id)));
+        foreach (string className in (string[])[PlayerProfile.Class, "no such rows"])
+            await Assert.ThrowsAsync<CloudException>(() => tom.Request(new GetPlayersRows(className, user.Id)));
     }
 }

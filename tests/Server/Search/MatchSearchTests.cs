@@ -33,15 +33,15 @@ public sealed class MatchSearchTests
             long end = Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + seconds;
             await server.ChangeRow(user.Id, Suspension.Class, new() { ["endSuspensionTime"] = $"{end}" });
             await server.ChangeRow(user.Id, (Credit row) => row.creditScore = credit);
-            var alone = await TestTeam.Search(mode, mimi);
+            var team = await TestTeam.Search(mode, mimi);
             if (obstacle == null) await server.FindSearchRoom(mimi);
             else
             {
-                Assert.Null(await alone.FindMatch());
-                var room = await alone.Poll();
+                Assert.Null(await team.FindMatch());
+                var room = await team.Poll();
                 Assert.StartsWith($"{user.Id}/{obstacle}", room.RecentMessages.Single().Text);
             }
-            await alone.Leave(mimi);
+            await team.Leave(mimi);
         }
     }
 
@@ -91,7 +91,7 @@ public sealed class MatchSearchTests
     /// <summary>Newcomers and their friends only play with bots, but nobody may climb the ranks that way.</summary>
     [Theory, InlineData(MatchModeType.Matching, false), InlineData(MatchModeType.Qualifying, true)]
     public async Task Experienced_player_with_a_new_friend_only_meets_strangers_in_ranked_matches(
-        MatchModeType mode, bool meets)
+        MatchModeType mode, bool meetsStranger)
     {
         await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var (veteran, user) = await server.Enter();
@@ -103,11 +103,11 @@ public sealed class MatchSearchTests
         string room = await server.FindSearchRoom(veteran);
         await TestTeam.Search(mode, stranger);
         Assert.Equal(room, await server.FindSearchRoom(friend));
-        Assert.Equal(meets, room == await server.FindSearchRoom(stranger));
+        Assert.Equal(meetsStranger, room == await server.FindSearchRoom(stranger));
     }
 
     [Fact]
-    public async Task Players_get_bots_after_two_called_off_matches_and_a_missed_match_has_no_effect_among_few()
+    public async Task Two_called_off_matches_lead_to_bots_and_a_missed_match_has_no_effect_while_few_players_search()
     {
         var clock = new Clock();                                           // time stands still, so no wait expires
         await using var server = await TestServer.Start(clock);
@@ -138,31 +138,33 @@ public sealed class MatchSearchTests
             return await server.FindSearchRoom(player);
         }
 
-        string honest = await Search(null);
-        Assert.Equal(honest, await Search(5));
-        Assert.Equal(honest, await Search(null, calledOff: 1));
-        Assert.NotEqual(honest, await Search(null, calledOff: 2));               // two matches in a row were called off
-        honest = await Search(null, MatchModeType.Qualifying);
-        Assert.NotEqual(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2));
-        Assert.Equal(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2,
+        string normalRoom = await Search(null);
+        Assert.Equal(normalRoom, await Search(5));
+        Assert.Equal(normalRoom, await Search(null, calledOff: 1));
+        Assert.NotEqual(normalRoom,
+            await Search(null, calledOff: 2));               // two matches in a row were called off
+        normalRoom = await Search(null, MatchModeType.Qualifying);
+        Assert.NotEqual(normalRoom, await Search(null, MatchModeType.Qualifying, calledOff: 2));
+        Assert.Equal(normalRoom, await Search(null, MatchModeType.Qualifying, calledOff: 2,
             letDown: Beijing.FormatDay(today)));
         // Ladder matches have no bots, so nobody is kept apart.
         Assert.Equal(await Search(null, MatchModeType.LadderMatching), await Search(5, MatchModeType.LadderMatching));
     }
 
     [Theory, InlineData(SearchSummary.SmallCrowd, true), InlineData(SearchSummary.SmallCrowd + 1, false)]
-    public async Task Players_who_missed_a_match_are_kept_apart_only_in_a_crowd(int searching, bool meets)
+    public async Task Players_who_missed_a_match_are_kept_apart_only_in_a_crowd(int searcherCount, bool meets)
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
-        Searcher honest = new(MatchModeType.Matching, "", [], MatchLevel.MaxLevel, Played: 100, Rank: 5, LadderScore: 0,
+        Searcher normalSearcher = new(MatchModeType.Matching, "", [], MatchLevel.MaxLevel, Played: 100, Rank: 5,
+            LadderScore: 0,
             IsStreamer: false, IsTester: false);
-        for (int i = 0; i < searching; i++)
+        for (int i = 0; i < searcherCount; i++)
             await directory.UpdateRoom(new($"team {i}", $"team {i}", 1, IsClosed: false, IsVisible: false, Search: null,
-                1, [], "", [new($"player {i}", default, 1, 1, IsAway: false)], Pool: honest.Pool));
-        string room = (await Search("Mimi", honest)).Room;
-        var late = await Search("Tom", honest with { IsLowPriority = true });
-        Assert.Equal((meets, !meets), (late.Room == room, late.Team[0].Searcher.IsLowPriority));
-        Assert.Equal(late.Room, (await Search("Luna", honest with { IsLowPriority = true })).Room);
+                1, [], "", [new($"player {i}", default, 1, 1, IsAway: false)], Pool: normalSearcher.Pool));
+        string room = (await Search("Mimi", normalSearcher)).Room;
+        var lowPriorityRoute = await Search("Tom", normalSearcher with { IsLowPriority = true });
+        Assert.Equal((meets, !meets), (lowPriorityRoute.Room == room, lowPriorityRoute.Team[0].Searcher.IsLowPriority));
+        Assert.Equal(lowPriorityRoute.Room, (await Search("Luna", normalSearcher with { IsLowPriority = true })).Room);
 
         Task<SearchRoute> Search(string accountId, Searcher searcher) =>
             directory.FindSearchRoom([new(accountId, searcher with { TeamRoom = accountId })], []);
@@ -177,27 +179,28 @@ public sealed class MatchSearchTests
     public async Task School_class_with_one_address_finds_matches_when_all_search_at_once(MatchModeType mode, int max,
         bool isInContainer = false)
     {
-        var own = NetworkInterface.GetAllNetworkInterfaces()
+        var machineAddress = NetworkInterface.GetAllNetworkInterfaces()
             .SelectMany(static network => network.GetIPProperties().UnicastAddresses)
-            .Select(static at => at.Address).Last(static at => at.AddressFamily == AddressFamily.InterNetwork);
-        const int Class = 40;
+            .Select(static unicast => unicast.Address)
+                .Last(static unicast => unicast.AddressFamily == AddressFamily.InterNetwork);
+        const int ClassSize = 40;
         await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
-        var all = await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => SignIn(1)));
+        var pupils = await Task.WhenAll(Enumerable.Range(0, ClassSize).Select(_ => SignIn(1)));
         var other = await SignIn(2);
-        string[] rooms = await Task.WhenAll(all.Select(Search));
+        string[] rooms = await Task.WhenAll(pupils.Select(Search));
         Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, max));
-        Assert.InRange(rooms.Distinct().Count(), Class / max, Class / max + 4);
+        Assert.InRange(rooms.Distinct().Count(), ClassSize / max, ClassSize / max + 4);
         Assert.Contains(await Search(other), rooms);
         // Players who could meet in a ladder match.
-        Assert.Equal(isInContainer ? Class + 1 : 3 + 1, await other.Request(new CountPlayers()));
-        foreach (var connection in all.Append(other)) await connection.DisposeAsync();
+        Assert.Equal(isInContainer ? ClassSize + 1 : 3 + 1, await other.Request(new CountPlayers()));
+        foreach (var connection in pupils.Append(other)) await connection.DisposeAsync();
 
         async Task<Connection> SignIn(byte network)
         {
             var player = new Connection(server.Address)
             {
                 Clock = FairClock.Read, RequestTimeout = Wait.Timeout, ForwardedFor = isInContainer
-                    ? own : new([10, 1, 1, network])
+                    ? machineAddress : new([10, 1, 1, network])
             };
             string id = (await player.SignIn(DeviceKey.Create(), isNew: true)).Id;
             await player.Request(new LoadPlayer());
@@ -247,22 +250,22 @@ public sealed class MatchSearchTests
     public async Task Player_who_leaves_at_match_start_keeps_the_seat_and_cannot_search_for_another_match()
     {
         await using var server = await TestServer.Start();
-        var all = await GatherForLadder(server, 6);
-        var teams = await SearchLadder(all);
+        var players = await GatherForLadder(server, 6);
+        var teams = await SearchLadder(players);
         string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
         string match = Assert.Single(matches.Distinct())!;
         // The client has sent this before it knew that the match had started.
-        string entered = await teams[^1].Leave(all[^1]);
-        Assert.Equal(match, entered);
-        entered = await teams[^1].Leave(all[^1], match);
-        Assert.Equal("", entered);
-        var again = (await TestTeam.Search(MatchModeType.AIMatching, all[^1])).FindMatch();
-        var tickets = await Task.WhenAll(all.Select(c => c.Request(new EnterMatch(Tricks.Guest(c), match))));
+        string enteredMatch = await teams[^1].Leave(players[^1]);
+        Assert.Equal(match, enteredMatch);
+        enteredMatch = await teams[^1].Leave(players[^1], match);
+        Assert.Equal("", enteredMatch);
+        var nextMatchTask = (await TestTeam.Search(MatchModeType.AIMatching, players[^1])).FindMatch();
+        var tickets = await Task.WhenAll(players.Select(c => c.Request(new EnterMatch(Tricks.Guest(c), match))));
         Assert.Equal(Enumerable.Range(0, 6), tickets.Select(static ticket => ticket.Slot).Order());
-        Assert.False(again.IsCompleted);
+        Assert.False(nextMatchTask.IsCompleted);
         string[] ids = await server.Sql<string>("select id from record where class = '_Match'");
         await server.Change<RunningMatch>(ids.Single(), static match => match with { IsDecided = true });
-        Assert.NotNull(await again);
+        Assert.NotNull(await nextMatchTask);
     }
 
     /// <summary>
@@ -273,60 +276,60 @@ public sealed class MatchSearchTests
     public async Task Search_that_is_cancelled_as_its_match_starts_ends_or_leads_into_the_match()
     {
         await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
-        var waiting = new Queue<(Connection Player, TestTeam Team)>();
+        var waitingPlayers = new Queue<(Connection Player, TestTeam Team)>();
         var players = await GatherForLadder(server, 6);
         foreach (var player in players[1..]) await Enqueue(player);
         foreach (var player in players[1..]) await server.FindSearchRoom(player);
-        var cancels = players[0];
+        var cancellingPlayer = players[0];
         string match = "";
-        int cancelled = 0;
-        for (int delay = 0; match == ""; delay += 100, cancelled++)
+        int cancelledCount = 0;
+        for (int delay = 0; match == ""; delay += 100, cancelledCount++)
         {
             Assert.InRange(delay, 0, 5000);
-            await Enqueue(cancels);
+            await Enqueue(cancellingPlayer);
             await Task.Delay(delay);                            // clock: the server seats the player within a second
-            (cancels, var team) = waiting.Dequeue();
-            match = await team.Leave(cancels);
+            (cancellingPlayer, var team) = waitingPlayers.Dequeue();
+            match = await team.Leave(cancellingPlayer);
         }
-        string?[] matches = await Task.WhenAll(waiting.Select(static one => one.Team.FindMatch()));
+        string?[] matches = await Task.WhenAll(waitingPlayers.Select(static one => one.Team.FindMatch()));
         Assert.All(matches, found => Assert.Equal(match, found));
-        Assert.True(cancelled > 1, "nobody has cancelled in time");
+        Assert.True(cancelledCount > 1, "nobody has cancelled in time");
 
         async Task Enqueue(Connection player)
         {
             var teams = await SearchLadder([player]);
-            waiting.Enqueue((player, teams[0]));
+            waitingPlayers.Enqueue((player, teams[0]));
         }
     }
 
     /// <summary>The sixth player fills the room, and its match starts at once.</summary>
     [Theory, InlineData(nameof(JoinRoom)), InlineData(nameof(UpdateRoom)), InlineData(nameof(LeaveRoom))]
-    public async Task Player_enters_the_match_even_if_responses_are_lost(string lost)
+    public async Task Player_enters_the_match_even_if_responses_are_lost(string lostRequest)
     {
         await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var others = await GatherForLadder(server, 5);
-        var seen = new HashSet<string>();
-        var sixth = new Connection(server.Address)
+        var lostRequests = new HashSet<string>();
+        var sixthPlayer = new Connection(server.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(200),
             ForwardedFor = new([10, 1, 1, 6]),
             Interceptor = async (request, send) =>
             {
                 var response = await send();
-                bool isLost = request.Name == lost && seen.Add(lost);
+                bool isLost = request.Name == lostRequest && lostRequests.Add(lostRequest);
                 return isLost ? throw new IOException("the response is lost") : response;
             }
         };
-        await sixth.SignIn(DeviceKey.Create(), isNew: true);
-        await sixth.Request(new LoadPlayer());
-        await server.ChangeRow<Account>(sixth.SignedIn!.User.Id, QualifyForLadder);
-        var teams = await SearchLadder([.. others, sixth]);
+        await sixthPlayer.SignIn(DeviceKey.Create(), isNew: true);
+        await sixthPlayer.Request(new LoadPlayer());
+        await server.ChangeRow<Account>(sixthPlayer.SignedIn!.User.Id, QualifyForLadder);
+        var teams = await SearchLadder([.. others, sixthPlayer]);
         string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
         string match = Assert.Single(matches.Distinct())!;
-        string entered = await teams[^1].Leave(sixth);
-        Assert.Equal(match, entered);
-        Assert.Equal(lost, Assert.Single(seen));
-        await sixth.DisposeAsync();
+        string enteredMatch = await teams[^1].Leave(sixthPlayer);
+        Assert.Equal(match, enteredMatch);
+        Assert.Equal(lostRequest, Assert.Single(lostRequests));
+        await sixthPlayer.DisposeAsync();
     }
 
     /// <summary>
@@ -337,15 +340,15 @@ public sealed class MatchSearchTests
     {
         await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var neighbours = await Task.WhenAll(Enumerable.Range(0, 4).Select(_ => EnterLadder(server, 1)));
-        var first = await SearchLadder(neighbours[..3]);
+        var firstTeams = await SearchLadder(neighbours[..3]);
         string room = await server.FindSearchRoom(neighbours[0]);
-        var fourth = (await SearchLadder(neighbours[3..]))[0];
+        var fourthTeam = (await SearchLadder(neighbours[3..]))[0];
         Assert.NotEqual(room, await server.FindSearchRoom(neighbours[3]));
-        string match = await first[0].Leave(neighbours[0]);
+        string match = await firstTeams[0].Leave(neighbours[0]);
         Assert.Equal("", match);
         var others = await GatherForLadder(server, 4);
-        var all = (TestTeam[])[.. first[1..], fourth, .. await SearchLadder(others[1..])];
-        string?[] matches = await Task.WhenAll(all.Select(static team => team.FindMatch()));
+        var teams = (TestTeam[])[.. firstTeams[1..], fourthTeam, .. await SearchLadder(others[1..])];
+        string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
         Assert.Single(matches.Distinct());
     }
 
@@ -357,48 +360,48 @@ public sealed class MatchSearchTests
         var (leader, _) = await server.Enter();
         var (friend, user) = await server.Enter();
         var friends = await TestTeam.Search(MatchModeType.Matching, leader, friend);
-        string first = (await friends.FindMatch())!;
-        await leader.Request(new EnterMatch(Tricks.Guest(leader), first));
+        string firstMatch = (await friends.FindMatch())!;
+        await leader.Request(new EnterMatch(Tricks.Guest(leader), firstMatch));
         string match = (await server.Sql<string>("select id from record where class = '_Match'")).Single();
         await server.Change<RunningMatch>(match, static match => match with { IsDecided = true });
-        await friends.ReturnFrom(first, leader);
+        await friends.ReturnFrom(firstMatch, leader);
         await friends.StartSearch();
-        Assert.Equal(first, await friends.FindMatch());
+        Assert.Equal(firstMatch, await friends.FindMatch());
         var room = await friends.Poll();
         Assert.Equal([user.Id], room.Properties.Get(RoomProperties.SearchingPlayers));
-        await friends.ReturnFrom(first, friend);
+        await friends.ReturnFrom(firstMatch, friend);
         await friends.StartSearch();
-        Assert.NotEqual(first, await friends.FindMatch());
+        Assert.NotEqual(firstMatch, await friends.FindMatch());
     }
 
     [Theory, InlineData("cancels"), InlineData("goes home"), InlineData("closes the client")]
-    public async Task Search_ends_for_all_friends_when_one_of_them_stops_it(string how)
+    public async Task Search_ends_for_all_friends_when_one_of_them_stops_it(string scenario)
     {
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
-        var (stays, _) = await server.Enter();
-        var (stops, user) = await server.Enter();
-        await server.ChangeRow(stays.SignedIn!.User.Id,
+        var (remainingPlayer, _) = await server.Enter();
+        var (stoppingPlayer, user) = await server.Enter();
+        await server.ChangeRow(remainingPlayer.SignedIn!.User.Id,
             (MatchStatistics statistics) => statistics.matchData.totalField = 100);
         await server.ChangeRow(user.Id, (MatchStatistics statistics) => statistics.matchData.totalField = 100);
-        var friends = await TestTeam.Search(MatchModeType.Matching, stays, stops);
-        await server.FindSearchRoom(stops);
+        var friends = await TestTeam.Search(MatchModeType.Matching, remainingPlayer, stoppingPlayer);
+        await server.FindSearchRoom(stoppingPlayer);
         long number = (await friends.Poll()).Properties.Get(RoomProperties.SearchNumber);
-        var guest = Tricks.Guest(stops);
-        if (how == "cancels")
+        var guest = Tricks.Guest(stoppingPlayer);
+        if (scenario == "cancels")
         {
             var changes = new Properties
             {
                 { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number }
             };
-            await stops.Request(new UpdateRoom(guest, friends.Room, [new(TestMatchRoom.Next(), changes)]));
+            await stoppingPlayer.Request(new UpdateRoom(guest, friends.Room, [new(TestMatchRoom.Next(), changes)]));
         }
-        else await friends.Leave(stops, keepsSeat: how == "closes the client");
-        if (how == "closes the client") clock.Passed = TimeSpan.FromSeconds(61);
+        else await friends.Leave(stoppingPlayer, keepsSeat: scenario == "closes the client");
+        if (scenario == "closes the client") clock.Passed = TimeSpan.FromSeconds(61);
         RoomState? room = null;
         await Wait.Until(async () =>
         {
-            room = (await stays.Request(new PollRooms(Tricks.Guest(stays), friends.Room))).Room!;
+            room = (await remainingPlayer.Request(new PollRooms(Tricks.Guest(remainingPlayer), friends.Room))).Room!;
             return !room.Properties.Get(RoomProperties.IsSearching);
         }, description: "the search has ended");
         Assert.Equal("", room!.Properties.Get(RoomProperties.Match));

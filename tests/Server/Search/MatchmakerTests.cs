@@ -12,14 +12,14 @@ public sealed class MatchmakerTests
     public void Searcher_count_includes_each_account_once_per_pool()
     {
         var counter = new SearcherCounter();
-        var ownSearcher = Alone();
+        var ownSearcher = CreateSearcher();
         RoomSummary Room(int number, Searcher? searcher, params string[] players)
         {
             RoomSeat[] seats =
                 [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))];
             return new($"{number}", $"{number}", 1, false, true, Search: null, 10, [], "", seats, Pool: searcher?.Pool);
         }
-        RoomSummary[] all =
+        RoomSummary[] rooms =
         [
             .. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")),
             .. Enumerable.Range(5, 5).Select(i => Room(i, ownSearcher, "liar", "a")),
@@ -28,12 +28,12 @@ public sealed class MatchmakerTests
             Room(12, ownSearcher with { IsLowPriority = true }, "d"),
             Room(13, null, "new")
         ];
-        foreach (var room in all) counter.Count(room, isNow: true);
+        foreach (var room in rooms) counter.AddOrRemove(room, isAdded: true);
         Assert.Equal((3, 6), (counter.CountSearching(ownSearcher.Pool), counter.PlayerCount));
         Assert.Equal(1, counter.CountSearching(new(MatchModeType.Qualifying, false)));
-        foreach (var room in all[..9]) counter.Count(room, isNow: false);
+        foreach (var room in rooms[..9]) counter.AddOrRemove(room, isAdded: false);
         Assert.Equal((3, 6), (counter.CountSearching(ownSearcher.Pool), counter.PlayerCount));
-        foreach (var room in all[9..]) counter.Count(room, isNow: false);
+        foreach (var room in rooms[9..]) counter.AddOrRemove(room, isAdded: false);
         Assert.Equal((0, 0), (counter.CountSearching(ownSearcher.Pool), counter.PlayerCount));
     }
 
@@ -42,9 +42,9 @@ public sealed class MatchmakerTests
     /// </summary>
     sealed class SimulatedRoom
     {
-        static readonly QuickMatchConfig shipped = QuickMatchConfig.Read(DataFolder.Find());
-        readonly QuickStart quick = new(shipped, new(1));
-        readonly HashSet<string> silent = [];
+        static readonly QuickMatchConfig config = QuickMatchConfig.Read(DataFolder.Find());
+        readonly QuickStart quickStart = new(config, new(1));
+        readonly HashSet<string> silentPlayers = [];
         readonly Dictionary<string, string> addresses;
 
         /// <param name="addresses">IP addresses, by player</param>
@@ -54,7 +54,7 @@ public sealed class MatchmakerTests
             State = new()
             {
                 Name = "search", Rules = "", Options = new(MatchMode.Of(first.Mode).Seats),
-                IsVisible = !first.PlaysBotsOnly, Search = Matchmaker.For(first, new(1))
+                IsVisible = !first.PlaysBotsOnly, Search = Matchmaker.Create(first, new(1))
             };
         }
 
@@ -87,8 +87,8 @@ public sealed class MatchmakerTests
             Assert.True(hasJoined, $"the room refuses {string.Join(' ', team)}");
         }
 
-        public void Silence(string user) => silent.Add(user);
-        public void Return(string user) => silent.Remove(user);
+        public void Silence(string user) => silentPlayers.Add(user);
+        public void Return(string user) => silentPlayers.Remove(user);
 
         /// <returns>false if the match has started</returns>
         public bool Leave(string user) => State.Search!.Remove(State, State.Find(user)!.Searcher!.TeamRoom, Now);
@@ -102,8 +102,8 @@ public sealed class MatchmakerTests
                 Assert.True(Second - start < max, $"still waiting after {max} s with {string.Join(' ', Players)}");
                 Second++;
                 foreach (var member in State.Members)
-                    if (!silent.Contains(member.User)) member.RecordContact(Now);
-                State.Search!.Update(State, Now, SearcherCount, quick);
+                    if (!silentPlayers.Contains(member.User)) member.RecordContact(Now);
+                State.Search!.Update(State, Now, SearcherCount, quickStart);
             }
             return Second - start;
         }
@@ -111,7 +111,8 @@ public sealed class MatchmakerTests
         public int SideOf(string user) => State.Properties.Get(RoomProperties.GetSideKey(user));
     }
 
-    static Searcher Alone(MatchModeType mode = MatchModeType.Matching, int level = 1, int played = Experienced) =>
+    static Searcher CreateSearcher(MatchModeType mode = MatchModeType.Matching, int level = 1,
+        int played = Experienced) =>
         new(mode, "", [], level, played, 5, 0, false, false);
 
     [Theory]
@@ -126,8 +127,8 @@ public sealed class MatchmakerTests
     public void Match_starts_within_the_usual_time_of_its_mode(MatchModeType mode, int players, int level, int min,
         int max)
     {
-        var room = new SimulatedRoom(Alone(mode, level));
-        for (int i = 0; i < players; i++) room.Join(Alone(mode, level), "cat" + i);
+        var room = new SimulatedRoom(CreateSearcher(mode, level));
+        for (int i = 0; i < players; i++) room.Join(CreateSearcher(mode, level), "cat" + i);
         Assert.InRange(room.RunUntil(() => room.HasStarted), min, max);
     }
 
@@ -135,18 +136,19 @@ public sealed class MatchmakerTests
     [Theory, InlineData(MatchModeType.Matching), InlineData(MatchModeType.Qualifying)]
     public void Every_match_starts_within_a_minute_while_few_players_search(MatchModeType mode)
     {
-        const int Pause = 3, Longest = 61;
+        const int Pause = 3, MaxSeconds = 61;
         int[] sizes = [1, 2, 3];
-        var all = sizes.Select(static size => new[] { size }).ToList();
-        for (int i = 0; i < all.Count; i++)
-            if (all[i].Sum() < 6) all.AddRange(sizes.Select(size => (int[])[.. all[i], size]));
-        foreach (int[] groups in all)
+        var groupCombinations = sizes.Select(static size => new[] { size }).ToList();
+        for (int i = 0; i < groupCombinations.Count; i++)
+            if (groupCombinations[i].Sum() < 6)
+                groupCombinations.AddRange(sizes.Select(size => (int[])[.. groupCombinations[i], size]));
+        foreach (int[] groups in groupCombinations)
         {
             var rooms = new List<SimulatedRoom>();
             foreach (var (i, size) in groups.Index())
             {
                 string[] group = [.. Enumerable.Range(0, size).Select(n => $"{i}.{n}")];
-                var searcher = Alone(mode, MatchLevel.MaxLevel);
+                var searcher = CreateSearcher(mode, MatchLevel.MaxLevel);
                 if (!rooms.Exists(room => !room.HasStarted && room.TryJoin(searcher, group)))
                 {
                     rooms.Add(new(searcher with { Friends = group[1..] }) { SearcherCount = groups.Sum() });
@@ -156,24 +158,24 @@ public sealed class MatchmakerTests
                     for (int end = room.Second + Pause; room.Second < end && !room.HasStarted;)
                         room.RunUntil(() => room.HasStarted || room.Second >= end);
             }
-            foreach (var room in rooms) room.RunUntil(() => room.HasStarted, Longest);
+            foreach (var room in rooms) room.RunUntil(() => room.HasStarted, MaxSeconds);
         }
     }
 
     [Fact]
     public void Newcomers_match_starts_at_once_but_a_ladder_match_waits_for_six_players()
     {
-        var room = new SimulatedRoom(Alone(played: 0));
-        room.TryJoin(Alone(played: 0), "new");
+        var room = new SimulatedRoom(CreateSearcher(played: 0));
+        room.TryJoin(CreateSearcher(played: 0), "new");
         Assert.False(room.State.IsVisible);
         room.RunUntil(() => room.HasStarted, max: 1);
         // Many players search, but nobody else may join the friends.
-        var mixed = Alone() with { NewFriends = 1 };
+        var mixed = CreateSearcher() with { NewFriends = 1 };
         var friends = new SimulatedRoom(mixed with { Friends = ["b"] });
         friends.Join(mixed, "a", "b");
         friends.RunUntil(() => friends.HasStarted, max: 61);
-        var ladder = new SimulatedRoom(Alone(MatchModeType.LadderMatching));
-        for (int i = 0; i < 5; i++) ladder.TryJoin(Alone(MatchModeType.LadderMatching), "cat" + i);
+        var ladder = new SimulatedRoom(CreateSearcher(MatchModeType.LadderMatching));
+        for (int i = 0; i < 5; i++) ladder.TryJoin(CreateSearcher(MatchModeType.LadderMatching), "cat" + i);
         ladder.RunUntil(() => ladder.Second == 600, max: 600);
         Assert.False(ladder.HasStarted);
     }
@@ -182,12 +184,12 @@ public sealed class MatchmakerTests
     [Fact]
     public void Match_waits_ten_seconds_for_an_absent_player_and_then_starts_without_the_friends()
     {
-        var room = new SimulatedRoom(Alone() with { Friends = ["e"] });
-        room.Join(Alone(), "d", "e");
-        Assert.All((string[])["a", "b", "c"], cat => room.Join(Alone(), cat));
+        var room = new SimulatedRoom(CreateSearcher() with { Friends = ["e"] });
+        room.Join(CreateSearcher(), "d", "e");
+        Assert.All((string[])["a", "b", "c"], cat => room.Join(CreateSearcher(), cat));
         room.Silence("e");
         room.RunUntil(() => !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
-        room.Join(Alone(), "f");        // six players: the match could start
+        room.Join(CreateSearcher(), "f");        // six players: the match could start
         Assert.InRange(room.RunUntil(() => room.Players.Length < 6), 10, 12);
         Assert.Equal(["a", "b", "c", "f"], room.Players);
         room.RunUntil(() => room.HasStarted);
@@ -199,7 +201,7 @@ public sealed class MatchmakerTests
     [Fact]
     public void Team_can_leave_the_search_until_its_match_has_started()
     {
-        var searcher = Alone(level: 4);
+        var searcher = CreateSearcher(level: 4);
         var room = new SimulatedRoom(searcher);
         room.Join(searcher, "a", "b");
         room.Join(searcher, "c");
@@ -220,8 +222,8 @@ public sealed class MatchmakerTests
     [Fact]
     public void Player_who_was_away_can_return_to_a_ladder_room_that_still_waits()
     {
-        var room = new SimulatedRoom(Alone(MatchModeType.LadderMatching));
-        var searcher = Alone(MatchModeType.LadderMatching);
+        var room = new SimulatedRoom(CreateSearcher(MatchModeType.LadderMatching));
+        var searcher = CreateSearcher(MatchModeType.LadderMatching);
         for (int i = 0; i < 5; i++) room.TryJoin(searcher, "cat" + i);
         room.Silence("cat0");
         room.RunUntil(() => room.Second == 8);
@@ -240,7 +242,7 @@ public sealed class MatchmakerTests
     public void Ranked_match_puts_all_players_with_the_same_address_on_one_side(MatchModeType mode)
     {
         var random = new Random(5);
-        int begun = 0;
+        int startedMatches = 0;
         for (int i = 0; i < 500; i++)
         {
             var rooms = new List<SimulatedRoom>();
@@ -249,8 +251,8 @@ public sealed class MatchmakerTests
             {
                 int size = mode == MatchModeType.LadderMatching ? 1 : random.Next(1, 4);
                 string[] group = [.. Enumerable.Range(0, size).Select(n => $"{turn}.{n}")];
-                var searcher = Alone(mode, level: 4);
-                foreach (string one in group) addresses[one] = $"address{random.Next(1 + i % 8)}";
+                var searcher = CreateSearcher(mode, level: 4);
+                foreach (string player in group) addresses[player] = $"address{random.Next(1 + i % 8)}";
                 if (rooms.Exists(room => !room.HasStarted && room.TryJoin(searcher, group))) continue;
                 rooms.Add(new(searcher with { Friends = group[1..] }, addresses));
                 rooms[^1].Join(searcher, group);
@@ -259,16 +261,17 @@ public sealed class MatchmakerTests
             {
                 room.RunUntil(() => room.HasStarted || room.Second > 30);
                 if (!room.HasStarted) continue;
-                begun++;
-                var seated = room.Players.Where(one => room.SideOf(one) >= 0).ToArray();
-                Assert.All(seated.GroupBy(one => addresses[one]),
+                startedMatches++;
+                var seatedPlayers = room.Players.Where(player => room.SideOf(player) >= 0).ToArray();
+                Assert.All(seatedPlayers.GroupBy(player => addresses[player]),
                     static neighbours => Assert.True(neighbours.Count() < 4));
-                Assert.All(seated.GroupBy(one => addresses[one]),
+                Assert.All(seatedPlayers.GroupBy(player => addresses[player]),
                     neighbours => Assert.Single(neighbours.DistinctBy(room.SideOf)));
-                Assert.All([0, 1], side => Assert.True(seated.Count(one => room.SideOf(one) == side) <= 3));
+                Assert.All([0, 1],
+                    side => Assert.True(seatedPlayers.Count(player => room.SideOf(player) == side) <= 3));
             }
         }
-        Assert.True(begun > 500, $"only {begun} matches have started");
+        Assert.True(startedMatches > 500, $"only {startedMatches} matches have started");
     }
 
     /// <summary>At random, teams join and leave, and players stop responding.</summary>
@@ -276,7 +279,7 @@ public sealed class MatchmakerTests
     public void Match_never_separates_friends_or_has_too_many_players_on_a_side()
     {
         var random = new Random(11);
-        int begun = 0;
+        int startedMatches = 0;
         for (int i = 0; i < 3000; i++)
         {
             var mode = random.Next(3) == 0 ? MatchModeType.Qualifying : MatchModeType.Matching;
@@ -285,28 +288,28 @@ public sealed class MatchmakerTests
             for (int turn = 0; turn < 40 && room is not { HasStarted: true }; turn++)
             {
                 string[] group = [.. Enumerable.Range(0, random.Next(1, 4)).Select(n => $"{turn}.{n}")];
-                var searcher = Alone(mode, level: random.Next(1, 5));
+                var searcher = CreateSearcher(mode, level: random.Next(1, 5));
                 room ??= new(searcher with { Friends = group[1..] });
                 if (room.TryJoin(searcher, group)) groups.Add(group);
                 if (room.Players.Length == 0) break;
-                string any = room.Players[random.Next(room.Players.Length)];
+                string randomPlayer = room.Players[random.Next(room.Players.Length)];
                 switch (random.Next(5))
                 {
-                    case 0: room.Leave(any); break;
-                    case 1: room.Silence(any); break;
-                    case 2: room.Return(any); break;
+                    case 0: room.Leave(randomPlayer); break;
+                    case 1: room.Silence(randomPlayer); break;
+                    case 2: room.Return(randomPlayer); break;
                 }
                 if (room.Players.Length == 0) break;
-                int until = room.Second + random.Next(15);
-                room.RunUntil(() => room.HasStarted || room.Second >= until);
+                int endSecond = room.Second + random.Next(15);
+                room.RunUntil(() => room.HasStarted || room.Second >= endSecond);
             }
             if (room is not { HasStarted: true }) continue;
-            begun++;
-            string[] seated = [.. groups.SelectMany(static g => g).Where(one => room.SideOf(one) >= 0)];
-            Assert.InRange(seated.Count(one => room.SideOf(one) == 0), 1, 3);
-            Assert.InRange(seated.Count(one => room.SideOf(one) == 1), 0, 3);
+            startedMatches++;
+            string[] seatedPlayers = [.. groups.SelectMany(static g => g).Where(player => room.SideOf(player) >= 0)];
+            Assert.InRange(seatedPlayers.Count(player => room.SideOf(player) == 0), 1, 3);
+            Assert.InRange(seatedPlayers.Count(player => room.SideOf(player) == 1), 0, 3);
             Assert.All(groups, group => Assert.Single(group.DistinctBy(room.SideOf)));
         }
-        Assert.True(begun > 1000, $"only {begun} matches have started");
+        Assert.True(startedMatches > 1000, $"only {startedMatches} matches have started");
     }
 }

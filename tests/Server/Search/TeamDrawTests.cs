@@ -39,18 +39,18 @@ public sealed class TeamDrawTests
     static RankedPlayer[] Players(int count) =>
         [.. Enumerable.Range(1, count).Select(rank => new RankedPlayer(rank.ToString(), 100 - rank))];
 
-    static string First(Dictionary<string, int> teams) =>
+    static string GetFirstTeam(Dictionary<string, int> teams) =>
         string.Concat(teams.Where(t => t.Value == 0).Select(t => t.Key).Order());
 
     [Fact]
     public void Team_draw_is_balanced_for_six_players_without_friends()
     {
         var random = new Random(7);
-        var draws = Enumerable.Range(0, 10_000).Select(_ => First(TeamDraw.Match(Players(6), [], random)))
+        var draws = Enumerable.Range(0, 10_000).Select(_ => GetFirstTeam(TeamDraw.DrawMatch(Players(6), [], random)))
             .CountBy(team => team).ToDictionary();
         Assert.Equal(["136", "145", "146", "235", "236", "245"], draws.Keys.Order());
         Assert.All(draws.Values, n => Assert.InRange(n, 1500, 1850));
-        var ladderDraws = Enumerable.Range(0, 1000).Select(_ => First(TeamDraw.Ladder(Players(6), random)));
+        var ladderDraws = Enumerable.Range(0, 1000).Select(_ => GetFirstTeam(TeamDraw.DrawLadder(Players(6), random)));
         Assert.Equal(8, ladderDraws.Distinct().Count());
     }
 
@@ -59,10 +59,10 @@ public sealed class TeamDrawTests
     [InlineData("16", "25", "146")]            // for equal pairs, the first gets the weaker of the other two
     [InlineData("12", "34", "126")]
     [InlineData("123", "", "123")]
-    public void Team_draw_keeps_friends_together(string one, string two, string team)
+    public void Team_draw_keeps_friends_together(string firstGroup, string secondGroup, string team)
     {
-        string[][] friends = two.Length == 0 ? [Ids(one)] : [Ids(one), Ids(two)];
-        Assert.Equal(team, First(TeamDraw.Match(Players(6), friends, new Random(3))));
+        string[][] friends = secondGroup.Length == 0 ? [Ids(firstGroup)] : [Ids(firstGroup), Ids(secondGroup)];
+        Assert.Equal(team, GetFirstTeam(TeamDraw.DrawMatch(Players(6), friends, new Random(3))));
         static string[] Ids(string ranks) => [.. ranks.Select(c => c.ToString())];
     }
 
@@ -72,10 +72,10 @@ public sealed class TeamDrawTests
         var random = new Random(5);
         for (int i = 0; i < 200; i++)
         {
-            Assert.Equal(2, First(TeamDraw.Match(Players(4), [], random)).Length);
-            Assert.Equal(2, First(TeamDraw.Match(Players(5), [], random)).Length);
-            Assert.InRange(First(TeamDraw.Ladder(Players(5), random)).Length, 2, 3);
-            Assert.Equal("123", First(TeamDraw.Match(Players(3), [], random)));
+            Assert.Equal(2, GetFirstTeam(TeamDraw.DrawMatch(Players(4), [], random)).Length);
+            Assert.Equal(2, GetFirstTeam(TeamDraw.DrawMatch(Players(5), [], random)).Length);
+            Assert.InRange(GetFirstTeam(TeamDraw.DrawLadder(Players(5), random)).Length, 2, 3);
+            Assert.Equal("123", GetFirstTeam(TeamDraw.DrawMatch(Players(3), [], random)));
         }
     }
 }

@@ -63,11 +63,11 @@ public sealed class AbilityTests
     [InlineData(0, true, true)]
     [InlineData(0, false, false)]
     [InlineData(2, false, true)]   // the player has tapped the enemy's portrait
-    public void Basic_attack_gives_up_a_target_that_hides_or_escapes(byte locked, bool hides, bool isAnotherNear)
+    public void Basic_attack_gives_up_a_target_that_hides_or_escapes(byte lockedHeroId, bool hides, bool isAnotherNear)
     {
         using var timeline = new Timeline(7);
         timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
-        timeline.Arena[0] = new() { skillId = 4, LockHeroId = locked };
+        timeline.Arena[0] = new() { skillId = 4, LockHeroId = lockedHeroId };
         timeline.Arena.Run(2);
         timeline.Arena[0] = default;
         timeline.Arena.Run(10);
@@ -91,7 +91,7 @@ public sealed class AbilityTests
     {
         using var timeline = new Timeline(4);
         timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee with { IsAutoFind = true, ViewRange = 5 });
-        double place = 0;
+        double lastX = 0;
         for (int press = 0; press < 2; press++)
         {
             timeline.Arena[0] = new() { skillId = 4 };
@@ -103,14 +103,14 @@ public sealed class AbilityTests
                 timeline.Arena.Frame.Get<Transform2D>(timeline.Opponent).Position = ahead;
                 timeline.Arena.Run();
             }
-            double now = timeline.Arena.Position(timeline.Hero).X.ToDouble();
-            Assert.InRange(now - place, 4.5, 5.5);
-            place = now;
+            double x = timeline.Arena.Position(timeline.Hero).X.ToDouble();
+            Assert.InRange(x - lastX, 4.5, 5.5);
+            lastX = x;
         }
     }
 
     [Fact]
-    public void Skill_that_also_works_on_allies_chooses_its_side_with_each_cast()
+    public void Skill_that_also_works_on_allies_chooses_allies_or_enemies_with_each_cast()
     {
         using var timeline = new Timeline(30);
         var heal = timeline.AddBlow("heal", -50);
@@ -221,13 +221,13 @@ public sealed class AbilityTests
         timeline.Arena.Run(8);
         Assert.Equal(CompositeAnimationState.Loop, timeline[AbilityType.Skill_2].CompositeAnimation.State);
         timeline.Arena.Run(ticks);
-        timeline.Arena.Unit(timeline.Hero).Enter(PlayerState.Stunned, 1);
+        timeline.Arena.Unit(timeline.Hero).EnterState(PlayerState.Stunned, 1);
         timeline.Arena.Run(10);
         Assert.Equal(expected, timeline.ToString());
     }
 
     [Fact]
-    public void Skill_waits_for_the_locked_part_of_another_and_cuts_the_rest_short()
+    public void Skill_waits_for_the_minimum_animation_of_another_skill_and_skips_the_rest()
     {
         using var timeline = new Timeline(1);
         timeline.Add(CreateAbility(AbilityType.Skill_1), Straight);
@@ -266,7 +266,7 @@ public sealed class AbilityTests
     [Theory]
     [InlineData(0)]
     [InlineData(3)]
-    public void Recovery_delayed_by_a_stun_is_cast_after_it(int ticksBefore)
+    public void Recovery_delayed_by_a_stun_is_cast_when_the_stun_ends(int ticksBefore)
     {
         using var timeline = new Timeline(10);
         var healing = CreateAbility(AbilityType.None, 60) with
@@ -278,7 +278,7 @@ public sealed class AbilityTests
         timeline.Arena.Run();
         timeline.Arena.Send(0, new OptionSkillCommand { Recovery = true });
         if (ticksBefore > 0) timeline.Arena.Run(ticksBefore);
-        timeline.Arena.Unit(timeline.Hero).Enter(PlayerState.Stunned, (Fp)0.25);
+        timeline.Arena.Unit(timeline.Hero).EnterState(PlayerState.Stunned, (Fp)0.25);
         timeline.Arena.Run(14);
         Assert.DoesNotContain("fire", timeline.ToString());
         timeline.Arena.Run(20);
@@ -302,7 +302,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void Skill_can_give_the_next_basic_attack_another_object()
+    public void Skill_can_replace_the_skill_object_of_the_next_basic_attack()
     {
         using var timeline = new Timeline(1);
         timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsFree = true, DontWait = true }, Straight);
@@ -347,8 +347,8 @@ public sealed class AbilityTests
         {
             IsInterruptEntity = true, ProjectilePrototype = timeline.AddGlow()
         }, Straight);
-        int silenced = 0;
-        timeline.Arena.Events.Subscribe<EventStopSound>(this, _ => silenced++);
+        int stoppedSounds = 0;
+        timeline.Arena.Events.Subscribe<EventStopSound>(this, _ => stoppedSounds++);
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0));
         timeline.Arena.Run(10);
@@ -358,7 +358,7 @@ public sealed class AbilityTests
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, Fp.Half);
         timeline.Arena.Run(5);
         Assert.False(timeline.Arena.Frame.Exists(whirl));
-        Assert.Equal(1, silenced);
+        Assert.Equal(1, stoppedSounds);
     }
 
     [Fact]

@@ -21,12 +21,12 @@ public class SkillRangeTests
         frame.Enable<GameplaySystems>();
         frame.Global.Status = GamePlayStatus.Game;
         var input = new TickInput();
-        var wrong = new List<string>();
+        var violations = new List<string>();
         foreach (var hero in content.Heroes)
             for (byte skill = 1; skill <= 3; skill++)
             {
                 foreach (var entity in frame.All()) frame.Destroy(entity);
-                EntityRef caster = Place(hero, 0, new(-45, 5)), opponent = Place(content.Heroes[0], 1, new(40, 5));
+                EntityRef caster = Spawn(hero, 0, new(-45, 5)), opponent = Spawn(content.Heroes[0], 1, new(40, 5));
                 ref var unit = ref frame.Get<CharacterData>(caster);
                 unit.InputInfo.Skill1Level = unit.InputInfo.Skill2Level = unit.InputInfo.Skill3Level = 1;
                 Fp health = frame.Get<CharacterData>(opponent).BaseStats.Health.Value;
@@ -39,13 +39,13 @@ public class SkillRangeTests
                     input.Slots[0].Input = tick is >= 5 and <= 10 ? Unsafe.BitCast<Input, UInt128>(cast) : 0;
                     frame.Step(input, verified: true);
                 }
-                Fp way = frame.Get<Transform2D>(caster).Position.X + 45;
-                if (way > 14 || frame.Get<CharacterData>(opponent).BaseStats.Health.Value < health)
-                    wrong.Add($"{hero.Folder} with skill {skill}, moved {way}");
+                Fp distanceMoved = frame.Get<Transform2D>(caster).Position.X + 45;
+                if (distanceMoved > 14 || frame.Get<CharacterData>(opponent).BaseStats.Health.Value < health)
+                    violations.Add($"{hero.Folder} with skill {skill}, moved {distanceMoved}");
             }
-        Assert.Empty(wrong);
+        Assert.Empty(violations);
 
-        EntityRef Place(HeroInfo hero, int slot, FpVec2 place)
+        EntityRef Spawn(HeroInfo hero, int slot, FpVec2 place)
         {
             var entity = frame.Create(hero.Prototype);
             frame.Remove<AiConfig>(entity);

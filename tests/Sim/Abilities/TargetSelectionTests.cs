@@ -10,20 +10,20 @@ public sealed class TargetSelectionTests : IDisposable
 
     Frame Frame => arena.Frame;
 
-    EntityRef Wounded(EntityRef unit, int health)
+    EntityRef SetHealth(EntityRef unit, int health)
     {
         arena.Unit(unit).BaseStats.Health.Value = health;
         return unit;
     }
 
-    EntityRef Found(EntityRef owner, SkillShot shot)
+    EntityRef FindTarget(EntityRef owner, SkillShot shot)
     {
         arena.Run();   // searches use the positions from the start of the tick
-        return FoundNow(owner, shot);
+        return FindTargetInSameTick(owner, shot);
     }
 
     /// <summary>Searches without running a tick, which would reset hiding and held buttons.</summary>
-    EntityRef FoundNow(EntityRef owner, SkillShot shot)
+    EntityRef FindTargetInSameTick(EntityRef owner, SkillShot shot)
     {
         shot.GetClosestTarget(Frame, owner, 0, true, out var target, BehaviorConditions.EnemyTeam);
         return target;
@@ -32,9 +32,9 @@ public sealed class TargetSelectionTests : IDisposable
     [Fact]
     public void Units_are_sorted_by_health_then_by_distance()
     {
-        var a = Wounded(arena.Minion(1, 1), 500);
-        var b = Wounded(arena.Minion(1, 5), 200);
-        var c = Wounded(arena.Minion(1, 3), 500);
+        var a = SetHealth(arena.Minion(1, 1), 500);
+        var b = SetHealth(arena.Minion(1, 5), 200);
+        var c = SetHealth(arena.Minion(1, 3), 500);
         arena.Unit(b).BaseStats.Health.MaxValue = 4000;
         var units = new List<EntityRef> { c, a, b };
         units.HealthPercentSort(Frame, FpVec2.Zero);
@@ -62,24 +62,24 @@ public sealed class TargetSelectionTests : IDisposable
         var hero = arena.Hero(0);
         var shot = new SkillShot { Type = AbilityType.Attack, IsOrdinaryAttack = true, AttackRange = 3, ViewRange = 8 };
         var far = arena.Hero(1, 6);
-        Assert.Equal(far, Found(hero, shot));
-        var minion = Wounded(arena.Minion(1, 2), 900);
-        Assert.Equal(minion, Found(hero, shot));
-        var weak = Wounded(arena.Minion(1, -2), 100);
-        Assert.Equal(weak, Found(hero, shot));
+        Assert.Equal(far, FindTarget(hero, shot));
+        var minion = SetHealth(arena.Minion(1, 2), 900);
+        Assert.Equal(minion, FindTarget(hero, shot));
+        var weak = SetHealth(arena.Minion(1, -2), 100);
+        Assert.Equal(weak, FindTarget(hero, shot));
         var tower = arena.Tower(1, 0, (Fp)2.5);
-        Assert.Equal(tower, Found(hero, shot));
-        Assert.NotEqual(tower, Found(hero, shot with { IsOrdinaryAttack = false }));
+        Assert.Equal(tower, FindTarget(hero, shot));
+        Assert.NotEqual(tower, FindTarget(hero, shot with { IsOrdinaryAttack = false }));
         var near = arena.Hero(3, 0, (Fp)(-3.5));
-        Assert.Equal(near, Found(hero, shot));
-        Assert.Equal(weak, Found(hero, shot with { Type = AbilityType.Skill_1, IsOrdinaryAttack = false }));
+        Assert.Equal(near, FindTarget(hero, shot));
+        Assert.Equal(weak, FindTarget(hero, shot with { Type = AbilityType.Skill_1, IsOrdinaryAttack = false }));
 
         arena.Unit(near).Invisible.IsInvisible = true;
-        Assert.Equal(tower, FoundNow(hero, shot));
+        Assert.Equal(tower, FindTargetInSameTick(hero, shot));
         arena.Unit(hero).InputInfo.IsAttackMinion = true;
-        Assert.Equal(weak, FoundNow(hero, shot));
+        Assert.Equal(weak, FindTargetInSameTick(hero, shot));
         arena.Unit(hero).InputInfo.IsAttackTowerBase = true;
-        Assert.Equal(tower, FoundNow(hero, shot));
+        Assert.Equal(tower, FindTargetInSameTick(hero, shot));
     }
 
     [Fact]
@@ -99,7 +99,7 @@ public sealed class TargetSelectionTests : IDisposable
     [Theory]
     [InlineData(34, true)]
     [InlineData(35, false)]
-    public void Tower_targets_an_enemy_that_has_just_hit_a_hero(int ago, bool isHunted)
+    public void Tower_targets_an_enemy_that_has_just_hit_a_hero(int ticksSinceHit, bool isTargeted)
     {
         EntityRef friend = arena.Hero(0, 1);
         EntityRef tower = arena.Tower(0);
@@ -108,10 +108,10 @@ public sealed class TargetSelectionTests : IDisposable
         arena.Run(60);
         ref var unit = ref arena.Unit(opponent);
         unit.AttackingHeroTarget = friend;
-        unit.AttackingHeroFrame = Frame.Tick - ago;
+        unit.AttackingHeroFrame = Frame.Tick - ticksSinceHit;
         var attack = new AutoAbility { Range = 8 };
         Assert.True(attack.Update(Frame, tower, Frame.Get<Abilities>(tower), out var target));
-        Assert.Equal(isHunted ? opponent : minion, target);
+        Assert.Equal(isTargeted ? opponent : minion, target);
     }
 
     [Fact]

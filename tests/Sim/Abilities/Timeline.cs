@@ -7,7 +7,7 @@ public sealed unsafe class Timeline : IDisposable
 {
     readonly List<string> lines = [];
     readonly Prototypes prototypes;
-    readonly int start, errors = Log.Errors;
+    readonly int start, errors = Log.ErrorCount;
 
     public Timeline(Fp distance)
     {
@@ -80,6 +80,6 @@ public sealed unsafe class Timeline : IDisposable
     public void Dispose()
     {
         Arena.Dispose();
-        Assert.Equal(errors, Log.Errors);
+        Assert.Equal(errors, Log.ErrorCount);
     }
 }

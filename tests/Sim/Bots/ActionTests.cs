@@ -64,7 +64,7 @@ public sealed class ActionTests : BotTestBase
             (false, AbilityState.Cooldown, true, default),          // not ready, because the skill's object exists
         })
         {
-            ref var skill = ref Skill(hero, AbilityType.Skill_1, 6);
+            ref var skill = ref SetSkill(hero, AbilityType.Skill_1, 6);
             skill.State = state;
             skill.IsJump = isJump;
             skill.Drift = dash;
@@ -72,7 +72,7 @@ public sealed class ActionTests : BotTestBase
             new Drift { Mode = FindPlaceMode.Retreat }.Update(Frame, hero);
             Assert.Equal((isWayOut, isWayOut ? 1 : 0), (new HasDrift().Decide(Frame, hero), Input(hero).skillId));
         }
-        Skill(hero, AbilityType.Skill_2, 6).IsJump = true;   // not learnt yet
+        SetSkill(hero, AbilityType.Skill_2, 6).IsJump = true;   // not learnt yet
         Assert.False(new HasDrift().Decide(Frame, hero));
     }
 
@@ -103,10 +103,10 @@ public sealed class ActionTests : BotTestBase
         ref var unit = ref Arena.Unit(hero);
         ref var skills = ref unit.InputInfo;
         unit.Level = level;
-        int[] known = [.. before.Split(' ').Select(int.Parse)];
-        skills.Skill1Level = known[0];
-        skills.Skill2Level = known[1];
-        skills.Skill3Level = known[2];
+        int[] levels = [.. before.Split(' ').Select(int.Parse)];
+        skills.Skill1Level = levels[0];
+        skills.Skill2Level = levels[1];
+        skills.Skill3Level = levels[2];
         Frame.Get<PlayerData>(hero).AITakeover = true;
         new FindPlace().Update(Frame, hero);
         Assert.Equal(after, $"{skills.Skill1Level} {skills.Skill2Level} {skills.Skill3Level}");
@@ -125,18 +125,18 @@ public sealed class ActionTests : BotTestBase
         var hero = Hero(0);
         ref var inventory = ref Frame.Get<Inventory>(hero);
         if (inventory.Preset.IsNone) inventory.Preset = Frame.NewList<int>();
-        foreach (int wanted in (int[])[4, 3]) Frame.Open(inventory.Preset).Add(wanted);
+        foreach (int pieceIndex in (int[])[4, 3]) Frame.Open(inventory.Preset).Add(pieceIndex);
         Frame.Open(inventory.Items)[0].Index = 4;
 
-        int[] Wishes(int coins)
+        int[] GetPossiblePurchases(int coins)
         {
             Arena.Unit(hero).Coins = coins;
             return [.. Enumerable.Range(0, 100).Select(_ => AIUtils.GetCommodityIndex(Frame, hero)).Distinct().Order()];
         }
-        Assert.Equal([-1], Wishes(99));
-        Assert.Equal([-1, 1], Wishes(149));
-        Assert.Equal([-1, 1, 2], Wishes(399));
-        Assert.Equal([3], Wishes(400));
+        Assert.Equal([-1], GetPossiblePurchases(99));
+        Assert.Equal([-1, 1], GetPossiblePurchases(149));
+        Assert.Equal([-1, 1, 2], GetPossiblePurchases(399));
+        Assert.Equal([3], GetPossiblePurchases(400));
     }
 
     static int ToDegrees(byte direction)

@@ -11,7 +11,7 @@ public sealed class BotCallTests
     /// <summary>
     /// Distance within which a bot has arrived. It leaves room for the last bot, which stands behind the others.
     /// </summary>
-    const int There = 4;
+    const int ArrivalDistance = 4;
 
     /// <summary>
     /// The places include lawns, hedges, flower beds, towers, hidden paths and points outside the garden.
@@ -22,26 +22,26 @@ public sealed class BotCallTests
         var content = GameContent.Content;
         var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0,
             heroes: [0, 3, 6, 9, 12, 15]);
-        using var begun = plan.Setup(content).FirstFrame();
-        var absent = new TickInput();
+        using var match = plan.Setup(content).FirstFrame();
+        var absentInput = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++)
-            absent.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
+            absentInput.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
         // The test begins when all gates are open.
-        while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime + 3)
-            begun.Step(absent, verified: true);
+        while (match.Global.Status != GamePlayStatus.Game || match.Global.GameTime <= match.LanePaths.OpenGankTime + 3)
+            match.Step(absentInput, verified: true);
 
         var places = from x in Enumerable.Range(Left, Middle - Left)
                      from y in Enumerable.Range(Bottom, Top - Bottom + 1)
                      where (x + 4 * y) % 17 == 0
                      select new FpVec2(x, y);
-        Assert.Empty(places.AsParallel().SelectMany(place => FindMissingBots(plan.Setup(content), begun, place)));
+        Assert.Empty(places.AsParallel().SelectMany(place => FindMissingBots(plan.Setup(content), match, place)));
     }
 
     /// <returns>the bots that haven't arrived</returns>
-    static List<string> FindMissingBots(MatchSetup setup, Frame begun, FpVec2 place)
+    static List<string> FindMissingBots(MatchSetup setup, Frame match, FpVec2 place)
     {
         using var frame = setup.NewFrame();
-        frame.CopyFrom(begun);
+        frame.CopyFrom(match);
         var random = new Random(place.GetHashCode());
         var bots = new Dictionary<EntityRef, FpVec2>();
         foreach (var hero in frame.With<PlayerData, CharacterData>())
@@ -70,7 +70,7 @@ public sealed class BotCallTests
             input.Slots[0].Command = null;
             foreach (var bot in bots.Keys)
                 if (AIUtils.GetWalkingDistance(frame, frame.Get<Transform2D>(bot).Position,
-                    frame.Navigation.Nearest(place)) < There) bots.Remove(bot);
+                    frame.Navigation.Nearest(place)) < ArrivalDistance) bots.Remove(bot);
         }
         return [.. bots.Select(bot =>
             $"called from {bot.Value} to {place}, a bot only came to {frame.Get<Transform2D>(bot.Key).Position}")];

@@ -40,18 +40,18 @@ public abstract class BotTestBase : IDisposable
         Frame.Add<HFSMAgent>(hero);
         HFSM.Init(Frame, hero, new(AssetId.Of("mind")));
         Arena.Unit(hero).InputInfo.Skill1Level = 1;
-        Skill(hero, AbilityType.Attack, 4);
-        for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++) Skill(hero, skill, 6);
+        SetSkill(hero, AbilityType.Attack, 4);
+        for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++) SetSkill(hero, skill, 6);
         return hero;
     }
 
     /// <summary>Gives a hero an ability with a range.</summary>
-    protected ref Ability Skill(EntityRef hero, AbilityType type, Fp range)
+    protected ref Ability SetSkill(EntityRef hero, AbilityType type, Fp range)
     {
-        var all = Frame.Open(Frame.Get<Abilities>(hero).Abilitys);
-        int at = 0;
-        while (at < all.Count && all[at].Type != type) at++;
-        ref var ability = ref at < all.Count ? ref all[at] : ref all.Add(new() { Type = type });
+        var abilities = Frame.Open(Frame.Get<Abilities>(hero).Abilitys);
+        int index = 0;
+        while (index < abilities.Count && abilities[index].Type != type) index++;
+        ref var ability = ref index < abilities.Count ? ref abilities[index] : ref abilities.Add(new() { Type = type });
         (ability.TimeControl.Time, ability.State) = (0, AbilityState.Ready);
         ability.Data.SkillShot.AttackRange = ability.Data.SkillShot.ViewRange = range;
         return ref ability;
@@ -60,9 +60,9 @@ public abstract class BotTestBase : IDisposable
     /// <summary>Returns the events that a bot has received since the last call.</summary>
     protected string RemoveEvents(EntityRef hero)
     {
-        ref int heard = ref Frame.Get<HFSMAgent>(hero).Heard;
-        string all = string.Join(' ', Events.Where((_, i) => (Frame.Get<HFSMAgent>(hero).Heard >> i & 1) != 0));
-        heard = 0;
-        return all;
+        ref int receivedEvents = ref Frame.Get<HFSMAgent>(hero).Heard;
+        string names = string.Join(' ', Events.Where((_, i) => (Frame.Get<HFSMAgent>(hero).Heard >> i & 1) != 0));
+        receivedEvents = 0;
+        return names;
     }
 }

@@ -8,17 +8,17 @@ public sealed class DecisionTests : BotTestBase
     public void Bots_react_once_per_reaction_time_and_to_everything_in_that_tick()
     {
         var hero = Hero(0);
-        var look = new CheckReactionTime { MinReactionTim = 10, MaxReactionTim = 20 };
-        var passed = new List<int>();
+        var check = new CheckReactionTime { MinReactionTim = 10, MaxReactionTim = 20 };
+        var reactionTicks = new List<int>();
         for (int i = 0; i < 200; i++)
         {
             Arena.Run();
-            if (!look.Decide(Frame, hero)) continue;
-            passed.Add(Frame.Tick);
-            Assert.True(look.Decide(Frame, hero));
+            if (!check.Decide(Frame, hero)) continue;
+            reactionTicks.Add(Frame.Tick);
+            Assert.True(check.Decide(Frame, hero));
         }
-        Assert.InRange(passed.Count, 10, 20);
-        Assert.All(passed.Zip(passed.Skip(1)), pair => Assert.InRange(pair.Second - pair.First, 10, 19));
+        Assert.InRange(reactionTicks.Count, 10, 20);
+        Assert.All(reactionTicks.Zip(reactionTicks.Skip(1)), pair => Assert.InRange(pair.Second - pair.First, 10, 19));
     }
 
     [Theory]
@@ -28,17 +28,17 @@ public sealed class DecisionTests : BotTestBase
     [InlineData(0.15, 50, 2, false)]   // both enemies are weaker than the bot
     [InlineData(0.25, 900, 2, false)]
     [InlineData(0.02, 0, 0, true)]
-    public void Hurt_bots_retreat_from_two_enemies_with_more_health(double health, int theirs, int opponents,
-        bool leaves)
+    public void Hurt_bots_retreat_from_two_enemies_with_more_health(double health, int enemyHealth, int opponents,
+        bool flees)
     {
         var hero = Hero(0);
         Arena.Unit(hero).BaseStats.Health.Value = (Fp)(health * 1000);
         for (int i = 0; i < opponents; i++)
         {
             var opponent = Hero(2 * i + 1, 3 + i);
-            Arena.Unit(opponent).BaseStats.Health.Value = FpMath.Max(theirs, 1);
+            Arena.Unit(opponent).BaseStats.Health.Value = FpMath.Max(enemyHealth, 1);
         }
-        Assert.Equal(leaves, new HasBackToCity { BackToCityType = BackToCityType.MoveBackToCity }.Decide(Frame, hero));
+        Assert.Equal(flees, new HasBackToCity { BackToCityType = BackToCityType.MoveBackToCity }.Decide(Frame, hero));
     }
 
     [Fact]
@@ -99,16 +99,16 @@ public sealed class DecisionTests : BotTestBase
     [InlineData(false, 1, 1, 0, 2)]       // nobody has hit the player for two seconds
     [InlineData(false, 1, 1, 0, 0, true)] // a bot controls the hero in need
     public void Bots_help_a_player_if_that_can_turn_the_fight(
-        bool isHelped, double health, double theirs, int more = 0, int calm = 0, bool isBot = false)
+        bool isHelped, double health, double enemyHealth, int moreEnemies = 0, int calmSeconds = 0, bool isBot = false)
     {
         EntityRef hero = Hero(0), player = Hero(2, 9), opponent = Hero(1, 11);
-        for (int i = 0; i < more; i++) Hero(3, 12);
+        for (int i = 0; i < moreEnemies; i++) Hero(3, 12);
         Arena.Unit(player).BaseStats.Health.Value = (Fp)(health * 1000);
-        Arena.Unit(opponent).BaseStats.Health.Value = (Fp)(theirs * 1000);
+        Arena.Unit(opponent).BaseStats.Health.Value = (Fp)(enemyHealth * 1000);
         Arena.Run(2);
         Frame.Get<PlayerData>(player).AITakeover = isBot;
         Arena.Unit(player).InjuredFrame = Frame.Tick;
-        if (calm > 0) Arena.RunSeconds(calm);
+        if (calmSeconds > 0) Arena.RunSeconds(calmSeconds);
         Assert.Equal(isHelped, new HasPlayerInNeed().Decide(Frame, hero));
         Assert.Equal(isHelped ? opponent : default, BotBrain.Target(Frame, hero));
     }
@@ -122,10 +122,10 @@ public sealed class DecisionTests : BotTestBase
         for (int i = 0; i < 3; i++) Arena.Minion(0, 8, i);
         var defender = Arena.Minion(1, 12);
         var push = new HasPushTowerOrBase();
-        int CountYes() => Enumerable.Range(0, 100).Count(_ => push.Decide(Frame, hero));
-        Assert.Equal(0, CountYes());
+        int CountPushes() => Enumerable.Range(0, 100).Count(_ => push.Decide(Frame, hero));
+        Assert.Equal(0, CountPushes());
         Arena.Unit(defender).BaseStats.Health.Value = 0;
-        Assert.InRange(CountYes(), 60, 90);   // three times out of four
+        Assert.InRange(CountPushes(), 60, 90);   // three times out of four
     }
 
     [Theory]
@@ -138,15 +138,15 @@ public sealed class DecisionTests : BotTestBase
     [InlineData(false, 2, 0, 1, 0, 8)]   // an enemy respawns too soon
     [InlineData(true, 2, 0, 1, 0, 40)]
     public void Bots_attack_the_palace_only_if_they_outnumber_its_defenders(
-        bool isOpen, int heroes, int opponents, double health, int towers = 0, int back = 0)
+        bool isOpen, int heroes, int opponents, double health, int towers = 0, int respawnSeconds = 0)
     {
         var hero = Hero(0);
         for (int i = 1; i < heroes; i++) Hero(2 * i, 5);
         for (int i = 0; i < opponents; i++) Hero(2 * i + 1, 30);
-        if (back > 0)
+        if (respawnSeconds > 0)
         {
             ref var fallen = ref Arena.Unit(Hero(5, 30));
-            (fallen.BaseStats.Health.Value, fallen.Cooldown) = (0, back);
+            (fallen.BaseStats.Health.Value, fallen.Cooldown) = (0, respawnSeconds);
         }
         Arena.Unit(Arena.Tower(1, 30, isBase: true)).BaseStats.Health.Value = (Fp)(health * 1000);
         Frame.Global.TowersTeam1 = towers;
@@ -164,7 +164,7 @@ public sealed class DecisionTests : BotTestBase
         Assert.Equal(7, shot.Data.AutoAbility.Range);
 
         var hero = Hero(0);
-        ref var attack = ref Skill(hero, AbilityType.Attack, 0);
+        ref var attack = ref SetSkill(hero, AbilityType.Attack, 0);
         attack.Data.RangeSkill.AttackRange = 3;
         new PushTowerOrBase().Update(Frame, hero);
         Assert.Equal(3, attack.Data.RangeSkill.AttackRange);

@@ -27,18 +27,18 @@ public sealed class TeamOrdersTests : BotTestBase
     {
         EntityRef player = Hero(0, -8), teamMate = Hero(2), opponent = Hero(1, 2);
         Frame.Global.Towers(0) = 2;
-        var behind = Frame.LanePaths.GetTowerPoint(0, 1);   // the player stands next to the foremost tower
-        foreach (var (signal, place, news) in new[]
+        var nextTower = Frame.LanePaths.GetTowerPoint(0, 1);   // the player stands next to the foremost tower
+        foreach (var (signal, place, expectedEvent) in new[]
         {
             (InputMessageType.Gather, Arena.Position(player), ""),
             (InputMessageType.Attack, Arena.Position(opponent), "OnTagAttack"),
-            (InputMessageType.Defend, behind, "OnCollectiveRetreat"), (InputMessageType.QuickMessage, behind, ""),
+            (InputMessageType.Defend, nextTower, "OnCollectiveRetreat"), (InputMessageType.QuickMessage, nextTower, ""),
         })
         {
             Arena.Send(0, new InputMessageCommand { IsEnabled = true, Type = signal });
             Arena.Run();
             Assert.Equal(place, Frame.Global.Calls[0].Place);
-            Assert.Equal((news, ""), (RemoveEvents(teamMate), RemoveEvents(opponent)));
+            Assert.Equal((expectedEvent, ""), (RemoveEvents(teamMate), RemoveEvents(opponent)));
         }
     }
 
@@ -61,7 +61,7 @@ public sealed class TeamOrdersTests : BotTestBase
         var table = Frame.Assets.Find<AiHeroConfig>("damage")!;
         Assert.Equal(600, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));
         Assert.Equal(700, AIUtils.FightDamage(Frame, hero, table, onlyLearned: false));
-        Skill(hero, AbilityType.Skill_1, 6).TimeControl.Time = 5;
+        SetSkill(hero, AbilityType.Skill_1, 6).TimeControl.Time = 5;
         Assert.Equal(300, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));
         Frame.Get<PlayerData>(hero).Info = default;
         // Heroes that aren't in the table have default values.

@@ -10,11 +10,12 @@ public sealed class WholeMatchTests
     [Fact]
     public void Bots_finish_a_match_and_none_of_them_idles()
     {
-        var match = WatchedMatch.Play(GameContent.Content, seed: 7, heroes: [0, 3, 6, 9, 12, 15], mostMinutes: 30);
+        var match = WatchedMatch.Play(GameContent.Content, seed: 7, heroes: [0, 3, 6, 9, 12, 15], maxMinutes: 30);
         Assert.InRange(match.Winner, 0, 1);
         Assert.Equal(6, match.Heroes.Count);
         Assert.All(match.Heroes,
-            hero => Assert.True(hero.Level > 0 && hero.Pieces > 0 && hero.Score.TotalDamage > 1000 && hero.Idle < 15,
+            hero => Assert.True(hero.Level > 0 && hero.EquipmentCount > 0 && hero.Score.TotalDamage > 1000
+                && hero.Idle < 15,
                 $"hero {hero.Index} idled for {hero.Idle} s"));
         Assert.Contains(match.Heroes, hero => hero.Recalls > 0);
     }
@@ -71,15 +72,15 @@ public sealed class WholeMatchTests
     const int Seats = 6;
 
     /// <summary>The first of every six heroes, so that each hero plays once.</summary>
-    public static TheoryData<int> Fights =>
+    public static TheoryData<int> FirstHeroes =>
         [.. Enumerable.Range(0, GameContent.Content.Heroes.Length).Where(static hero => hero % Seats == 0)];
 
     [Theory]
-    [MemberData(nameof(Fights))]
-    public unsafe void Settings_from_the_data_dont_change_during_a_fight(int first)
+    [MemberData(nameof(FirstHeroes))]
+    public unsafe void Settings_from_the_data_dont_change_during_a_fight(int firstHero)
     {
         var content = GameContent.Content;
-        int[] heroes = [.. Enumerable.Range(first, Seats).Select(hero => hero % content.Heroes.Length)];
+        int[] heroes = [.. Enumerable.Range(firstHero, Seats).Select(hero => hero % content.Heroes.Length)];
         var plan = MatchPlan.OfBots(content, seed: 3, bots: 6, MatchModeType.CreateRoom, level: 0, heroes);
         using var frame = plan.Setup(content).FirstFrame();
         var input = new TickInput();
@@ -100,39 +101,39 @@ public sealed class WholeMatchTests
                 if (content.Assets.Find(frame.Get<View>(entity).Prototype) is not { } prototype) continue;
                 foreach (var kind in frame.Kinds)
                 {
-                    byte* now = frame.FindRaw(kind, entity.Index);
-                    byte* first = prototype.FindRaw(kind);
-                    if (now != null && first != null) Compare(kind.Shape, now, first);
+                    byte* current = frame.FindRaw(kind, entity.Index);
+                    byte* initial = prototype.FindRaw(kind);
+                    if (current != null && initial != null) Compare(kind.Shape, current, initial);
                 }
             }
         }
 
-        void Compare(Shape shape, byte* now, byte* first)
+        void Compare(Shape shape, byte* current, byte* initial)
         {
             // A union begins with the number of the member that it contains, or 0.
-            int tag = shape.Kind == ShapeKind.Union ? *(int*)first : 0;
+            int tag = shape.Kind == ShapeKind.Union ? *(int*)initial : 0;
             IEnumerable<ShapeMember> members = shape.Members;
             if (shape.Kind == ShapeKind.Union) members = tag == 0 ? [] : [shape.Members[tag - 1]];
             foreach (var member in members.Where(static member => member.IsSetting))
             {
-                byte* nowAt = now + member.At;
-                byte* firstAt = first + member.At;
+                byte* newAt = current + member.At;
+                byte* oldAt = initial + member.At;
                 int size = member.Shape.Size;
-                if (member.Shape.Kind is ShapeKind.Record or ShapeKind.Union) Compare(member.Shape, nowAt, firstAt);
+                if (member.Shape.Kind is ShapeKind.Record or ShapeKind.Union) Compare(member.Shape, newAt, oldAt);
                 else if (member.Shape.Kind == ShapeKind.List)
-                    CompareLists(member, *(int*)nowAt, *(int*)firstAt, shape.Name);
-                else if (!new Span<byte>(nowAt, size).SequenceEqual(new(firstAt, size)))
+                    CompareLists(member, *(int*)newAt, *(int*)oldAt, shape.Name);
+                else if (!new Span<byte>(newAt, size).SequenceEqual(new(oldAt, size)))
                     changed.Add($"{shape.Name}.{member.Name}");
             }
         }
 
-        void CompareLists(ShapeMember list, int now, int first, string owner)
+        void CompareLists(ShapeMember list, int current, int initial, string owner)
         {
-            int count = now == 0 ? 0 : frame.Heap.Count(now);
-            if (count != (first == 0 ? 0 : content.Assets.Heap.Count(first))) changed.Add($"{owner}.{list.Name}");
+            int count = current == 0 ? 0 : frame.Heap.Count(current);
+            if (count != (initial == 0 ? 0 : content.Assets.Heap.Count(initial))) changed.Add($"{owner}.{list.Name}");
             else if (list.Shape.Element is { Kind: ShapeKind.Record or ShapeKind.Union } element)
                 for (int i = 0; i < count; i++)
-                    Compare(element, frame.Heap.At(now, i), content.Assets.Heap.At(first, i));
+                    Compare(element, frame.Heap.At(current, i), content.Assets.Heap.At(initial, i));
         }
     }
 }

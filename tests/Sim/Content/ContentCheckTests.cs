@@ -4,9 +4,9 @@ namespace Velmora.Sim.Tests;
 
 public class ContentCheckTests
 {
-    public static readonly string Data = Path.GetFullPath(Path.Combine(Here(), "../../../../data"));
+    public static readonly string Data = Path.GetFullPath(Path.Combine(GetSourcePath(), "../../../../data"));
 
-    static string Here([CallerFilePath] string path = "") => path;
+    static string GetSourcePath([CallerFilePath] string path = "") => path;
 
     [Fact]
     public void Content_check_finds_no_errors_in_the_game_data() => Assert.Empty(ContentCheck.Run(Data));
@@ -89,7 +89,7 @@ public class ContentCheckTests
         using var copy = new DataCopy(Data);
         int line = copy.Replace(file, right, wrong);
         Assert.Contains(ContentCheck.Run(copy.Root),
-            found => found.StartsWith($"data/{file}:{line}: ") && found.Contains(fix));
+            error => error.StartsWith($"data/{file}:{line}: ") && error.Contains(fix));
     }
 
     [Fact]
@@ -100,7 +100,7 @@ public class ContentCheckTests
         int line = copy.Replace("equipment/skills.json", "  \"Cut\":",
             "  \"Purr\": { \"Passive\": \"啃噬\" },\n  \"Cut\":");
         Assert.Contains(ContentCheck.Run(copy.Root),
-            found => found.StartsWith($"data/equipment/skills.json:{line}: there is no rule called Purr"));
+            error => error.StartsWith($"data/equipment/skills.json:{line}: there is no rule called Purr"));
     }
 
     /// <summary>A missing file is reported at the place that refers to it.</summary>
@@ -109,11 +109,11 @@ public class ContentCheckTests
     [InlineData("heroes/huamulan/icon_2.svg", "heroes/huamulan/hero.json", "\"Skills\"")]
     [InlineData("heroes/huamulan/look_1.svg", "heroes/huamulan/hero.json", "\"Skins\"")]
     [InlineData("art/items/1303.svg", "equipment/commodities.json", "\"1303\"")]
-    public void Content_check_reports_a_missing_file_where_it_is_used(string file, string askedBy, string at)
+    public void Content_check_reports_a_missing_file_where_it_is_used(string file, string referrer, string reference)
     {
         using var copy = new DataCopy(Data);
-        int line = copy.Replace(askedBy, at, at);
+        int line = copy.Replace(referrer, reference, reference);
         copy.Delete(file);
-        Assert.Contains($"data/{askedBy}:{line}: data/{file} is missing; create it", ContentCheck.Run(copy.Root));
+        Assert.Contains($"data/{referrer}:{line}: data/{file} is missing; create it", ContentCheck.Run(copy.Root));
     }
 }

@@ -13,27 +13,27 @@ public class ContentTests
     public void Both_teams_get_the_same_half_of_the_map()
     {
         using var frame = NewFrame();
-        var all = new List<(FpVec2 Position, int Team)>();
+        var units = new List<(FpVec2 Position, int Team)>();
         foreach (var entity in frame.With<Transform2D, CharacterData>())
-            all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<CharacterData>(entity).TeamID));
+            units.Add((frame.Get<Transform2D>(entity).Position, frame.Get<CharacterData>(entity).TeamID));
         foreach (var entity in frame.With<Transform2D, Spawner>())
-            all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<Spawner>(entity).TeamID));
-        Assert.Equal(3 + 3 + 4 + 5, all.Count);   // buildings, and the spawners of minions and creatures
-        Assert.All(all, unit =>
+            units.Add((frame.Get<Transform2D>(entity).Position, frame.Get<Spawner>(entity).TeamID));
+        Assert.Equal(3 + 3 + 4 + 5, units.Count);   // buildings, and the spawners of minions and creatures
+        Assert.All(units, unit =>
         {
             var mirrored = new FpVec2(-22 - unit.Position.X, unit.Position.Y);
             int otherTeam = unit.Team < 0 ? -1 : 1 - unit.Team;
-            Assert.Contains((mirrored, otherTeam), all);
+            Assert.Contains((mirrored, otherTeam), units);
         });
 
-        var nests = new List<(int, LaneType, FpVec2)>();
+        var lanes = new List<(int, LaneType, FpVec2)>();
         foreach (var entity in frame.With<Spawner>())
         {
             var spawner = frame.Get<Spawner>(entity);
-            nests.Add((spawner.TeamID, spawner.LaneType, spawner.Target));
+            lanes.Add((spawner.TeamID, spawner.LaneType, spawner.Target));
         }
-        Assert.Contains((0, LaneType.Up, new FpVec2(-41, (Fp)7.75)), nests);
-        Assert.Contains((1, LaneType.Down, new FpVec2(19, (Fp)2.25)), nests);
+        Assert.Contains((0, LaneType.Up, new FpVec2(-41, (Fp)7.75)), lanes);
+        Assert.Contains((1, LaneType.Down, new FpVec2(19, (Fp)2.25)), lanes);
     }
 
     [Fact]
@@ -57,10 +57,10 @@ public class ContentTests
     {
         var unit = Content.Assets.Find(Content.Heroes[0].Prototype)!.Find<CharacterData>();
         ref var stats = ref unit->BaseStats;
-        Fp Own(string stat) => Number(Read(0), "Hero", "CharacterData", "BaseStats", stat, "Value");
-        Assert.Equal((UnitType.Hero, Own("PhysicalResistance"), 2000),
+        Fp GetOwnValue(string stat) => Number(Read(0), "Hero", "CharacterData", "BaseStats", stat, "Value");
+        Assert.Equal((UnitType.Hero, GetOwnValue("PhysicalResistance"), 2000),
             (unit->Type, stats.PhysicalResistance.Value, stats.PhysicalResistance.MaxValue));
-        Assert.Equal((Own("Health"), stats.Health.Value), (stats.Health.Value, stats.Health.MaxValue));
+        Assert.Equal((GetOwnValue("Health"), stats.Health.Value), (stats.Health.Value, stats.Health.MaxValue));
     }
 
     [Theory]
@@ -68,7 +68,7 @@ public class ContentTests
     [InlineData(13, 0, "skill_1", 1, 1, 2)]    // two types of damage in one hit
     [InlineData(4, 0, "bang", 1, 0)]           // the object that the firecracker leaves behind
     [InlineData(6, 1, "skill_2", 100, 0)]      // a share, in percent
-    public void Skill_descriptions_show_the_numbers_from_the_data(int hero, int skill, string thing, int times,
+    public void Skill_descriptions_show_the_numbers_from_the_data(int hero, int skill, string objectName, int factor,
         params int[] effects)
     {
         var data = Read(hero);
@@ -76,8 +76,8 @@ public class ContentTests
         {
             Fp sum = 0;
             foreach (int i in effects)
-                sum += FpMath.Abs(Number(data, "Objects", thing, "ItemData", "Active", $"{i}", "STATS", name));
-            return times * sum;
+                sum += FpMath.Abs(Number(data, "Objects", objectName, "ItemData", "Active", $"{i}", "STATS", name));
+            return factor * sum;
         }
         var shown = Content.Heroes[hero].Skills[skill];
         Assert.Equal((Sum("Value").RoundToInt, Sum("AddPerLevel").RoundToInt),

@@ -18,16 +18,16 @@ sealed class DataCopy : IDisposable
     public int Replace(string file, string old, string text)
     {
         string path = CopyFile(file);
-        string all = File.ReadAllText(path);
-        int at = all.IndexOf(old, StringComparison.Ordinal);
-        Assert.True(at >= 0, $"{file} has no {old}");
+        string content = File.ReadAllText(path);
+        int start = content.IndexOf(old, StringComparison.Ordinal);
+        Assert.True(start >= 0, $"{file} has no {old}");
         File.Delete(path);
-        File.WriteAllText(path, all[..at] + text + all[(at + old.Length)..]);
-        return all[..at].Count(c => c == '\n') + 1;
+        File.WriteAllText(path, content[..start] + text + content[(start + old.Length)..]);
+        return content[..start].Count(c => c == '\n') + 1;
     }
 
     /// <summary>Returns the path for a file that doesn't exist yet.</summary>
-    public string New(string file) => CopyFile(file);
+    public string GetNewPath(string file) => CopyFile(file);
 
     public void Delete(string file) => File.Delete(CopyFile(file));
 

@@ -13,18 +13,18 @@ public sealed unsafe class HeroTests
     static int Hero(string folder) => Array.FindIndex(content.Heroes, hero => hero.Folder == folder);
 
     /// <summary>Returns the health that an enemy loses by one attack, including everything that it triggers.</summary>
-    static Fp Attack(int hero, int level, int pieces, bool isStrengthened)
+    static Fp MeasureAttack(int hero, int level, int pieces, bool isStrengthened)
     {
         using var duel = new Duel(content, hero, Wukong, level, pieces);
         duel.Frame.Remove<PassiveAbility>(duel.Hero);   // it could strengthen the plain attack
-        Fp lost = 0;
+        Fp damage = 0;
         for (int tick = 0, hitAt = 0; tick < 120 && (hitAt == 0 || tick < hitAt + 15); tick++)
         {
             if (isStrengthened) duel.Frame.Get<CharacterData>(duel.Hero).BaseStats.StrengthenAttack.Modifier = 1;
-            lost += duel.Run(tick == 1 ? AbilityType.Attack : AbilityType.None);
-            if (lost > 0 && hitAt == 0) hitAt = tick;
+            damage += duel.Run(tick == 1 ? AbilityType.Attack : AbilityType.None);
+            if (damage > 0 && hitAt == 0) hitAt = tick;
         }
-        return lost;
+        return damage;
     }
 
     [Fact]
@@ -39,7 +39,7 @@ public sealed unsafe class HeroTests
             checkedHeroes++;
             foreach (var (level, pieces) in new[] { (1, 0), (5, 1), (8, 3), (11, 4), (15, 6) })
             {
-                Fp plain = Attack(hero, level, pieces, false), strong = Attack(hero, level, pieces, true);
+                Fp plain = MeasureAttack(hero, level, pieces, false), strong = MeasureAttack(hero, level, pieces, true);
                 Assert.True(strong > plain && plain > 0,
                     $"{content.Heroes[hero].Folder} at level {level}: {strong} instead of {plain}");
             }
@@ -67,11 +67,11 @@ public sealed unsafe class HeroTests
         for (int i = 0; i < 12; i++)
         {
             using var duel = new Duel(content, Roofrunner, Wukong, 4, 0);
-            ref var place = ref duel.Frame.Get<Transform2D>(duel.Hero);
-            place.Position = new(-48, 5 + (Fp)0.03 * i);
+            ref var transform = ref duel.Frame.Get<Transform2D>(duel.Hero);
+            transform.Position = new(-48, 5 + (Fp)0.03 * i);
             duel.Frame.Get<Transform2D>(duel.Opponent).Position = new(-48, 30);      // behind the edge of the garden
             for (int tick = 0; tick < 60; tick++) duel.Run(tick == 1 ? AbilityType.Skill_2 : AbilityType.None);
-            Assert.True(place.Position.Y > 7, $"{i}: the hero stands at {place.Position}");
+            Assert.True(transform.Position.Y > 7, $"{i}: the hero stands at {transform.Position}");
         }
     }
 }

@@ -42,7 +42,7 @@ public sealed class ControlTests : SkillObjectTestBase
     [InlineData(DamageType.Physical, false, true, false)]
     [InlineData(DamageType.None, true, true, true)]
     public void Abilities_can_make_their_caster_immune_to_control(DamageType kind, bool fromMagic, bool fromPhysics,
-        bool isHeld)
+        bool isStunned)
     {
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Opponent).Abilitys)[0];
         (ability.IsMagicExemptionControl, ability.IsPhysicsExemptionControl) = (fromMagic, fromPhysics);
@@ -50,20 +50,20 @@ public sealed class ControlTests : SkillObjectTestBase
         ability.MinAnimationTime = 1;
         ability.AnimationPlayTime = 1;
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
-        Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
-        Victim.Free();
+        Assert.Equal(isStunned, Victim.PlayerState == PlayerState.Stunned);
+        Victim.EndControlStates();
         new PlayerStateEffect { State = PlayerState.Unmovable, PlayerStateTime = 1 }.Apply(Frame, Opponent);
         Assert.Equal(!fromMagic, Victim.PlayerState == PlayerState.Unmovable);
-        Victim.Free();
+        Victim.EndControlStates();
         (ability.AnimationPlayTime, ability.Drift.Timed) = (0, 1);   // the caster is dashing
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
-        Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
-        Victim.Free();
+        Assert.Equal(isStunned, Victim.PlayerState == PlayerState.Stunned);
+        Victim.EndControlStates();
         // Between two parts of the animation.
         ability.Drift.Timed = 0;
         ability.CompositeAnimation = new() { IsEnabled = true, State = CompositeAnimationState.Loop };
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
-        Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
+        Assert.Equal(isStunned, Victim.PlayerState == PlayerState.Stunned);
     }
 
     [Fact]
@@ -88,11 +88,11 @@ public sealed class ControlTests : SkillObjectTestBase
     [InlineData(PlayerState.Stunned, PlayerState.Unmovable, PlayerState.Stunned, 2, 0)]
     [InlineData(PlayerState.Stunned, PlayerState.Normal, PlayerState.Normal, 0, 0)]
     [InlineData(PlayerState.Stunned, PlayerState.InjuryConvertedToTreatment, PlayerState.Stunned, 2, 0)]
-    public void Stronger_control_state_replaces_a_weaker_one(PlayerState before, PlayerState given, PlayerState after,
+    public void Stronger_control_state_replaces_a_weaker_one(PlayerState before, PlayerState applied, PlayerState after,
         int time, int silence)
     {
         if (before != PlayerState.Normal) (Victim.PlayerState, Victim.StateTime) = (before, 2);
-        new PlayerStateEffect { State = given, PlayerStateTime = 1 }.Apply(Frame, Opponent);
+        new PlayerStateEffect { State = applied, PlayerStateTime = 1 }.Apply(Frame, Opponent);
         Assert.Equal((after, (Fp)time), (Victim.PlayerState, Victim.StateTime));
         Assert.Equal(silence, Victim.PlayerStateTime.SilencedTime);
     }
@@ -105,9 +105,9 @@ public sealed class ControlTests : SkillObjectTestBase
     [InlineData("Invincible 0.5, Stunned 2, Unmovable 2", "Invincible 0.5")]
     [InlineData("Invincible 0.5, Normal 0", "Invincible 0.5")]
     [InlineData("Silenced 1, Stunned 0.5, Normal 0", "")]
-    public void Control_states_last_for_their_full_time(string given, string seen)
+    public void Control_states_last_for_their_full_time(string applied, string expected)
     {
-        foreach (string state in given.Split(", "))
+        foreach (string state in applied.Split(", "))
         {
             string[] words = state.Split(' ');
             var effect = new PlayerStateEffect
@@ -120,11 +120,11 @@ public sealed class ControlTests : SkillObjectTestBase
         for (int i = 0; i < 200; i++, Arena.Run())
         {
             ticks[Victim.PlayerState] = ticks.GetValueOrDefault(Victim.PlayerState) + 1;
-            Assert.True(Victim.StateTime <= Victim.Held.Whole,
-                $"{Victim.StateTime} s are left of {Victim.Held.Whole}");
+            Assert.True(Victim.StateTime <= Victim.ControlTimes.FullDuration,
+                $"{Victim.StateTime} s are left of {Victim.ControlTimes.FullDuration}");
         }
         ticks.Remove(PlayerState.Normal);
-        Assert.Equal(seen,
+        Assert.Equal(expected,
             string.Join(", ", ticks.Select(state => $"{state.Key} {Math.Round(state.Value / 60.0, 1)}")));
     }
 
@@ -158,25 +158,25 @@ public sealed class ControlTests : SkillObjectTestBase
         new ResetCDEffect { Type = AbilityType.Attack }.Apply(Frame, Hero);
         Assert.Equal(0, attack->TimeControl.Time);
 
-        Write("mine",
+        Define("mine",
             """{ "TIMEDDESTROY": { "Timeout": 9, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }""");
         var mine = attack->CurrentProjectile = Shoot("mine", Opponent);
         new ApplyTimedDestroyEffect { Type = AbilityType.Attack }.Apply(Frame, Hero);
         Arena.Run();
         Assert.False(Frame.Exists(mine));
-        Assert.Single(Objects());
+        Assert.Single(FindObjects());
 
-        Frame.Get<Transform2D>(Objects()[0]).Position = new(0, 6);
-        new TriggerAbilityEffect { Type = AbilityType.Attack, MoveSpeed = 12 }.Apply(Frame, Hero, Objects()[0]);
+        Frame.Get<Transform2D>(FindObjects()[0]).Position = new(0, 6);
+        new TriggerAbilityEffect { Type = AbilityType.Attack, MoveSpeed = 12 }.Apply(Frame, Hero, FindObjects()[0]);
         Assert.Equal((new FpVec2(0, 6), Fp.Half), (attack->Drift.Direction, attack->Drift.Time));
     }
 
     [Fact]
     public void Marks_last_until_they_are_used_or_expire()
     {
-        Write("sign", """{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 9 } }""",
+        Define("sign", """{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 9 } }""",
             """{ "MARK": { "Time": 0.5, "TriggerOnce": true } }""");
-        Write("strike", """{ "APPLYWHENCLOSE": { "Distance": 9, "Conditions": "Destroy" } }""", """
+        Define("strike", """{ "APPLYWHENCLOSE": { "Distance": 9, "Conditions": "Destroy" } }""", """
             { "TRIGGERMARK": { "ProjectileDatas": [
               { "ProjectilePrototype": "ball" },
               { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
@@ -189,7 +189,7 @@ public sealed class ControlTests : SkillObjectTestBase
         Arena.Run(2);
         Assert.Equal(0, marks.Count);
         Assert.False(Frame.Exists(first) || Frame.Exists(second));
-        Assert.Equal([Opponent, Hero], Objects().Select(ball => Item(ball).Target));
+        Assert.Equal([Opponent, Hero], FindObjects().Select(ball => Item(ball).Target));
 
         var sign = Shoot("sign", Opponent);
         Arena.Run(28);
@@ -199,6 +199,6 @@ public sealed class ControlTests : SkillObjectTestBase
         Assert.False(Frame.Exists(sign));
         Shoot("strike", Opponent);
         Arena.Run(2);
-        Assert.Equal(2, Objects().Count);
+        Assert.Equal(2, FindObjects().Count);
     }
 }

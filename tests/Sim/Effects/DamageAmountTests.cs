@@ -40,8 +40,8 @@ public sealed class DamageAmountTests : SkillObjectTestBase
         stats.PhysicalDamage.Value = -40;
         stats.MagicDamage.Value = -400;
         stats.Health.Value = 800;
-        string given = bonus == "" ? "" : $$""", "AttributeBonus": { {{bonus}} }""";
-        Assert.Equal(amount, AmountOf($""" "DamageType": "Physical", "Value": -100{given} """, Opponent,
+        string bonusField = bonus == "" ? "" : $$""", "AttributeBonus": { {{bonus}} }""";
+        Assert.Equal(amount, AmountOf($""" "DamageType": "Physical", "Value": -100{bonusField} """, Opponent,
             new() { IsOrdinaryAttack = true }));
     }
 
@@ -89,7 +89,7 @@ public sealed class DamageAmountTests : SkillObjectTestBase
     [InlineData(100, 5, -25)]
     [InlineData(150, 5, -50)]
     [InlineData(150, 0, -100)]
-    public void Buildings_take_half_damage_early_and_after_another_has_fallen(int time, int protection, int amount)
+    public void Buildings_take_half_damage_early_in_a_match_and_after_another_fell(int time, int protection, int amount)
     {
         Frame.Global.GameTime = time;
         Frame.Global.TowerTeam1ProtectDuration = protection;

@@ -35,14 +35,14 @@ public sealed class EffectTests : SkillObjectTestBase
     [InlineData("", 10, 10)]
     [InlineData("MultipleShots", 20, 20)]
     [InlineData("Second", 20, 20)]
-    public void Effect_without_a_repeating_flag_acts_once(string flags, int sum, int afterAWhile)
+    public void Effect_without_a_repeating_flag_acts_once(string flags, int sum, int laterSum)
     {
         var other = Arena.Minion(1, 4);
         Send($$"""{ "STATS": { "Value": -10, "Time": 10, "Flags": "{{(flags == "" ? "Restore" : flags)}}" } }""",
             Opponent, Area);
         Assert.Equal(sum, GetHealthLost(Opponent) + GetHealthLost(other));
         Arena.Run(20);
-        Assert.Equal(afterAWhile, GetHealthLost(Opponent) + GetHealthLost(other));
+        Assert.Equal(laterSum, GetHealthLost(Opponent) + GetHealthLost(other));
     }
 
     [Fact]
@@ -88,7 +88,7 @@ public sealed class EffectTests : SkillObjectTestBase
     {
         EntityRef near = Arena.Minion(1, 5), far = Arena.Minion(1, 9), friend = Arena.Minion(0, 4);
         Send("""{ "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 2 } }""", Opponent);
-        Assert.Equal(near, Item(Assert.Single(Objects())).Target);
+        Assert.Equal(near, Item(Assert.Single(FindObjects())).Target);
     }
 
     [Fact]
@@ -99,14 +99,14 @@ public sealed class EffectTests : SkillObjectTestBase
             """{ "CRITICALHIT": { "ProjectilePrototype": "ball", "AddCriticalHitProbability": 0.25 } }""";
         Send(crit, Opponent);
         Send(crit, Opponent);
-        Assert.Single(Objects());
-        Frame.Destroy(Objects()[0]);
+        Assert.Single(FindObjects());
+        Frame.Destroy(FindObjects()[0]);
         Send(crit, Opponent);
-        Assert.Single(Objects());
+        Assert.Single(FindObjects());
         Arena.Unit(Opponent).IsCriticalHit = false;
-        Frame.Destroy(Objects()[0]);
+        Frame.Destroy(FindObjects()[0]);
         Send(crit, Opponent);
-        Assert.Empty(Objects());
+        Assert.Empty(FindObjects());
     }
 
     [Theory]
@@ -115,8 +115,8 @@ public sealed class EffectTests : SkillObjectTestBase
     [InlineData(1, 0.005, 0)]       // too little to send an object
     public void Refractive_damage_returns_a_share_of_the_damage_taken(int distance, double share, int returned)
     {
-        Write("thorn", Hit, """{ "STATS": { "Value": -1 } }""");
-        Write("mirror", "", $$"""
+        Define("thorn", Hit, """{ "STATS": { "Value": -1 } }""");
+        Define("mirror", "", $$"""
             { "REFRACTIVEDAMAGE": { "ProjectilePrototype": "thorn", "Range": 4,
               "AttenuationRange": 2, "Attenuation": 0.25, "Value": {{share}} } }
             """);
@@ -146,14 +146,14 @@ public sealed class EffectTests : SkillObjectTestBase
     [Fact]
     public void Chain_drags_an_enemy_until_it_is_near()
     {
-        Write("land", "");
+        Define("land", "");
         var hook = Send("""{ "CHAIN": { "ProjectilePrototype": "land", "MinDistance": 3 } }""", Opponent,
             """{ "APPLYWHENCLOSE": { "Distance": 1 } }""");
         Frame.Get<Transform2D>(hook).Position = new(2, 1);
         Arena.Run();
         Assert.Equal(new(2, 1), PositionOf(Opponent));
         Arena.Run(5);
-        Assert.Single(Objects(item => item.Target == Opponent && item.Owner == Hero), land => land != hook);
+        Assert.Single(FindObjects(item => item.Target == Opponent && item.Owner == Hero), land => land != hook);
     }
 
     [Fact]

@@ -8,17 +8,17 @@ public sealed class EquipmentTests : IDisposable
 {
     static readonly Content content = GameContent.Content;
 
-    readonly TestArena ring = new(content);
+    readonly TestArena arena = new(content);
 
-    public void Dispose() => ring.Dispose();
+    public void Dispose() => arena.Dispose();
 
-    ref Inventory Inventory => ref ring.Frame.Get<Inventory>(ring.Wearer);
+    ref Inventory Inventory => ref arena.Frame.Get<Inventory>(arena.Wearer);
 
     void BuyOrSell(int buy, int sell = -1)
     {
-        ring[ring.Wearer].Coins = 10000;
-        InventorySystem.PurchaseOrSell(ring.Frame, PlayerRef.Of(0), sell < 0, sell >= 0, buy, sell);
-        ring.Run();
+        arena[arena.Wearer].Coins = 10000;
+        InventorySystem.PurchaseOrSell(arena.Frame, PlayerRef.Of(0), sell < 0, sell >= 0, buy, sell);
+        arena.Run();
     }
 
     [Fact]
@@ -33,12 +33,12 @@ public sealed class EquipmentTests : IDisposable
     {
         BuyOrSell(1307);
         BuyOrSell(1207);
-        Assert.Equal(130, ring.Stats.PhysicalPierceThrough.ModifiedValue);
+        Assert.Equal(130, arena.Stats.PhysicalPierceThrough.ModifiedValue);
         BuyOrSell(0, sell: 0);
-        Assert.Equal(60, ring.Stats.PhysicalPierceThrough.ModifiedValue);
+        Assert.Equal(60, arena.Stats.PhysicalPierceThrough.ModifiedValue);
         BuyOrSell(1208);
         BuyOrSell(1309);
-        Assert.Equal(0.4, ring.Stats.PhysicalPierceThroughPercentage.ModifiedValue.ToDouble(), 3);
+        Assert.Equal(0.4, arena.Stats.PhysicalPierceThroughPercentage.ModifiedValue.ToDouble(), 3);
     }
 
     [Fact]
@@ -46,13 +46,13 @@ public sealed class EquipmentTests : IDisposable
     {
         BuyOrSell(1310);
         Inventory.IsReleaseSkill = true;
-        ring.RunSeconds(3);
+        arena.RunSeconds(3);
         Inventory.IsReleaseSkill = true;
-        ring.RunSeconds(4.9);
+        arena.RunSeconds(4.9);
         Assert.Equal(StrikeHardType.Warrior, Inventory.StrikeHards[2].Type);
-        ring.RunSeconds(0.2);
+        arena.RunSeconds(0.2);
         Assert.Equal(StrikeHardType.No, Inventory.StrikeHards[2].Type);
-        Assert.Equal(100, ring.HitDummy(100, isBasic: true));
+        Assert.Equal(100, arena.HitDummy(100, isBasic: true));
     }
 
     [Fact]
@@ -60,13 +60,13 @@ public sealed class EquipmentTests : IDisposable
     {
         BuyOrSell(1310);
         Inventory.IsReleaseSkill = true;
-        ring.Run(2);
+        arena.Run(2);
         BuyOrSell(0, sell: 0);
         BuyOrSell(1205);
         Inventory.IsReleaseSkill = true;
-        ring.Run(2);
-        Assert.True(ring.HitDummy(100, isBasic: true) > 400);
-        Assert.Equal(4, ring.Frame.Get<KCC>(ring.Dummy).MaxSpeed);
+        arena.Run(2);
+        Assert.True(arena.HitDummy(100, isBasic: true) > 400);
+        Assert.Equal(4, arena.Frame.Get<KCC>(arena.Dummy).MaxSpeed);
     }
 
     /// <summary>The wearer's equipment runs before that of the dummy.</summary>
@@ -75,20 +75,20 @@ public sealed class EquipmentTests : IDisposable
     [InlineData(true)]
     public void Boots_shorten_slows_caused_by_equipment_for_either_hero(bool isWearerSlowed)
     {
-        var (slowed, attacker) = isWearerSlowed ? (ring.Wearer, ring.Dummy) : (ring.Dummy, ring.Wearer);
-        int TicksOfSlow()
+        var (slowed, attacker) = isWearerSlowed ? (arena.Wearer, arena.Dummy) : (arena.Dummy, arena.Wearer);
+        int CountSlowTicks()
         {
-            ring.RunSeconds(9);                                        // the drum's cooldown
-            ring.Hit(attacker, slowed, 100, ticks: 1);
+            arena.RunSeconds(9);                                        // the drum's cooldown
+            arena.Hit(attacker, slowed, 100, ticks: 1);
             int ticks = 0;
-            for (int i = 0; i < 120; i++, ring.Run())
-                if (ring.Frame.Get<KCC>(slowed).MaxSpeed < 4) ticks++;
+            for (int i = 0; i < 120; i++, arena.Run())
+                if (arena.Frame.Get<KCC>(slowed).MaxSpeed < 4) ticks++;
             return ticks;
         }
-        ring.Frame.Get<Inventory>(attacker).Add(ring.Frame, attacker, 3306);
-        int whole = TicksOfSlow();
-        ring.Frame.Get<Inventory>(slowed).Add(ring.Frame, slowed, 4205);
-        Assert.Equal(0.65, (double)TicksOfSlow() / whole, 1);
+        arena.Frame.Get<Inventory>(attacker).Add(arena.Frame, attacker, 3306);
+        int fullTicks = CountSlowTicks();
+        arena.Frame.Get<Inventory>(slowed).Add(arena.Frame, slowed, 4205);
+        Assert.Equal(0.65, (double)CountSlowTicks() / fullTicks, 1);
     }
 
     [Fact]
@@ -97,42 +97,42 @@ public sealed class EquipmentTests : IDisposable
         BuyOrSell(3302);
         BuyOrSell(3303);
         BuyOrSell(1306);
-        var minion = ring.AddMinion(2, 0);
-        ring.Hit(minion, ring.Wearer, 400, type: DamageType.Physical, ticks: 0);
-        ring.Frame.Destroy(minion);
-        int errors = Log.Errors;
-        ring.Run(5);
-        ring.HitWearer(20000);
-        ring.Run(5);
-        Assert.Equal(errors, Log.Errors);
-        Assert.True(ring[ring.Wearer].IsInvincible);
+        var minion = arena.AddMinion(2, 0);
+        arena.Hit(minion, arena.Wearer, 400, type: DamageType.Physical, ticks: 0);
+        arena.Frame.Destroy(minion);
+        int errors = Log.ErrorCount;
+        arena.Run(5);
+        arena.HitWearer(20000);
+        arena.Run(5);
+        Assert.Equal(errors, Log.ErrorCount);
+        Assert.True(arena[arena.Wearer].IsInvincible);
     }
 
     [Fact]
-    public void Engrave_keeps_its_full_bonus_while_the_owner_keeps_hitting_heroes()
+    public void Engrave_skill_keeps_its_full_bonus_while_the_owner_keeps_hitting_heroes()
     {
         BuyOrSell(2307);
-        Fp Bonus() => ring.Stats.MagicDamage.ModifiedValue / ring.Stats.MagicDamage.Value - 1;
+        Fp Bonus() => arena.Stats.MagicDamage.ModifiedValue / arena.Stats.MagicDamage.Value - 1;
         for (int hits = 0; hits < 30; hits++)
         {
-            ring.HitDummy(1, ticks: 0);
+            arena.HitDummy(1, ticks: 0);
             for (int tick = 0; tick < 65; tick++)
             {
-                ring.Run();
+                arena.Run();
                 if (hits >= 8) Assert.Equal(0.16, Bonus().ToDouble(), 2);
             }
         }
-        ring.RunSeconds(8.1);
+        arena.RunSeconds(8.1);
         Assert.Equal(0, Bonus());
     }
 
     [Fact]
-    public void Fearless_counts_up_to_five_hits_and_expires_after_three_seconds()
+    public void Fearless_skill_counts_up_to_five_hits_and_expires_after_three_seconds()
     {
         BuyOrSell(1310);
-        for (int i = 0; i < 7; i++) ring.HitWearer(10, ticks: 1);
+        for (int i = 0; i < 7; i++) arena.HitWearer(10, ticks: 1);
         Assert.Equal(5, Inventory.FearlessSufferDamagesNumber);
-        ring.RunSeconds(3.1);
+        arena.RunSeconds(3.1);
         Assert.Equal(0, Inventory.FearlessSufferDamagesNumber);
     }
 
@@ -142,10 +142,10 @@ public sealed class EquipmentTests : IDisposable
         int used = 0;
         for (int round = 0; round < 10; round++)
         {
-            foreach (var hero in content.Heroes) ring.Frame.Destroy(ring.Frame.Create(hero.Prototype));
-            ring.Run();
-            if (round == 1) used = ring.Frame.Heap.Used;
+            foreach (var hero in content.Heroes) arena.Frame.Destroy(arena.Frame.Create(hero.Prototype));
+            arena.Run();
+            if (round == 1) used = arena.Frame.Heap.Used;
         }
-        Assert.Equal(used, ring.Frame.Heap.Used);
+        Assert.Equal(used, arena.Frame.Heap.Used);
     }
 }

@@ -24,7 +24,7 @@ public sealed class ShopTests : IDisposable
     ListView<Commodity> Items => arena.Frame.Open(arena.Frame.Get<Inventory>(hero).Items);
 
     /// <summary>The hero's equipment, slot by slot.</summary>
-    string Held
+    string OwnedPieces
     {
         get
         {
@@ -70,18 +70,18 @@ public sealed class ShopTests : IDisposable
         Offer(5, 1000, [3, 4, 0]);
         Unit.Coins = 100 + 400 + 49;
         Buy(1, 3, 1);
-        Assert.Equal(("3 1", 49), (Held, (int)Unit.Coins));    // 400 - 100, and another 100 for the loose part
+        Assert.Equal(("3 1", 49), (OwnedPieces, (int)Unit.Coins));    // 400 - 100, and another 100 for the loose part
         Unit.Coins = 499;
         Buy(5, 77);
-        Assert.Equal("3 1", Held);
+        Assert.Equal("3 1", OwnedPieces);
         Unit.Coins = 500;
         log.Clear();
         Buy(5);
-        Assert.Equal(("5", 0), (Held, (int)Unit.Coins));
+        Assert.Equal(("5", 0), (OwnedPieces, (int)Unit.Coins));
         Assert.Equal(["Sell 0", "Sell 1", "Purchase 5"], log);
         Unit.Coins = 100 + 900;
         Buy(1, 5);
-        Assert.Equal(("5 5", 0), (Held, (int)Unit.Coins));   // a part of a part that the hero doesn't have
+        Assert.Equal(("5 5", 0), (OwnedPieces, (int)Unit.Coins));   // a part of a part that the hero doesn't have
     }
 
     [Fact]
@@ -92,9 +92,9 @@ public sealed class ShopTests : IDisposable
         Offer(3, 300);
         Unit.Coins = 10000;
         Buy(1, 1, 1, 1, 1, 1, 1, 3);
-        Assert.Equal("1 1 1 1 1 1", Held);
+        Assert.Equal("1 1 1 1 1 1", OwnedPieces);
         Buy(2);
-        Assert.Equal("2 1 1 1 1 1", Held);
+        Assert.Equal("2 1 1 1 1 1", OwnedPieces);
         Assert.Equal(10000 - 600 - 200, Unit.Coins);
     }
 
@@ -112,7 +112,7 @@ public sealed class ShopTests : IDisposable
         Sell(6);
         Assert.Equal(0, Unit.Coins);
         Sell(0);
-        Assert.Equal(("", refund), (Held, (int)Unit.Coins));
+        Assert.Equal(("", refund), (OwnedPieces, (int)Unit.Coins));
     }
 
     [Fact]
@@ -152,7 +152,7 @@ public sealed class ShopTests : IDisposable
     [InlineData(0, 0, "1 1 1 1")]
     [InlineData(1, 0, "1 1 1 1 1")]
     [InlineData(0, 1, "1 1 1 1 1")]   // the bot's team has a player
-    public void Bots_against_a_beginner_buy_only_four_pieces(int matches, int playerCount, string held)
+    public void Bots_against_a_beginner_buy_only_four_pieces(int matches, int playerCount, string expected)
     {
         Offer(1, 1);
         arena.Config.TotalField = matches;
@@ -160,7 +160,7 @@ public sealed class ShopTests : IDisposable
         for (int slot = 1; slot <= playerCount; slot++) arena.Frame.SetPlayerData(slot, new() { TeamID = 1 });
         Unit.Coins = 10;
         for (int i = 0; i < 5; i++) arena.Frame.Signals.ShopCommand(PlayerRef.Of(0), true, false, 1, -1);
-        Assert.Equal(held, Held);
+        Assert.Equal(expected, OwnedPieces);
     }
 
     [Fact]
@@ -182,7 +182,7 @@ public sealed class ShopTests : IDisposable
         var frame = arena.Frame;
         var player = PlayerRef.Of(0);
         ref var unit = ref arena[arena.Wearer];
-        var bare = unit.BaseStats;
+        var initialStats = unit.BaseStats;
         foreach (var reference in frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos)
         {
             var info = frame.Assets.Find(reference)!;
@@ -193,8 +193,8 @@ public sealed class ShopTests : IDisposable
             Assert.Equal(0, unit.Coins);
             Assert.Equal(info.Index, frame.Open(frame.Get<Inventory>(arena.Wearer).Items)[0].Index);
             InventorySystem.PurchaseOrSell(frame, player, false, true, -1, 0);
-            unit.BaseStats.Health.Value = bare.Health.Value;   // full health stays full except for rounding
-            Assert.Equal(Numbers(bare), Numbers(unit.BaseStats));
+            unit.BaseStats.Health.Value = initialStats.Health.Value;   // full health stays full except for rounding
+            Assert.Equal(Numbers(initialStats), Numbers(unit.BaseStats));
         }
     }
 

@@ -18,7 +18,7 @@ public sealed class Arena : IDisposable
         var ways = new NavPolygons(Rectangle(39, 19), [[0, 1, 2, 3]], [0]);
         var map = assets.Add("map", new MapAsset
         {
-            Walls = new([Rectangle(40, 20), .. blocks]), Ways = ways, UserAsset = Lanes
+            Walls = new([Rectangle(40, 20), .. blocks]), Ground = ways, UserAsset = Lanes
         });
         assets.Add("controller", new KCCSettings());
         assets.Add("shop", new ShopInfo());

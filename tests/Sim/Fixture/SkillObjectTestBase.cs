@@ -6,14 +6,14 @@ namespace Velmora.Sim.Tests;
 public abstract class SkillObjectTestBase : IDisposable
 {
     readonly Prototypes prototypes;
-    readonly int errors = Log.Errors;
-    int written;
+    readonly int errors = Log.ErrorCount;
+    int definedCount;
 
     protected SkillObjectTestBase()
     {
         prototypes = new(Frame.Assets);
         (Hero, Opponent) = (Arena.Hero(0), Arena.Hero(1, 4));
-        Write("ball", "");
+        Define("ball", "");
     }
 
     protected Arena Arena { get; } = new();
@@ -24,24 +24,24 @@ public abstract class SkillObjectTestBase : IDisposable
     public void Dispose()
     {
         Arena.Dispose();
-        Assert.Equal(errors, Log.Errors);
+        Assert.Equal(errors, Log.ErrorCount);
     }
 
     /// <summary>Defines a skill object with a radius of 0.5, and its behaviours and effects in JSON.</summary>
-    protected void Write(string name, string behaviors, string effects = "", string more = "") =>
+    protected void Define(string name, string behaviors, string effects = "", string otherFields = "") =>
         prototypes.Add(name, $$"""
             { "Transform2D": {},
               "PhysicsCollider2D": {
                 "Kind": "Dynamic", "Radius": 0.5, "Layer": 14, "IsTrigger": true, "Enabled": true },
               "ItemData": { "ItemLevel": -1, "AscriptionAbilityLevel": -1,
-                "BehaviorData": [{{behaviors}}], "Active": [{{effects}}]{{more}} } }
+                "BehaviorData": [{{behaviors}}], "Active": [{{effects}}]{{otherFields}} } }
             """);
 
     /// <summary>Defines a skill object, and returns the name that it has been given.</summary>
     protected string DefineObject(string behaviors, string effects)
     {
-        string name = $"object {++written}";
-        Write(name, behaviors, effects);
+        string name = $"object {++definedCount}";
+        Define(name, behaviors, effects);
         return name;
     }
 
@@ -61,11 +61,11 @@ public abstract class SkillObjectTestBase : IDisposable
     protected Fp GetHealthLost(EntityRef unit) => 1000 - Arena.Unit(unit).BaseStats.Health.Value;
 
     /// <summary>Returns the skill objects that meet a condition, or all of them.</summary>
-    protected List<EntityRef> Objects(Func<ItemData, bool>? isMeant = null)
+    protected List<EntityRef> FindObjects(Func<ItemData, bool>? condition = null)
     {
         var found = new List<EntityRef>();
         foreach (var entity in Frame.With<ItemData>())
-            if (isMeant?.Invoke(Item(entity)) ?? true) found.Add(entity);
+            if (condition?.Invoke(Item(entity)) ?? true) found.Add(entity);
         return found;
     }
 

@@ -53,19 +53,19 @@ public class CommandTests
     [InlineData("pushes against a wall", true)]
     [InlineData("strikes", false)]
     [InlineData("holds the button for nothing", true)]
-    public void Player_is_idle_if_the_hero_does_nothing_despite_held_buttons(string does, bool isIdle)
+    public void Player_is_idle_if_the_hero_does_nothing_despite_held_buttons(string behaviour, bool isIdle)
     {
         using var arena = new Arena();
         var hero = arena.Hero(0);
         int warnings = 0;
         arena.Events.Subscribe<EventHangUpPrompt>(this, _ => warnings++);
-        if (does is "strikes" or "holds the button for nothing") arena[0].curPressedSkillId = 4;
+        if (behaviour is "strikes" or "holds the button for nothing") arena[0].curPressedSkillId = 4;
         for (int second = 0; second < 42; second++)
         {
-            if (does == "strikes") arena.Frame.Get<Abilities>(hero).CurReleaseAbilityFrame = arena.Frame.Tick;
-            if (does == "pushes against a wall" || does == "walks to and fro" && second % 2 == 0)
+            if (behaviour == "strikes") arena.Frame.Get<Abilities>(hero).CurReleaseAbilityFrame = arena.Frame.Tick;
+            if (behaviour == "pushes against a wall" || behaviour == "walks to and fro" && second % 2 == 0)
                 arena[0].Direction = 91;
-            else if (does == "walks to and fro") arena[0].Direction = 1;
+            else if (behaviour == "walks to and fro") arena[0].Direction = 1;
             arena.RunSeconds(1);
         }
         Assert.Equal(isIdle ? 1 : 0, warnings);

@@ -22,16 +22,16 @@ public sealed class CreationTests : IDisposable
     public void Dispose() => arena.Dispose();
 
     /// <summary>Returns the slot, team and seat of every hero, and whether a bot controls it.</summary>
-    string[] Heroes()
+    string[] DescribeHeroes()
     {
-        var all = new List<string>();
+        var descriptions = new List<string>();
         foreach (var entity in arena.Frame.With<PlayerData>())
         {
             ref var player = ref arena.Frame.Get<PlayerData>(entity);
             string bot = player.AITakeover ? ", bot" : "";
-            all.Add($"{player.Player.Slot}: team {arena.Unit(entity).TeamID}, seat {player.Index}{bot}");
+            descriptions.Add($"{player.Player.Slot}: team {arena.Unit(entity).TeamID}, seat {player.Index}{bot}");
         }
-        return [.. all];
+        return [.. descriptions];
     }
 
     void AddBots(ref ListOf<RuntimePlayerData> team, int id, int count)
@@ -53,20 +53,20 @@ public sealed class CreationTests : IDisposable
         [
             "0: team 0, seat 0", "3: team 0, seat 1", "1: team 0, seat 2, bot",
             "2: team 1, seat 0, bot", "4: team 1, seat 1, bot", "5: team 1, seat 2, bot",
-        ], Heroes());
+        ], DescribeHeroes());
     }
 
     [Fact]
     public void Player_with_an_invalid_record_still_gets_a_hero()
     {
-        var strange = new RuntimePlayer
+        var invalidRecord = new RuntimePlayer
         {
             HeroPrototype = new(12345), HeroIndex = 99, TeamID = 7, Nickname = new('x', 50)
         };
-        arena.Frame.SetPlayerData(0, strange);
-        arena.Frame.SetPlayerData(1, strange with { HeroIndex = 1, TeamID = 0, Nickname = null });
+        arena.Frame.SetPlayerData(0, invalidRecord);
+        arena.Frame.SetPlayerData(1, invalidRecord with { HeroIndex = 1, TeamID = 0, Nickname = null });
         arena.Frame.Signals.CreateBots();
-        Assert.Equal(["0: team 7, seat 0", "1: team 0, seat 0"], Heroes());
+        Assert.Equal(["0: team 7, seat 0", "1: team 0, seat 0"], DescribeHeroes());
         EntityRef first = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
         EntityRef second = HeroMovementSystem.GetHeroEntity(arena.Frame, 1);
         Assert.Equal(new string('x', 31), arena.Frame.Get<PlayerData>(first).Nickname.ToString());
@@ -96,7 +96,7 @@ public sealed class CreationTests : IDisposable
             // The new hero keeps the player's settings.
             var abilities = arena.Frame.Get<Abilities>(after);
             Assert.Equal((2, true), (abilities.AutoAttackMode, abilities.IsAttackLockFixed));
-            Assert.Single(Heroes());
+            Assert.Single(DescribeHeroes());
         }
         Assert.Null(arena.Frame.GetPlayerData(1));
     }

@@ -30,13 +30,13 @@ public sealed class RecallTests : IDisposable
     [InlineData("walks")]
     [InlineData("strikes")]
     [InlineData("is hurt")]
-    public void Recall_stops_when_the_hero_moves_attacks_or_is_hit(string does)
+    public void Recall_stops_when_the_hero_moves_attacks_or_is_hit(string action)
     {
         int stopped = 0;
         arena.Events.Subscribe<EventStopRecallSfx>(this, _ => stopped++);
         arena.RunSeconds(3);
-        if (does == "walks") arena[0].Direction = 1;
-        else if (does == "strikes") arena[0].skillId = 4;
+        if (action == "walks") arena[0].Direction = 1;
+        else if (action == "strikes") arena[0].skillId = 4;
         else arena.Hit(hero, arena.Hero(1, 12), 10);
         arena.RunSeconds(4);
         Assert.Equal(10, arena.Position(hero).X.RoundToInt);

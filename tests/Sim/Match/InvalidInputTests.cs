@@ -28,7 +28,7 @@ public class InvalidInputTests
     [InlineData(MatchModeType.LadderMatching)]
     public void Match_rules_survive_random_input_records_and_commands(MatchModeType mode)
     {
-        int errors = Log.Errors, played = 0;
+        int errors = Log.ErrorCount, played = 0;
         for (int seed = 1; seed <= 4; seed++)
         {
             var random = new Random(seed);
@@ -44,30 +44,30 @@ public class InvalidInputTests
                 input.Clear();
                 for (int slot = 0; slot < Players; slot++)
                 {
-                    ref var sent = ref input.Slots[slot];
-                    sent.Input = new((ulong)random.NextInt64(), (ulong)random.NextInt64());
-                    if (tick == 1) sent.Record = new RuntimePlayer
+                    ref var entry = ref input.Slots[slot];
+                    entry.Input = new((ulong)random.NextInt64(), (ulong)random.NextInt64());
+                    if (tick == 1) entry.Record = new RuntimePlayer
                     {
                         TeamID = slot % 2, HeroIndex = slot, IsConfirmStartGame = true
                     };
-                    else if (random.Next(seed * 200) == 0) sent.Record = CreateMessage(random, typeof(RuntimePlayer));
+                    else if (random.Next(seed * 200) == 0) entry.Record = CreateMessage(random, typeof(RuntimePlayer));
                     if (random.Next(20) == 0)
-                        sent.Command = CreateMessage(random, commands[random.Next(commands.Length)]);
+                        entry.Command = CreateMessage(random, commands[random.Next(commands.Length)]);
                 }
                 frame.Step(input, verified: true);
                 if (frame.Global.Status == GamePlayStatus.Game) played++;
             }
         }
-        Assert.Equal(errors, Log.Errors);
+        Assert.Equal(errors, Log.ErrorCount);
         Assert.True(played > 500, $"only {played} ticks of play");
     }
 
     static IWire CreateMessage(Random random, Type type)
     {
-        var sent = (IWire)Activator.CreateInstance(type)!;
+        var message = (IWire)Activator.CreateInstance(type)!;
         foreach (var field in type.GetFields())
-            if (random.Next(3) > 0) field.SetValue(sent, Value(random, field.FieldType));
-        return sent;
+            if (random.Next(3) > 0) field.SetValue(message, Value(random, field.FieldType));
+        return message;
     }
 
     static object? Value(Random random, Type type)

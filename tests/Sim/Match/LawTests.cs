@@ -15,7 +15,7 @@ public sealed class LawTests
         var breaches = Enumerable.Range(1, 25).AsParallel().SelectMany(seed =>
         {
             var broken = new List<Violation>();
-            LawsCommand.Watch(content, seed, LawsCommand.All, (_, violation) =>
+            LawsCommand.PlayMatch(content, seed, LawsCommand.All, (_, violation) =>
             {
                 broken.Add(violation);
                 return true;
@@ -23,6 +23,6 @@ public sealed class LawTests
             return broken;
         });
         Assert.Empty(breaches.Select(violation =>
-            $"{violation.Law.Name}: {violation.What} (seed {violation.Seed}, tick {violation.Tick})"));
+            $"{violation.Law.Name}: {violation.Details} (seed {violation.Seed}, tick {violation.Tick})"));
     }
 }

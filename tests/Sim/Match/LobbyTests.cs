@@ -70,29 +70,29 @@ public class LobbyTests
     };
 
     [Theory, InlineData(29.9, GamePlayStatus.Lobby), InlineData(30.1, GamePlayStatus.ConfirmStartGame)]
-    public void Late_confirmation_doesnt_start_a_match_that_others_have_left(double after, GamePlayStatus then)
+    public void Late_confirmation_doesnt_start_a_match_that_others_have_left(double seconds, GamePlayStatus expected)
     {
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
-        lobby.Run(after).Send(0, Player(0)).Run(.1);
-        Assert.Equal(then, lobby.Global.Status);
+        lobby.Run(seconds).Send(0, Player(0)).Run(.1);
+        Assert.Equal(expected, lobby.Global.Status);
     }
 
     [Fact]
-    public void Declining_a_match_ends_the_wait_and_only_those_players_are_to_blame()
+    public void Declined_match_ends_the_wait_and_only_blames_players_who_declined()
     {
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (2, true));
         var undecided = Player(1) with { IsConfirmStartGame = false };
-        SurrenderCommand no = new() { IsRefuse = true };
+        SurrenderCommand refusal = new() { IsRefuse = true };
         lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Send(3, undecided).Run(1);
-        lobby.SendCommand(0, no).Run(.1);
+        lobby.SendCommand(0, refusal).Run(.1);
         Assert.True(lobby.Global.GameTime < 2);               // this player has already confirmed
-        lobby.SendCommand(1, no).SendCommand(3, no).Run(0);   // two players in the same tick
+        lobby.SendCommand(1, refusal).SendCommand(3, refusal).Run(0);   // two players in the same tick
         Assert.True(lobby.Global.GameTime >= lobby.Frame.Config.ConfirmTime);
-        lobby.SendCommand(2, no).Run(.1);
-        foreach (int late in (int[])[1, 2, 3]) lobby.Send(late, Player(1));
+        lobby.SendCommand(2, refusal).Run(.1);
+        foreach (int lateSlot in (int[])[1, 2, 3]) lobby.Send(lateSlot, Player(1));
         lobby.Run(.1);
         Assert.Equal(GamePlayStatus.ConfirmStartGame, lobby.Global.Status);
-        Assert.Equal([1, 3], Enumerable.Range(0, 4).Where(slot => LobbySystem.HasCalledOff(lobby.Frame, slot)));
+        Assert.Equal([1, 3], Enumerable.Range(0, 4).Where(slot => LobbySystem.HasCancelled(lobby.Frame, slot)));
     }
 
     [Fact]
@@ -145,20 +145,20 @@ public class LobbyTests
     [Fact]
     public void Invalid_match_settings_are_rejected_before_the_match()
     {
-        AssetRef<EntityPrototype> mouse = new(AssetId.Of("map/soldier"));
-        (Action<RuntimeConfig> Break, string Word)[] faults =
+        AssetRef<EntityPrototype> minion = new(AssetId.Of("map/soldier"));
+        (Action<RuntimeConfig> Break, string Word)[] brokenSettings =
         [
             (c => c.Map = default, "map"), (c => c.Map = new(AssetId.Of("equipment/shop")), "map"),
             (c => c.ShopInfo = default, "shop"),
             (c => c.Recall = content.Heroes[0].Prototype, "recall"), (c => c.Lvlup = default, "level"),
-            (c => (c.BotPrototypes, c.BotName) = ([], []), "no heroes"), (c => c.BotPrototypes[3] = mouse, "hero 3"),
+            (c => (c.BotPrototypes, c.BotName) = ([], []), "no heroes"), (c => c.BotPrototypes[3] = minion, "hero 3"),
             (c => c.BotName = ["one"], "names"), (c => c.PlayersCount = 11, "players"),
             (c => c.MatchModeType = (MatchModeType)99, "no mode 99"),
         ];
-        foreach (var (spoil, word) in faults)
+        foreach (var (breakSetting, word) in brokenSettings)
         {
             var config = content.NewConfig();
-            spoil(config);
+            breakSetting(config);
             var exception = Assert.Throws<InvalidDataException>(() => content.NewMatch(config.ToByteArray()));
             Assert.Contains(word, exception.Message);
             Assert.DoesNotContain('\n', exception.Message);
@@ -195,12 +195,12 @@ public class LobbyTests
         Assert.Equal(["0", "13", "24", "5"], turns);
         Assert.Equal([7, 8, 9, 10, -1],
             new[] { 0, 1, 2, 4, 5 }.Select(slot => lobby.Frame.GetPlayerData(slot)!.HeroIndex));
-        var silent = lobby.Frame.GetPlayerData(3)!;
-        Assert.True(silent.Lock);
-        Assert.Contains(silent.HeroIndex, Player(0).UnLockHero!);
+        var idlePlayer = lobby.Frame.GetPlayerData(3)!;
+        Assert.True(idlePlayer.Lock);
+        Assert.Contains(idlePlayer.HeroIndex, Player(0).UnLockHero!);
         lobby.Send(3, Player(1)).Run(0.1);
         // A late, unlocked record changes nothing.
-        Assert.Equal(silent.HeroIndex, lobby.Frame.GetPlayerData(3)!.HeroIndex);
+        Assert.Equal(idlePlayer.HeroIndex, lobby.Frame.GetPlayerData(3)!.HeroIndex);
         Choose(5, 11);
         Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
     }
@@ -215,7 +215,7 @@ public class LobbyTests
     }
 
     [Fact]
-    public void Team_mates_never_get_the_same_hero_even_if_their_choices_cross()
+    public void Team_mates_never_get_the_same_hero_even_if_they_choose_in_the_same_tick()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 4, c => c.LobbyTime = 3);
         int HeroOf(int slot) => lobby.Frame.GetPlayerData(slot)!.HeroIndex;
@@ -278,15 +278,15 @@ public class LobbyTests
     {
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
         lobby.Send(0, Player(0)).Run(1);
-        while (!Friends().Any(HasChosen)) lobby.Run(.1);
-        int wanted = Friends().First(HasChosen).HeroIndex;
-        lobby.Send(0, Player(0, wanted)).Run(.1);
-        Assert.Equal(wanted, lobby.Frame.GetPlayerData(0)!.HeroIndex);
-        Assert.DoesNotContain(wanted, Friends().Select(bot => bot.HeroIndex));
-        lobby.Send(0, Player(0, wanted, isLocked: true)).Run(.1);
-        Assert.Equal(6, lobby.BotHeroes.Append(wanted).Distinct().Count());
+        while (!GetTeamMates().Any(HasChosen)) lobby.Run(.1);
+        int heroIndex = GetTeamMates().First(HasChosen).HeroIndex;
+        lobby.Send(0, Player(0, heroIndex)).Run(.1);
+        Assert.Equal(heroIndex, lobby.Frame.GetPlayerData(0)!.HeroIndex);
+        Assert.DoesNotContain(heroIndex, GetTeamMates().Select(bot => bot.HeroIndex));
+        lobby.Send(0, Player(0, heroIndex, isLocked: true)).Run(.1);
+        Assert.Equal(6, lobby.BotHeroes.Append(heroIndex).Distinct().Count());
 
-        RuntimePlayerData[] Friends() => lobby.Seats(lobby.Global.AIPlayersTeamA);
+        RuntimePlayerData[] GetTeamMates() => lobby.Seats(lobby.Global.AIPlayersTeamA);
         bool HasChosen(RuntimePlayerData bot) => bot.HeroIndex >= 0 && bot.Lock == wasLocked;
     }
 
@@ -342,15 +342,15 @@ public class LobbyTests
     public void Repeated_records_confirm_once_and_invalid_ones_do_no_harm()
     {
         using var lobby = new Lobby(MatchModeType.Matching, 2);
-        foreach (bool says in (bool[])[true, true, false, true])
-            lobby.Send(0, Player(0) with { IsConfirmStartGame = says }).Run(0.1);
+        foreach (bool isConfirmed in (bool[])[true, true, false, true])
+            lobby.Send(0, Player(0) with { IsConfirmStartGame = isConfirmed }).Run(0.1);
         Assert.Equal((1, GamePlayStatus.ConfirmStartGame), (lobby.Global.ConfirmStartGameCount, lobby.Global.Status));
-        int errors = Log.Errors;
+        int errors = Log.ErrorCount;
         lobby.Send(1, Player(7, 999, isLocked: true) with
         {
             Nickname = new('x', 500), UserId = null, UnLockHero = [-5, 70_000]
         }).Run(40);
-        Assert.Equal((errors, GamePlayStatus.Game), (Log.Errors, lobby.Global.Status));
+        Assert.Equal((errors, GamePlayStatus.Game), (Log.ErrorCount, lobby.Global.Status));
     }
 
     [Theory, Trait("Long", "")]
@@ -362,18 +362,18 @@ public class LobbyTests
         var setup = plan.Setup(content);
         using var drill = new RollbackDrill(setup, 6, 2,
             (random, slot) => RandomPlayer.CreateInput(random, slot, new()));
-        using var straight = setup.FirstFrame();
+        using var reference = setup.FirstFrame();
         var input = new TickInput();
         for (int tick = 0; tick < 2600; tick++)
         {
             for (int slot = 0; slot < players.Length; slot++)
-                input.Slots[slot].Record = tick == slot ? players[slot].Record : players[slot].NextRecord(straight);
+                input.Slots[slot].Record = tick == slot ? players[slot].Record : players[slot].NextRecord(reference);
             drill.RunTick(input);
-            straight.Step(input, verified: true);
-            Assert.True(drill.Frame.Checksum() == straight.Checksum(),
-                $"tick {tick}: {drill.Frame.Difference(straight)}");
+            reference.Step(input, verified: true);
+            Assert.True(drill.Frame.Checksum() == reference.Checksum(),
+                $"tick {tick}: {drill.Frame.Difference(reference)}");
         }
-        Assert.Equal(GamePlayStatus.Game, straight.Global.Status);
+        Assert.Equal(GamePlayStatus.Game, reference.Global.Status);
     }
 
     /// <summary>Despite delays, packet loss and a client that restarts, all clients must see the same lobby.</summary>

@@ -35,11 +35,11 @@ public sealed class RecordingTests : IDisposable
     [Fact]
     public void Match_runs_on_the_data_that_was_packed_with_it()
     {
-        var kept = content.GetSharedFiles();
-        Assert.Equal(Sum(content), Sum(Content.Load(kept)));
+        var files = content.GetSharedFiles();
+        Assert.Equal(Sum(content), Sum(Content.Load(files)));
         // Changes a soldier's health.
-        kept["map/units.json"] = kept["map/units.json"].Replace("\"Value\": 1200 ", "\"Value\": 1100 ");
-        Assert.NotEqual(Sum(content), Sum(Content.Load(kept)));
+        files["map/units.json"] = files["map/units.json"].Replace("\"Value\": 1200 ", "\"Value\": 1100 ");
+        Assert.NotEqual(Sum(content), Sum(Content.Load(files)));
 
         static ulong Sum(Content content)
         {
@@ -55,14 +55,14 @@ public sealed class RecordingTests : IDisposable
     {
         var log = new TickLog(new MatchRules());
         for (int i = 0; i < 100; i++) log.Add(new TickInput());
-        var whole = new MemoryStream();
-        log.Save(whole, content.NewConfig().ToByteArray());
-        Assert.Equal(100, Load(whole.ToArray()).Count);
+        var stream = new MemoryStream();
+        log.Save(stream, content.NewConfig().ToByteArray());
+        Assert.Equal(100, Load(stream.ToArray()).Count);
 
-        byte[] changed = whole.ToArray();
+        byte[] changed = stream.ToArray();
         changed[^10] ^= 1;
-        foreach (byte[] bad in (byte[][])[changed, whole.ToArray()[..^1], whole.ToArray()[..20], [], [1, 2, 3]])
-            Assert.Throws<InvalidDataException>(() => Load(bad));
+        foreach (byte[] damaged in (byte[][])[changed, stream.ToArray()[..^1], stream.ToArray()[..20], [], [1, 2, 3]])
+            Assert.Throws<InvalidDataException>(() => Load(damaged));
     }
 
     static TickLog Load(byte[] saved) => TickLog.Load(new MemoryStream(saved), new MatchRules(), out _);

@@ -87,19 +87,19 @@ public class HeroWalkingTests
         public ref FpVec2 Position => ref frame.Get<Transform2D>(hero).Position;
         public bool IsGround(FpVec2 place) => frame.Map.Walls.IsGround(place);
 
-        public bool IsWay(FpVec2 place) => frame.Navigation.Nearest(place) == place;
+        public bool IsWalkable(FpVec2 place) => frame.Navigation.Nearest(place) == place;
         public FpVec2 GetDirection(FpVec2 goal) => AIUtils.GetDirectionTo(frame, hero, goal);
 
         /// <summary>Sets the time to half a second before a gate begins to open.</summary>
         /// <returns>position of the gate</returns>
-        public FpVec2 OpenSoon(int which)
+        public FpVec2 OpenGateSoon(int gateIndex)
         {
             var gates = new List<EntityRef>();
             foreach (var entity in frame.With<MovablePassage>()) gates.Add(entity);
-            bool isSecret = frame.Get<MovablePassage>(gates[which]).Type == MovableType.Secret;
+            bool isSecret = frame.Get<MovablePassage>(gates[gateIndex]).Type == MovableType.Secret;
             Fp opensAt = isSecret ? frame.LanePaths.OpenSecretTime : frame.LanePaths.OpenGankTime;
             frame.Global.GameTime = opensAt - Fp.Half;
-            return frame.Get<Transform2D>(gates[which]).Position;
+            return frame.Get<Transform2D>(gates[gateIndex]).Position;
         }
 
         public void Walk(byte stick)
@@ -110,8 +110,8 @@ public class HeroWalkingTests
         }
 
         /// <summary>Holds the stick for four seconds, and checks that the hero isn't moved back and forth.</summary>
-        /// <param name="from">tick from which turns count</param>
-        public void WalkSteadily(FpVec2 start, byte stick, int from)
+        /// <param name="firstTick">tick from which turns count</param>
+        public void WalkSteadily(FpVec2 start, byte stick, int firstTick)
         {
             Position = start;
             var before = start;
@@ -121,7 +121,7 @@ public class HeroWalkingTests
             {
                 Walk(stick);
                 var next = Position - before;
-                if (tick > from && FpVec2.Dot(next, step) < 0) turns++;
+                if (tick > firstTick && FpVec2.Dot(next, step) < 0) turns++;
                 (before, step) = (Position, next);
             }
             Assert.True(turns < 2,
@@ -165,7 +165,7 @@ public class HeroWalkingTests
             do start = new(random.Next(-60, 60), random.Next(-14, 16));
             while (!stroll.IsGround(start));
             byte stick = walks % 2 == 0 ? straight[random.Next(4)] : (byte)random.Next(1, 181);
-            stroll.WalkSteadily(start, stick, from: 180);
+            stroll.WalkSteadily(start, stick, firstTick: 180);
         }
     }
 
@@ -176,7 +176,7 @@ public class HeroWalkingTests
     public void Hero_pushing_into_a_corner_doesnt_swing_between_its_walls(int x, byte stick)
     {
         using var stroll = new Stroll(speed: 6);
-        for (int i = 0; i < 10; i++) stroll.WalkSteadily(new(x + i * (Fp)0.1, 11), stick, from: 0);
+        for (int i = 0; i < 10; i++) stroll.WalkSteadily(new(x + i * (Fp)0.1, 11), stick, firstTick: 0);
     }
 
     /// <summary>The direction keeps changing slightly, as it does next to a team mate who moves.</summary>
@@ -190,7 +190,7 @@ public class HeroWalkingTests
         {
             FpVec2 start;
             do start = new(random.Next(-60, 60), random.Next(-14, 16));
-            while (!stroll.IsWay(start));
+            while (!stroll.IsWalkable(start));
             stroll.Position = start;
             var before = start;
             FpVec2 step = default;
@@ -244,10 +244,10 @@ public class HeroWalkingTests
         for (int walks = 0; walks < 24; walks++)
         {
             using var stroll = new Stroll(speed: 4);
-            var gate = stroll.OpenSoon(walks % 4);
+            var gate = stroll.OpenGateSoon(walks % 4);
             FpVec2 start;
             do start = gate + new FpVec2((Fp)(random.NextDouble() * 4 - 2), (Fp)(random.NextDouble() * 4 - 2));
-            while (!stroll.IsWay(start));
+            while (!stroll.IsWalkable(start));
             FpVec2 goal = new(start.X < gate.X ? gate.X + 6 : gate.X - 6, gate.Y);
             stroll.Position = start;
             var before = start;
@@ -271,14 +271,14 @@ public class HeroWalkingTests
     [InlineData(-41, 5, false)]         // in a tower
     [InlineData(-21, 10, false)]        // behind the hedge, next to the hidden path
     [InlineData(-21, 12, true)]
-    public void Hero_left_by_a_leap_where_nobody_can_walk_is_soon_moved_out(int x, int y, bool stays)
+    public void Hero_that_leaps_into_an_unwalkable_place_is_soon_moved_out(int x, int y, bool stays)
     {
         using var stroll = new Stroll(speed: 4);
-        stroll.OpenSoon(0);
+        stroll.OpenGateSoon(0);
         for (int tick = 0; tick < 60; tick++) stroll.Walk(0);
         FpVec2 place = stroll.Position = new(x, y);
         for (int tick = 0; tick < 20; tick++) stroll.Walk(0);
-        Assert.Equal((stays, !stays), (stroll.Position == place, stroll.IsWay(stroll.Position)));
+        Assert.Equal((stays, !stays), (stroll.Position == place, stroll.IsWalkable(stroll.Position)));
     }
 
     [Fact]
@@ -294,7 +294,7 @@ public class HeroWalkingTests
     [Theory]
     [InlineData(0, -1)]
     [InlineData(-39.5, -39.5)]      // straight at a wall
-    public void Push_moves_a_hero_once_and_doesnt_turn_it(double x, double to)
+    public void Push_moves_a_hero_once_and_doesnt_turn_it(double x, double expectedX)
     {
         using var arena = new Arena();
         var hero = arena.Hero(0, (Fp)x);
@@ -302,7 +302,7 @@ public class HeroWalkingTests
         controller.FaceRight = true;
         controller.Force = new(-60, 0);
         arena.Run(5);
-        Assert.Equal(to, arena.Position(hero).X.ToDouble(), 2);
+        Assert.Equal(expectedX, arena.Position(hero).X.ToDouble(), 2);
         Assert.True(controller.FaceRight);
     }
 
@@ -365,12 +365,12 @@ public class HeroWalkingTests
         frame.Add(walker, new NavMeshPathfinder());
         for (int tick = 0; tick < 600; tick++)
         {
-            ref var way = ref frame.Get<NavMeshPathfinder>(walker);
-            way.SetTarget(frame, new((Fp)(toX + tick % 2 * 0.03), (Fp)toY));
+            ref var pathfinder = ref frame.Get<NavMeshPathfinder>(walker);
+            pathfinder.SetTarget(frame, new((Fp)(toX + tick % 2 * 0.03), (Fp)toY));
             arena.Run();
-            if (!way.IsActive) return;
+            if (!pathfinder.IsActive) return;
             ref var position = ref frame.Get<Transform2D>(walker).Position;
-            position += (way.Waypoint - position).Normalized * 4 * frame.DeltaTime;
+            position += (pathfinder.Waypoint - position).Normalized * 4 * frame.DeltaTime;
         }
         Assert.Fail($"after 10 s the unit is still at {frame.Get<Transform2D>(walker).Position}");
     }
@@ -380,16 +380,16 @@ public class HeroWalkingTests
     public void Walking_distance_between_two_places_is_the_same_in_both_directions()
     {
         using var arena = new TestArena(GameContent.Content);
-        var ways = arena.Frame.Navigation;
-        for (int gate = 1; gate <= 2; gate++) ways.SetRegion(gate, true);
+        var navigation = arena.Frame.Navigation;
+        for (int gate = 1; gate <= 2; gate++) navigation.SetRegion(gate, true);
         FpVec2[] places = [.. Enumerable.Range(-75, 130)
-            .SelectMany(x => Enumerable.Range(-3, 17).Select(y => ways.Nearest(new(x, y)))).Distinct()];
+            .SelectMany(x => Enumerable.Range(-3, 17).Select(y => navigation.Nearest(new(x, y)))).Distinct()];
         foreach (var goal in places.Where((_, i) => i % 60 == 0))
             foreach (var start in places)
             {
-                Fp there = AIUtils.GetWalkingDistance(arena.Frame, start, goal);
-                Fp back = AIUtils.GetWalkingDistance(arena.Frame, goal, start);
-                Assert.True(FpMath.Abs(there - back) < 2, $"from {start} to {goal} it is {there}, and {back} back");
+                Fp way = AIUtils.GetWalkingDistance(arena.Frame, start, goal);
+                Fp wayBack = AIUtils.GetWalkingDistance(arena.Frame, goal, start);
+                Assert.True(FpMath.Abs(way - wayBack) < 2, $"from {start} to {goal} it is {way}, and {wayBack} back");
             }
     }
 }

@@ -17,42 +17,42 @@ public sealed class LaneTests : IDisposable
 
     public void Dispose() => arena.Dispose();
 
-    ref NavMeshPathfinder Way => ref arena.Frame.Get<NavMeshPathfinder>(minion);
+    ref NavMeshPathfinder Pathfinder => ref arena.Frame.Get<NavMeshPathfinder>(minion);
 
     [Fact]
     public void Minion_walks_its_lane_at_full_speed_from_the_start()
     {
-        Way.SetTarget(arena.Frame, new(5, 5));
+        Pathfinder.SetTarget(arena.Frame, new(5, 5));
         arena.Run(10);
         Assert.Equal(4, arena.Frame.Get<KCC>(minion).Velocity.Length.ToDouble(), 2);
-        Assert.Equal(30, Way.Target.X);   // the first goal is replaced, because the minion was standing still
+        Assert.Equal(30, Pathfinder.Target.X);   // the first goal is replaced, because the minion was standing still
     }
 
     [Fact]
     public void Minion_gets_another_goal_when_the_tower_ahead_has_fallen()
     {
         arena.Run(5);
-        Way.SetTarget(arena.Frame, Arena.Lanes.Sides[1].TowerPoints[2]);
+        Pathfinder.SetTarget(arena.Frame, Arena.Lanes.Sides[1].TowerPoints[2]);
         arena.Run(5);
-        Assert.Equal(Arena.Lanes.Sides[1].TowerPoints[2], Way.Target);
+        Assert.Equal(Arena.Lanes.Sides[1].TowerPoints[2], Pathfinder.Target);
         arena.Frame.Global.TowersTeam1 = 1;
         arena.Run(2);
-        Assert.Equal(Arena.Lanes.Sides[0].CellTargetsUp[0], Way.Target);
+        Assert.Equal(Arena.Lanes.Sides[0].CellTargetsUp[0], Pathfinder.Target);
     }
 
     [Theory]
     [InlineData(LaneType.Up, 2)]
     [InlineData(LaneType.Down, -2)]
-    public void Stuck_minion_walks_around_the_outside_of_its_lane(LaneType lane, int aside)
+    public void Stuck_minion_walks_around_the_outside_of_its_lane(LaneType lane, int expectedY)
     {
         arena.Frame.Get<MinionAI>(minion).LaneType = lane;
         arena.Frame.Get<KCC>(minion).Velocity = new(1, 0);
         var proxy = CharacterProxy.Resolve(arena.Frame, minion);
         for (int turn = 0; turn < 4; turn++)
         {
-            Assert.NotEqual(new(0, aside), Way.Target);
+            Assert.NotEqual(new(0, expectedY), Pathfinder.Target);
             CharacterMovementSystem.CheckMinionStuckMovement(arena.Frame, proxy, new(turn % 2 == 0 ? 1 : -1, 0));
         }
-        Assert.Equal(new(0, aside), Way.Target);
+        Assert.Equal(new(0, expectedY), Pathfinder.Target);
     }
 }

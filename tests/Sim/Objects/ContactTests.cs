@@ -20,7 +20,7 @@ public sealed class ContactTests : SkillObjectTestBase
     public void Conditions_choose_the_units_that_a_skill_object_affects(
         string conditions, UnitType type, int team, bool isHit, bool isValidForTower = false)
     {
-        Write("area", $$"""{ "APPLYONTOUCH": { "Conditions": "{{conditions}}" } }""", Sting);
+        Define("area", $$"""{ "APPLYONTOUCH": { "Conditions": "{{conditions}}" } }""", Sting);
         var unit = type switch
         {
             UnitType.Hero => Arena.Hero(2 + team, 0, 6),
@@ -36,7 +36,7 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void TriggerEnter_affects_a_unit_once_per_contact()
     {
-        Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""", Sting);
+        Define("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""", Sting);
         Frame.Get<Transform2D>(Shoot("area")).Position = PositionOf(Opponent);
         Arena.Run(10);
         Assert.Equal(10, GetHealthLost(Opponent));
@@ -45,7 +45,7 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void Skill_objects_touch_a_destroyed_tower_but_not_a_destroyed_palace()
     {
-        Write("area", """
+        Define("area", """
             { "INSTANTIATEONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter",
               "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
             """);
@@ -55,14 +55,14 @@ public sealed class ContactTests : SkillObjectTestBase
             Arena.Unit(building).BaseStats.Health.Value = 0;
             var area = Shoot("area", order: new() { IsValidForTower = true });
             Item(area).OnTrigger(Frame, area, building, CollisionType.TriggerEnter);
-            Assert.Equal(isBase ? 0 : 1, Objects(i => i.Target == building).Count);
+            Assert.Equal(isBase ? 0 : 1, FindObjects(i => i.Target == building).Count);
         }
     }
 
     [Fact]
     public void SingleTarget_only_affects_the_first_unit_that_the_object_touches()
     {
-        Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam, SingleTarget" } }""", Sting);
+        Define("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam, SingleTarget" } }""", Sting);
         var area = Shoot("area");
         Frame.Get<Transform2D>(area).Position = PositionOf(Opponent);
         Arena.Run(4);
@@ -75,7 +75,7 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void Homing_shot_passes_through_other_enemies()
     {
-        Write("bolt", """{ "FOLLOW": { "Speed": 12 } }, { "APPLYONTOUCH": { "Conditions": "EnemyTeam, Destroy" } }""",
+        Define("bolt", """{ "FOLLOW": { "Speed": 12 } }, { "APPLYONTOUCH": { "Conditions": "EnemyTeam, Destroy" } }""",
             Sting);
         var minion = Arena.Minion(1, 2);
         var bolt = Shoot("bolt", Opponent);
@@ -87,7 +87,7 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void Basic_attack_without_a_target_hits_nobody()
     {
-        Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""", Sting);
+        Define("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""", Sting);
         var area = Shoot("area", order: new() { IsOrdinaryAttack = true });
         Frame.Get<Transform2D>(area).Position = PositionOf(Opponent);
         Arena.Run(5);
@@ -97,7 +97,7 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void Grapple_catches_a_wall_or_a_tower_without_damaging_it()
     {
-        Write("claw", """
+        Define("claw", """
             { "APPLYONTOUCH": { "Conditions": "Building" } },
             { "INSTANTIATEONTOUCH": { "Conditions": "Building", "ProjectileDatas": [
                 { "ProjectilePrototype": "ball" }, { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
@@ -105,10 +105,10 @@ public sealed class ContactTests : SkillObjectTestBase
         var atWall = Shoot("claw");
         Frame.Get<Transform2D>(atWall).Position = new(0, 19);
         Arena.Run(2);
-        Assert.Equal([atWall], Objects());
+        Assert.Equal([atWall], FindObjects());
         Frame.Get<Transform2D>(atWall).Position = new(0, (Fp)19.8);
         Arena.Run(5);
-        Assert.Equal(Hero, Item(Assert.Single(Objects(i => i.Target == Hero))).Target);
+        Assert.Equal(Hero, Item(Assert.Single(FindObjects(i => i.Target == Hero))).Target);
         Assert.Equal(0, Frame.Open(Item(atWall).Active)[0].Stats.Value);
 
         var tower = Arena.Tower(1, 0, 6);
@@ -116,13 +116,13 @@ public sealed class ContactTests : SkillObjectTestBase
         Frame.Get<Transform2D>(atTower).Position = PositionOf(tower);
         Arena.Run(4);
         Assert.Equal(0, GetHealthLost(tower));
-        Assert.Single(Objects(i => i.Target == tower));
+        Assert.Single(FindObjects(i => i.Target == tower));
     }
 
     [Fact]
     public void Delayed_effect_hits_all_units_inside_in_one_tick()
     {
-        Write("blast", """
+        Define("blast", """
             { "APPLYONTIME": { "Conditions": "EnemyTeam, DestroyAfterApply", "TimedApply": 0.5,
               "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
             """, Sting);
@@ -134,13 +134,13 @@ public sealed class ContactTests : SkillObjectTestBase
         Arena.Run(5);
         Assert.Equal((10, 10), (GetHealthLost(Opponent), GetHealthLost(other)));
         Assert.False(Frame.Exists(blast));
-        Assert.Single(Objects(i => i.Target == other));
+        Assert.Single(FindObjects(i => i.Target == other));
     }
 
     [Fact]
     public void Repeated_effect_hits_one_unit_at_a_time_and_each_up_to_LoopApplyCount_times()
     {
-        Write("beats", """
+        Define("beats", """
             { "APPLYONTIME": { "Conditions": "EnemyTeam", "TimedApply": 100,
               "IsLoopApply": true, "LoopApplyCount": 2, "LoopApplyTime": 0.1 } }
             """, Sting);
@@ -155,12 +155,12 @@ public sealed class ContactTests : SkillObjectTestBase
     [Theory]
     [InlineData("Destroy", 10, false)]
     [InlineData("Auto", 50, true)]
-    public void Skill_object_near_its_target_acts_once_or_in_every_tick(string conditions, int lost, bool lives)
+    public void Skill_object_near_its_target_acts_once_or_in_every_tick(string conditions, int damage, bool survives)
     {
-        Write("spark", $$"""{ "APPLYWHENCLOSE": { "Conditions": "{{conditions}}", "Distance": 4 } }""", Sting);
+        Define("spark", $$"""{ "APPLYWHENCLOSE": { "Conditions": "{{conditions}}", "Distance": 4 } }""", Sting);
         var spark = Shoot("spark", Opponent);
         Arena.Run(5);
-        Assert.Equal((lost, lives), (GetHealthLost(Opponent), Frame.Exists(spark)));
+        Assert.Equal((damage, survives), (GetHealthLost(Opponent), Frame.Exists(spark)));
         Frame.Destroy(Opponent);
         Arena.Run();
         Assert.False(Frame.Exists(spark));
@@ -169,9 +169,9 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void Bouncing_shot_goes_to_the_weakest_enemy_that_hasnt_been_hit()
     {
-        Write("jolt", """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 1 } }""",
+        Define("jolt", """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 1 } }""",
             """{ "STATS": { "Value": -1 } }""");
-        Write("arc", """
+        Define("arc", """
             { "EJECTION": { "ProjectilePrototype": "jolt", "EjectionRange": 3, "MaxEjectionCount": 3, "Value": -30 } }
             """);
         EntityRef[] crowd =
@@ -185,22 +185,22 @@ public sealed class ContactTests : SkillObjectTestBase
     [Theory]
     [InlineData(0, 0)]
     [InlineData(1, 1)]
-    public void Random_spawn_always_draws_a_number_even_if_the_result_is_certain(double chance, int born)
+    public void Random_spawn_always_draws_a_number_even_if_the_result_is_certain(double chance, int spawned)
     {
-        Write("egg", $$"""
+        Define("egg", $$"""
             { "RANDOMINSTANTIATION": { "Random": {{chance}}, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
             """);
         var next = Frame.Random;
         next.Next(Fp.Zero, Fp.One);
         Shoot("egg", Opponent);
         Assert.Equal(next, Frame.Random);
-        Assert.Equal(1 + born, Objects().Count);
+        Assert.Equal(1 + spawned, FindObjects().Count);
     }
 
     [Fact]
     public void Long_flight_increases_the_damage_and_stun_of_a_shot()
     {
-        Write("hoop", """
+        Define("hoop", """
             { "DISTANCEINCREASESDAMAGE": { "MaxTime": 1,
               "DamageRange": { "MinValue": -20 }, "StunnedRange": { "MaxValue": 0.5 } } }
             """, """{ "STATS": { "Value": -10 } }, { "STUNNED": { "StunnedTime": 1 } }""");
@@ -214,7 +214,7 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void Tether_points_from_the_place_where_its_owner_stood_to_the_target()
     {
-        Write("tether", """{ "CHAIN": {} }""");
+        Define("tether", """{ "CHAIN": {} }""");
         var tether = Shoot("tether", Opponent);
         AssertNear(-Math.PI / 2, Frame.Get<Transform2D>(tether).Rotation);
         Frame.Get<Transform2D>(Opponent).Position = new(0, 3);

@@ -8,14 +8,14 @@ public sealed class EmitterTests : SkillObjectTestBase
     EntityRef Carry(string emitter, EntityRef target = default, int slots = 1)
     {
         string slot = string.Join(", ", Enumerable.Repeat("""{ "pos": [1, 0.5] }""", slots));
-        Write("carrier", """{ "ROTATION": {} }""", more: $$"""
+        Define("carrier", """{ "ROTATION": {} }""", otherFields: $$"""
             , "entityCount": { "MULTIENTITY": {
                 "ProjectilePrototype": ["ball"], "Datas": [{{slot}}], "Interval": 0.1, {{emitter}} } }
             """);
         return Shoot("carrier", target, new(-1, 0));
     }
 
-    List<EntityRef> Balls(EntityRef carrier) => [.. Objects().Where(ball => ball != carrier)];
+    List<EntityRef> Balls(EntityRef carrier) => [.. FindObjects().Where(ball => ball != carrier)];
 
     [Fact]
     public void Emitter_fires_its_slots_one_after_another()

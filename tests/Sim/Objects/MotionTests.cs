@@ -5,9 +5,9 @@ namespace Velmora.Sim.Tests.Objects;
 public sealed class MotionTests : SkillObjectTestBase
 {
     [Fact]
-    public void Homing_shot_follows_its_target_and_ends_when_it_dies()
+    public void Homing_shot_follows_its_target_and_ends_when_the_target_dies()
     {
-        Write("bolt", """{ "FOLLOW": { "Speed": 6 } }""");
+        Define("bolt", """{ "FOLLOW": { "Speed": 6 } }""");
         var bolt = Shoot("bolt", Opponent);
         Arena.Run(20);
         AssertNear(2, 0, PositionOf(bolt));
@@ -20,9 +20,9 @@ public sealed class MotionTests : SkillObjectTestBase
     }
 
     [Fact]
-    public void A_hero_who_disappears_loses_attacks_and_keeps_gifts()
+    public void Disappearing_hero_escapes_attacks_but_keeps_helpful_skill_objects()
     {
-        Write("bolt", """{ "FOLLOW": { "Speed": 1 } }""");
+        Define("bolt", """{ "FOLLOW": { "Speed": 1 } }""");
         EntityRef[] sent =
         [
             Shoot("bolt", Opponent, order: new() { Owner = Opponent }),
@@ -40,12 +40,12 @@ public sealed class MotionTests : SkillObjectTestBase
     [Fact]
     public void Homing_shot_without_a_target_flies_ahead_for_its_distance()
     {
-        Write("bolt", """{ "FOLLOW": { "Speed": 6, "Distance": 3 } }""");
+        Define("bolt", """{ "FOLLOW": { "Speed": 6, "Distance": 3 } }""");
         var bolt = Shoot("bolt", direction: FpVec2.Up);
-        var lost = Shoot("bolt");
+        var aimlessBolt = Shoot("bolt");
         Arena.Run(25);
         AssertNear(0, 2.5, PositionOf(bolt));
-        Assert.False(Frame.Exists(lost));
+        Assert.False(Frame.Exists(aimlessBolt));
         Arena.Run(6);
         Assert.False(Frame.Exists(bolt));
     }
@@ -55,14 +55,14 @@ public sealed class MotionTests : SkillObjectTestBase
     [InlineData(1, 0.75)]
     public void Neighbouring_shots_of_a_volley_fly_in_different_arcs(int index, double highest)
     {
-        Write("rocket", """
+        Define("rocket", """
             { "FOLLOW": { "Speed": 4,
               "BezierCurve": { "IsEnabled": true, "MinRandomHeight": 2, "MaxRandomHeight": 2 } } }
             """);
         var rocket = Shoot("rocket", Opponent, order: new() { EntityIndex = index });
-        var drawn = Frame.Open(Item(rocket).BehaviorData)[0].Follow.BezierCurve.ThirdPointPos;
-        AssertNear(4 * highest, drawn.X);
-        Assert.True(drawn.Y > 1);
+        var controlPoint = Frame.Open(Item(rocket).BehaviorData)[0].Follow.BezierCurve.ThirdPointPos;
+        AssertNear(4 * highest, controlPoint.X);
+        Assert.True(controlPoint.Y > 1);
         Arena.Run(61);
         AssertNear(4, 0, PositionOf(rocket));
     }
@@ -73,7 +73,7 @@ public sealed class MotionTests : SkillObjectTestBase
     [InlineData(-0.5, 2.553)]
     public void Shot_at_a_fixed_point_lasts_until_it_arrives(double attenuation, double seconds)
     {
-        Write("lob", $$"""
+        Define("lob", $$"""
             { "MOVEDIRECTION": { "SpeedAttenuation": {{attenuation}},
               "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } },
             { "TIMEDDESTROY": {} }
@@ -89,7 +89,7 @@ public sealed class MotionTests : SkillObjectTestBase
     [Fact]
     public void Shot_without_a_direction_flies_where_its_owner_faces()
     {
-        Write("lance", """{ "MOVEDIRECTION": { "Speed": 6, "InitOffset": 1, "AnchorOffset": [0.5, 0.25] } }""");
+        Define("lance", """{ "MOVEDIRECTION": { "Speed": 6, "InitOffset": 1, "AnchorOffset": [0.5, 0.25] } }""");
         Frame.Get<Transform2D>(Hero).Rotation = FpMath.Pi;
         var aimed = Shoot("lance", direction: new(-1, 0));
         var blind = Shoot("lance");
@@ -102,7 +102,7 @@ public sealed class MotionTests : SkillObjectTestBase
     [Fact]
     public void Lobbed_shot_leads_a_walking_minion_by_a_second()
     {
-        Write("lob", """{ "MOVEDIRECTION": {} }, { "TANK": {} }""");
+        Define("lob", """{ "MOVEDIRECTION": {} }, { "TANK": {} }""");
         var minion = Arena.Minion(1, 3);
         Frame.Add(minion, new KCC { Velocity = new(0, 4) });
         ref var flight = ref Frame.Open(Item(Shoot("lob", minion)).BehaviorData)[0].MoveDirection;
@@ -114,8 +114,8 @@ public sealed class MotionTests : SkillObjectTestBase
     public void Toughness_shortens_a_slow_and_release_from_control_ends_it()
     {
         const string leash = """{ "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }""";
-        Write("slow", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }""");
-        Write("sting", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }, { "STATS": { "Value": -5 } }""");
+        Define("slow", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }""");
+        Define("sting", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }, { "STATS": { "Value": -5 } }""");
         Arena.Unit(Opponent).BaseStats.Toughness.Value = (Fp)0.3;
         var slow = Shoot("slow", Opponent);
         var sting = Shoot("sting", Opponent);
@@ -134,7 +134,7 @@ public sealed class MotionTests : SkillObjectTestBase
     [Fact]
     public void Skill_object_can_spawn_others_when_its_time_is_up()
     {
-        Write("bomb", """
+        Define("bomb", """
             { "TIMEDDESTROY": { "Timeout": 0.1, "ProjectileDatas": [
                 { "ProjectilePrototype": "ball" }, { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
             """);
@@ -142,15 +142,15 @@ public sealed class MotionTests : SkillObjectTestBase
         Frame.Get<Transform2D>(bomb).Position = new(2, 2);
         Arena.Run(8);
         Assert.False(Frame.Exists(bomb));
-        Assert.Equal(new(2, 2), PositionOf(Assert.Single(Objects(i => i.Target == Opponent))));
-        Assert.Equal(PositionOf(Hero), PositionOf(Assert.Single(Objects(i => i.Target == Hero))));
+        Assert.Equal(new(2, 2), PositionOf(Assert.Single(FindObjects(i => i.Target == Opponent))));
+        Assert.Equal(PositionOf(Hero), PositionOf(Assert.Single(FindObjects(i => i.Target == Hero))));
     }
 
     [Fact]
     public void Hook_flies_out_stops_and_returns_with_its_trail()
     {
-        Write("line", """{ "MOVEDIRECTION": {} }, { "TIMEDDESTROY": { "Timeout": 1 } }""");
-        Write("hook", """
+        Define("line", """{ "MOVEDIRECTION": {} }, { "TIMEDDESTROY": { "Timeout": 1 } }""");
+        Define("hook", """
             { "MOVEDIRECTION": { "Speed": 16 } }, { "TIMEDDESTROY": { "Timeout": 1 } },
             { "TRAIL": { "ProjectilePrototype": "line", "Interval": 0.05, "MinInterval": 0.05,
                 "TakeBack": { "IsEnabled": true, "Time": 0.5, "StopTime": 0.1, "Speed": -27 } } }
@@ -166,6 +166,6 @@ public sealed class MotionTests : SkillObjectTestBase
         }
         Assert.InRange(Frame.Tick, 50, 62);
         Arena.Run(5);
-        Assert.Empty(Objects());
+        Assert.Empty(FindObjects());
     }
 }

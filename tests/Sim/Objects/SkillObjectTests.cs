@@ -8,7 +8,7 @@ public sealed class SkillObjectTests : SkillObjectTestBase
     public void Destroyed_skill_objects_free_all_their_lists()
     {
         const string orders = """ "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] """;
-        Write("rich", $$"""
+        Define("rich", $$"""
             { "TIMEDDESTROY": { "Timeout": 0.05, {{orders}} } }, { "INSTANTIATEONTOUCH": { {{orders}} } },
             { "APPLYONTIME": { {{orders}} } }, { "RANDOMINSTANTIATION": { {{orders}} } }
             """, $$"""{ "TRIGGERMARK": { {{orders}} } }""", """
@@ -20,7 +20,7 @@ public sealed class SkillObjectTests : SkillObjectTestBase
         {
             for (int i = 0; i < 20; i++) Shoot("rich", Opponent);
             Arena.Run(5);
-            foreach (var entity in Objects()) Frame.Destroy(entity);
+            foreach (var entity in FindObjects()) Frame.Destroy(entity);
             Arena.Run();
             if (round == 1) used = Frame.Heap.Used;
         }
@@ -30,7 +30,7 @@ public sealed class SkillObjectTests : SkillObjectTestBase
     [Fact]
     public void Skill_object_on_the_map_is_its_own_owner()
     {
-        Write("well", """{ "APPLYONTOUCH": { "Conditions": "SameTeam" } }""", """{ "STATS": { "Value": -5 } }""");
+        Define("well", """{ "APPLYONTOUCH": { "Conditions": "SameTeam" } }""", """{ "STATS": { "Value": -5 } }""");
         var well = Frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("well")));
         Frame.Get<ItemData>(well).TeamID = 1;
         Frame.Get<Transform2D>(well).Position = PositionOf(Opponent);
@@ -43,7 +43,7 @@ public sealed class SkillObjectTests : SkillObjectTestBase
     [InlineData(PlayerState.Silenced, false, true)]
     [InlineData(PlayerState.Stunned, true, true)]
     public void Control_ends_the_object_of_an_interruptible_ability_but_not_of_equipment(PlayerState state,
-        bool isFromEquipment, bool lives)
+        bool isFromEquipment, bool survives)
     {
         var ball = Shoot("ball", Opponent, order: new() { IsEquipSkill = isFromEquipment });
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Hero).Abilitys)[0];
@@ -52,13 +52,13 @@ public sealed class SkillObjectTests : SkillObjectTestBase
         Arena.Unit(Hero).PlayerState = state;
         Arena.Unit(Hero).StateTime = 1;
         Arena.Run();
-        Assert.Equal(lives, Frame.Exists(ball));
+        Assert.Equal(survives, Frame.Exists(ball));
     }
 
     [Fact]
     public void Hit_that_ends_the_match_also_removes_its_own_skill_object()
     {
-        Write("blow", """
+        Define("blow", """
             { "APPLYWHENCLOSE": { "Distance": 50, "Conditions": "Destroy" } },
             { "TIMEDDESTROY": { "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
             """, """
@@ -70,7 +70,7 @@ public sealed class SkillObjectTests : SkillObjectTestBase
         Shoot("blow", palace, order: new() { IsValidForTower = true });
         Arena.Run(3);
         Assert.Equal(GamePlayStatus.Finished, Frame.Global.Status);
-        Assert.Empty(Objects());
+        Assert.Empty(FindObjects());
     }
 
     [Fact]

@@ -21,7 +21,7 @@ public sealed class PassiveTests : IDisposable
           { "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }] } }
         """);
 
-    int Marks()
+    int CountMarks()
     {
         int count = 0;
         foreach (var item in arena.Frame.With<ItemData>()) count++;
@@ -108,10 +108,10 @@ public sealed class PassiveTests : IDisposable
     {
         Passive.Desolation = new() { MarkPrototype = Mark, Range = 5 };
         arena.Run(2);
-        Assert.Equal(1, Marks());
+        Assert.Equal(1, CountMarks());
         arena.Hero(3, 6);
         arena.Run(8);
-        Assert.Equal(0, Marks());
+        Assert.Equal(0, CountMarks());
     }
 
     [Fact]
@@ -125,13 +125,13 @@ public sealed class PassiveTests : IDisposable
         Stats.Health.Value = 0;
         hits.Add(new() { Target = opponent, IsOrdinaryAttack = true });
         arena.Run();
-        Assert.Equal(0, Marks());
+        Assert.Equal(0, CountMarks());
         hits.Add(new() { Target = opponent });
         arena.RunSeconds(0.5);
         hits.Add(new() { Target = opponent });
         arena.RunSeconds(0.75);
-        Assert.Equal(1, Marks());   // the second hit has restarted the fire's lifetime
+        Assert.Equal(1, CountMarks());   // the second hit has restarted the fire's lifetime
         arena.RunSeconds(0.5);
-        Assert.Equal(0, Marks());
+        Assert.Equal(0, CountMarks());
     }
 }

@@ -90,16 +90,16 @@ public unsafe class RecordTests
         string Behaviours(string name)
         {
             var prototype = assets.Find<EntityPrototype>(name)!;
-            var all = new List<string>();
-            foreach (ref var one in prototype.Open(prototype.Find<ItemData>()->BehaviorData))
-                all.Add(one.Field switch
+            var descriptions = new List<string>();
+            foreach (ref var behavior in prototype.Open(prototype.Find<ItemData>()->BehaviorData))
+                descriptions.Add(behavior.Field switch
                 {
-                    BehaviorData.FOLLOW => $"FOLLOW {one.Follow.Speed}",
-                    BehaviorData.TIMEDDESTROY => $"TIMEDDESTROY {one.TimedDestroy.Timeout}",
+                    BehaviorData.FOLLOW => $"FOLLOW {behavior.Follow.Speed}",
+                    BehaviorData.TIMEDDESTROY => $"TIMEDDESTROY {behavior.TimedDestroy.Timeout}",
                     BehaviorData.TANK => "TANK",
                     _ => "?"
                 });
-            return string.Join(", ", all);
+            return string.Join(", ", descriptions);
         }
     }
 
@@ -174,7 +174,7 @@ public unsafe class RecordTests
                     Fill(shape.Members[tag - 1].Shape, at + shape.Members[tag - 1].At);
                     break;
                 case ShapeKind.List or ShapeKind.Map:
-                    int list = *(int*)at = frame.Heap.New(shape.Element!.Size, 2);
+                    int list = *(int*)at = frame.Heap.CreateList(shape.Element!.Size, 2);
                     for (int i = 0; i < 3; i++) Fill(shape.Element, frame.Heap.Append(list));
                     break;
                 case ShapeKind.Bool:

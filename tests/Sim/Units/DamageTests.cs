@@ -11,7 +11,7 @@ public sealed class DamageTests : IDisposable
 
     public void Dispose() => arena.Dispose();
 
-    ref CharacterStats Hero => ref arena.Unit(hero).BaseStats;
+    ref CharacterStats HeroStats => ref arena.Unit(hero).BaseStats;
     ref CharacterStats OpponentStats => ref arena.Unit(opponent).BaseStats;
 
     [Fact]
@@ -43,8 +43,8 @@ public sealed class DamageTests : IDisposable
     public void Flat_penetration_applies_before_the_percentage()
     {
         OpponentStats.PhysicalResistance.Value = 100;
-        Hero.PhysicalPierceThrough.Value = 30;
-        Hero.PhysicalPierceThroughPercentage.Value = (Fp)0.2;
+        HeroStats.PhysicalPierceThrough.Value = 30;
+        HeroStats.PhysicalPierceThroughPercentage.Value = (Fp)0.2;
         Fp withPenetration = arena.Hit(opponent, hero, 100, DamageType.Physical);
         OpponentStats.PhysicalResistance.Value = 56;
         Fp withoutPenetration = arena.Hit(opponent, EntityRef.None, 100, DamageType.Physical);
@@ -123,17 +123,17 @@ public sealed class DamageTests : IDisposable
     [InlineData(EffectFlags.MultipleShots | EffectFlags.Second, 20)]
     public void Lifesteal_is_halved_for_MultipleShots(EffectFlags flags, int healed)
     {
-        Hero.MagicBloodSucking.Value = Fp.FromRaw(13108);
-        Hero.Health.Value = 500;
+        HeroStats.MagicBloodSucking.Value = Fp.FromRaw(13108);
+        HeroStats.Health.Value = 500;
         arena.Hit(opponent, hero, new StatsEffect { Value = -100, DamageType = DamageType.Magic, Flags = flags });
-        Assert.Equal(healed, (Hero.Health.Value - 500).RoundToInt);
+        Assert.Equal(healed, (HeroStats.Health.Value - 500).RoundToInt);
     }
 
     [Fact]
     public void Critical_hit_multiplies_the_damage_and_uses_up_the_added_chance()
     {
-        Hero.CriticalHitProbability.Modifier = 1;
-        Hero.CriticalHitEffectMin = Hero.CriticalHitEffectMax = new() { Value = 2, MaxValue = 2 };
+        HeroStats.CriticalHitProbability.Modifier = 1;
+        HeroStats.CriticalHitEffectMin = HeroStats.CriticalHitEffectMax = new() { Value = 2, MaxValue = 2 };
         var effect = new StatsEffect { Value = -100, TriggerEffect = TriggerEffect.CriticalHit };
         Assert.Equal(200, arena.Hit(opponent, hero, effect));
         Assert.True(arena.Unit(opponent).IsCriticalHit);
@@ -164,9 +164,9 @@ public sealed class DamageTests : IDisposable
     [Fact]
     public void End_of_a_temporary_health_bonus_never_kills()
     {
-        var lent = new StatsEffect { Value = -0, Flags = EffectFlags.Restore, Accumulated = 300 };
+        var bonus = new StatsEffect { Value = -0, Flags = EffectFlags.Restore, Accumulated = 300 };
         OpponentStats.Health.Value = 200;
-        arena.Unit(opponent).ApplyStatsEffect(arena.Frame, opponent, hero, ref lent, default, revert: true);
+        arena.Unit(opponent).ApplyStatsEffect(arena.Frame, opponent, hero, ref bonus, default, revert: true);
         Assert.Equal(1, OpponentStats.Health.Value);
     }
 

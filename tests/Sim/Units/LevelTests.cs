@@ -87,13 +87,13 @@ public class LevelTests
         using var arena = new Arena();
         int shown = 0;
         arena.Events.Subscribe<EventChangesHealth>(this, _ => shown++);
-        ref var health = ref arena.Unit(arena.Hero(0)).BaseStats;
-        health.Health.Value = 100;
-        health.HealthRegen.Value = 40;
+        ref var stats = ref arena.Unit(arena.Hero(0)).BaseStats;
+        stats.Health.Value = 100;
+        stats.HealthRegen.Value = 40;
         arena.RunSeconds(1);
-        Assert.Equal((140, 0), (health.Health.Value.RoundToInt, shown));
-        health.HealthRegen.Value = 60;
+        Assert.Equal((140, 0), (stats.Health.Value.RoundToInt, shown));
+        stats.HealthRegen.Value = 60;
         arena.RunSeconds(1);
-        Assert.Equal((200, 60), (health.Health.Value.RoundToInt, shown));
+        Assert.Equal((200, 60), (stats.Health.Value.RoundToInt, shown));
     }
 }

@@ -4,7 +4,7 @@ namespace Velmora.Sim.Tests.Units;
 
 public class TowerWarningTests
 {
-    static Arena WithTower(MatchModeType mode, out EntityRef tower)
+    static Arena CreateArena(MatchModeType mode, out EntityRef tower)
     {
         var arena = new Arena(mode);
         tower = arena.Tower(1);
@@ -17,7 +17,7 @@ public class TowerWarningTests
     [Fact]
     public void Tower_shows_its_range_to_a_player_who_comes_near()
     {
-        using var arena = WithTower(MatchModeType.Matching, out var tower);
+        using var arena = CreateArena(MatchModeType.Matching, out var tower);
         var hero = arena.Hero(0, 12);
         string shown = "";
         arena.Events.Subscribe<EventShowRangeCircle>(this,
@@ -35,7 +35,7 @@ public class TowerWarningTests
     [Fact]
     public void Tutorial_steps_at_a_tower_follow_the_hero_of_team_0()
     {
-        using var arena = WithTower(MatchModeType.NoviceGuidance, out var tower);
+        using var arena = CreateArena(MatchModeType.NoviceGuidance, out var tower);
         var steps = new List<int>();
         arena.Events.Subscribe<EventNoviceGuidanceStep>(this, e => steps.Add(e.Step));
         var hero = arena.Hero(8, 9);   // no local player controls this hero

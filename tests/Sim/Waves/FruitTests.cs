@@ -30,7 +30,7 @@ public sealed class FruitTests : SkillObjectTestBase
         Assert.Equal([FruitState.Grow], states);
         Arena.Unit(Hero).BaseStats.Health.Value = 500;
         Arena.Run(2);
-        var meal = Assert.Single(Objects());
+        var meal = Assert.Single(FindObjects());
         Assert.Equal((Hero, Hero, meal), (Item(meal).Target, Item(meal).Owner, Arena.Unit(Hero).RecoveryEntity));
         Arena.Unit(Hero).BaseStats.Health.Value = 1000;
         Arena.Run(60);
@@ -44,7 +44,7 @@ public sealed class FruitTests : SkillObjectTestBase
         Arena.Hit(Hero, EntityRef.None, 5000);
         Arena.Run(20);
         Assert.True(Frame.Get<Fruit>(fruit).Timed <= 0);
-        Assert.Empty(Objects());
+        Assert.Empty(FindObjects());
     }
 
     [Fact]

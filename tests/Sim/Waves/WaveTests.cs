@@ -13,7 +13,7 @@ public sealed class WaveTests
         var content = GameContent.Content;
         var config = content.NewConfig();
         (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
-        int errors = Log.Errors;
+        int errors = Log.ErrorCount;
         using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
@@ -26,14 +26,14 @@ public sealed class WaveTests
         }
 
         var births = new List<Birth>();
-        var known = new HashSet<EntityRef>();
+        var seenMinions = new HashSet<EntityRef>();
         var creatures = new List<(FpVec2 Nest, Fp Health)>();
         while (frame.Global.Status == GamePlayStatus.Game && frame.Global.GameTime < 1200)
         {
             session.RunTick();
             foreach (var entity in frame.With<MinionAI>())
             {
-                if (!known.Add(entity)) continue;
+                if (!seenMinions.Add(entity)) continue;
                 ref var minion = ref frame.Get<CharacterData>(entity);
                 births.Add(new((int)frame.Global.GameTime, minion.TeamID, frame.Get<MinionAI>(entity).LaneType,
                     minion.MinionType, minion.BaseStats.Health.MaxValue));
@@ -45,10 +45,10 @@ public sealed class WaveTests
                 frame.Destroy(entity);
                 break;
             }
-            bool LostOne(int team) => (team == 0 ? frame.Global.TowersTeam0 : frame.Global.TowersTeam1) < 2;
-            foreach (var fruit in frame.With<Fruit>()) Assert.False(LostOne(frame.Get<Fruit>(fruit).TeamID));
+            bool HasLostTower(int team) => (team == 0 ? frame.Global.TowersTeam0 : frame.Global.TowersTeam1) < 2;
+            foreach (var fruit in frame.With<Fruit>()) Assert.False(HasLostTower(frame.Get<Fruit>(fruit).TeamID));
         }
-        Assert.Equal(errors, Log.Errors);
+        Assert.Equal(errors, Log.ErrorCount);
         Assert.Equal(GamePlayStatus.Finished, frame.Global.Status);
 
         // Two soldiers and a mage every half minute, from the sixth second on.
@@ -80,7 +80,7 @@ public sealed class WaveTests
     [Theory]
     [InlineData(LaneType.Up)]
     [InlineData(LaneType.Down)]
-    public void Minions_and_paths_keep_to_the_lane_of_a_mode_with_only_one(LaneType lane)
+    public void Minions_and_paths_use_the_only_lane_of_a_mode_with_one_lane(LaneType lane)
     {
         var content = GameContent.Content;
         var config = content.NewConfig();
@@ -93,7 +93,7 @@ public sealed class WaveTests
         var minions = new List<LaneType>();
         foreach (var entity in frame.With<MinionAI>()) minions.Add(frame.Get<MinionAI>(entity).LaneType);
         Assert.NotEmpty(minions);
-        Assert.All(minions, one => Assert.Equal(lane, one));
+        Assert.All(minions, minionLane => Assert.Equal(lane, minionLane));
 
         // Start and goal lie beyond the towers, where the other lane would be shorter.
         int seat = lane == LaneType.Up ? 1 : 0;
@@ -123,7 +123,7 @@ public sealed class WaveTests
         while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
 
         var births = new List<(EntityRef Hedgehog, Fp At)>();
-        Fp fell = 0;
+        Fp deathTime = 0;
         while (births.Count < 2 && frame.Global.GameTime < 180)
         {
             session.RunTick();
@@ -132,18 +132,18 @@ public sealed class WaveTests
                     && frame.Get<Transform2D>(entity).Position == new FpVec2(-32, 5)
                     && births.All(b => b.Hedgehog != entity))
                     births.Add((entity, frame.Global.GameTime));
-            if (fell > 0 || frame.Global.GameTime < 60) continue;
+            if (deathTime > 0 || frame.Global.GameTime < 60) continue;
             Assert.Single(births);   // no other creature appears while the first is alive
             frame.Get<CharacterData>(births[0].Hedgehog).BaseStats.Health.Value = 0;
-            fell = frame.Global.GameTime;
+            deathTime = frame.Global.GameTime;
         }
-        Assert.InRange((births[1].At - fell).ToDouble(), 20, 90);
+        Assert.InRange((births[1].At - deathTime).ToDouble(), 20, 90);
     }
 
     [Theory]
     [InlineData(0, 0)]   // the last wave would be tanks, which don't come so early
     [InlineData(-1, 1)]
-    public void Only_lanes_skip_their_last_wave(int team, int next)
+    public void Minion_spawners_skip_their_last_wave_but_creature_spawners_dont(int team, int expected)
     {
         using var arena = new Arena();
         var nest = arena.Frame.Create();
@@ -154,6 +154,6 @@ public sealed class WaveTests
         });
         for (int i = 0; i < 2; i++) arena.Frame.Open(spawner.Waves).Add(new() { Cooldown = 100 });
         arena.Run(2);
-        Assert.Equal(next, spawner.WaveIndex);
+        Assert.Equal(expected, spawner.WaveIndex);
     }
 }

@@ -5,14 +5,14 @@ public sealed class CustomLayout()
     : Panel("layout", "customLayout", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
     const string ChangeKey = "LAST-CHANGE-CUSTOM-LAYOUT";
-    const float MinSize = .5f, MaxSize = 1.5f, SizeStep = .05f, StickMargin = 150, Pale = .25f;
+    const float MinSize = .5f, MaxSize = 1.5f, SizeStep = .05f, StickMargin = 150, DraggedAlpha = .25f;
 
     // Hidden while the editor is open, so that players only see the controls.
-    static readonly string[] covered =
+    static readonly string[] hiddenNodeIds =
         ["canvas", "CanvasHealthBar", "cameraCornerMove", "cameraCornerMove2", "PracticeSettingView"];
 
-    readonly List<Node> hidden = [];
-    Node[] shownOnlyHere = [];
+    readonly List<Node> hiddenNodes = [];
+    Node[] editorOnlyNodes = [];
     Node skillCancel = null!;
     LayoutControls controls = null!;
     LayoutStore store = null!;
@@ -24,27 +24,27 @@ public sealed class CustomLayout()
     [Id("slider2")] readonly Node opacity = null!;
     SliderRow slider = null!, slider2 = null!;
     LayoutElement? currentSelection;
-    Vector2 grip, bodyGrip;
+    Vector2 dragOffset, panelDragOffset;
 
     static readonly PerGame<bool> current = new();
 
     /// <summary>Whether the editor is open. The controls don't act on the match while it is.</summary>
     public static bool isCustomLayout { get => current.Value; private set => current.Value = value; }
 
-    Vector2 Window => App.Stage.Root.Size;
+    Vector2 WindowSize => App.Stage.Root.Size;
 
     protected override void OnCreate()
     {
         store = new(App.Preferences);
         controls = new(Node);
         skillCancel = Node.Find("SkillCancel");
-        shownOnlyHere = [.. Node.FindAll<Node>("skillLevelUpButtons"), .. Node.FindAll<Node>("UiLevelUpSkillEffects"),
+        editorOnlyNodes = [.. Node.FindAll<Node>("skillLevelUpButtons"), .. Node.FindAll<Node>("UiLevelUpSkillEffects"),
             .. Node.FindAll<Node>("portraitObj"), skillCancel];
         stick = Node.Find("DPadOuter").GetComponent<AnalogStick>()!;
-        foreach (var element in controls.All) element.Control.Touched += touch => Touch(element, touch);
+        foreach (var element in controls.Elements) element.Control.Touched += touch => Touch(element, touch);
         BuildEditor();
         SetOpen(false);
-        if (!store.Has(LayoutStore.Factory)) SaveCustomLayoutData(LayoutStore.Factory);
+        if (!store.Has(LayoutStore.DefaultKey)) SaveCustomLayoutData(LayoutStore.DefaultKey);
         Load();
         LoadFromAccount();
     }
@@ -53,7 +53,7 @@ public sealed class CustomLayout()
 
     void BuildEditor()
     {
-        body.Touched += MoveAside;
+        body.Touched += DragPanel;
         Node.Insert(0, shade);
         Node.Add(circleHighlight);
         circleHighlight.Pivot = new(.5f);
@@ -86,12 +86,12 @@ public sealed class CustomLayout()
     /// </summary>
     void Load()
     {
-        var reach = Window * 2 / 3;
-        var saved = controls.Read(store.Read(LayoutStore.Current));
-        bool isOutside = saved?.Controls[0].Place is { } first
-            && (Math.Abs(first.X) > reach.X || Math.Abs(first.Y) > reach.Y);
-        if (isOutside) store.Save(LayoutStore.Current, store.Read(LayoutStore.Factory)!);
-        SetPos(store.Read(LayoutStore.Current));
+        var maxDistance = WindowSize * 2 / 3;
+        var record = controls.Read(store.Read(LayoutStore.CurrentKey));
+        bool isOutside = record?.Controls[0].Place is { } firstPosition
+            && (Math.Abs(firstPosition.X) > maxDistance.X || Math.Abs(firstPosition.Y) > maxDistance.Y);
+        if (isOutside) store.Save(LayoutStore.CurrentKey, store.Read(LayoutStore.DefaultKey)!);
+        SetPos(store.Read(LayoutStore.CurrentKey));
     }
 
     void SaveCustomLayoutData(string key) => store.Save(key, controls.Write());
@@ -99,7 +99,7 @@ public sealed class CustomLayout()
     void SetPos(string? text)
     {
         if (controls.Read(text) is { } record) controls.Apply(record);
-        foreach (var element in controls.All) element.KeepIn(Window);
+        foreach (var element in controls.Elements) element.KeepIn(WindowSize);
         stick.initialPos = stick.aimer!.Position;
     }
 
@@ -116,7 +116,7 @@ public sealed class CustomLayout()
 
     public void DetermineCustomLayout()
     {
-        SaveCustomLayoutData(LayoutStore.Current);
+        SaveCustomLayoutData(LayoutStore.CurrentKey);
         stick.initialPos = stick.aimer!.Position;
         SetOpen(false);
     }
@@ -126,14 +126,14 @@ public sealed class CustomLayout()
     {
         if (!IsOpen) return;
         base.Close();
-        string saved = store.Has(LayoutStore.Current) ? LayoutStore.Current : LayoutStore.Factory;
-        SetPos(store.Read(saved));
+        string savedKey = store.Has(LayoutStore.CurrentKey) ? LayoutStore.CurrentKey : LayoutStore.DefaultKey;
+        SetPos(store.Read(savedKey));
         SetOpen(false);
     }
 
     public void ResetCustomLayout()
     {
-        SetPos(store.Read(LayoutStore.Factory));
+        SetPos(store.Read(LayoutStore.DefaultKey));
         DetermineCustomLayout();
     }
 
@@ -145,11 +145,11 @@ public sealed class CustomLayout()
         App.Preferences.SetInt(ChangeKey, isOpen ? 1 : 0);
         circleHighlight.Visible = false;
         skillCancel.TakesTouches = isOpen;      // during play, the finger holds a skill button instead
-        foreach (var node in shownOnlyHere) node.Visible = isOpen;
-        foreach (var node in hidden) node.Visible = true;
-        hidden.Clear();
-        if (isOpen) hidden.AddRange(covered.Select(id => Scene.Root.Find(id)).Where(node => node.Visible));
-        foreach (var node in hidden) node.Visible = false;
+        foreach (var node in editorOnlyNodes) node.Visible = isOpen;
+        foreach (var node in hiddenNodes) node.Visible = true;
+        hiddenNodes.Clear();
+        if (isOpen) hiddenNodes.AddRange(hiddenNodeIds.Select(id => Scene.Root.Find(id)).Where(node => node.Visible));
+        foreach (var node in hiddenNodes) node.Visible = false;
     }
 
     void Select(LayoutElement? element)
@@ -161,10 +161,10 @@ public sealed class CustomLayout()
         if (element == null) return;
         circleHighlight.Size = new(element.Ring);
         circleHighlight.Zoom = element.Size;
-        Mark(element);
+        MoveHighlight(element);
     }
 
-    void Mark(LayoutElement element)
+    void MoveHighlight(LayoutElement element)
     {
         circleHighlight.Anchor = element.Control.Anchor;
         circleHighlight.Position = element.Control.Position;
@@ -174,39 +174,40 @@ public sealed class CustomLayout()
     {
         if (currentSelection == null) return;
         currentSelection.Size = circleHighlight.Zoom = size;
-        currentSelection.KeepIn(Window);
-        Mark(currentSelection);
+        currentSelection.KeepIn(WindowSize);
+        MoveHighlight(currentSelection);
     }
 
     void Touch(LayoutElement element, Touch touch)
     {
         if (!isCustomLayout) return;
         // Makes the panel translucent, because the control may be dragged behind it.
-        body.Alpha = touch.Phase == TouchPhase.Move ? Pale : 1;
+        body.Alpha = touch.Phase == TouchPhase.Move ? DraggedAlpha : 1;
         if (touch.Phase == TouchPhase.Down)
         {
             Select(element);
-            grip = element.Control.Bounds.Middle - touch.Position;
+            dragOffset = element.Control.Bounds.Middle - touch.Position;
         }
         else if (touch.Phase == TouchPhase.Move && element == currentSelection)
         {
-            var at = touch.Position + grip;
+            var position = touch.Position + dragOffset;
             // The stick needs space around it, and must stay in the lower left quarter, near the left thumb.
             if (element.Control == stick.dpadInner)
-                at = Vector2.Clamp(at, new(StickMargin, Window.Y / 2), new(Window.X / 2, Window.Y - StickMargin));
-            element.MoveTo(at, Window);
-            Mark(element);
+                position = Vector2.Clamp(position, new(StickMargin, WindowSize.Y / 2),
+                    new(WindowSize.X / 2, WindowSize.Y - StickMargin));
+            element.MoveTo(position, WindowSize);
+            MoveHighlight(element);
         }
     }
 
     /// <summary>Lets the player drag the editor's panel off the controls that it covers.</summary>
-    void MoveAside(Touch touch)
+    void DragPanel(Touch touch)
     {
-        if (touch.Phase == TouchPhase.Down) bodyGrip = body.Bounds.Middle - touch.Position;
+        if (touch.Phase == TouchPhase.Down) panelDragOffset = body.Bounds.Middle - touch.Position;
         else if (touch.Phase == TouchPhase.Move)
         {
-            var middle = Vector2.Clamp(touch.Position + bodyGrip, body.Size / 2, Window - body.Size / 2);
-            body.Position = middle - Window * body.Anchor;
+            var middle = Vector2.Clamp(touch.Position + panelDragOffset, body.Size / 2, WindowSize - body.Size / 2);
+            body.Position = middle - WindowSize * body.Anchor;
         }
     }
 }

@@ -4,24 +4,24 @@ namespace Velmora.Client.Match;
 sealed class LayoutControls
 {
     readonly LayoutElement[] elements;
-    readonly Node[] fading;
+    readonly Node[] fadingNodes;
 
     public LayoutControls(Node canvas)
     {
         elements = [.. Find(canvas)];
-        fading = [.. elements.Select(e => e.Group).OfType<Node>()];
+        fadingNodes = [.. elements.Select(e => e.Group).OfType<Node>()];
         foreach (var element in elements) element.Center();
     }
 
-    public IReadOnlyList<LayoutElement> All => elements;
+    public IReadOnlyList<LayoutElement> Elements => elements;
 
     static IEnumerable<LayoutElement> Find(Node canvas)
     {
-        Node? Named(string? id) => id == null ? null : canvas.Find(id);
+        Node? FindNode(string? id) => id == null ? null : canvas.Find(id);
         LayoutElement Create(string control, int ring, string? twin = null, string? aimer = null, string? group = null)
         {
             Node[] twins = twin == null ? [] : [canvas.Find(twin)];
-            return new(canvas.Find<Widget>(control), twins, Named(aimer), Named(group), ring);
+            return new(canvas.Find<Widget>(control), twins, FindNode(aimer), FindNode(group), ring);
         }
 
         for (int i = 0; i < 3; i++) yield return Create("Atk" + i, i == 0 ? 200 : 100, "UiAtk" + i, group: "Atk" + i);
@@ -37,19 +37,19 @@ sealed class LayoutControls
     /// <summary>Returns the current layout as text.</summary>
     public string Write()
     {
-        var record = new LayoutRecord(elements.Length, fading.Length);
+        var record = new LayoutRecord(elements.Length, fadingNodes.Length);
         for (int i = 0; i < elements.Length; i++) record.Controls[i] = (elements[i].Place, elements[i].Size);
-        for (int i = 0; i < fading.Length; i++) record.Opacities[i] = fading[i].Alpha;
+        for (int i = 0; i < fadingNodes.Length; i++) record.Opacities[i] = fadingNodes[i].Alpha;
         return record.ToString();
     }
 
     /// <summary>Parses a layout. Returns null if the text is null or isn't a layout.</summary>
     public LayoutRecord? Read(string? text) =>
-        text == null ? null : LayoutRecord.Read(text, elements.Length, fading.Length);
+        text == null ? null : LayoutRecord.Read(text, elements.Length, fadingNodes.Length);
 
     public void Apply(LayoutRecord record)
     {
         for (int i = 0; i < elements.Length; i++) (elements[i].Place, elements[i].Size) = record.Controls[i];
-        for (int i = 0; i < fading.Length; i++) fading[i].Alpha = record.Opacities[i];
+        for (int i = 0; i < fadingNodes.Length; i++) fadingNodes[i].Alpha = record.Opacities[i];
     }
 }

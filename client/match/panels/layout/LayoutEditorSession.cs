@@ -9,14 +9,14 @@ namespace Velmora.Client.Match;
 public sealed class LayoutEditorSession : Component
 {
     /// <summary>Seconds of play to skip, because a match doesn't show its controls at once.</summary>
-    const int Greeted = 5;
+    const int SkippedSeconds = 5;
 
-    bool isPlacing;
+    bool isEditorOpen;
 
     public static void Begin(App app)
     {
         var match = LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.Practice, 0, Random.Shared.Next(),
-            app.Texts.Language, Greeted);
+            app.Texts.Language, SkippedSeconds);
         match.Root.Add(new Node()).Attach(new LayoutEditorSession());
         app.Scenes.Load(match);
     }
@@ -24,9 +24,9 @@ public sealed class LayoutEditorSession : Component
     /// <summary>Runs after all other components, so that the editor is open in the first rendered frame.</summary>
     protected override void OnLateUpdate(float time)
     {
-        if (isPlacing && !CustomLayout.isCustomLayout) App.Scenes.Load(GameScene.Next());
-        if (isPlacing) return;
-        isPlacing = true;
+        if (isEditorOpen && !CustomLayout.isCustomLayout) App.Scenes.Load(GameScene.Next());
+        if (isEditorOpen) return;
+        isEditorOpen = true;
         Panel.GetOrCreate<CustomLayout>(Scene).Open();
     }
 }

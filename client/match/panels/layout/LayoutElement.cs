@@ -16,14 +16,14 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
     /// <summary>Moves all pivots to the middle, so that the control grows and shrinks around it.</summary>
     public void Center()
     {
-        foreach (var node in All)
+        foreach (var node in AllNodes)
         {
             node.Position += node.Size * (new Vector2(.5f) - node.Pivot);
             node.Pivot = new(.5f);
         }
     }
 
-    IEnumerable<Node> All => aimer == null ? [control, .. twins] : [control, .. twins, aimer];
+    IEnumerable<Node> AllNodes => aimer == null ? [control, .. twins] : [control, .. twins, aimer];
 
     /// <summary>
     /// Position relative to the middle of a window of the default shape, with y pointing up. In other windows, the
@@ -39,19 +39,20 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
     /// Moves the control as near to a point as possible. It stays inside the window, and doesn't cover the button of
     /// the settings, from which players open the editor.
     /// </summary>
-    public void MoveTo(Vector2 at, Vector2 window)
+    public void MoveTo(Vector2 position, Vector2 window)
     {
-        var half = control.Size * Size / 2;
-        at = Vector2.Clamp(at, half, window - half);
-        if (at.X + half.X > window.X - SettingsCorner) at.Y = Math.Max(at.Y, SettingsCorner + half.Y);
-        SetPosition(at - window * control.Anchor);
+        var halfSize = control.Size * Size / 2;
+        position = Vector2.Clamp(position, halfSize, window - halfSize);
+        if (position.X + halfSize.X > window.X - SettingsCorner)
+            position.Y = Math.Max(position.Y, SettingsCorner + halfSize.Y);
+        SetPosition(position - window * control.Anchor);
     }
 
     public void KeepIn(Vector2 window) => MoveTo(control.Position + window * control.Anchor, window);
 
     void SetPosition(Vector2 at)
     {
-        foreach (var node in All) node.Position = at;
+        foreach (var node in AllNodes) node.Position = at;
     }
 
     public float Size

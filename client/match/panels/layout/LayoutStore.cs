@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 sealed class LayoutStore(Preferences preferences)
 {
-    public const string Current = "LAST-CUSTOM-LAYOUT-DATA-V2", Factory = "LAST-CUSTOM-LAYOUT-INITIAL-DATA-V2";
+    public const string CurrentKey = "LAST-CUSTOM-LAYOUT-DATA-V2", DefaultKey = "LAST-CUSTOM-LAYOUT-INITIAL-DATA-V2";
 
     static Dictionary<string, string> Account => UserManager.Instance.customLayout;
 
@@ -19,7 +19,7 @@ sealed class LayoutStore(Preferences preferences)
 
     public string? Read(string key)
     {
-        if (IsSignedIn && Account.TryGetValue(key, out var kept)) return kept;
+        if (IsSignedIn && Account.TryGetValue(key, out var record)) return record;
         return preferences.Has(key) ? preferences.GetText(key) : null;
     }
 
@@ -35,7 +35,7 @@ sealed class LayoutStore(Preferences preferences)
     public void SignIn()
     {
         IsSignedIn = true;
-        foreach (string key in (string[])[Current, Factory])
+        foreach (string key in (string[])[CurrentKey, DefaultKey])
         {
             if (!preferences.Has(key)) continue;
             bool isMissing = Account.TryAdd(key, preferences.GetText(key));

@@ -5,7 +5,7 @@ namespace Velmora.Client.Match;
 /// <summary>Shows messages to the player: a banner, lines above the battle, and emoticons.</summary>
 public sealed partial class SignalView
 {
-    const float Gap = 4, WatchersLower = 90;
+    const float Gap = 4, SpectatorOffset = 90;
 
     readonly GameObjectPoolData messageItemPool = new();
 
@@ -21,8 +21,8 @@ public sealed partial class SignalView
         scrollMsg = Node.Find("scrollMsg");
         scrollMsg.Find("messageContent").Destroy();
         scrollMsg.Visible = true;
-        if (MatchSimulation.Mode == RunMode.Spectating) scrollMsg.Position.Y += WatchersLower;
-        chatContent = new(allSaid, isNewestFirst: true);
+        if (MatchSimulation.Mode == RunMode.Spectating) scrollMsg.Position.Y += SpectatorOffset;
+        chatContent = new(historyList, isNewestFirst: true);
         messageItemPool.Init(() =>
         {
             var line = App.Screens.Part("hud", "noteLine");

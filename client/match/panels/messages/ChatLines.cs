@@ -28,7 +28,7 @@ sealed class ChatLines
         line.Pivot = Vector2.Zero;
         line.Position = new(0, isNewestFirst ? 0 : page.Size.Y);
         if (isNewestFirst)
-            foreach (var older in page.Children) older.Position.Y += line.Size.Y;
+            foreach (var olderLine in page.Children) olderLine.Position.Y += line.Size.Y;
         page.Add(line);
         page.Size.Y += line.Size.Y;
         bool isAtEnd = list.IsAtEnd;

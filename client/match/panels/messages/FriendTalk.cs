@@ -13,7 +13,7 @@ public sealed partial class SignalView
     TextField friendInputField = null!;
 
     /// <summary>The open conversation; null while the list is shown.</summary>
-    FriendChatItem? open;
+    FriendChatItem? openConversation;
 
     void BuildFriends()
     {
@@ -25,14 +25,14 @@ public sealed partial class SignalView
         };
         friendContent.OnTap(index => OpenConversation(friendChatItems[index]), "chatBtn");
         friendInputField = new(friendInput, ChatMessage.MaxLength);
-        friendInputField.Submitted += _ => Write(friendInputField, Reply);
+        friendInputField.Submitted += _ => SendAndClose(friendInputField, Reply);
     }
 
     void OpenConversation(FriendChatItem? item)
     {
-        open?.Show(isOpen: false);
-        open = item;
-        open?.Show(isOpen: true);
+        openConversation?.Show(isOpen: false);
+        openConversation = item;
+        openConversation?.Show(isOpen: true);
         if (item != null) _ = TapChatAPI.Instance.OnRead(item.UserId);
         friendContent.Visible = item == null;
         friendContent.Refresh();
@@ -41,17 +41,19 @@ public sealed partial class SignalView
 
     void Reply(string text)
     {
-        if (open == null) return;
-        GameManager.Instance!.OnOwnMessage(open.UserId, text);
-        ShowFriendMessage(open.UserId, "", text, isReply: true);
+        if (openConversation == null) return;
+        GameManager.Instance!.OnOwnMessage(openConversation.UserId, text);
+        ShowFriendMessage(openConversation.UserId, "", text, isReply: true);
     }
 
     public void ShowFriendMessage(string userId, string name, string content, bool isReply)
     {
-        var item = friendChatItems.Find(known => known.UserId == userId);
+        var item = friendChatItems.Find(chat => chat.UserId == userId);
         if (!IsOpen) redDot.Visible = true;
-        else if (open?.UserId == userId) _ = TapChatAPI.Instance.OnRead(userId);          // the player reads it at once
-        if (!isReply && open?.UserId != userId && toggles.Chosen != FriendsPage) toggleRedDot.Visible = true;
+        else if (openConversation?.UserId == userId)
+            _ = TapChatAPI.Instance.OnRead(userId);          // the player reads it at once
+        if (!isReply && openConversation?.UserId != userId && toggles.SelectedIndex != FriendsPage)
+            toggleRedDot.Visible = true;
         if (item == null)
         {
             var page = friends.Add(App.Screens.Part("messages", "talk"));

@@ -6,19 +6,19 @@ sealed class MessageItem : Component
     /// <summary>Seconds for which the line is visible.</summary>
     const float time = 7;
 
-    float left;
+    float secondsLeft;
 
     public void Show(string text)
     {
         ((Widget)Node).Text = text;
         Node.GetComponent<ContentFitter>()!.Fit();
         Node.Visible = true;
-        left = time;
+        secondsLeft = time;
     }
 
     protected override void OnUpdate(float time)
     {
-        left -= time;
-        if (left <= 0) Node.Visible = false;
+        secondsLeft -= time;
+        if (secondsLeft <= 0) Node.Visible = false;
     }
 }

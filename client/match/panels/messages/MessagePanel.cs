@@ -14,7 +14,7 @@ public sealed partial class SignalView
     static readonly string[] hints = ["在主菜单里挑好，下一局就能用", "在主菜单里挑好，下一局就能用", "好友写来的话会出现在这里", "还没有人说话"];
 
     [Id] readonly ScrollList quickMessageContent = null!, emoticonContent = null!;
-    [Id("chatContent")] readonly ScrollList allSaid = null!;
+    [Id("chatContent")] readonly ScrollList historyList = null!;
     [Id] readonly Node toggleRedDot = null!, empty = null!, same = null!, all = null!;
     [Id] readonly Node[] scrollRects = null!;
     [Id] readonly Widget scope = null!;
@@ -46,15 +46,15 @@ public sealed partial class SignalView
         BuildFriends();
         lists =
         [
-            Offer(quickMessageContent, QuickChatSet.Messages,
+            FillChoices(quickMessageContent, QuickChatSet.Messages,
                 (row, id) => ((Widget)row).Text = MenuManager.Localization(QuickChatSet.quickMessageString[id]),
                 SendQuickMessage),
-            Offer(emoticonContent, QuickChatSet.Emoticons, ShowEmoticonItem, SendEmoticon),
-            friendContent, allSaid,
+            FillChoices(emoticonContent, QuickChatSet.Emoticons, ShowEmoticonItem, SendEmoticon),
+            friendContent, historyList,
         ];
         inputField = new(input, MaxTextLength);
         inputField.Submitted += _ =>
-            Write(inputField, text => SendMessage(InputMessageType.Message, Nothing, text, teamType));
+            SendAndClose(inputField, text => SendMessage(InputMessageType.Message, NoIndex, text, teamType));
         scope.Clicked += OnChangeMessageTeamType;
     }
 
@@ -63,18 +63,18 @@ public sealed partial class SignalView
     /// </summary>
     void ShowOnlyChat()
     {
-        float free = tabs[FriendsPage].Position.X - tabs[0].Position.X;
+        float offset = tabs[FriendsPage].Position.X - tabs[0].Position.X;
         for (int i = 0; i < tabs.Length; i++)
         {
             tabs[i].Visible = i >= FriendsPage;
-            tabs[i].Position.X = tabs[i].Position.X - free;
+            tabs[i].Position.X = tabs[i].Position.X - offset;
         }
-        toggles.Choose(AllPage);
+        toggles.Select(AllPage);
     }
 
-    ScrollList Offer(ScrollList rows, QuickChatSet scheme, Action<Node, int> show, Action<int> send)
+    ScrollList FillChoices(ScrollList rows, QuickChatSet choices, Action<Node, int> show, Action<int> send)
     {
-        var ids = scheme.Read(App.Preferences);
+        var ids = choices.Read(App.Preferences);
         rows.Count = ids.Count;
         rows.Bind = (row, index) => show(row, ids[index]);
         rows.OnTap(index => send(ids[index]));
@@ -113,11 +113,11 @@ public sealed partial class SignalView
 
     void ShowPage()
     {
-        int page = toggles.Chosen;
+        int page = toggles.SelectedIndex;
         for (int i = 0; i < scrollRects.Length; i++) scrollRects[i].Visible = i == page;
         empty.Visible = lists[page].Count == 0;
         empty.Find<Widget>("line").Text = MenuManager.Localization(hints[page]);
-        bool isPrivate = open != null && page == FriendsPage;
+        bool isPrivate = openConversation != null && page == FriendsPage;
         friendInput.Visible = isPrivate;
         input.Visible = scope.Visible = !isPrivate && !MatchSimulation.IsWatching;
     }
@@ -133,7 +133,7 @@ public sealed partial class SignalView
     /// Sends the text and closes the panel. Called only for Enter: players who leave the text field to walk may want to
     /// finish their message later.
     /// </summary>
-    void Write(TextField field, Action<string> send)
+    void SendAndClose(TextField field, Action<string> send)
     {
         bool isSent = field.SendText(send);
         if (isSent) Close();

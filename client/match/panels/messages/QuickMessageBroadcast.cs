@@ -7,7 +7,7 @@ sealed class QuickMessageBroadcast : Component
     const float time = 2.5f;
 
     Widget portrait = null!, messageTxt = null!;
-    float left;
+    float secondsLeft;
 
     protected override void OnCreate()
     {
@@ -22,12 +22,12 @@ sealed class QuickMessageBroadcast : Component
         portrait.Look = face ?? "";
         messageTxt.Text = text;
         Node.Visible = true;
-        left = time;
+        secondsLeft = time;
     }
 
     protected override void OnUpdate(float time)
     {
-        left -= time;
-        if (left <= 0) Node.Visible = false;
+        secondsLeft -= time;
+        if (secondsLeft <= 0) Node.Visible = false;
     }
 }

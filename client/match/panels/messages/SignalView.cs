@@ -11,7 +11,7 @@ public sealed partial class SignalView()
         closes: static sounds => sounds.PlayBackReturnSound())
 {
     const float btnTime = 5, msgBtnTime = 3;
-    const int Nothing = -1;
+    const int NoIndex = -1;
 
     /// <summary>
     /// Keys for the three signals. W, A, S and D aren't used, because players who press them to walk would send signals
@@ -68,7 +68,7 @@ public sealed partial class SignalView()
         Close();
     }
 
-    void SendMessage(InputMessageType type, int index = Nothing, string content = "",
+    void SendMessage(InputMessageType type, int index = NoIndex, string content = "",
         InputMessageTeamType scope = InputMessageTeamType.Same)
     {
         if (MatchSimulation.ModeType == MatchModeType.Practice && type != InputMessageType.Emoticon) return;

@@ -6,15 +6,15 @@ namespace Velmora.Client.Match;
 /// <summary>Lets spectators follow one of the heroes, or look around freely.</summary>
 public sealed partial class Setting
 {
-    Node follow = null!;
+    Node followPanel = null!;
     EntityRef shownHero;
 
-    void FindFollowed()
+    void CreateFollowPanel()
     {
-        follow = Node.Find("follow");
-        follow.Visible = false;                                 // until there is a hero to follow
-        follow.Find<Widget>("changePlayer").Clicked += OnChangePlayer;
-        var screenView = new Toggle(follow.Find<Widget>("screenView"), follow.Find<Widget>("isScreenView"));
+        followPanel = Node.Find("follow");
+        followPanel.Visible = false;                                 // until there is a hero to follow
+        followPanel.Find<Widget>("changePlayer").Clicked += OnChangePlayer;
+        var screenView = new Toggle(followPanel.Find<Widget>("screenView"), followPanel.Find<Widget>("isScreenView"));
         screenView.Changed += _ => ChangeScreenViewToggle();
     }
 
@@ -24,9 +24,9 @@ public sealed partial class Setting
         if (ForOfWar.Instance?.replayLocalHero is not { } hero || hero == shownHero) return;
         if (MatchSimulation.Verified is not { } frame || !frame.Has<PlayerData>(hero)) return;
         shownHero = hero;
-        follow.Visible = true;
-        follow.Find<Widget>("followed").Look = "avatar/" + HeroLooks.FolderOf(hero);
-        follow.Find<Widget>("followedTxt").Text = GameManager.NameOf(frame, hero);
+        followPanel.Visible = true;
+        followPanel.Find<Widget>("followed").Look = "avatar/" + HeroLooks.GetDrawing(hero);
+        followPanel.Find<Widget>("followedTxt").Text = GameManager.NameOf(frame, hero);
     }
 
     public void ChangeScreenViewToggle()
@@ -43,9 +43,9 @@ public sealed partial class Setting
         foreach (var entity in frame.With<CharacterData>())
             if (frame.Get<CharacterData>(entity).Type == UnitType.Hero) heroes.Add(entity);
         if (heroes.Count == 0) return;
-        var next = heroes[(heroes.IndexOf(fog.replayLocalHero) + 1) % heroes.Count];
-        fog.replayLocalHero = next;
-        fog.teamID = frame.Get<CharacterData>(next).TeamID;
+        var nextHero = heroes[(heroes.IndexOf(fog.replayLocalHero) + 1) % heroes.Count];
+        fog.replayLocalHero = nextHero;
+        fog.teamID = frame.Get<CharacterData>(nextHero).TeamID;
         DispatchEvent(EventTypeName.CHANGE_PLAYER);
     }
 }

@@ -36,14 +36,14 @@ public sealed partial class Setting : Component
         foreach (var (button, act) in buttons) practice.Find<Widget>(button).Clicked += act;
         practice.Find("practiceClose").Attach(new KeyShortcut());
         var camera = new SliderRow(panel.Find("cameraSize"), NearestCamera, FarthestCamera,
-            say: static size => Numbers.Format((int)size));
+            format: static size => Numbers.Format((int)size));
         camera.Show(NearestCamera);
         camera.Changed += OnChangeCameraSize;
         musicSlider = new(panel.Find("practiceMusic"));
         musicSlider.Changed += OnChangeMusic;
         soundSlider = new(panel.Find("practiceSound"));
         soundSlider.Changed += OnChangeSound;
-        FindFollowed();
+        CreateFollowPanel();
     }
 
     public void ChangeActive()
@@ -65,7 +65,7 @@ public sealed partial class Setting : Component
 
     public void OnChangeCameraSize(float size)
     {
-        if (TopDownCameraController.Instance is { } camera) camera.Farther = size - NearestCamera;
+        if (TopDownCameraController.Instance is { } camera) camera.ExtraSize = size - NearestCamera;
     }
 
     public void OnChangeMusic(float value)
@@ -81,7 +81,7 @@ public sealed partial class Setting : Component
     }
 
     /// <summary>Toggles a setting, shows it on its button, and sends its events.</summary>
-    bool Flip(ref bool isOn, string button, params ReadOnlySpan<string> names)
+    bool ToggleSetting(ref bool isOn, string button, params ReadOnlySpan<string> names)
     {
         isOn = !isOn;
         var plaque = panel.Find<Widget>(button);
@@ -94,16 +94,16 @@ public sealed partial class Setting : Component
 
     public void ChangeHUDToggle()
     {
-        bool isShown = Flip(ref settingInfo.isShowHud, "showHud", EventTypeName.HUD_TOGGLE);
+        bool isShown = ToggleSetting(ref settingInfo.isShowHud, "showHud", EventTypeName.HUD_TOGGLE);
         Node.Find("canvas").Visible = isShown;
     }
 
-    public void ChangeHealthToggle() => Flip(ref settingInfo.isShowHealth, "showHealth");
-    public void ChangeShowPlayerToggle() => Flip(ref settingInfo.isShowPlayer, "showPlayer");
+    public void ChangeHealthToggle() => ToggleSetting(ref settingInfo.isShowHealth, "showHealth");
+    public void ChangeShowPlayerToggle() => ToggleSetting(ref settingInfo.isShowPlayer, "showPlayer");
     public void ChangeSkillIndicatorToggle() =>
-        Flip(ref settingInfo.isShowSkillIndicator, "showSkillIndicator", EventTypeName.SKILL_INDICATOR_TOGGLE);
+        ToggleSetting(ref settingInfo.isShowSkillIndicator, "showSkillIndicator", EventTypeName.SKILL_INDICATOR_TOGGLE);
     public void ChangeControllerToggle() =>
-        Flip(ref settingInfo.isShowController, "showController", EventTypeName.CONTROLLER_TOGGLE,
+        ToggleSetting(ref settingInfo.isShowController, "showController", EventTypeName.CONTROLLER_TOGGLE,
             EventTypeName.CONTROLLER_TOGGLE_FX);
 
     /// <summary>
@@ -112,17 +112,17 @@ public sealed partial class Setting : Component
     /// </summary>
     public void ChangeMinionToggle()
     {
-        bool isShown = Flip(ref settingInfo.isShowMinion, "showMinion");
+        bool isShown = ToggleSetting(ref settingInfo.isShowMinion, "showMinion");
         if (MatchSimulation.Predicted is { } frame) frame.Config.IsSpawnMinion = isShown;
     }
 
     // ---- help for the player, which needs commands to the simulation
 
     public void ChangeInvincibleToggle() =>
-        Flip(ref settingInfo.isInvincible, "invincible", EventTypeName.INVINCIBLE_TOGGLE);
-    public void ChangeCoolingToggle() => Flip(ref settingInfo.isCooling, "cooling", EventTypeName.COOLING);
+        ToggleSetting(ref settingInfo.isInvincible, "invincible", EventTypeName.INVINCIBLE_TOGGLE);
+    public void ChangeCoolingToggle() => ToggleSetting(ref settingInfo.isCooling, "cooling", EventTypeName.COOLING);
     public void ChangeAiDisableToggle() =>
-        Flip(ref settingInfo.isAiDisable, "aiDisable", EventTypeName.AI_DISABLE_TOGGLE);
+        ToggleSetting(ref settingInfo.isAiDisable, "aiDisable", EventTypeName.AI_DISABLE_TOGGLE);
 
     public void OnLevelUp() => DispatchEvent(EventTypeName.LEVEL_UP);
     public void OnResetLevel() => DispatchEvent(EventTypeName.RESET_LEVEL);

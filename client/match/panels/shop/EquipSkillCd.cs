@@ -6,13 +6,13 @@ namespace Velmora.Client.Match;
 public sealed class EquipSkillCd(Node widgets) : Component
 {
     readonly Widget icon = widgets.Find<Widget>("icon"), cdMask = widgets.Find<Widget>("cdMask");
-    int shown;
+    int shownItem;
 
-    public void Show(int commodity, Fp left, Fp whole)
+    public void Show(int commodity, Fp secondsLeft, Fp totalSeconds)
     {
         Node.Visible = true;
-        if (shown != commodity) icon.Look = "item/" + commodity;
-        shown = commodity;
-        cdMask.Fill = Math.Min(.999f, Fp.SafeDiv(left, whole).ToFloat());
+        if (shownItem != commodity) icon.Look = "item/" + commodity;
+        shownItem = commodity;
+        cdMask.Fill = Math.Min(.999f, Fp.SafeDiv(secondsLeft, totalSeconds).ToFloat());
     }
 }

@@ -13,13 +13,13 @@ public sealed unsafe partial class Shop
     /// <summary>
     /// Special values of preOrderCommodityIndex: the next purchase must be computed again, or the build is complete.
     /// </summary>
-    const int Recompute = -1, Exhausted = -2;
+    const int Recompute = -1, BuildComplete = -2;
 
     /// <summary>All equipment with a higher ID is boots.</summary>
     const int FirstBoots = 4200;
 
     /// <summary>Two bows of which a hero needs only one.</summary>
-    const int WholeBow = 1303, HalfBow = 1208;
+    const int LongBow = 1303, ShortBow = 1208;
 
     static readonly int[][] presets =
     [
@@ -32,7 +32,7 @@ public sealed unsafe partial class Shop
     static readonly int[] boots = [4201, 4202, 4203, 4204, 4205];
 
     /// <summary>Equipment whose cooldowns aren't shown.</summary>
-    static readonly int[] withoutCooldowns = [3206, 3301, 3307];
+    static readonly int[] itemsWithoutCooldown = [3206, 3301, 3307];
 
     readonly List<int> preOrderCommodityIndexs = [4204, 1305, 1305, 1303, 1304, 1306], preOrderIndexs = [],
         synthesisIndexsList = [];
@@ -99,7 +99,8 @@ public sealed unsafe partial class Shop
     /// <summary>Loads the build that the player has saved for this hero, or else the hero's default build.</summary>
     void LoadBuild(Frame frame)
     {
-        var savedBuild = HeroLooks.InfoOf(localEntity) is { } hero ? ItemBuild.FindSaved(hero, App.Preferences) : null;
+        var savedBuild = HeroLooks.FindInfo(localEntity) is { } hero ? ItemBuild.FindSaved(hero, App.Preferences)
+            : null;
         var inventory = frame.Find<Inventory>(localEntity);
         synthesisIndexsList.Clear();
         if (savedBuild != null) synthesisIndexsList.AddRange(savedBuild);
@@ -108,7 +109,7 @@ public sealed unsafe partial class Shop
         synthesisIndexsList.RemoveAll(commodity => InfoOf(commodity) == null);
         // A player who has saved an empty build gets no offers.
         if (synthesisIndexsList.Count > 0 || savedBuild is []) SetBuild(synthesisIndexsList);
-        builds.Choose(Array.FindIndex(presets, preOrderCommodityIndexs.SequenceEqual), silent: true);
+        builds.Select(Array.FindIndex(presets, preOrderCommodityIndexs.SequenceEqual), silent: true);
     }
 
     void SetBuild(IEnumerable<int> build)
@@ -130,7 +131,7 @@ public sealed unsafe partial class Shop
     public void PreOrder(int commodity)
     {
         GUISoundManager.Instance?.PlayPurchaseInStoreSound();
-        if (cabinets.ItemOf(manualPreOrderCommodityIndex) is { } old) old.IsPlanned = false;
+        if (cabinets.ItemOf(manualPreOrderCommodityIndex) is { } previousItem) previousItem.IsPlanned = false;
         bool isCancelled = commodity == manualPreOrderCommodityIndex;
         if (!isCancelled && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = true;
         manualPreOrderCommodityIndex = isCancelled ? Recompute : commodity;
@@ -145,13 +146,13 @@ public sealed unsafe partial class Shop
     /// </summary>
     int GetPreOrderIndex(List<int> list)
     {
-        foreach (int held in purchasedIndexs)
+        foreach (int item in purchasedIndexs)
         {
-            if (InfoOf(held) is not { } info) continue;
-            if (held > FirstBoots)
+            if (InfoOf(item) is not { } info) continue;
+            if (item > FirstBoots)
                 foreach (int pair in boots) list.Remove(pair);
-            if (held is WholeBow or HalfBow) list.Remove(WholeBow + HalfBow - held);
-            list.Remove(held);
+            if (item is LongBow or ShortBow) list.Remove(LongBow + ShortBow - item);
+            list.Remove(item);
             foreach (int part in info.SynthesisIndexs)
             {
                 list.Remove(part);
@@ -159,10 +160,10 @@ public sealed unsafe partial class Shop
                 foreach (int piece in partInfo.SynthesisIndexs) list.Remove(piece);
             }
         }
-        return list.Count > 0 ? list[0] : Exhausted;
+        return list.Count > 0 ? list[0] : BuildComplete;
     }
 
-    int NextOfBuild(int except = 0)
+    int GetNextOfBuild(int except = 0)
     {
         preOrderIndexs.Clear();
         preOrderIndexs.AddRange(preOrderCommodityIndexs);
@@ -173,7 +174,7 @@ public sealed unsafe partial class Shop
     void UpdateQuickBuy(Frame frame)
     {
         foreach (var item in mainViewShopItems) item.Node.Visible = false;
-        if (preOrderCommodityIndex == Recompute) preOrderCommodityIndex = NextOfBuild();
+        if (preOrderCommodityIndex == Recompute) preOrderCommodityIndex = GetNextOfBuild();
         if (InfoOf(preOrderCommodityIndex) is not { } target) return;
         int price = PriceOf(frame, target);
         if (coins < price)
@@ -182,10 +183,10 @@ public sealed unsafe partial class Shop
             return;
         }
         if (MayBuy(frame, target)) Offer(0, target, price);
-        if (target.Index > FirstBoots || Filled >= Slots) return;
-        int next = NextOfBuild(except: target.Index);
-        if (next != target.Index && InfoOf(next) is { } other && MayBuy(frame, other))
-            Offer(1, other, PriceOf(frame, other));
+        if (target.Index > FirstBoots || FilledSlots >= Slots) return;
+        int next = GetNextOfBuild(except: target.Index);
+        if (next != target.Index && InfoOf(next) is { } nextInfo && MayBuy(frame, nextInfo))
+            Offer(1, nextInfo, PriceOf(frame, nextInfo));
     }
 
     /// <summary>If the target is too expensive, offers the most expensive of its parts that the hero can pay.</summary>
@@ -197,15 +198,15 @@ public sealed unsafe partial class Shop
                 synthesisIndexsList.AddRange(info.SynthesisIndexs);
         synthesisIndexsList.AddRange(target.SynthesisIndexs);
         synthesisIndexsList.Sort(static (a, b) => b.CompareTo(a));
-        foreach (int held in purchasedIndexs) synthesisIndexsList.Remove(held);
-        int last = 0, free = 0;
+        foreach (int item in purchasedIndexs) synthesisIndexsList.Remove(item);
+        int lastPart = 0, buttonIndex = 0;
         foreach (int part in synthesisIndexsList)
         {
-            if (part == last || free == mainViewShopItems.Length) continue;
+            if (part == lastPart || buttonIndex == mainViewShopItems.Length) continue;
             if (InfoOf(part) is not { } info || !MayBuy(frame, info)) continue;
-            Offer(free, info, PriceOf(frame, info));
-            free++;
-            last = part;
+            Offer(buttonIndex, info, PriceOf(frame, info));
+            buttonIndex++;
+            lastPart = part;
         }
     }
 
@@ -226,18 +227,18 @@ public sealed unsafe partial class Shop
     {
         var inventory = frame.Find<Inventory>(localEntity);
         if (inventory == null) return;
-        int shown = 0;
-        foreach (ref var held in frame.Open(inventory->Items))
+        int shownCount = 0;
+        foreach (ref var item in frame.Open(inventory->Items))
         {
-            if (held.Index <= 0 || withoutCooldowns.Contains(held.Index)) continue;
-            foreach (ref var skill in frame.Open(held.AbilityCds))
+            if (item.Index <= 0 || itemsWithoutCooldown.Contains(item.Index)) continue;
+            foreach (ref var skill in frame.Open(item.AbilityCds))
             {
                 if (skill.Time <= 0) continue;
-                if (shown == equipSkillCds.Count) equipSkillCdPool.Get();
-                equipSkillCds[shown].Show(held.Index, skill.Time, skill.Cooldown);
-                shown++;
+                if (shownCount == equipSkillCds.Count) equipSkillCdPool.Get();
+                equipSkillCds[shownCount].Show(item.Index, skill.Time, skill.Cooldown);
+                shownCount++;
             }
         }
-        for (int i = shown; i < equipSkillCds.Count; i++) equipSkillCds[i].Node.Visible = false;
+        for (int i = shownCount; i < equipSkillCds.Count; i++) equipSkillCds[i].Node.Visible = false;
     }
 }

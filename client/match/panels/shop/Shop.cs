@@ -38,13 +38,13 @@ public sealed unsafe partial class Shop()
     bool isPurchasePending;
 
     /// <summary>The verified frame.</summary>
-    static Frame? f => MatchSimulation.Verified;
+    static Frame? VerifiedFrame => MatchSimulation.Verified;
     bool IsChinese => !App.Texts.IsLatin;
 
     /// <summary>
     /// Match time in seconds. It stops without a connection, so that the shop doesn't give up waiting for a purchase.
     /// </summary>
-    static double Now => f?.Global.GameTime.ToDouble() ?? 0;
+    static double MatchTime => VerifiedFrame?.Global.GameTime.ToDouble() ?? 0;
 
     protected override void OnCreate()
     {
@@ -52,7 +52,7 @@ public sealed unsafe partial class Shop()
         foreach (var root in (Node[])[Node, Widgets])
             foreach (var label in root.FindAll<Widget>("coinsTxts")) coinsTxts.Add(new(label));
         var tabs = new Tabs([physicsToggle, magicToggle, defenseToggle, moveToggle]);
-        cabinets = new(scroll, tabs, first: new(84, 30), column: 320, Tapped, cabinet);
+        cabinets = new(scroll, tabs, first: new(84, 30), column: 320, OnItemTapped, cabinet);
         tabs.Changed += ShowNextIn;
         FindDetails();
         CreateQuickBuy();
@@ -78,7 +78,7 @@ public sealed unsafe partial class Shop()
             isStale = true;
         }
         if (hero.IsNone) return false;
-        if (IsShown(frame)) return true;
+        if (AreSlotsCurrent(frame)) return true;
         UpdatePurchased(frame);
         if (manualPreOrderCommodityIndex < 0) preOrderCommodityIndex = Recompute;
         return true;
@@ -88,7 +88,7 @@ public sealed unsafe partial class Shop()
 
     public override void Open()
     {
-        if (detailsCommodityInfo is not { } shown || purchasedIndexs.Contains(shown.Index) || IsSecondPair(shown))
+        if (detailsCommodityInfo is not { } details || purchasedIndexs.Contains(details.Index) || IsSecondPair(details))
             ShowPlanned();
         base.Open();
     }
@@ -96,7 +96,7 @@ public sealed unsafe partial class Shop()
     // ---- slots
 
     /// <summary>Returns whether the slots show the equipment that the hero has in this frame.</summary>
-    bool IsShown(Frame frame)
+    bool AreSlotsCurrent(Frame frame)
     {
         var inventory = frame.Find<Inventory>(localEntity);
         if (inventory == null) return true;
@@ -131,27 +131,27 @@ public sealed unsafe partial class Shop()
         if (detailsSlot >= 0 && purchasedIndexs[detailsSlot] != detailsCommodityInfo?.Index) HideDetails();
     }
 
-    int Filled => purchased.Count(static p => p != null);
+    int FilledSlots => purchased.Count(static p => p != null);
 
     int PriceOf(Frame frame, CommodityInfo info) => InventorySystem.GetSynthesisPrice(frame, localEntity, info, false);
 
     /// <summary>
     /// Returns whether there is a slot for the equipment. If all six are full, one of them must contain a part of it.
     /// </summary>
-    bool HasRoom(CommodityInfo info, int price) => Filled < Slots || price != info.Price;
+    bool HasRoom(CommodityInfo info, int price) => FilledSlots < Slots || price != info.Price;
 
     /// <summary>
     /// Returns whether the equipment would be the hero's second pair of boots. A second pair doesn't make the hero
     /// faster, but its other effects count.
     /// </summary>
     bool IsSecondPair(CommodityInfo info) =>
-        info.Type == CommodityType.Move && purchasedIndexs.Any(held =>
-            InfoOf(held) is { Type: CommodityType.Move } && !info.SynthesisIndexs.Contains(held));
+        info.Type == CommodityType.Move && purchasedIndexs.Any(item =>
+            InfoOf(item) is { Type: CommodityType.Move } && !info.SynthesisIndexs.Contains(item));
 
-    bool MayBuy(Frame frame, CommodityInfo info) => Refusal(frame, info) == "";
+    bool MayBuy(Frame frame, CommodityInfo info) => GetRefusal(frame, info) == "";
 
     /// <summary>Returns why the hero can't buy something; "" if it can.</summary>
-    string Refusal(Frame frame, CommodityInfo info)
+    string GetRefusal(Frame frame, CommodityInfo info)
     {
         int price = PriceOf(frame, info);
         if (coins < price) return "金币还不够";
@@ -161,12 +161,12 @@ public sealed unsafe partial class Shop()
     /// <summary>Handles a click on a button that buys.</summary>
     void Buy(int commodity)
     {
-        if (Now >= purchasesIgnoredUntil) Purchase(commodity);
+        if (MatchTime >= purchasesIgnoredUntil) Purchase(commodity);
     }
 
     void Purchase(int commodity)
     {
-        purchasesIgnoredUntil = Now + MaxResponseTime;
+        purchasesIgnoredUntil = MatchTime + MaxResponseTime;
         GUISoundManager.Instance?.PlayEquipmentClickSound();
         firstItemClicked = 0;
         if (commodity == preOrderCommodityIndex && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = false;
@@ -184,16 +184,16 @@ public sealed unsafe partial class Shop()
 
     void OnInventoryAction(in EventInventoryAction e)
     {
-        if (e.Owner != localEntity || f is not { } frame) return;
+        if (e.Owner != localEntity || VerifiedFrame is not { } frame) return;
         UpdatePurchased(frame);                                 // first, because the code below uses the slots
         if (e.ActionType != InventoryActionType.Purchase) return;
-        purchasesIgnoredUntil = Now + DoubleTap;
-        int bought = e.ItemIndex;
-        var button = Array.Find(mainViewShopItems, item => item.Index == bought)?.Node ?? Node.Find("shopBtn");
-        HeroGainAnimation.ToHero("item/" + bought, button);
-        if (bought == manualPreOrderCommodityIndex)
+        purchasesIgnoredUntil = MatchTime + DoubleTapTime;
+        int itemIndex = e.ItemIndex;
+        var button = Array.Find(mainViewShopItems, item => item.Index == itemIndex)?.Node ?? Node.Find("shopBtn");
+        HeroGainAnimation.FlyToHero("item/" + itemIndex, button);
+        if (itemIndex == manualPreOrderCommodityIndex)
         {
-            if (cabinets.ItemOf(bought) is { } item) item.IsPlanned = false;
+            if (cabinets.ItemOf(itemIndex) is { } item) item.IsPlanned = false;
             manualPreOrderCommodityIndex = preOrderCommodityIndex = Recompute;
             ShowPreOrder();
         }
@@ -203,17 +203,17 @@ public sealed unsafe partial class Shop()
 
     protected override void OnUpdate(float time)
     {
-        if (f is not { } frame || !PrepareForHero(frame)) return;
-        int now = (int)frame.Get<CharacterData>(localEntity).Coins;
-        if (now != coins)
+        if (VerifiedFrame is not { } frame || !PrepareForHero(frame)) return;
+        int currentCoins = (int)frame.Get<CharacterData>(localEntity).Coins;
+        if (currentCoins != coins)
         {
-            coins = now;
+            coins = currentCoins;
             isStale = true;
-            foreach (var label in coinsTxts) label.Show(now);
+            foreach (var label in coinsTxts) label.Show(currentCoins);
         }
         UpdateCooldowns(frame);
         bool wasPending = isPurchasePending;
-        isPurchasePending = Now < purchasesIgnoredUntil;
+        isPurchasePending = MatchTime < purchasesIgnoredUntil;
         isStale |= isPurchasePending != wasPending;
         if (!isStale) return;
         isStale = false;

@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 /// <summary>The chosen equipment, with its description and buttons.</summary>
 public sealed partial class Shop
 {
-    const double DoubleTap = .5;
+    const double DoubleTapTime = .5;
 
     [Id] readonly Widget detailsTxt = null!, preOrderTxt = null!, purchasePriceTxt = null!, sellPriceTxt = null!,
         preOrderBtn = null!, purchaseBtn = null!, sellBtn = null!;
@@ -30,17 +30,17 @@ public sealed partial class Shop
         detailsCommodityInfo = null;
         detailsSlot = -1;
         preOrderBtn.Visible = purchaseBtn.Visible = sellBtn.Visible = false;
-        Mark(null);
+        Highlight(null);
     }
 
     /// <param name="slot">the hero's slot that contains the equipment; -1 if the hero doesn't have it</param>
     void ShowDetails(int commodity, int slot, bool isPurchase, ShopItem button)
     {
-        if (InfoOf(commodity) is not { } info || f is not { } frame) return;
+        if (InfoOf(commodity) is not { } info || VerifiedFrame is not { } frame) return;
         detailsCommodityInfo = info;
         detailsSlot = slot;
         detailsTxt.Text = CommodityTexts.Details(info, IsChinese);
-        Mark(button);
+        Highlight(button);
         preOrderBtn.Visible = purchaseBtn.Visible = isPurchase;
         sellBtn.Visible = !isPurchase;
         if (isPurchase)
@@ -52,7 +52,7 @@ public sealed partial class Shop
         else sellPriceTxt.Text = MenuManager.Localization("出售") + " " + Numbers.Format(InventorySystem.RefundOf(info));
     }
 
-    void Mark(ShopItem? chosen)
+    void Highlight(ShopItem? chosen)
     {
         cabinets.Choose(chosen);
         foreach (var item in purchased)
@@ -60,10 +60,10 @@ public sealed partial class Shop
         cabinets.HideLines();
     }
 
-    void Tapped(ShopItem item)
+    void OnItemTapped(ShopItem item)
     {
         ShowDetails(item.Index, item.Slot, item.Slot < 0, item);
-        bool isSecond = item.Index == tappedCommodity && App.Time - firstItemClicked < DoubleTap;
+        bool isSecond = item.Index == tappedCommodity && App.Time - firstItemClicked < DoubleTapTime;
         tappedCommodity = item.Index;
         firstItemClicked = isSecond ? 0 : App.Time;
         if (isSecond) PreOrder(item.Index);
@@ -81,9 +81,9 @@ public sealed partial class Shop
     /// </summary>
     void ShowNextIn(int cabinet)
     {
-        var wanted = preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct();
+        var candidates = preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct();
         preOrderIndexs.Clear();
-        preOrderIndexs.AddRange(wanted.Where(commodity => (int?)InfoOf(commodity)?.Type == cabinet));
+        preOrderIndexs.AddRange(candidates.Where(commodity => (int?)InfoOf(commodity)?.Type == cabinet));
         Suggest(GetPreOrderIndex(preOrderIndexs));
     }
 
@@ -102,7 +102,7 @@ public sealed partial class Shop
     void UpdatePurchaseButton(Frame frame)
     {
         if (detailsCommodityInfo is not { } info || !purchaseBtn.Visible) return;
-        string refusal = Refusal(frame, info);
+        string refusal = GetRefusal(frame, info);
         string warning = refusal == "" && IsSecondPair(info) ? "只有一双鞋加速" : refusal;
         string details = CommodityTexts.Details(info, IsChinese);
         if (warning != "") details += $"\n<color=#FF9D8A>{MenuManager.Localization(warning)}</color>";

@@ -16,7 +16,7 @@ public sealed class SurrenderView : Component
     /// <summary>Caption of the button that starts a vote.</summary>
     Widget surrenderLabel = null!;
     int secondsToWait = int.MinValue;
-    (Fp Since, Fp, Fp, Fp) shown;
+    (Fp Since, Fp, Fp, Fp) shownVote;
 
     /// <summary>Whether the team has to wait before the next vote.</summary>
     public bool isCd;
@@ -39,10 +39,10 @@ public sealed class SurrenderView : Component
     }
 
     /// <summary>Shows the seconds until the team can start another vote.</summary>
-    public void Wait(Fp left)
+    public void ShowWaitingTime(Fp secondsLeft)
     {
-        isCd = left > 0;
-        int seconds = isCd ? (int)left : -1;
+        isCd = secondsLeft > 0;
+        int seconds = isCd ? (int)secondsLeft : -1;
         if (seconds == secondsToWait) return;
         secondsToWait = seconds;
         string caption = MenuManager.Localization(MatchComponents.HasLessons ? "跳过教学" : "发起投降");
@@ -73,12 +73,12 @@ public sealed class SurrenderView : Component
     public void Show(Frame frame, int team, int player)
     {
         ref readonly var vote = ref frame.Global.Vote(team);
-        var now = (vote.SurrenderTime, vote.Results[0], vote.Results[1], vote.Results[2]);
-        bool begins = !panel.Visible || now.SurrenderTime != shown.Since;
-        if (begins || now != shown) ShowAnswers(frame, team, player);
+        var currentVote = (vote.SurrenderTime, vote.Results[0], vote.Results[1], vote.Results[2]);
+        bool isNewVote = !panel.Visible || currentVote.SurrenderTime != shownVote.Since;
+        if (isNewVote || currentVote != shownVote) ShowAnswers(frame, team, player);
         // The settings would cover the question.
-        if (begins && initiate.Visible) Node.GetComponent<MatchSettings>()?.Close();
-        shown = now;
+        if (isNewVote && initiate.Visible) Node.GetComponent<MatchSettings>()?.Close();
+        shownVote = currentVote;
         UpdateCountDown(frame, team);
     }
 
@@ -89,14 +89,14 @@ public sealed class SurrenderView : Component
         initiate.Visible = vote.Players[player] == -1;
         result.Visible = !initiate.Visible;
         int members = Math.Min(frame.Global.Voters(team), SurrenderVotes.Seats);
-        int answers = 0;
+        int voteCount = 0;
         Array.Clear(votes);
         for (int i = 0; i < members; i++)
         {
             var answer = (SurrenderVoteType)(int)vote.Results[i];
             if (answer is not (SurrenderVoteType.Agree or SurrenderVoteType.Refuse)) continue;
-            votes[answers] = answer;
-            answers++;
+            votes[voteCount] = answer;
+            voteCount++;
         }
         foreach (var row in marks)
         {
@@ -107,10 +107,10 @@ public sealed class SurrenderView : Component
 
     void UpdateCountDown(Frame frame, int team)
     {
-        var passed = frame.Global.GameTime - frame.Global.Vote(team).SurrenderTime;
-        float left = Math.Clamp(1 - passed.ToFloat() / SurrenderVotes.Time, 0, 1);
-        initiateCountDown.Fill = left;
-        resultCountDown.Fill = left;
+        var elapsedTime = frame.Global.GameTime - frame.Global.Vote(team).SurrenderTime;
+        float shareLeft = Math.Clamp(1 - elapsedTime.ToFloat() / SurrenderVotes.Duration, 0, 1);
+        initiateCountDown.Fill = shareLeft;
+        resultCountDown.Fill = shareLeft;
     }
 
     public void Hide() => panel.Visible = false;

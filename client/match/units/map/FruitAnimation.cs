@@ -8,19 +8,19 @@ public sealed class FruitAnimation : PolledStateView<bool>
     /// <summary>Returns whether the fruit is ripe.</summary>
     protected override bool? Read() => View.Has<Fruit>() ? View.Get<Fruit>().Timed <= 0 : null;
 
-    protected override void Show(bool isRipe, bool changes)
+    protected override void Show(bool isRipe, bool hasJustChanged)
     {
-        if (changes) View.ClipPlayer!.Play(isRipe ? "grow" : "shrink");
-        else Rest(isRipe);
+        if (hasJustChanged) View.ClipPlayer!.Play(isRipe ? "grow" : "shrink");
+        else PlayRestingClip(isRipe);
     }
 
-    void Rest(bool isRipe) => View.ClipPlayer!.Play(isRipe ? "full_idle" : "seed_idle", loops: true);
+    void PlayRestingClip(bool isRipe) => View.ClipPlayer!.Play(isRipe ? "full_idle" : "seed_idle", loops: true);
 
     protected override void OnUpdate(float time)
     {
         base.OnUpdate(time);
         var clip = View.ClipPlayer!;
         clip.Update(time);
-        if (clip.IsEnded) Rest(clip.Sequence == "grow");
+        if (clip.IsEnded) PlayRestingClip(clip.Sequence == "grow");
     }
 }

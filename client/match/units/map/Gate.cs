@@ -16,16 +16,16 @@ public sealed unsafe class Gate : PolledStateView<bool>
     protected override bool? Read()
     {
         if (!View.Has<MovablePassage>()) return null;
-        var whole = View.Prototype!.Find<MovablePassage>()->MovementRemaining;
-        return View.Get<MovablePassage>().MovementRemaining < whole;
+        var fullMovement = View.Prototype!.Find<MovablePassage>()->MovementRemaining;
+        return View.Get<MovablePassage>().MovementRemaining < fullMovement;
     }
 
-    protected override void Show(bool isOpen, bool changes)
+    protected override void Show(bool isOpen, bool hasJustChanged)
     {
         var clip = View.ClipPlayer!;
         if (!isOpen) return;
         clip.Play("open");
-        if (!changes) clip.Frame = clip.FrameCount;
+        if (!hasJustChanged) clip.Frame = clip.FrameCount;
     }
 
     protected override void OnUpdate(float time)

@@ -15,10 +15,10 @@ public sealed class Grass : Component
         clip.Update(time);
         if (clip.IsEnded || EntityViews.Instance!.HasJumped) clip.Play("idle");
         var hero = GameManager.GetEntityTransform(GameManager.GetLocalPlayer());
-        bool now = hero != null && Contains(hero.Ground);
-        bool hasChanged = isInside.DetectChange(now);
+        bool isHeroInside = hero != null && Contains(hero.Ground);
+        bool hasChanged = isInside.DetectChange(isHeroInside);
         // The bush leans in the direction in which the hero walks on the screen.
-        if (hasChanged && now) clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
+        if (hasChanged && isHeroInside) clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
     }
 
     bool Contains(Vector2 at)

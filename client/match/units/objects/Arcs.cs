@@ -13,11 +13,11 @@ public struct Arc
     /// <summary>
     /// Returns an arc that reaches the ground after the given time. Arcs over longer distances rise higher.
     /// </summary>
-    public static Arc Over(float distance, float time, float pull)
+    public static Arc CreateThrow(float distance, float time, float gravityFactor)
     {
         if (distance == 0) return default;
-        float g = 25 / (time * time) + 4 * distance;
-        return new() { Power = g * time / 2, Gravity = -g * pull };
+        float gravity = 25 / (time * time) + 4 * distance;
+        return new() { Power = gravity * time / 2, Gravity = -gravity * gravityFactor };
     }
 
     public void Step(float time)
@@ -30,8 +30,8 @@ public struct Arc
 /// <summary>Draws an object at the height that the match gives it, and tilts it along its path.</summary>
 public sealed class ItemBezierCurve : Component
 {
-    Vector2 before;
-    float heightBefore;
+    Vector2 lastGround;
+    float lastHeight;
 
     PooledEntityView View => (PooledEntityView)Node;
 
@@ -43,13 +43,13 @@ public sealed class ItemBezierCurve : Component
 
     protected override void OnUpdate(float time)
     {
-        if (View.Height > 0 && before != default && before != View.Ground)
+        if (View.Height > 0 && lastGround != default && lastGround != View.Ground)
         {
-            View.Direction = View.Ground - before;
-            View.Climb = View.Height - heightBefore;
+            View.Direction = View.Ground - lastGround;
+            View.Climb = View.Height - lastHeight;
         }
-        before = View.Ground;
-        heightBefore = View.Height;
+        lastGround = View.Ground;
+        lastHeight = View.Height;
     }
 }
 
@@ -59,8 +59,8 @@ public sealed class ItemBezierCurve : Component
 /// </summary>
 public unsafe class ItemGravity : LookComponent
 {
-    const float Seen = .35f;
-    static readonly Random chance = Random.Shared;
+    const float HeightScale = .35f;
+    static readonly Random random = Random.Shared;
 
     /// <summary>Duration of the flight in seconds.</summary>
     public float time = .5f;
@@ -74,14 +74,14 @@ public unsafe class ItemGravity : LookComponent
         var distance = frame.Has<Transform2D>(item.Target)
             ? FpVec2.Distance(frame.Get<Transform2D>(item.Target).Position, item.InitPosition)
             : item.SkillPosition.Length;
-        return Arc.Over(distance.ToFloat(), time, chance.Next(9, 13) / 10f);
+        return Arc.CreateThrow(distance.ToFloat(), time, random.Next(9, 13) / 10f);
     }
 
-    protected override void OnUpdate(float passed)
+    protected override void OnUpdate(float seconds)
     {
         if (!arc.IsFlying) return;
-        arc.Step(passed);
-        View.Height = arc.Height * Seen;
+        arc.Step(seconds);
+        View.Height = arc.Height * HeightScale;
     }
 }
 
@@ -103,13 +103,13 @@ public sealed unsafe class TankShell : ItemGravity
         var aim = frame.Get<Transform2D>(item.Target).Position;
         var unit = frame.Find<CharacterData>(item.Target);
         if (unit != null && unit->Type == UnitType.Minion) aim += frame.Get<KCC>(item.Target).Velocity;
-        return Arc.Over(FpVec2.Distance(aim, item.InitPosition).ToFloat(), time, 1.1f);
+        return Arc.CreateThrow(FpVec2.Distance(aim, item.InitPosition).ToFloat(), time, 1.1f);
     }
 
-    protected override void OnUpdate(float passed)
+    protected override void OnUpdate(float seconds)
     {
-        base.OnUpdate(passed);
-        if (isAimed) View.Rotation += Spin * passed * 60;
+        base.OnUpdate(seconds);
+        if (isAimed) View.Rotation += Spin * seconds * 60;
     }
 }
 

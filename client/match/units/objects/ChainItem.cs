@@ -31,7 +31,7 @@ public sealed unsafe class ChainItem : Component
         var item = frame.Find<ItemData>(View.Entity);
         if (item == null || GameManager.GetEntityTransform(item->Owner) is not { } owner) return;
         var views = PooledEntityViewUpdater.Instance!;
-        line = views.ShowEffect(views.InSkin(look, item->Owner), owner);
+        line = views.ShowEffect(views.GetSkinVariant(look, item->Owner), owner);
         line.LinkedUnits.Add(View);
     }
 

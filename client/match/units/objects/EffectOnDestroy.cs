@@ -22,39 +22,39 @@ public sealed class Destroy : LookComponent
 {
     public float Timeout = 2;
 
-    float left;
+    float secondsLeft;
 
-    protected override void Begin() => left = Timeout;
+    protected override void Begin() => secondsLeft = Timeout;
 
     protected override void OnUpdate(float time)
     {
-        left -= time;
-        if (left <= 0) View.ClipPlayer!.Alpha = 0;
+        secondsLeft -= time;
+        if (secondsLeft <= 0) View.ClipPlayer!.Alpha = 0;
     }
 }
 
 /// <summary>Shows the shield that its object grants, until the shield breaks.</summary>
 public sealed unsafe class BreaksWithShield : LookComponent
 {
-    const float Time = .15f;
+    const float FadeTime = .15f;
 
-    bool isUp;
+    bool hadShield;
 
     /// <summary>Assumes a shield after a jump in time, because it may have broken in the skipped ticks.</summary>
-    protected override void Begin() => isUp = EntityViews.Instance!.HasJumped;
+    protected override void Begin() => hadShield = EntityViews.Instance!.HasJumped;
 
     protected override void OnUpdate(float time)
     {
-        if (Item == null || !IsLent) return;
+        if (Item == null || !GrantsShield) return;
         if (View.Carrier is not { } unit || !unit.Has<CharacterData>()) return;
-        bool stands = unit.Get<CharacterData>().BaseStats.Shield.Value > 0;
-        isUp |= stands;
+        bool hasShield = unit.Get<CharacterData>().BaseStats.Shield.Value > 0;
+        hadShield |= hasShield;
         // The view may have appeared just before the shield was granted, and begun to fade.
-        if (stands && View.ClipPlayer!.Alpha > 0) View.ClipPlayer.Alpha = 1;
-        else if (isUp && !stands) View.ClipPlayer!.Alpha = Math.Max(0, View.ClipPlayer.Alpha - time / Time);
+        if (hasShield && View.ClipPlayer!.Alpha > 0) View.ClipPlayer.Alpha = 1;
+        else if (hadShield && !hasShield) View.ClipPlayer!.Alpha = Math.Max(0, View.ClipPlayer.Alpha - time / FadeTime);
     }
 
-    bool IsLent
+    bool GrantsShield
     {
         get
         {

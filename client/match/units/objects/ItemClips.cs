@@ -16,12 +16,12 @@ public sealed class ItemSwitchAnimation : LookComponent
     {
         index = 0;
         time = 0;
-        Next();
+        PlayNextClip();
     }
 
     protected override void End() => time = 0;
 
-    void Next()
+    void PlayNextClip()
     {
         if (index >= Math.Min(animNames.Length, animTimes.Length)) return;
         View.ClipPlayer!.Play(animNames[index]);
@@ -29,11 +29,11 @@ public sealed class ItemSwitchAnimation : LookComponent
         index++;
     }
 
-    protected override void OnUpdate(float passed)
+    protected override void OnUpdate(float seconds)
     {
         if (time <= 0) return;
-        time -= passed;
-        if (time <= 0) Next();
+        time -= seconds;
+        if (time <= 0) PlayNextClip();
     }
 }
 

@@ -14,7 +14,7 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
 
     FeedbackPlayer set = null!;
     World world = null!;
-    float moved;
+    float lastOffset;
 
     internal static void Subscribe(UnitEvents events) =>
         events.Route<ItemPlayMMFeedback, EventPlayMMFeedback>(e => e.Item, (component, _) => component.OnPlay());
@@ -33,11 +33,11 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
             if (GameManager.IsLocalPlayer(target, true)) set.Play(world.ToSoundPosition(View.Ground));
     }
 
-    void Shake(float share)
+    void Shake(float progress)
     {
-        float now = shake / world.Unit * MathF.Sin(share * Swings * MathF.Tau) * (1 - share);
-        world.Center.Y += now - moved;
-        moved = now;
+        float offset = shake / world.Unit * MathF.Sin(progress * Swings * MathF.Tau) * (1 - progress);
+        world.Center.Y += offset - lastOffset;
+        lastOffset = offset;
     }
 }
 

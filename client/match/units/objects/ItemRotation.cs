@@ -40,11 +40,11 @@ public sealed unsafe class ItemRotation : Component
         if (direction != FpVec2.Zero) View.Direction = new(direction.X.ToFloat(), direction.Y.ToFloat());
     }
 
-    void Descend(FpVec2 goal, FpVec2 direction, Fp speed)
+    void Descend(FpVec2 target, FpVec2 direction, Fp speed)
     {
-        if (lastHeight <= 0 || goal == FpVec2.Zero || direction == FpVec2.Zero || speed <= 0) return;
-        float left = (direction.Length / speed).ToFloat();
-        View.Height = Math.Max(0, lastHeight - lastHeight / Math.Max(left, App.FrameTime) * App.FrameTime);
+        if (lastHeight <= 0 || target == FpVec2.Zero || direction == FpVec2.Zero || speed <= 0) return;
+        float secondsLeft = (direction.Length / speed).ToFloat();
+        View.Height = Math.Max(0, lastHeight - lastHeight / Math.Max(secondsLeft, App.FrameTime) * App.FrameTime);
         View.Climb = -View.Height;
         lastHeight = View.Height;
     }

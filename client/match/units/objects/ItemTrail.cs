@@ -5,7 +5,7 @@ namespace Velmora.Client.Match;
 /// <summary>Leaves a trail of pieces behind a moving object. Each piece stays for a while.</summary>
 public unsafe class ItemTrail : LookComponent
 {
-    const float LongPicture = .03f;
+    const float LongFrameTime = .03f;
 
     /// <summary>
     /// Seconds before the first piece and between pieces. Each piece adds intervalPerAdd to the pause, which never gets
@@ -23,7 +23,7 @@ public unsafe class ItemTrail : LookComponent
     public string trailPrototype = "";
 
     private protected readonly Queue<(PooledEntityView View, float Born)> trails = [];
-    private protected float lived;
+    private protected float secondsAlive;
     float timed, pause;
 
     public override string Shows => trailPrototype;
@@ -31,7 +31,7 @@ public unsafe class ItemTrail : LookComponent
     protected override void Begin()
     {
         trails.Clear();
-        lived = 0;
+        secondsAlive = 0;
         timed = startInterval;
         pause = interval;
         if (timed <= 0) InstantiateTrail(View.Ground);
@@ -40,8 +40,8 @@ public unsafe class ItemTrail : LookComponent
     protected override void OnUpdate(float time)
     {
         if (!View.IsAlive) return;
-        lived += time;
-        while (trails.TryPeek(out var oldest) && lived - oldest.Born >= teailExistTime) trails.Dequeue();
+        secondsAlive += time;
+        while (trails.TryPeek(out var oldest) && secondsAlive - oldest.Born >= teailExistTime) trails.Dequeue();
         UpdateData(time);
     }
 
@@ -60,17 +60,17 @@ public unsafe class ItemTrail : LookComponent
         piece.Direction = View.Direction;
         piece.Climb = View.Climb;
         if (Item != null && piece.GetComponent<FogOfWarClient>() is { } fog) fog.teamID = Item->TeamID;
-        trails.Enqueue((piece, lived));
+        trails.Enqueue((piece, secondsAlive));
         pause = Math.Max(minInterval, pause + intervalPerAdd);
         // At low frame rates, a short pause means one piece in every rendered frame.
-        timed = App.FrameTime > LongPicture && pause < App.FrameTime / 2 ? 0 : pause;
+        timed = App.FrameTime > LongFrameTime && pause < App.FrameTime / 2 ? 0 : pause;
     }
 }
 
 /// <summary>A trail that is pulled back to its start. The newest pieces disappear first.</summary>
 public sealed unsafe class ItemTrailTakeBack : ItemTrail
 {
-    const float Speedup = 1.5f, Piece = .8f, Gap = .5f;
+    const float Speedup = 1.5f, PieceLength = .8f, Gap = .5f;
 
     public bool isApplyTakeBack = true;
     bool isExecuteOnlyOnce;
@@ -82,9 +82,9 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         if (Item == null || GameManager.GetEntityTransform(Item->Owner) is not { } owner) return;
         // If the object appears at a distance from its owner, the trail fills the gap.
         float distance = Vector2.Distance(View.Ground, owner.Ground);
-        if (trails.Count * Piece + Gap >= distance) return;
-        for (int i = 0; i < (int)(distance / Piece); i++)
-            InstantiateTrail(View.Ground - Direction * (Piece * i + offsetFactor));
+        if (trails.Count * PieceLength + Gap >= distance) return;
+        for (int i = 0; i < (int)(distance / PieceLength); i++)
+            InstantiateTrail(View.Ground - Direction * (PieceLength * i + offsetFactor));
     }
 
     private protected override void UpdateData(float time)
@@ -94,9 +94,9 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         {
             if (behavior.Field != BehaviorData.TRAIL) continue;
             ref readonly var trail = ref behavior.Trail;
-            float left = trail.TakeBack.Time.ToFloat();
-            if (!isExecuteOnlyOnce && (trail.IsApply || left < 0)) TakeBack(trail, time);
-            if (left >= 0 && !isExecuteOnlyOnce) base.UpdateData(time);
+            float secondsLeft = trail.TakeBack.Time.ToFloat();
+            if (!isExecuteOnlyOnce && (trail.IsApply || secondsLeft < 0)) TakeBack(trail, time);
+            if (secondsLeft >= 0 && !isExecuteOnlyOnce) base.UpdateData(time);
             return;
         }
     }
@@ -104,13 +104,13 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
     void TakeBack(in TrailBehavior trail, float time)
     {
         isExecuteOnlyOnce = true;
-        float stop = trail.TakeBack.StopTime.ToFloat();
+        float stopTime = trail.TakeBack.StopTime.ToFloat();
         foreach (var (piece, born) in trails)
         {
-            float age = lived - born;
-            float left = !trail.IsApply || isApplyTakeBack ? stop + age / Speedup - time
-                : (trail.TakeBack.Timer.ToFloat() - age - stop) / Speedup;
-            Hide(piece, left);
+            float age = secondsAlive - born;
+            float secondsLeft = !trail.IsApply || isApplyTakeBack ? stopTime + age / Speedup - time
+                : (trail.TakeBack.Timer.ToFloat() - age - stopTime) / Speedup;
+            Hide(piece, secondsLeft);
         }
         trails.Clear();
     }
@@ -121,6 +121,6 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         trails.Clear();
     }
 
-    static void Hide(PooledEntityView piece, float after) =>
-        piece.GetComponent<AutoSwitchAnimation>()!.loopTime = after;
+    static void Hide(PooledEntityView piece, float seconds) =>
+        piece.GetComponent<AutoSwitchAnimation>()!.loopTime = seconds;
 }

@@ -13,11 +13,11 @@ namespace Velmora.Client.Match;
 /// </summary>
 public abstract class LookComponent : Component
 {
-    static readonly IReadOnlyDictionary<string, Type> all =
+    static readonly IReadOnlyDictionary<string, Type> types =
         typeof(LookComponent).Assembly.GetTypes().Where(t => t.IsSubclassOf(typeof(LookComponent)) && !t.IsAbstract)
             .ToDictionary(t => t.Name);
 
-    static readonly JsonSerializerOptions json = new()
+    static readonly JsonSerializerOptions jsonOptions = new()
     {
         IncludeFields = true, UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow,
         Converters = { new JsonStringEnumConverter() },
@@ -33,7 +33,7 @@ public abstract class LookComponent : Component
     protected PooledEntityView View => (PooledEntityView)Node;
 
     /// <summary>Creates the components of a drawing. Invalid components are logged and left out.</summary>
-    public static IEnumerable<LookComponent> Of(Puppet puppet)
+    public static IEnumerable<LookComponent> CreateFor(Puppet puppet)
     {
         foreach (var (name, fields) in puppet.Components)
             if (Create(puppet, name, fields) is { } component) yield return component;
@@ -41,14 +41,15 @@ public abstract class LookComponent : Component
 
     static LookComponent? Create(Puppet puppet, string name, JsonElement fields)
     {
-        if (!all.TryGetValue(name, out var type))
+        if (!types.TryGetValue(name, out var type))
         {
-            Log.Error($"{puppet.Name}.json: unknown component {name}; known are {string.Join(", ", all.Keys.Order())}");
+            string known = string.Join(", ", types.Keys.Order());
+            Log.Error($"{puppet.Name}.json: unknown component {name}; known are {known}");
             return null;
         }
         try
         {
-            return (LookComponent?)fields.Deserialize(type, json);
+            return (LookComponent?)fields.Deserialize(type, jsonOptions);
         }
         catch (JsonException e)
         {

@@ -9,15 +9,15 @@ namespace Velmora.Client.Match;
 public sealed class ScaleWithCollider : LookComponent
 {
     /// <summary>The factor for areas, whose drawings all have the same radius.</summary>
-    public const float OfArea = World.PixelsPerUnit / PooledEntityView.AreaRadius;
+    public const float AreaFactor = World.PixelsPerUnit / PooledEntityView.AreaRadius;
 
     /// <summary>Scale of the drawing for a radius of one ground unit.</summary>
-    public float Factor = OfArea;
+    public float Factor = AreaFactor;
 
-    protected override void Begin() => Read();
-    protected override void OnUpdate(float time) => Read();
+    protected override void Begin() => UpdateScale();
+    protected override void OnUpdate(float time) => UpdateScale();
 
-    void Read()
+    void UpdateScale()
     {
         if (View.Has<PhysicsCollider2D>()) View.LookScale = View.Get<PhysicsCollider2D>().Radius.ToFloat() * Factor;
     }

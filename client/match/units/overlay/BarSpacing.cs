@@ -13,14 +13,14 @@ public sealed class BarSpacing : Component
     /// Canvas units between two bars; the share of a move that is done per second; and the longest move, in canvas
     /// units, for which a bar needn't disappear.
     /// </summary>
-    const float Gap = 4, MoveRate = 18, Push = 24;
+    const float Gap = 4, MoveRate = 18, MaxVisibleMove = 24;
 
     /// <summary>
     /// Maximum distance between a bar and its usual place, in canvas units: half the width of a bar. Farther away,
     /// players would take it for another hero's bar. Only panels at the edge of the screen may push it farther.
     /// </summary>
-    internal const float Reach = 75;
-    const float PanelReach = 180;
+    internal const float MaxDistance = 75;
+    const float MaxDistanceFromPanel = 180;
 
     /// <summary>Canvas units by which panels are extended upwards, so that no bar is placed above them.</summary>
     const float BeyondScreen = 1e4f;
@@ -38,10 +38,10 @@ public sealed class BarSpacing : Component
     /// Seconds for which a bar stays a line when there is enough room for the whole bar; and the opacity of a bar that
     /// covers others, because there is no free place.
     /// </summary>
-    const float LineTime = .5f, Pale = .5f;
+    const float LineTime = .5f, CrowdedAlpha = .5f;
 
     /// <summary>Rate per second at which a minion's bar fades in and out.</summary>
-    const float Fading = 8;
+    const float FadeRate = 8;
 
     /// <summary>
     /// The bars of heroes and buildings, with the areas that they would have if no other bar were near. Long names make
@@ -53,7 +53,7 @@ public sealed class BarSpacing : Component
     Node[] panels = [];
 
     /// <summary>Areas that bars avoid: panels, then faces, then the bars that have been placed.</summary>
-    readonly List<Box> taken = [];
+    readonly List<Box> takenAreas = [];
     int panelCount, faceCount;
 
     /// <summary>
@@ -62,10 +62,10 @@ public sealed class BarSpacing : Component
     readonly List<(Vector2 Head, Vector2 Bar)> heads = [];
 
     /// <summary>Index of the bar that is being placed.</summary>
-    int placed;
+    int currentBar;
 
     /// <summary>The taken areas near the bar that is being placed.</summary>
-    readonly List<Box> near = [];
+    readonly List<Box> nearbyAreas = [];
 
     protected override void OnStart()
     {
@@ -75,36 +75,37 @@ public sealed class BarSpacing : Component
 
     protected override void OnLateUpdate(float time)
     {
-        Gather();
-        for (placed = 0; placed < bars.Count; placed++)
+        CollectBars();
+        for (currentBar = 0; currentBar < bars.Count; currentBar++)
         {
-            var (view, over, rest) = bars[placed];
-            var bar = over.Bar!;
-            var now = new Vector2(view.BarRoom.X, -view.BarRoom.Y);
-            bool isOwn = Rank(view) == 0;
-            var home = ClearPanels(rest, view);
-            var aim = isOwn ? home : FindRoom(rest, home, now, 0, float.MaxValue);
-            over.SecondsWithoutRoom = aim == null ? LineTime : over.SecondsWithoutRoom - time;
-            if (over.IsLine)
+            var (view, overlay, area) = bars[currentBar];
+            var bar = overlay.Bar!;
+            var currentOffset = new Vector2(view.BarOffset.X, -view.BarOffset.Y);
+            bool isLocalHero = GetRank(view) == 0;
+            var homeOffset = AvoidPanels(area, view);
+            var targetOffset = isLocalHero ? homeOffset : FindRoom(area, homeOffset, currentOffset, 0, float.MaxValue);
+            overlay.SecondsWithoutRoom = targetOffset == null ? LineTime : overlay.SecondsWithoutRoom - time;
+            if (overlay.IsLine)
             {
-                rest = Moved(over.Line, new Vector2(bar.Position.X, bar.Position.Y - bar.Size.Y) - now);
-                aim = FindRoom(rest, home, now, 0, MismatchPenalty)
-                    ?? FindRoom(rest, home, now, faceCount, MismatchPenalty);
+                area = Move(overlay.Line, new Vector2(bar.Position.X, bar.Position.Y - bar.Size.Y) - currentOffset);
+                targetOffset = FindRoom(area, homeOffset, currentOffset, 0, MismatchPenalty)
+                    ?? FindRoom(area, homeOffset, currentOffset, faceCount, MismatchPenalty);
             }
-            if (aim == null) bar.Alpha = Math.Min(bar.Alpha, Pale);
-            var room = Vector2.Lerp(now, aim ?? home, isOwn ? 1 : Math.Min(1, time * MoveRate));
-            if (aim is { } free && IsTaken(Moved(rest, room)))
+            if (targetOffset == null) bar.Alpha = Math.Min(bar.Alpha, CrowdedAlpha);
+            var newOffset = Vector2.Lerp(currentOffset, targetOffset ?? homeOffset,
+                isLocalHero ? 1 : Math.Min(1, time * MoveRate));
+            if (targetOffset is { } freeOffset && IsTaken(Move(area, newOffset)))
             {
-                if (GetMoveCost(free, now) > Push) bar.Alpha = 0;
-                room = free;
+                if (GetMoveCost(freeOffset, currentOffset) > MaxVisibleMove) bar.Alpha = 0;
+                newOffset = freeOffset;
             }
-            taken.Add(Moved(rest, room));
-            if (placed < heads.Count) heads[placed] = heads[placed] with { Bar = taken[^1].Middle };
-            bar.Position += room - now;
-            view.BarRoom = room * new Vector2(1, -1);
+            takenAreas.Add(Move(area, newOffset));
+            if (currentBar < heads.Count) heads[currentBar] = heads[currentBar] with { Bar = takenAreas[^1].Middle };
+            bar.Position += newOffset - currentOffset;
+            view.BarOffset = newOffset * new Vector2(1, -1);
         }
         if (EntityViews.Instance is not { } views) return;
-        float fade = views.HasJumped ? 1 : time * Fading;
+        float fade = views.HasJumped ? 1 : time * FadeRate;
         for (int i = 0; i < views.Count; i++)
         {
             if (views[i] is not CharacterEntityView { Type: UnitType.Minion or UnitType.NPC } view) continue;
@@ -124,8 +125,8 @@ public sealed class BarSpacing : Component
     /// <summary>Returns whether the area overlaps a bar that has been placed.</summary>
     bool IsTaken(Box bar)
     {
-        for (int i = faceCount; i < taken.Count; i++)
-            if (Covers(bar, taken[i])) return true;
+        for (int i = faceCount; i < takenAreas.Count; i++)
+            if (Covers(bar, takenAreas[i])) return true;
         return false;
     }
 
@@ -133,56 +134,60 @@ public sealed class BarSpacing : Component
     /// Returns how far a bar must move so that the panels at the edge of the screen don't cover it. The local hero's
     /// bar only moves down.
     /// </summary>
-    Vector2 ClearPanels(Box bar, CharacterEntityView view)
+    Vector2 AvoidPanels(Box bar, CharacterEntityView view)
     {
-        float below = bar.Y;
+        float newY = bar.Y;
         for (int i = 0; i < panelCount; i++)
-            if (Covers(bar with { Y = below }, taken[i])) below = taken[i].Bottom + Gap;
-        if (below == bar.Y) return default;
-        var down = new Vector2(0, below - bar.Y);
-        if (Rank(view) == 0) return down;
-        near.Clear();
-        near.AddRange(taken.GetRange(0, panelCount));
-        if (view.Type == UnitType.Hero) near.Add(FaceOf(view));
-        return FindNearest(bar, default, default, PanelReach, 0) ?? down;
+            if (Covers(bar with { Y = newY }, takenAreas[i])) newY = takenAreas[i].Bottom + Gap;
+        if (newY == bar.Y) return default;
+        var down = new Vector2(0, newY - bar.Y);
+        if (GetRank(view) == 0) return down;
+        nearbyAreas.Clear();
+        nearbyAreas.AddRange(takenAreas.GetRange(0, panelCount));
+        if (view.Type == UnitType.Hero) nearbyAreas.Add(GetFaceArea(view));
+        return FindNearest(bar, default, default, MaxDistanceFromPanel, 0) ?? down;
     }
 
     /// <summary>
     /// Returns the offset to the nearest free place, or null. Distances to the bar's usual place and to its current
     /// place both count, so that the bar only moves if that is much better.
     /// </summary>
-    /// <param name="from">index of the first taken area to avoid; panels are always avoided</param>
+    /// <param name="firstArea">index of the first taken area to avoid; panels are always avoided</param>
     /// <param name="penalty">
     /// extra distance for each hero whose head would be nearer to another hero's bar than to its own bar
     /// </param>
-    Vector2? FindRoom(Box bar, Vector2 home, Vector2 now, int from, float penalty)
+    Vector2? FindRoom(Box bar, Vector2 homeOffset, Vector2 currentOffset, int firstArea, float penalty)
     {
-        var around = Moved(bar, home).Shrink(-Reach - Gap, -Reach - Gap, -Reach - Gap, -Reach - Gap);
-        near.Clear();
-        for (int i = 0; i < taken.Count; i++)
-            if ((i < panelCount || i >= from) && Covers(around, taken[i])) near.Add(taken[i]);
-        return FindNearest(bar, home, now, Reach, penalty);
+        var around = Move(bar, homeOffset).Shrink(-MaxDistance - Gap, -MaxDistance - Gap, -MaxDistance - Gap,
+            -MaxDistance - Gap);
+        nearbyAreas.Clear();
+        for (int i = 0; i < takenAreas.Count; i++)
+            if ((i < panelCount || i >= firstArea) && Covers(around, takenAreas[i])) nearbyAreas.Add(takenAreas[i]);
+        return FindNearest(bar, homeOffset, currentOffset, MaxDistance, penalty);
     }
 
-    Vector2? FindNearest(Box bar, Vector2 home, Vector2 now, float reach, float penalty)
+    Vector2? FindNearest(Box bar, Vector2 homeOffset, Vector2 currentOffset, float maxDistance, float penalty)
     {
         Vector2? best = null;
         float min = float.MaxValue;
-        for (int i = -1; i < 2 * near.Count; i++)
+        for (int i = -1; i < 2 * nearbyAreas.Count; i++)
         {
-            float x = home.X;
-            if (i >= 0) x = (i % 2 == 0 ? near[i / 2].X - bar.Width - Gap : near[i / 2].Right + Gap) - bar.X;
-            for (int k = -1; k < 2 * near.Count; k++)
+            float x = homeOffset.X;
+            if (i >= 0)
+                x = (i % 2 == 0 ? nearbyAreas[i / 2].X - bar.Width - Gap : nearbyAreas[i / 2].Right + Gap) - bar.X;
+            for (int k = -1; k < 2 * nearbyAreas.Count; k++)
             {
-                float y = home.Y;
-                if (k >= 0) y = (k % 2 == 0 ? near[k / 2].Y - bar.Height - Gap : near[k / 2].Bottom + Gap) - bar.Y;
-                var to = new Vector2(x, y);
-                float distance = GetMoveCost(to, home) + GetMoveCost(to, now) / 2;
-                if (distance >= min || Vector2.Distance(to, home) > reach || !IsFree(Moved(bar, to))) continue;
-                if (penalty > 0) distance += CountMismatches(Moved(bar, to).Middle) * penalty;
+                float y = homeOffset.Y;
+                if (k >= 0) y = (k % 2 == 0 ? nearbyAreas[k / 2].Y - bar.Height - Gap
+                    : nearbyAreas[k / 2].Bottom + Gap) - bar.Y;
+                var offset = new Vector2(x, y);
+                float distance = GetMoveCost(offset, homeOffset) + GetMoveCost(offset, currentOffset) / 2;
+                if (distance >= min || Vector2.Distance(offset, homeOffset) > maxDistance || !IsFree(Move(bar, offset)))
+                    continue;
+                if (penalty > 0) distance += CountMismatches(Move(bar, offset).Middle) * penalty;
                 if (distance >= min) continue;
                 min = distance;
-                best = to;
+                best = offset;
             }
         }
         return best;
@@ -190,7 +195,7 @@ public sealed class BarSpacing : Component
 
     bool IsFree(Box bar)
     {
-        foreach (var other in near)
+        foreach (var other in nearbyAreas)
             if (Covers(bar, other)) return false;
         return true;
     }
@@ -201,13 +206,13 @@ public sealed class BarSpacing : Component
     /// </summary>
     int CountMismatches(Vector2 bar)
     {
-        if (placed >= heads.Count) return 0;
+        if (currentBar >= heads.Count) return 0;
         int mismatches = 0;
-        var own = heads[placed].Head;
+        var ownHead = heads[currentBar].Head;
         for (int i = 0; i < heads.Count; i++)
         {
-            if (i == placed) continue;
-            if (IsNearer(bar, heads[i].Bar, heads[i].Head) || IsNearer(heads[i].Bar, bar, own)) mismatches++;
+            if (i == currentBar) continue;
+            if (IsNearer(bar, heads[i].Bar, heads[i].Head) || IsNearer(heads[i].Bar, bar, ownHead)) mismatches++;
         }
         return mismatches;
     }
@@ -215,7 +220,7 @@ public sealed class BarSpacing : Component
     static bool IsNearer(Vector2 bar, Vector2 other, Vector2 head) =>
         Vector2.DistanceSquared(bar, head) < Vector2.DistanceSquared(other, head);
 
-    static Box Moved(Box bar, Vector2 by) => new(bar.Position + by, bar.Size);
+    static Box Move(Box bar, Vector2 offset) => new(bar.Position + offset, bar.Size);
 
     /// <summary>
     /// Returns the distance between two places. Vertical distance counts double, because a bar that moves up is soon
@@ -227,47 +232,48 @@ public sealed class BarSpacing : Component
     /// Collects the bars in the order in which they are placed: the local hero's bar, the bars of other heroes from
     /// bottom to top, and the bars of buildings.
     /// </summary>
-    void Gather()
+    void CollectBars()
     {
         bars.Clear();
-        taken.Clear();
+        takenAreas.Clear();
         foreach (var panel in panels)
             if (panel.IsShown)
-                taken.Add(new(panel.Bounds.X, -BeyondScreen, panel.Bounds.Width, panel.Bounds.Bottom + BeyondScreen));
-        panelCount = taken.Count;
+                takenAreas.Add(new(panel.Bounds.X, -BeyondScreen, panel.Bounds.Width,
+                    panel.Bounds.Bottom + BeyondScreen));
+        panelCount = takenAreas.Count;
         if (EntityViews.Instance is not { } views) return;
-        for (int i = 0; i < views.Count; i++) views[i].GetComponent<CharacterUIMain>()?.Hang();
+        for (int i = 0; i < views.Count; i++) views[i].GetComponent<CharacterUIMain>()?.PlaceBar();
         for (int i = 0; i < views.Count; i++)
         {
             if (views[i] is not CharacterEntityView { Type: UnitType.Hero or UnitType.Tower or UnitType.Base } view)
                 continue;
-            if (view.GetComponent<CharacterUIMain>() is not { Bar: { Visible: true } bar } over) continue;
-            var (left, right) = over.BarEdges;
-            float x = bar.Position.X - view.BarRoom.X;
-            float y = bar.Position.Y + view.BarRoom.Y - bar.Size.Y;
-            bars.Add((view, over, new(x + left, y, right - left, bar.Size.Y)));
-            if (view.Type == UnitType.Hero) taken.Add(FaceOf(view));
+            if (view.GetComponent<CharacterUIMain>() is not { Bar: { Visible: true } bar } overlay) continue;
+            var (left, right) = overlay.BarEdges;
+            float x = bar.Position.X - view.BarOffset.X;
+            float y = bar.Position.Y + view.BarOffset.Y - bar.Size.Y;
+            bars.Add((view, overlay, new(x + left, y, right - left, bar.Size.Y)));
+            if (view.Type == UnitType.Hero) takenAreas.Add(GetFaceArea(view));
         }
-        faceCount = taken.Count;
+        faceCount = takenAreas.Count;
         bars.Sort(static (a, b) =>
         {
-            int byRank = Rank(a.View) - Rank(b.View);
+            int byRank = GetRank(a.View) - GetRank(b.View);
             return byRank != 0 ? byRank : b.Home.Y.CompareTo(a.Home.Y);
         });
         heads.Clear();
-        foreach (var (view, _, rest) in bars)
+        foreach (var (view, _, area) in bars)
         {
             if (view.Type != UnitType.Hero) continue;
-            var face = FaceOf(view);
-            heads.Add((new(face.Middle.X, face.Y), rest.Middle));
+            var face = GetFaceArea(view);
+            heads.Add((new(face.Middle.X, face.Y), area.Middle));
         }
     }
 
-    static Box FaceOf(CharacterEntityView view) =>
+    static Box GetFaceArea(CharacterEntityView view) =>
         new Box(view.Face.Position - view.World.Bounds.Position, view.Face.Size).Shrink(-FaceMargin, 0, -FaceMargin, 0);
 
     /// <summary>Returns 0 for the local hero, 1 for other heroes and 2 for buildings.</summary>
-    static int Rank(CharacterEntityView view)
+    static int GetRank(CharacterEntityView view)
     {
         if (view.Type != UnitType.Hero) return 2;
         return GameManager.IsLocalPlayer(view.Entity, true) ? 0 : 1;

@@ -17,33 +17,33 @@ public sealed class CharacterUIMain : Component
     /// How far a head may rise before its bar moves with it, in drawing units. Breathing and walking don't reach this
     /// height.
     /// </summary>
-    const float Nod = 24;
+    const float MaxNod = 24;
 
     /// <summary>
     /// Where numbers start, beside the face: distance below the bar, and to the side from the middle of the body, in
     /// ground units.
     /// </summary>
-    const float NumberDrop = 1.25f, NumberAside = 1.1f;
+    const float NumberDrop = 1.25f, NumberSideOffset = 1.1f;
 
     /// <summary>Seconds for which a bar marks its hero as an attacker of the local hero.</summary>
-    const float StrikeTime = 1;
+    const float AttackMarkTime = 1;
 
     /// <summary>Seconds for which the local hero's bar shows a new level larger, and its maximum scale.</summary>
-    const float Swelling = .5f, Swollen = 1.8f;
+    const float LevelUpTime = .5f, LevelUpScale = 1.8f;
 
     /// <summary>Rate per second at which a hero's bar fades in.</summary>
-    const float Fading = 6;
+    const float FadeRate = 6;
     static readonly Fp continuousTime = Fp.Half;
 
     readonly List<CharacterUIObserver> observers = [];
     CharacterUIObserver? healthBar;
-    DamageTakenLabel? taken;
-    Node? strikes, line;
+    DamageTakenLabel? damageTaken;
+    Node? attackMark, line;
     Widget? name;
-    List<Node> whole = [];
+    List<Node> barParts = [];
     Puppet? look;
-    float head, lookScale, strikeLeft;
-    string part = "";
+    float headHeight, lookScale, attackMarkTimeLeft;
+    string barName = "";
     Fp healthToastCD, healthToastAmount;
     DamageType damageType;
     ChangeDetector<int> level;
@@ -69,7 +69,7 @@ public sealed class CharacterUIMain : Component
     {
         get
         {
-            float right = taken?.Right ?? Bar!.Size.X + (strikes is { Visible: true } ? strikes.Size.X : 0);
+            float right = damageTaken?.Right ?? Bar!.Size.X + (attackMark is { Visible: true } ? attackMark.Size.X : 0);
             if (name == null || !name.FitsText() && name.TextBounds.IsEmpty) return (0, right);
             float left = Math.Min(0, name.TextBounds.X - Bar!.Bounds.X);
             return (left, Math.Max(right, name.TextBounds.Right - Bar.Bounds.X));
@@ -89,16 +89,16 @@ public sealed class CharacterUIMain : Component
         get
         {
             var box = new Box(line!.Position + Bar!.Size * line.Anchor - line.Size * line.Pivot, line.Size);
-            return strikes is { Visible: true } ? box with { Width = Bar.Size.X + strikes.Size.X - box.X } : box;
+            return attackMark is { Visible: true } ? box with { Width = Bar.Size.X + attackMark.Size.X - box.X } : box;
         }
     }
 
     /// <summary>The visible area of the bar, in canvas units of the window.</summary>
-    internal Box Seen => IsLine ? new(Bar!.Bounds.Position + Line.Position, Line.Size)
+    internal Box VisibleArea => IsLine ? new(Bar!.Bounds.Position + Line.Position, Line.Size)
         : Bar!.Bounds.Shrink(BarEdges.Left, 0, Bar.Size.X - BarEdges.Right, 0);
 
     /// <summary>Height of the bar above the ground while the unit stands still, in canvas units.</summary>
-    public float Offset => head + Gap + View.BarLift;
+    public float Offset => headHeight + Gap + View.BarLift;
 
     protected override void OnStart()
     {
@@ -114,23 +114,23 @@ public sealed class CharacterUIMain : Component
     void GeneratePlayerHealthBar()
     {
         ref readonly var unit = ref View.Get<CharacterData>();
-        part = PartOf(unit);
+        barName = GetBarName(unit);
         if (Scene.Root.FindOrNull("CanvasHealthBar") is not { } canvas) return;
-        healthBar = new(App.Screens.Part("hud", part));
+        healthBar = new(App.Screens.Part("hud", barName));
         var layer = unit.Type == UnitType.Hero ? OverlayLayer.HeroBars : OverlayLayer.Bars;
-        if (part == "ownBar") layer = OverlayLayer.OwnBar;
+        if (barName == "ownBar") layer = OverlayLayer.OwnBar;
         canvas.LayerOf(layer).Add(healthBar.Widgets);
         healthBar.Widgets.Visible = false;
-        taken = part == "ownBar" ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
-        strikes = healthBar.Widgets.FindOrNull("strikes");
+        damageTaken = barName == "ownBar" ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
+        attackMark = healthBar.Widgets.FindOrNull("strikes");
         name = healthBar.Widgets.FindOrNull("State") as Widget;
         line = healthBar.Widgets.FindOrNull("line");
-        whole = healthBar.Widgets.FindAll<Node>("whole");
+        barParts = healthBar.Widgets.FindAll<Node>("whole");
         Register(healthBar);
     }
 
     /// <summary>Returns the name of the bar for a unit, which depends on the viewer's team.</summary>
-    string PartOf(in CharacterData unit)
+    string GetBarName(in CharacterData unit)
     {
         bool isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
         return unit.Type switch
@@ -156,8 +156,8 @@ public sealed class CharacterUIMain : Component
 
     protected override unsafe void OnLateUpdate(float time)
     {
-        var passed = (Fp)(double)time;
-        if (healthToastCD > 0) healthToastCD -= passed;
+        var frameTime = (Fp)(double)time;
+        if (healthToastCD > 0) healthToastCD -= frameTime;
         if (healthToastCD <= 0 && healthToastAmount != 0)
         {
             ShowChangesHealthFeedbacks((int)healthToastAmount, damageType, false);
@@ -166,54 +166,55 @@ public sealed class CharacterUIMain : Component
         if (MatchSimulation.Verified is not { } frame) return;
         if (frame.Global.Status == GamePlayStatus.Finished)
         {
-            End();
+            RemoveBar();
             return;
         }
         var unit = CharacterProxy.Resolve(frame, View.Entity);
-        bool wasSeen = healthBar is { Widgets.Visible: true };
+        bool wasVisible = healthBar is { Widgets.Visible: true };
         bool isAlive = unit.CharacterData != null && !unit.CharacterData->IsDead;
-        if (healthBar != null) healthBar.Widgets.Visible = isAlive && IsBarSeen(*unit.CharacterData);
+        if (healthBar != null) healthBar.Widgets.Visible = isAlive && IsBarVisible(*unit.CharacterData);
         if (unit.CharacterData == null) return;
-        if (unit.CharacterData->Type is not (UnitType.Minion or UnitType.NPC)) FadeIn(wasSeen ? time : 0);
-        if (part != PartOf(*unit.CharacterData)) Renew();
+        if (unit.CharacterData->Type is not (UnitType.Minion or UnitType.NPC)) FadeIn(wasVisible ? time : 0);
+        if (barName != GetBarName(*unit.CharacterData)) ReplaceBar();
         MeasureHead();
-        taken?.Update(time);
+        damageTaken?.Update(time);
         bool hasNewLevel = level.DetectChange(unit.CharacterData->Level);
         if (hasNewLevel && healthBar?.Widgets.FindOrNull("badge") is { } badge)
-            new ScaleFeedback(badge, Swelling, Swollen).Play(App);
-        strikeLeft = EntityViews.Instance is { HasJumped: true } ? 0 : strikeLeft - time;
-        if (strikes != null) strikes.Visible = strikeLeft > 0;
-        foreach (var part in whole) part.Alpha = IsLine ? 0 : Math.Min(1, part.Alpha + time * Fading);
+            new ScaleFeedback(badge, LevelUpTime, LevelUpScale).Play(App);
+        attackMarkTimeLeft = EntityViews.Instance is { HasJumped: true } ? 0 : attackMarkTimeLeft - time;
+        if (attackMark != null) attackMark.Visible = attackMarkTimeLeft > 0;
+        foreach (var part in barParts) part.Alpha = IsLine ? 0 : Math.Min(1, part.Alpha + time * FadeRate);
         foreach (var observer in observers)
-            if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
-        if (!wasSeen) Hang();
+            if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, frameTime);
+        if (!wasVisible) PlaceBar();
     }
 
     /// <summary>
     /// Places the bar above the unit's head, with its last offset from <see cref="BarSpacing"/>. That component calls
     /// this for all units before it computes new offsets.
     /// </summary>
-    internal void Hang()
+    internal void PlaceBar()
     {
         float rise = View.ClipPlayer!.GetHeadRise();
-        float leap = Math.Clamp((rise - Nod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
-        float height = (head + leap) * View.World.Unit / World.PixelsPerUnit + Gap + View.BarLift + View.BarRoom.Y;
+        float leap = Math.Clamp((rise - MaxNod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
+        float height = (headHeight + leap) * View.World.Unit / World.PixelsPerUnit + Gap + View.BarLift
+            + View.BarOffset.Y;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
         healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height)
-            + new Vector2(View.BarRoom.X, -height));
+            + new Vector2(View.BarOffset.X, -height));
     }
 
     /// <summary>Replaces the bar after the player has switched to another hero.</summary>
-    void Renew()
+    void ReplaceBar()
     {
-        End();
+        RemoveBar();
         InitBasicUIs();
     }
 
     /// <summary>Fades in the bar of a hero or building.</summary>
     void FadeIn(float time)
     {
-        if (healthBar?.Widgets is { } bar) bar.Alpha = bar.Visible ? Math.Min(1, bar.Alpha + time * Fading) : 0;
+        if (healthBar?.Widgets is { } bar) bar.Alpha = bar.Visible ? Math.Min(1, bar.Alpha + time * FadeRate) : 0;
     }
 
     void MeasureHead()
@@ -221,13 +222,13 @@ public sealed class CharacterUIMain : Component
         if (look == View.ClipPlayer!.Puppet && lookScale == View.LookScale) return;
         look = View.ClipPlayer.Puppet;
         lookScale = View.LookScale;
-        head = -look.GetBounds().Y * View.LookScale;
+        headHeight = -look.GetBounds().Y * View.LookScale;
     }
 
     /// <summary>Returns whether the bar is visible. Minions show it only after they have lost health.</summary>
-    bool IsBarSeen(in CharacterData unit) =>
+    bool IsBarVisible(in CharacterData unit) =>
         Setting.Instance is not { settingInfo.isShowHealth: false }
-            && View is { LookAlpha: > 0, ClipPlayer.Alpha: > 0, Arrived: > .5f }
+            && View is { LookAlpha: > 0, ClipPlayer.Alpha: > 0, ArrivedShare: > .5f }
             && (unit.Type != UnitType.Minion || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
 
     // ---- numbers
@@ -239,11 +240,11 @@ public sealed class CharacterUIMain : Component
             ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, true);
             return;
         }
-        if (e.Amount < 0 && taken != null)
+        if (e.Amount < 0 && damageTaken != null)
         {
-            taken.Add(-e.Amount.ToFloat());
-            if (GameManager.GetEntityTransform(e.Owner)?.GetComponent<CharacterUIMain>() is { } striker)
-                striker.strikeLeft = StrikeTime;
+            damageTaken.Add(-e.Amount.ToFloat());
+            if (GameManager.GetEntityTransform(e.Owner)?.GetComponent<CharacterUIMain>() is { } attacker)
+                attacker.attackMarkTimeLeft = AttackMarkTime;
             return;
         }
         if ((int)e.Amount == 0) return;
@@ -262,10 +263,10 @@ public sealed class CharacterUIMain : Component
     {
         if (value == -1 || !View.Has<CharacterData>() || FloatingNumbers.Instance is not { } numbers) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        var from = new Vector2(FreeSide * NumberAside, Offset / World.PixelsPerUnit - NumberDrop);
-        if (immunity) numbers.Play(FloatingNumberType.Immunity, value, View, from, 1);
-        else if (value > 0) numbers.Play(FloatingNumberType.Health, value, View, from, 1);
-        else numbers.Play(TypeOf(type), value, View, from, unit.IsCriticalHit ? 1.35f : 1);
+        var start = new Vector2(FreeSide * NumberSideOffset, Offset / World.PixelsPerUnit - NumberDrop);
+        if (immunity) numbers.Play(FloatingNumberType.Immunity, value, View, start, 1);
+        else if (value > 0) numbers.Play(FloatingNumberType.Health, value, View, start, 1);
+        else numbers.Play(TypeOf(type), value, View, start, unit.IsCriticalHit ? 1.35f : 1);
     }
 
     /// <summary>
@@ -275,8 +276,8 @@ public sealed class CharacterUIMain : Component
     {
         get
         {
-            if (GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is not { } own) return 1;
-            bool isOtherOnRight = own == View ? View.FaceRight : own.Ground.X > View.Ground.X;
+            if (GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is not { } localHero) return 1;
+            bool isOtherOnRight = localHero == View ? View.FaceRight : localHero.Ground.X > View.Ground.X;
             return isOtherOnRight != View.World.IsMirrored ? -1 : 1;
         }
     }
@@ -298,17 +299,17 @@ public sealed class CharacterUIMain : Component
             isMinion ? .9f : 1.5f);
     }
 
-    void End()
+    void RemoveBar()
     {
         healthBar?.Widgets.Destroy();
         healthBar = null;
-        taken = null;
-        strikes = null;
+        damageTaken = null;
+        attackMark = null;
         name = null;
         line = null;
-        whole = [];
+        barParts = [];
         observers.Clear();
     }
 
-    protected override void OnDestroy() => End();
+    protected override void OnDestroy() => RemoveBar();
 }

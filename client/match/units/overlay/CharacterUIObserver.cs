@@ -33,20 +33,20 @@ public sealed unsafe class CharacterUIObserver
 
     public void UpdateData(in CharacterProxy unit, UISettings settings, Fp time)
     {
-        var colour = ColourOf(unit, settings, out var lost);
+        var colour = ColourOf(unit, settings, out var lostHealthColour);
         foreach (var element in elements)
         {
             element.UpdateData(unit, time);
             if (element.Type != UIElementPropertyType.Health) continue;
             element.SetColor(colour);
-            element.SetInverseColor(lost);
+            element.SetInverseColor(lostHealthColour);
         }
     }
 
-    static Color ColourOf(in CharacterProxy unit, UISettings settings, out Color lost)
+    static Color ColourOf(in CharacterProxy unit, UISettings settings, out Color lostHealthColour)
     {
         bool isFriend = unit.CharacterData->TeamID == ForOfWar.Instance?.teamID;
-        lost = isFriend ? settings.HeroTeamHealthInverseColor : settings.HeroEnemyTeamHealthInverseColor;
+        lostHealthColour = isFriend ? settings.HeroTeamHealthInverseColor : settings.HeroEnemyTeamHealthInverseColor;
         if (unit.CharacterData->Type == UnitType.NPC) return settings.NPCHealthColor;
         if (unit.PlayerData == null)
             return isFriend ? settings.MinionFriendTeamHealthColor : settings.MinionEnemyTeamHealthColor;
@@ -57,10 +57,10 @@ public sealed unsafe class CharacterUIObserver
     /// <summary>Places the bar so that the middle of its health strip is above the unit.</summary>
     public void RepositionHealthBar(Vector2 head)
     {
-        float strip = health!.Position.X + health.Size.X * (.5f - health.Pivot.X)
+        float stripMiddle = health!.Position.X + health.Size.X * (.5f - health.Pivot.X)
             + health.Parent!.Size.X * health.Anchor.X;
         Widgets.Anchor = Vector2.Zero;
         Widgets.Pivot = new(0, 1);
-        Widgets.Position = head - new Vector2(strip, 0);
+        Widgets.Position = head - new Vector2(stripMiddle, 0);
     }
 }

@@ -35,7 +35,7 @@ public sealed class CountdownUI : Component
         var hero = GameManager.GetLocalPlayer();
         if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(hero)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(hero);
-        var left = FpMath.Max(0, unit.Cooldown);
-        ring.Fill = Fp.SafeDiv(left, left + unit.TimeSinceCooldown).ToFloat();
+        var secondsLeft = FpMath.Max(0, unit.Cooldown);
+        ring.Fill = Fp.SafeDiv(secondsLeft, secondsLeft + unit.TimeSinceCooldown).ToFloat();
     }
 }

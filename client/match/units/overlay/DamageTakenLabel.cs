@@ -9,10 +9,10 @@ namespace Velmora.Client.Match;
 public sealed class DamageTakenLabel(Widget plate)
 {
     /// <summary>Seconds after the last hit until the sum disappears, and for which it fades and pops up.</summary>
-    const float Stay = 1.5f, Fade = .3f, Pop = .15f;
+    const float DisplayTime = 1.5f, FadeTime = .3f, PopTime = .15f;
 
-    float sum, age = Stay;
-    int shown;
+    float sum, age = DisplayTime;
+    int shownSum;
 
     /// <summary>The right edge of the plate, or the right edge of the bar while the plate is hidden.</summary>
     public float Right
@@ -25,21 +25,21 @@ public sealed class DamageTakenLabel(Widget plate)
         }
     }
 
-    public void Add(float lost)
+    public void Add(float damage)
     {
-        if (age >= Stay) sum = 0;
-        sum += lost;
+        if (age >= DisplayTime) sum = 0;
+        sum += damage;
         age = 0;
     }
 
     public void Update(float time)
     {
-        plate.Visible = age < Stay && sum >= 1;
+        plate.Visible = age < DisplayTime && sum >= 1;
         if (!plate.Visible) return;
-        if (shown != (int)sum) plate.Text = Numbers.Format(-(int)sum);
-        shown = (int)sum;
-        plate.Alpha = Math.Min(1, (Stay - age) / Fade);
-        plate.Scale = 1 + .25f * Ease.Out.Apply(Math.Max(0, 1 - age / Pop));
+        if (shownSum != (int)sum) plate.Text = Numbers.Format(-(int)sum);
+        shownSum = (int)sum;
+        plate.Alpha = Math.Min(1, (DisplayTime - age) / FadeTime);
+        plate.Scale = 1 + .25f * Ease.Out.Apply(Math.Max(0, 1 - age / PopTime));
         age += time;
     }
 }

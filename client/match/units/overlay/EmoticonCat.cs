@@ -10,15 +10,15 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class EmoticonCat : Component
 {
-    const float Size = .26f, PopIn = .2f, PopOut = .3f, Away = .8f, Above = .35f;
+    const float Size = .26f, PopIn = .2f, PopOut = .3f, SideOffset = .8f, HeightOffset = .35f;
     const int IdleFrames = 8;
 
     readonly FogOfWarClient? fowClient;
     readonly EntityView hero;
     readonly string clip;
-    Vector2 from, to, at;
+    Vector2 startOffset, endOffset, offset;
     bool isVisibleForLocals = true, isOpen;
-    int frameNumber, ends;
+    int frameNumber, endedClips;
 
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.ClipPlayer!;
@@ -35,13 +35,13 @@ public sealed class EmoticonCat : Component
     {
         if (EmoticonList.GetEmoticonInfo(emoticon) is not { } info) return;
         if (GameManager.GetEntityTransform(hero) is not { } view) return;
-        string[] shown = info.icon.Split('/', ':');                 // cat/LOOK:CLIP:FRAME
-        var puppet = view.Scene!.App.PuppetFiles.Get("puppets/" + shown[1]);
+        string[] iconParts = info.icon.Split('/', ':');                 // cat/LOOK:CLIP:FRAME
+        var puppet = view.Scene!.App.PuppetFiles.Get("puppets/" + iconParts[1]);
         var cat = view.World.Add(new EntityView(EntityRef.None, null)
         {
             ClipPlayer = new SpriteClipPlayer(puppet), LookScale = 0, SortingOffset = 1, HasShadow = false,
         });
-        cat.Attach(new EmoticonCat(view, shown[2])).Init();
+        cat.Attach(new EmoticonCat(view, iconParts[2])).Init();
     }
 
     void Init()
@@ -51,26 +51,26 @@ public sealed class EmoticonCat : Component
             && GameManager.GetLocalEntityTeamID() == 1;
         int side = isMirrored ? -1 : 1;
         float top = hero.Top / World.PixelsPerUnit;
-        from = new(side * .05f, top - 1);
-        to = new(side * -Away, top + Above);
+        startOffset = new(side * .05f, top - 1);
+        endOffset = new(side * -SideOffset, top + HeightOffset);
         Clip.Play("idle", 1);
-        App.Tweens.Run(this, PopIn, Grow, Ease.OutBack, then: Begin);
+        App.Tweens.Run(this, PopIn, Grow, Ease.OutBack, onEnd: PlayEmoticon);
     }
 
     void Grow(float share)
     {
         View.LookScale = Size * Math.Max(0, share);
-        at = Vector2.Lerp(from, to, share);
+        offset = Vector2.Lerp(startOffset, endOffset, share);
     }
 
-    void Begin()
+    void PlayEmoticon()
     {
         isOpen = true;
-        isVisibleForLocals = IsSeen;
+        isVisibleForLocals = IsHeroVisible;
         Clip.Play(clip, loops: false);
     }
 
-    bool IsSeen => fowClient?.IsVisibleForLocals() != false;
+    bool IsHeroVisible => fowClient?.IsVisibleForLocals() != false;
 
     protected override void OnUpdate(float time)
     {
@@ -79,27 +79,27 @@ public sealed class EmoticonCat : Component
             View.Destroy();
             return;
         }
-        View.Ground = hero.Ground + new Vector2(at.X, 0);
-        View.Height = at.Y + hero.Height;
-        View.LookAlpha = IsSeen ? 1 : 0;
+        View.Ground = hero.Ground + new Vector2(offset.X, 0);
+        View.Height = offset.Y + hero.Height;
+        View.LookAlpha = IsHeroVisible ? 1 : 0;
         if (!isVisibleForLocals)
         {
             CatchUp();
             return;
         }
         Clip.Update(time);
-        if (isOpen && Clip.IsEnded) Next();
+        if (isOpen && Clip.IsEnded) PlayNextClip();
     }
 
-    void Next()
+    void PlayNextClip()
     {
-        ends++;
-        if (ends == 1) Clip.Play("idle", loops: false);
-        else if (ends == 2) Clip.Play(clip, loops: false);
+        endedClips++;
+        if (endedClips == 1) Clip.Play("idle", loops: false);
+        else if (endedClips == 2) Clip.Play(clip, loops: false);
         else
         {
             isOpen = false;
-            App.Tweens.Run(this, PopOut, t => Grow(1 - t), Ease.InBack, then: View.Destroy);
+            App.Tweens.Run(this, PopOut, t => Grow(1 - t), Ease.InBack, onEnd: View.Destroy);
         }
     }
 
@@ -110,7 +110,7 @@ public sealed class EmoticonCat : Component
     void CatchUp()
     {
         frameNumber++;
-        if (!IsSeen) return;
+        if (!IsHeroVisible) return;
         isVisibleForLocals = true;
         int frame = frameNumber / 2;
         if (frame < IdleFrames) Clip.Play("idle", frame, false);

@@ -8,10 +8,10 @@ public enum FloatingNumberType { Damage, Health, Coin, Immunity, PhysicalDamage,
 /// <summary>The numbers that fly up from units. Their colours show what they mean, such as damage or gold.</summary>
 public sealed class FloatingNumbers : Component
 {
-    const float Life = .85f, Rise = 60, Pop = .12f, Fade = .25f, High = .8f, Gap = 14;
+    const float Lifetime = .85f, RiseHeight = 60, PopTime = .12f, FadeTime = .25f, HeightFactor = .8f, Gap = 14;
 
     /// <summary>Seconds within which damage of the same type, or healing, is added up in one number.</summary>
-    const float Burst = .3f;
+    const float AddUpTime = .3f;
 
     static readonly Color[] colours = [.. ((string[])
         ["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF", "#FFFFFF"]).Select(Colours.Parse)];
@@ -20,23 +20,23 @@ public sealed class FloatingNumbers : Component
     /// Offsets to try if a number would cover another one, in widths and heights of the number. Offsets upwards come
     /// last, because the unit's bar would hide the number there.
     /// </summary>
-    static readonly Vector2[] places =
+    static readonly Vector2[] alternativePlaces =
     [
         Vector2.Zero, new(0, 1), new(0, 2), new(1, 0), new(-1, 0), new(1, 1), new(-1, 1), new(2, 0), new(-2, 0),
         new(0, -1), new(1, -1), new(-1, -1),
     ];
 
     readonly GameObjectPoolData feedbacksPool = new();
-    readonly List<Flying> playing = [];
+    readonly List<FlyingNumber> flyingNumbers = [];
 
-    struct Flying
+    struct FlyingNumber
     {
         public Widget Label;
         public EntityView View;
-        public Vector2 From, Ground;
+        public Vector2 Start, Ground;
 
         /// <summary>The size of the number, and the offset at which it avoids other numbers, in canvas units.</summary>
-        public Vector2 Room, Aside;
+        public Vector2 Extent, Offset;
         public float Age, Size;
         public FloatingNumberType Type;
         public int Value;
@@ -53,11 +53,11 @@ public sealed class FloatingNumbers : Component
         App.Prerenderer.Text("+0123456789", style with { Colour = colours[0] });
     }
 
-    /// <param name="from">where the number starts, relative to the unit's feet, in ground units</param>
-    public void Play(FloatingNumberType type, int value, EntityView view, Vector2 from, float size)
+    /// <param name="start">where the number starts, relative to the unit's feet, in ground units</param>
+    public void Play(FloatingNumberType type, int value, EntityView view, Vector2 start, float size)
     {
         if (view.LookAlpha <= 0) return;
-        if (type is not (FloatingNumberType.Coin or FloatingNumberType.Immunity)) value += TakeBack(type, view);
+        if (type is not (FloatingNumberType.Coin or FloatingNumberType.Immunity)) value += RemoveRecent(type, view);
         var label = (Widget)feedbacksPool.Get();
         label.Visible = true;
         label.Text = type switch
@@ -69,14 +69,14 @@ public sealed class FloatingNumbers : Component
         label.Style = label.Style with { Colour = colours[(int)type] };
         label.Anchor = Vector2.Zero;
         label.Pivot = new(.5f);
-        label.ToFront();
-        Vector2 room = new((label.SizeFor(label.Size).X + Gap) * size, label.Style.Size * size * High);
-        var number = new Flying
+        label.MoveToFront();
+        Vector2 extent = new((label.GetSizeForText(label.Size).X + Gap) * size, label.Style.Size * size * HeightFactor);
+        var number = new FlyingNumber
         {
-            Label = label, View = view, From = from, Ground = view.Ground, Size = size, Room = room, Type = type,
+            Label = label, View = view, Start = start, Ground = view.Ground, Size = size, Extent = extent, Type = type,
             Value = value,
         };
-        playing.Add(FindPlace(number));
+        flyingNumbers.Add(FindPlace(number));
         if (Screen.Trace.IsOn) Screen.Trace.Line($"number {type} {value}");
     }
 
@@ -84,39 +84,40 @@ public sealed class FloatingNumbers : Component
     /// Removes the unit's latest number of this type, if it is recent, and returns its value. The next number includes
     /// it.
     /// </summary>
-    int TakeBack(FloatingNumberType type, EntityView view)
+    int RemoveRecent(FloatingNumberType type, EntityView view)
     {
-        int i = playing.Count - 1;
-        while (i >= 0 && !(playing[i].View == view && playing[i].Type == type && playing[i].Age < Burst)) i--;
+        int i = flyingNumbers.Count - 1;
+        while (i >= 0 && !(flyingNumbers[i].View == view && flyingNumbers[i].Type == type
+            && flyingNumbers[i].Age < AddUpTime)) i--;
         if (i < 0) return 0;
-        int value = playing[i].Value;
-        feedbacksPool.Put(playing[i].Label);
-        playing.RemoveAt(i);
+        int value = flyingNumbers[i].Value;
+        feedbacksPool.Put(flyingNumbers[i].Label);
+        flyingNumbers.RemoveAt(i);
         return value;
     }
 
-    Flying FindPlace(Flying number)
+    FlyingNumber FindPlace(FlyingNumber number)
     {
         // A unit that leaves gold is dead and has no bar.
         Vector2 direction = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);
-        foreach (var place in places)
+        foreach (var place in alternativePlaces)
         {
-            number.Aside = place * (number.Room + Vector2.One) * direction;                   // with a gap of 1 unit
+            number.Offset = place * (number.Extent + Vector2.One) * direction;                   // with a gap of 1 unit
             if (!IsTaken(number)) return number;
         }
-        number.Aside = default;
+        number.Offset = default;
         // There is no free place, so the numbers that the new one covers disappear early.
-        for (int i = 0; i < playing.Count; i++)
-            if (Covers(number, playing[i]))
-                playing[i] = playing[i] with { Age = Math.Max(playing[i].Age, Life - Fade) };
+        for (int i = 0; i < flyingNumbers.Count; i++)
+            if (Covers(number, flyingNumbers[i]))
+                flyingNumbers[i] = flyingNumbers[i] with { Age = Math.Max(flyingNumbers[i].Age, Lifetime - FadeTime) };
         return number;
     }
 
     /// <summary>Returns whether the number would cover another one. Numbers that are fading don't count.</summary>
-    bool IsTaken(in Flying number)
+    bool IsTaken(in FlyingNumber number)
     {
-        foreach (var other in playing)
-            if (other.Age < Life - Fade && Covers(number, other)) return true;
+        foreach (var other in flyingNumbers)
+            if (other.Age < Lifetime - FadeTime && Covers(number, other)) return true;
         return false;
     }
 
@@ -124,45 +125,46 @@ public sealed class FloatingNumbers : Component
     /// Returns whether two numbers will overlap while they rise. The older number has risen farther, and the area
     /// between the two counts, too.
     /// </summary>
-    static bool Covers(in Flying number, in Flying other)
+    static bool Covers(in FlyingNumber number, in FlyingNumber other)
     {
-        var ahead = new Vector2(0, Risen(other));
-        var distance = Vector2.Abs(Beginning(other) + other.Aside - ahead / 2 - Beginning(number) - number.Aside);
-        var needed = (other.Room + number.Room + ahead) / 2;
-        return distance.X < needed.X && distance.Y < needed.Y;
+        var riseDifference = new Vector2(0, GetRise(other));
+        var distance = Vector2.Abs(GetStartPosition(other)
+            + other.Offset - riseDifference / 2 - GetStartPosition(number) - number.Offset);
+        var minDistance = (other.Extent + number.Extent + riseDifference) / 2;
+        return distance.X < minDistance.X && distance.Y < minDistance.Y;
     }
 
-    static float Risen(in Flying number) => Rise * (1 - MathF.Pow(1 - number.Age / Life, 3));
+    static float GetRise(in FlyingNumber number) => RiseHeight * (1 - MathF.Pow(1 - number.Age / Lifetime, 3));
 
     protected override void OnLateUpdate(float time)
     {
-        for (int i = playing.Count - 1; i >= 0; i--)
+        for (int i = flyingNumbers.Count - 1; i >= 0; i--)
         {
-            var number = playing[i];
+            var number = flyingNumbers[i];
             number.Age += time;
-            if (number.Age >= Life)
+            if (number.Age >= Lifetime)
             {
                 feedbacksPool.Put(number.Label);
-                playing.RemoveAt(i);
+                flyingNumbers.RemoveAt(i);
                 continue;
             }
             if (!number.View.IsDestroyed && number.View.Parent != null) number.Ground = number.View.Ground;
-            playing[i] = number;
-            Place(number);
+            flyingNumbers[i] = number;
+            PlaceLabel(number);
         }
     }
 
-    static Vector2 Beginning(in Flying number)
+    static Vector2 GetStartPosition(in FlyingNumber number)
     {
         if (EntityViews.Instance?.Node is not World world) return default;
-        return world.ToCanvas(number.Ground, number.From.Y) + new Vector2(number.From.X * world.Unit, 0);
+        return world.ToCanvas(number.Ground, number.Start.Y) + new Vector2(number.Start.X * world.Unit, 0);
     }
 
-    void Place(in Flying number)
+    void PlaceLabel(in FlyingNumber number)
     {
-        number.Label.Position = Beginning(number)
-            + number.Aside * Ease.Out.Apply(Math.Min(1, number.Age / Pop)) - new Vector2(0, Risen(number));
-        number.Label.Scale = number.Size * (1 + .5f * Math.Max(0, 1 - number.Age / Pop));
-        number.Label.Alpha = Math.Min(1, (Life - number.Age) / Fade);
+        number.Label.Position = GetStartPosition(number)
+            + number.Offset * Ease.Out.Apply(Math.Min(1, number.Age / PopTime)) - new Vector2(0, GetRise(number));
+        number.Label.Scale = number.Size * (1 + .5f * Math.Max(0, 1 - number.Age / PopTime));
+        number.Label.Alpha = Math.Min(1, (Lifetime - number.Age) / FadeTime);
     }
 }

@@ -6,16 +6,16 @@ namespace Velmora.Client.Match;
 /// <summary>A plain health bar with a name. It works without the other panels of the battle screen.</summary>
 public sealed class HealthBar
 {
-    readonly EntityView followed;
+    readonly EntityView unit;
     readonly Widget background, health, energy, level;
 
     /// <summary>Position relative to the unit's feet, in canvas units.</summary>
     public Vector2 positionCorrection = new(-80, -225);
 
-    public HealthBar(EntityView followed, Node canvas, string name)
+    public HealthBar(EntityView unit, Node canvas, string name)
     {
-        this.followed = followed;
-        background = (Widget)canvas.Add(followed.Scene!.App.Screens.Part("hud", "plainBar"));
+        this.unit = unit;
+        background = (Widget)canvas.Add(unit.Scene!.App.Screens.Part("hud", "plainBar"));
         background.Anchor = Vector2.Zero;
         background.Pivot = Vector2.Zero;
         health = background.Find<Widget>("health");
@@ -28,13 +28,13 @@ public sealed class HealthBar
 
     public void SetColor(Color colour) => background.Tint = colour;
 
-    public void OnLevelChanged(int now) => level.Text = Numbers.Format(now);
+    public void OnLevelChanged(int newLevel) => level.Text = Numbers.Format(newLevel);
 
     public void Show(float healthShare, float energyShare)
     {
         health.Fill = Math.Clamp(healthShare, 0, 1);
         energy.Fill = Math.Clamp(energyShare, 0, 1);
-        background.Position = followed.World.ToCanvas(followed.Ground, followed.Height) + positionCorrection;
+        background.Position = unit.World.ToCanvas(unit.Ground, unit.Height) + positionCorrection;
     }
 
     public void Destroy() => background.Destroy();
@@ -64,7 +64,7 @@ public sealed class HealthBarUpdater : Component
         bar.Show(Fp.SafeDiv(stats.Health.Value, stats.Health.MaxValue).ToFloat(),
             Fp.SafeDiv(stats.Energy.Value, stats.Energy.MaxValue).ToFloat());
         if (level == unit.Level) return;
-        if (level >= 0) FloatingText.Show(View, Numbers.Level(unit.Level + 1));
+        if (level >= 0) FloatingText.Show(View, Numbers.FormatLevel(unit.Level + 1));
         level = unit.Level;
         bar.OnLevelChanged(level + 1);
     }

@@ -12,17 +12,17 @@ public sealed unsafe class NameLine(Widget line)
     static readonly Color negative = new(132, 104, 207), positive = new(0, 255, 255);
 
     readonly Node lasting = line.Parent!.Find("lasting");
-    readonly Widget left = line.Parent.Find<Widget>("left"), stateText = line.Parent.Find<Widget>("what");
+    readonly Widget timeStrip = line.Parent.Find<Widget>("left"), stateText = line.Parent.Find<Widget>("what");
 
     string? name;
-    string? recall;
+    string? recallText;
     (PlayerState State, string Text) cachedState;
 
     public void Update(in CharacterProxy unit)
     {
         ref readonly var data = ref *unit.CharacterData;
-        bool isLeaving = data.IsBackToCity && data.BackToCityTime > 0;
-        lasting.Visible = isLeaving || data.PlayerState != PlayerState.Normal;
+        bool isRecalling = data.IsBackToCity && data.BackToCityTime > 0;
+        lasting.Visible = isRecalling || data.PlayerState != PlayerState.Normal;
         if (!lasting.Visible)
         {
             name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
@@ -30,12 +30,12 @@ public sealed unsafe class NameLine(Widget line)
             return;
         }
         line.Text = "";
-        recall ??= MenuManager.Localization("Recall");
-        stateText.Text = isLeaving ? recall : Localize(data.PlayerState);
-        var share = isLeaving ? data.BackToCityTime / RuntimeConfig.RecallTime
-            : Fp.SafeDiv(data.StateTime, data.Held.Whole);
-        left.Fill = Math.Clamp(share.ToFloat(), 0, 1);
-        left.Tint = data.PlayerState == PlayerState.Disappear ? positive : negative;
+        recallText ??= MenuManager.Localization("Recall");
+        stateText.Text = isRecalling ? recallText : Localize(data.PlayerState);
+        var share = isRecalling ? data.BackToCityTime / RuntimeConfig.RecallTime
+            : Fp.SafeDiv(data.StateTime, data.ControlTimes.FullDuration);
+        timeStrip.Fill = Math.Clamp(share.ToFloat(), 0, 1);
+        timeStrip.Tint = data.PlayerState == PlayerState.Disappear ? positive : negative;
     }
 
     string Localize(PlayerState state)

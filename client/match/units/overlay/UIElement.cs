@@ -13,9 +13,9 @@ public enum UIElementPropertyType
 /// </summary>
 public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Widget? inverseFill)
 {
-    const float Jump = .005f, GlideSpeed = 14, NotchHealth = 1000;
+    const float MaxInstantChange = .005f, GlideSpeed = 14, NotchHealth = 1000;
 
-    readonly NameLine? line = type == UIElementPropertyType.State ? new(fill) : null;
+    readonly NameLine? nameLine = type == UIElementPropertyType.State ? new(fill) : null;
     float lastFill = -1000;
     int lastNumber = -1;
 
@@ -29,13 +29,14 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         float max = (stats.Health.MaxValue + stats.Health.Modifier).ToFloat();
         float shield = (stats.Shield.Value + stats.MagicShield.Value).ToFloat();
         // The shield is shown to the right of the health. If both don't fit into the bar, less health is shown.
-        float seen = shield > 0 && shield + health > max ? max - shield : health;
+        float shownHealth = shield > 0 && shield + health > max ? max - shield : health;
         switch (type)
         {
-            case UIElementPropertyType.Health: Glide(max > 0 ? seen / max : 0, data.IsDead, time.ToFloat()); break;
+            case UIElementPropertyType.Health: Glide(max > 0 ? shownHealth / max : 0, data.IsDead,
+                time.ToFloat()); break;
             case UIElementPropertyType.Shield:
                 fill.Visible = shield > 0;
-                if (shield > 0) SetFill((shield + seen) / max);
+                if (shield > 0) SetFill((shield + shownHealth) / max);
                 break;
             case UIElementPropertyType.Spliter: SetNotches(max); break;
             case UIElementPropertyType.Energy when unit.PlayerData != null:
@@ -49,7 +50,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
                 bool isWaiting = data.IsDead && GameManager.IsLocalPlayer(unit.Entity, true);
                 SetNumber(isWaiting ? (int)data.Cooldown + 1 : 0);
                 break;
-            case UIElementPropertyType.State when unit.PlayerData != null: line!.Update(unit); break;
+            case UIElementPropertyType.State when unit.PlayerData != null: nameLine!.Update(unit); break;
         }
     }
 
@@ -90,7 +91,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
     void Glide(float share, bool isDead, float time)
     {
         float change = share - lastFill;
-        bool jumps = isDead || share > .999f || Math.Abs(change) <= Jump || lastFill < 0;
-        SetFill(jumps ? share : lastFill + change * Math.Min(1, time * GlideSpeed));
+        bool isInstant = isDead || share > .999f || Math.Abs(change) <= MaxInstantChange || lastFill < 0;
+        SetFill(isInstant ? share : lastFill + change * Math.Min(1, time * GlideSpeed));
     }
 }

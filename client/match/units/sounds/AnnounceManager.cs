@@ -11,9 +11,9 @@ public sealed class AnnounceManager : Component
     /// <summary>
     /// Maximum number of waiting signals, one for each team mate. Further signals are only shown as text.
     /// </summary>
-    const int MaxCalls = 2;
+    const int MaxSignals = 2;
 
-    readonly Queue<string> calls = [], announcements = [];
+    readonly Queue<string> signals = [], announcements = [];
     AudioSource voice = null!;
 
     protected override void OnCreate()
@@ -22,7 +22,7 @@ public sealed class AnnounceManager : Component
         string language = App.Texts.Language.StartsWith("zh", StringComparison.Ordinal) ? "zh" : "en";
         Node.Attach(new Listener(EventTypeName.CALL_VOICE, e =>
         {
-            if (calls.Count < MaxCalls) calls.Enqueue($"signals/{language}/{e.eventParams}");
+            if (signals.Count < MaxSignals) signals.Enqueue($"signals/{language}/{e.eventParams}");
         }));
         Node.Attach(new Listener(EventTypeName.ANNOUNCE_VOICE, e =>
         {
@@ -35,9 +35,9 @@ public sealed class AnnounceManager : Component
 
     protected override void OnUpdate(float time)
     {
-        var waiting = calls.Count > 0 ? calls : announcements;
-        if (voice.IsPlaying || waiting.Count == 0) return;
-        voice.Clip = waiting.Dequeue();
+        var queue = signals.Count > 0 ? signals : announcements;
+        if (voice.IsPlaying || queue.Count == 0) return;
+        voice.Clip = queue.Dequeue();
         voice.Play();
     }
 }

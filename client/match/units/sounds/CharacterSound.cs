@@ -10,7 +10,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed unsafe class CharacterSound : Component
 {
-    static readonly Random chance = Random.Shared;
+    static readonly Random random = Random.Shared;
 
     SoundBehavior[] SoundBehaviors = [];
     readonly List<FeedbackPlayer> voiceOvers = [], allSfx = [];
@@ -39,11 +39,11 @@ public sealed unsafe class CharacterSound : Component
         events.Route<CharacterSound, EventAbilityTriggered>(e => e.Owner,
             (component, e) => component.OnAbilityTriggered(e.Type, e.ReductionFactor));
         events.Route<CharacterSound, EventKillEnemy>(e => e.Owner, (component, e) => component.OnKillEnemy(e.Enemy));
-        events.ToAll<CharacterSound, EventGameEnded>((component, _) =>
+        events.RouteToAll<CharacterSound, EventGameEnded>((component, _) =>
         {
             if (component.View.Has<CharacterData>()
                 && component.View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true })
-                component.Sound(BehaviorType.Death, TriggerType.Explosion);
+                component.PlaySfx(BehaviorType.Death, TriggerType.Explosion);
         });
         events.Route<CharacterSound, EventOnRevive>(e => e.Owner,
             (component, _) => component.voiceoverMovePlayTimed = -1);
@@ -52,9 +52,9 @@ public sealed unsafe class CharacterSound : Component
     protected override void OnCreate()
     {
         fowClient = View.GetComponent<FogOfWarClient>();
-        startVoiceTimeout = 6 + chance.NextSingle() * 6;
+        startVoiceTimeout = 6 + random.NextSingle() * 6;
         voiceAudioSource = new(App.Sound);
-        string hero = HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity));
+        string hero = HeroLooks.WithoutSkin(HeroLooks.GetDrawing(View.Entity));
         SoundBehaviors = View.Get<CharacterData>().Type switch
         {
             UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"),
@@ -69,7 +69,7 @@ public sealed unsafe class CharacterSound : Component
         }
         foreach (var behavior in SoundBehaviors)
             foreach (var trigger in behavior.SoundTriggers)
-                if (trigger.Feedbacks is { } set) Sort(trigger, set);
+                if (trigger.Feedbacks is { } set) RegisterTrigger(trigger, set);
         Node.Attach(new Listener(EventTypeName.PLAY_VOICEOVER, OnPlayVoiceover));
     }
 
@@ -80,7 +80,7 @@ public sealed unsafe class CharacterSound : Component
         return attack->DelayInstantiateProjectile.ToFloat();
     }
 
-    void Sort(SoundTrigger trigger, FeedbackPlayer set)
+    void RegisterTrigger(SoundTrigger trigger, FeedbackPlayer set)
     {
         if (!trigger.IsVoice)
         {
@@ -102,9 +102,9 @@ public sealed unsafe class CharacterSound : Component
         if (voiceoverMovePlayTimed > 0) voiceoverMovePlayTimed -= time;
         if (voiceoverMovePlayTimed > 0 || frame.Global.GameTime.ToFloat() <= startVoiceTimeout) return;
         var controller = frame.Find<KCC>(View.Entity);
-        if (controller == null || controller->Velocity.Length < AnimationSystem.MovingFrom) return;
+        if (controller == null || controller->Velocity.Length < AnimationSystem.MinMovingSpeed) return;
         Speak(BehaviorType.Move, TriggerType.VoiceoverIdle);
-        voiceoverMovePlayTimed = chance.Next(15, 20);
+        voiceoverMovePlayTimed = random.Next(15, 20);
     }
 
     // ---- playing
@@ -168,16 +168,16 @@ public sealed unsafe class CharacterSound : Component
     public static float GetChance(FeedbackPlayer? set) =>
         set?.Feedbacks.Find(static f => f is SoundFeedback)?.Chance ?? 0;
 
-    void Sound(BehaviorType behavior, TriggerType trigger, bool checkPlaying = true) =>
+    void PlaySfx(BehaviorType behavior, TriggerType trigger, bool checkPlaying = true) =>
         PlayFeedbacks(Find(behavior, trigger).Feedbacks, checkPlaying);
 
     void Speak(BehaviorType behavior, TriggerType trigger)
     {
         var line = Find(behavior, trigger);
         // The line for a death interrupts all others. The line for a kill interrupts all others except itself.
-        bool cutsOff = behavior == BehaviorType.Death
+        bool interrupts = behavior == BehaviorType.Death
             || behavior == BehaviorType.Kill && line.Feedbacks is { IsPlaying: false };
-        if (cutsOff) PlayLine(line.Feedbacks, View.Entity, line.chance);
+        if (interrupts) PlayLine(line.Feedbacks, View.Entity, line.chance);
         else PlayVoiceover(line.Feedbacks, View.Entity, line.chance);
     }
 
@@ -198,11 +198,11 @@ public sealed unsafe class CharacterSound : Component
         {
             if (!isPress)
             {
-                Sound(behavior, TriggerType.SfxPress);
+                PlaySfx(behavior, TriggerType.SfxPress);
                 Speak(behavior, TriggerType.VoiceoverPress);
             }
             if (behavior == BehaviorType.Skill_1) SetFades(false);
-            Sound(behavior, TriggerType.SfxHold);
+            PlaySfx(behavior, TriggerType.SfxHold);
         }
         isPress = true;
     }
@@ -222,29 +222,30 @@ public sealed unsafe class CharacterSound : Component
 
     void OnAbilityTriggered(AbilityType type, Fp reductionFactor)
     {
-        if (isDead.Now) return;
+        if (isDead.Value) return;
         switch (type)
         {
             case AbilityType.Attack:
-                var blow = Find(BehaviorType.Attack, TriggerType.SfxRelease);
-                foreach (var feedback in blow.Feedbacks?.Feedbacks ?? [])
-                    if (feedback is SoundFeedback) feedback.InitialDelay = blow.delay / (1 + reductionFactor.ToFloat());
-                PlayFeedbacks(blow.Feedbacks, false);
+                var attackSound = Find(BehaviorType.Attack, TriggerType.SfxRelease);
+                foreach (var feedback in attackSound.Feedbacks?.Feedbacks ?? [])
+                    if (feedback is SoundFeedback)
+                        feedback.InitialDelay = attackSound.delay / (1 + reductionFactor.ToFloat());
+                PlayFeedbacks(attackSound.Feedbacks, false);
                 Speak(BehaviorType.Attack, TriggerType.VoiceoverRelease);
                 break;
             case AbilityType.Skill_1 or AbilityType.Skill_2 or AbilityType.Skill_3:
                 var skill = BehaviorOf(type)!.Value;
-                Sound(skill, TriggerType.SfxRelease);
+                PlaySfx(skill, TriggerType.SfxRelease);
                 Speak(skill, TriggerType.VoiceoverRelease);
                 if (skill == BehaviorType.Skill_1) SetFades(true);
                 break;
-            case AbilityType.Attack_Strengthen: Sound(BehaviorType.Attack, TriggerType.SfxStrengthen, false); break;
+            case AbilityType.Attack_Strengthen: PlaySfx(BehaviorType.Attack, TriggerType.SfxStrengthen, false); break;
             case AbilityType.Skill_1_Strengthen:
-                Sound(BehaviorType.Skill_1, TriggerType.SfxStrengthen);
+                PlaySfx(BehaviorType.Skill_1, TriggerType.SfxStrengthen);
                 Speak(BehaviorType.Skill_1, TriggerType.VoiceoverStrengthen);
                 break;
-            case AbilityType.Skill_2_Strengthen: Sound(BehaviorType.Skill_2, TriggerType.SfxStrengthen); break;
-            case AbilityType.Skill_3_Strengthen: Sound(BehaviorType.Skill_3, TriggerType.SfxStrengthen); break;
+            case AbilityType.Skill_2_Strengthen: PlaySfx(BehaviorType.Skill_2, TriggerType.SfxStrengthen); break;
+            case AbilityType.Skill_3_Strengthen: PlaySfx(BehaviorType.Skill_3, TriggerType.SfxStrengthen); break;
         }
         isPress = false;
     }
@@ -260,7 +261,7 @@ public sealed unsafe class CharacterSound : Component
         if (state == CompositeAnimationState.End) PlayFeedbacks(sfxCompositeAnimationEnd, checkPlaying: true);
         if (state != CompositeAnimationState.Start || type == AbilityType.Attack) return;
         if (BehaviorOf(type) is not { } behavior) return;
-        Sound(behavior, TriggerType.SfxRelease);
+        PlaySfx(behavior, TriggerType.SfxRelease);
         Speak(behavior, TriggerType.VoiceoverRelease);
     }
 
@@ -268,7 +269,7 @@ public sealed unsafe class CharacterSound : Component
     {
         bool hasChanged = isDead.DetectChange(dead);
         if (!hasChanged || !dead) return;
-        if (type is UnitType.Base or UnitType.Tower) Sound(BehaviorType.Death, TriggerType.Explosion);
+        if (type is UnitType.Base or UnitType.Tower) PlaySfx(BehaviorType.Death, TriggerType.Explosion);
         else
         {
             StopAllSfx();
@@ -279,15 +280,15 @@ public sealed unsafe class CharacterSound : Component
     void OnKillEnemy(EntityRef enemy)
     {
         var victim = View.Frame == null ? null : View.Frame.Find<CharacterData>(enemy);
-        if (!isDead.Now && victim != null && victim->Type == UnitType.Hero)
+        if (!isDead.Value && victim != null && victim->Type == UnitType.Hero)
             Speak(BehaviorType.Kill, TriggerType.VoiceoverIdle);
     }
 
     void OnPlayVoiceover(UEvent e)
     {
         if (e.eventParams is not PlayVoiceoverEventData line || line.entity != View.Entity) return;
-        float usual = GetChance(line.voiceFeedbacks);
-        PlayVoiceover(line.voiceFeedbacks, line.entity, usual);
-        SetChance(line.voiceFeedbacks, usual);                  // the sender will play this line again
+        float originalChance = GetChance(line.voiceFeedbacks);
+        PlayVoiceover(line.voiceFeedbacks, line.entity, originalChance);
+        SetChance(line.voiceFeedbacks, originalChance);                  // the sender will play this line again
     }
 }

@@ -8,20 +8,20 @@ namespace Velmora.Client.Match;
 public sealed unsafe class HitSounds : Component
 {
     /// <summary>Share of full health from which a hit sounds heavy.</summary>
-    const float Heavy = .08f;
+    const float HeavyHitShare = .08f;
 
     /// <summary>
     /// Pitch of hits on the local hero, in octaves. Other hits have pitch 0, so that players hear the difference.
     /// </summary>
-    const float Taken = -.4f;
+    const float TakenHitPitch = -.4f;
 
     /// <summary>Volume of a tower's shots at other targets. It is low, because towers shoot all the time.</summary>
-    const float Elsewhere = .5f;
+    const float OtherTargetVolume = .5f;
 
     /// <summary>
     /// If a shield ends within this many ticks after a hit, the hit has broken it. Otherwise the shield has run out.
     /// </summary>
-    const int Broken = 6;
+    const int ShieldBreakTicks = 6;
     readonly Pitches pitches = new();
 
     ChangeDetector<bool> isDead, isSlow, hasShield;
@@ -52,10 +52,10 @@ public sealed unsafe class HitSounds : Component
         }
         bool isTaken = IsLocal(e.Target);
         ref readonly var unit = ref View.Get<CharacterData>();
-        bool isHeavy = unit.IsCriticalHit || -e.Amount > unit.BaseStats.Health.MaxValue * (Fp)(double)Heavy;
+        bool isHeavy = unit.IsCriticalHit || -e.Amount > unit.BaseStats.Health.MaxValue * (Fp)(double)HeavyHitShare;
         string clip = isHeavy ? "hits/PhysicalHeavy" : "hits/PhysicalLight";
         if (e.DamageType is DamageType.Magic or DamageType.PercentageMagic) clip = "hits/Magic";
-        Play(clip, pitch: isTaken ? Taken : 0, kind: isTaken ? SoundKind.Pain : SoundKind.Own);
+        Play(clip, pitch: isTaken ? TakenHitPitch : 0, kind: isTaken ? SoundKind.Pain : SoundKind.Own);
     }
 
     void OnCharacterState(bool dead, UnitType type)
@@ -69,8 +69,9 @@ public sealed unsafe class HitSounds : Component
     void OnAbilityTriggered(AbilityType type)
     {
         if (type != AbilityType.Attack || !View.Has<TowerData>()) return;
-        bool isAtMe = View.Has<Abilities>() && IsLocal(View.Get<Abilities>().LockTarget);
-        Play("match/TowerShot", isAtMe ? 1 : Elsewhere, kind: isAtMe ? SoundKind.Pain : SoundKind.Around);
+        bool isAtLocalHero = View.Has<Abilities>() && IsLocal(View.Get<Abilities>().LockTarget);
+        Play("match/TowerShot", isAtLocalHero ? 1 : OtherTargetVolume,
+            kind: isAtLocalHero ? SoundKind.Pain : SoundKind.Around);
     }
 
     /// <summary>Plays sounds for states of the local hero that begin or end.</summary>
@@ -78,15 +79,15 @@ public sealed unsafe class HitSounds : Component
     {
         if (!View.Has<PlayerData>() || !IsLocal(View.Entity) || !View.Has<CharacterData>()) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        bool slow = unit.PlayerState == PlayerState.SlowDown;
-        bool hasSlowChanged = isSlow.DetectChange(slow);
-        bool shield = unit.BaseStats.Shield.Value > 0;
-        bool hasShieldChanged = hasShield.DetectChange(shield);
+        bool isSlowedDown = unit.PlayerState == PlayerState.SlowDown;
+        bool hasSlowChanged = isSlow.DetectChange(isSlowedDown);
+        bool isShielded = unit.BaseStats.Shield.Value > 0;
+        bool hasShieldChanged = hasShield.DetectChange(isShielded);
         if (unit.IsDead) return;
-        if (hasSlowChanged && slow) Play("hits/Slow");
+        if (hasSlowChanged && isSlowedDown) Play("hits/Slow");
         if (!hasShieldChanged) return;
-        if (shield) Play("hits/Shield");
-        else if (View.Frame!.Tick - unit.InjuredFrame <= Broken) Play("hits/ShieldBreaks");
+        if (isShielded) Play("hits/Shield");
+        else if (View.Frame!.Tick - unit.InjuredFrame <= ShieldBreakTicks) Play("hits/ShieldBreaks");
     }
 
     void Play(string clip, float volume = 1, float pitch = 0, SoundKind? kind = null)

@@ -22,11 +22,11 @@ public sealed unsafe class ItemPlaySfx : Component
     {
         if (View.Frame is not { } frame) return;
         var item = frame.Find<ItemData>(View.Entity);
-        if (item == null || frame.Assets.Find(sound) is not { } known) return;
+        if (item == null || frame.Assets.Find(sound) is not { } audio) return;
         bool isOwn = GameManager.IsLocalPlayer(item->Owner, true);
         var source = isOwn ? GameManager.GetEntityTransform(item->Owner) ?? View : View;
         float pitch = pitches.Value.Next();
-        App.Sound.Play(known.Name, place: View.World.ToSoundPosition(source.Ground), pitch: pitch,
+        App.Sound.Play(audio.Name, place: View.World.ToSoundPosition(source.Ground), pitch: pitch,
             kind: isOwn ? SoundKind.Own : SoundKind.Around);
     }
 }

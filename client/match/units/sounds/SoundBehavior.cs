@@ -80,9 +80,9 @@ static class UnitSounds
     }
 
     /// <summary>Returns the only sound of a tower or palace, for its fall.</summary>
-    public static SoundBehavior[] OfBuilding(App app, string falls)
+    public static SoundBehavior[] OfBuilding(App app, string soundName)
     {
-        var fall = new SoundTrigger(TriggerType.Explosion, FeedbackPlayer.OfSound(app, "match/" + falls));
+        var fall = new SoundTrigger(TriggerType.Explosion, FeedbackPlayer.OfSound(app, "match/" + soundName));
         return [new(BehaviorType.Death, fall)];
     }
 }

@@ -8,17 +8,17 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(2)]
     void BingXin()
     {
-        if (!Taken.IsEnabled || -Taken.Amount <= Health * (Fp)0.1) return;
+        if (!HitTaken.IsEnabled || -HitTaken.Amount <= Health * (Fp)0.1) return;
         timer.Reset();
         if (!Spawn(0, owner, -(10 * Level + 60))) return;
-        foreach (ref readonly var hit in Ability.Around(frame, owner, 4))
+        foreach (ref readonly var hit in Ability.FindAround(frame, owner, 4))
         {
             if (!IsEnemy(hit.Entity)) continue;
             ref var enemy = ref frame.Get<CharacterData>(hit.Entity);
             if (enemy.Type == UnitType.Hero)
             {
-                if (enemy.BingXin.IsOpen(frame)) continue;
-                enemy.BingXin.Open(frame, 2);
+                if (enemy.BingXin.IsActive(frame)) continue;
+                enemy.BingXin.Start(frame, 2);
             }
             Spawn(1, hit.Entity);
         }

@@ -10,6 +10,6 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     {
         if (!Hit.IsEnabled || Victim == null) return;
         ref var health = ref Victim->BaseStats.Health;
-        if (health.Value - Hit.Amount < health.MaxValue * Fp.Half) SpawnAll(Hit.Target, Hit.Amount * Third);
+        if (health.Value - Hit.Amount < health.MaxValue * Fp.Half) SpawnAll(Hit.Target, Hit.Amount * ThirtyPercent);
     }
 }

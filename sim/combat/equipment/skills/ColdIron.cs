@@ -6,13 +6,13 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void ColdIron()
     {
-        var attacker = frame.Find<CharacterData>(Taken.Target);
-        if (!Taken.IsEnabled || attacker == null || attacker->ColdIron.IsOpen(frame)) return;
-        var answered = frame.Open(inventory.ColdIronTargetInfos);
-        foreach (ref var info in answered)
-            if (info.Target == Taken.Target) return;
-        attacker->ColdIron.Open(frame, 3);
-        answered.Add(new() { FrameNumber = frame.Tick, Target = Taken.Target });
-        SpawnAll(Taken.Target);
+        var attacker = frame.Find<CharacterData>(HitTaken.Target);
+        if (!HitTaken.IsEnabled || attacker == null || attacker->ColdIron.IsActive(frame)) return;
+        var slowedAttackers = frame.Open(inventory.ColdIronTargetInfos);
+        foreach (ref var info in slowedAttackers)
+            if (info.Target == HitTaken.Target) return;
+        attacker->ColdIron.Start(frame, 3);
+        slowedAttackers.Add(new() { FrameNumber = frame.Tick, Target = HitTaken.Target });
+        SpawnAll(HitTaken.Target);
     }
 }

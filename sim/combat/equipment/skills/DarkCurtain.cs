@@ -17,6 +17,6 @@ readonly ref partial struct EquipmentSkillRunner
         unit.MakeInvincible(time);
         timer.Reset();
         // The prevented hit isn't recorded, so there may be no attacker.
-        SpawnAllFor(frame.Exists(Taken.Target) ? Taken.Target : owner, time);
+        SpawnAllFor(frame.Exists(HitTaken.Target) ? HitTaken.Target : owner, time);
     }
 }

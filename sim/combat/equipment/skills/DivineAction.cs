@@ -7,7 +7,7 @@ readonly ref partial struct EquipmentSkillRunner
     /// <summary>Adds speed, and even more speed out of combat.</summary>
     void DivineAction()
     {
-        Stats.Speed.Modifier += Third;
+        Stats.Speed.Modifier += ThirtyPercent;
         if (Inventory.IsDisengageBattle(frame, owner)) Stats.Speed.Modifier += (Fp)0.6;
         Stats.Speed.PassiveModifier = Stats.Speed.Modifier;
     }

@@ -15,9 +15,9 @@ readonly unsafe ref partial struct EquipmentSkillRunner
         if (inventory.OrdinaryAttackCount < 3) return;
         inventory.OrdinaryAttackCount = 0;
         var arc = Spawn(0, Hit.Target);
-        var fork = frame.Find<ItemData>(arc);
-        if (fork == null) return;
-        foreach (ref var behavior in frame.Open(fork->BehaviorData))
+        var arcItem = frame.Find<ItemData>(arc);
+        if (arcItem == null) return;
+        foreach (ref var behavior in frame.Open(arcItem->BehaviorData))
             if (behavior.Field == BehaviorData.EJECTION) behavior.Ejection.Value = -(15 * Level + 135);
     }
 }

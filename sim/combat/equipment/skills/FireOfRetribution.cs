@@ -10,7 +10,7 @@ readonly ref partial struct EquipmentSkillRunner
     {
         timer.Reset();
         Fp damage = -(MaxHealth * (IsSmall ? (Fp)0.01 : (Fp)0.02));
-        foreach (ref readonly var hit in Ability.Around(frame, owner, 3))
+        foreach (ref readonly var hit in Ability.FindAround(frame, owner, 3))
         {
             if (!IsEnemy(hit.Entity)) continue;
             bool isMinion = frame.Get<CharacterData>(hit.Entity).Type == UnitType.Minion;

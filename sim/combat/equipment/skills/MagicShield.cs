@@ -8,9 +8,9 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void MagicShield()
     {
-        if (Health >= MaxHealth * Third) return;
+        if (Health >= MaxHealth * ThirtyPercent) return;
         timer.Reset();
-        unit.Free();
+        unit.EndControlStates();
         Fp strength = 500 - (Fp)1.5 * Stats.MagicDamage.ModifiedValue;
         for (int i = 0; i < skill.Projectiles.Count; i++)
         {

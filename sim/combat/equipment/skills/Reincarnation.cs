@@ -6,7 +6,7 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void Reincarnation()
     {
-        if (Health >= MaxHealth * Third) return;
+        if (Health >= MaxHealth * ThirtyPercent) return;
         timer.Reset();
         SpawnAll(owner, (15 * Level + 400) / 5);
     }

@@ -8,8 +8,8 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void RewardForBravery()
     {
-        int last = inventory.CurrentLevel;
+        int lastLevel = inventory.CurrentLevel;
         inventory.CurrentLevel = Level + 1;
-        if (last != 0 && last != Level + 1) SpawnAll(owner, MaxHealth * (Fp)0.2 / 6);
+        if (lastLevel != 0 && lastLevel != Level + 1) SpawnAll(owner, MaxHealth * (Fp)0.2 / 6);
     }
 }

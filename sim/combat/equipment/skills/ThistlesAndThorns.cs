@@ -8,7 +8,7 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void ThistlesAndThorns()
     {
-        if (Taken is { IsEnabled: true, DamageType: DamageType.Physical })
-            SpawnAll(Taken.Target, Taken.Amount * (Fp)0.25);
+        if (HitTaken is { IsEnabled: true, DamageType: DamageType.Physical })
+            SpawnAll(HitTaken.Target, HitTaken.Amount * (Fp)0.25);
     }
 }

@@ -8,8 +8,8 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void TurnOverThorn()
     {
-        if (Taken is not { IsEnabled: true, DamageType: DamageType.Physical }
-            || -TakenSince(2, true) <= MaxHealth * (Fp)0.1 + 1000) return;
+        if (HitTaken is not { IsEnabled: true, DamageType: DamageType.Physical }
+            || -GetDamageTaken(2, true) <= MaxHealth * (Fp)0.1 + 1000) return;
         timer.Reset();
         SpawnAll(owner, -(MaxHealth * Fp.FromRaw(5240)));
     }

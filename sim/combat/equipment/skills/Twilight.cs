@@ -8,9 +8,9 @@ readonly ref partial struct EquipmentSkillRunner
     void Twilight()
     {
         int hits = 0;
-        Fp since = frame.Tick - frame.TicksOf(4);
+        Fp minTick = frame.Tick - frame.TicksOf(4);
         foreach (int tick in frame.Open(inventory.CauseDamageFrameNumber))
-            if (tick > since) hits++;
+            if (tick > minTick) hits++;
         Stats.MagicPierceThrough.Modifier += Math.Min(hits, 5) * (Level + 14) * 2;
     }
 }

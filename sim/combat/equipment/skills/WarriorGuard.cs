@@ -8,8 +8,8 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void WarriorGuard()
     {
-        Fp threshold = MaxHealth * (IsSmall ? Fp.FromRaw(26215) : Third);
-        if (!Taken.IsEnabled || -TakenSince(3, false) <= threshold) return;
+        Fp threshold = MaxHealth * (IsSmall ? Fp.FromRaw(26215) : ThirtyPercent);
+        if (!HitTaken.IsEnabled || -GetDamageTaken(3, false) <= threshold) return;
         timer.Reset();
         Fp healing = IsSmall ? MaxHealth * Fp.FromRaw(3930) + 60 : MaxHealth * Fp.FromRaw(5240) + 320;
         SpawnAll(owner, healing / 4);

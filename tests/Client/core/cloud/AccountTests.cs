@@ -15,8 +15,8 @@ public sealed class AccountTests
     [InlineData(true)]
     public void Accounts_on_one_device_have_separate_data(bool isUnreliable) => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
-        string first = CurrentUser.ObjectId;
+        await device.SignIn.SignInWithNewAccount();
+        string firstAccountId = CurrentUser.ObjectId;
         Assert.True(await Store.LoadAll());
         await device.GivePlayer((Account account) =>
         {
@@ -28,14 +28,14 @@ public sealed class AccountTests
         await device.SignIn.SignOut();
         Assert.Equal(("", ""), (CurrentUser.ObjectId, CurrentUser.userDataObjectId));
 
-        await device.SignIn.WithNewAccount(isTestUser: true);
-        Assert.NotEqual(first, CurrentUser.ObjectId);
+        await device.SignIn.SignInWithNewAccount(isTestUser: true);
+        Assert.NotEqual(firstAccountId, CurrentUser.ObjectId);
         Assert.Empty(CurrentUser.unlockHero);
         Assert.Null(await Store.GetUserData());
         Assert.True(await Store.LoadAll());
         string[] rows = await device.Server.Sql<string>("""
             select data from record where class in ('CustomForm', 'UserForm') and owner = @first order by class
-            """, new { first });
+            """, new { first = firstAccountId });
         var settings = Read<PlayerSettings>(rows[0]);
         var account = Read<Account>(rows[1]);
         Assert.Equal((112, "小胖"), (account.coin, account.unlockHero.Keys.Single()));
@@ -60,7 +60,7 @@ public sealed class AccountTests
         var folder = Directory.CreateTempSubdirectory("velmora");
         var secrets = new Secrets(Path.Combine(folder.FullName, "secrets.json"));
         var signIn = new SignIn(secrets);
-        await signIn.WithDeviceAccount();
+        await signIn.SignInWithDeviceAccount();
         Assert.True(await signIn.Resume());
         secrets["at-" + UserManager.Instance.ObjectId] = "cats.example,cats.example:27016";
         int requestCount = device.RequestCount;
@@ -81,7 +81,7 @@ public sealed class AccountTests
         await Store.GetUserData(onCompleted: (isRead, row) => Assert.Equal((false, null), (isRead, row)));
         Assert.Equal(0, device.RequestCount - before);
 
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         before = device.RequestCount;
         await Store.GetCustomData();
         await Store.GetCustomData();
@@ -105,18 +105,18 @@ public sealed class AccountTests
     [Fact]
     public void Failed_request_for_a_row_isnt_mistaken_for_a_missing_row() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         await Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         Store.ClearMemoryData();
         device.IsOffline = true;
         Assert.Null(await Store.GetCustomData());
         Assert.False(Store.IsKnown<PlayerSettings>());
-        bool isInside = true;
-        (bool, bool)? called = null;
-        var read = Store.GetUserData(onCompleted: (isRead, _) => called = (isRead, isInside));
-        isInside = false;
-        await read;
-        Assert.Equal((false, false), called);
+        bool isInsideCall = true;
+        (bool, bool)? result = null;
+        var request = Store.GetUserData(onCompleted: (isRead, _) => result = (isRead, isInsideCall));
+        isInsideCall = false;
+        await request;
+        Assert.Equal((false, false), result);
         device.IsOffline = false;
 
         await Store.SetCustomData(customLayout: new() { ["heal"] = "3,4" });
@@ -132,7 +132,7 @@ public sealed class AccountTests
         {
             var claimed = await Store.Execute(new ClaimDailyCoins());
             Assert.Equal(Outcome.Done, claimed.Outcome);
-        }, isSame: true);
+        }, isSamePlayer: true);
         await device.Until(static () => ClaimDailyCoins.IsTaken(CurrentUser.Account, DateTimeUtil.GetBeiJingTime()));
     });
 
@@ -166,7 +166,7 @@ public sealed class AccountTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Settings_changed_offline_are_saved_later_and_keep_those_of_other_devices(bool hasRestarted) =>
+    public void Settings_changed_offline_are_saved_later_without_replacing_those_of_other_devices(bool hasRestarted) =>
         TestDevice.Play(async device =>
     {
         await Store.UpdateSkinsIndex(new() { ["小胖"] = 1, ["悟空"] = 1 });
@@ -221,24 +221,24 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void Rows_of_several_players_share_a_request_and_an_empty_id_stands_for_the_own_account() =>
+    public void Rows_of_several_players_share_a_request_and_an_empty_id_means_the_local_player() =>
         TestDevice.Run(async device =>
     {
-        var others = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => device.Server.Enter()));
-        await device.Server.ChangeRow(others[0].Item2.Id, (Account account) => account.userName = "0");
-        await device.Server.ChangeRow(others[1].Item2.Id, (Account account) => account.userName = "1");
-        await device.SignIn.WithNewAccount();
+        var players = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => device.Server.Enter()));
+        await device.Server.ChangeRow(players[0].Item2.Id, (Account account) => account.userName = "0");
+        await device.Server.ChangeRow(players[1].Item2.Id, (Account account) => account.userName = "1");
+        await device.SignIn.SignInWithNewAccount();
         Assert.True(await Store.LoadAll());
         int requestCount = device.RequestCount;
-        var requests = others.Append(others[1]).Select(other => Store.GetUserData(userId: other.Item2.Id));
+        var requests = players.Append(players[1]).Select(player => Store.GetUserData(userId: player.Item2.Id));
         var rows = await Task.WhenAll(requests);
         Assert.Equal(["0", "1", null, "1"], rows.Select(static row => row?.As<Account>().userName));
         Assert.Equal(1, device.RequestCount - requestCount);
 
-        var byUser = await Store.GetUserData(userId: "");
-        var byObject = await Store.GetUserData(objectId: "");
-        var byBoth = await Store.GetUserData(objectId: "", userId: "");
-        Assert.All([byUser, byObject, byBoth], static row => Assert.Equal(CurrentUser.ObjectId, row!.Owner));
+        var rowByUser = await Store.GetUserData(userId: "");
+        var rowByObject = await Store.GetUserData(objectId: "");
+        var rowByBoth = await Store.GetUserData(objectId: "", userId: "");
+        Assert.All([rowByUser, rowByObject, rowByBoth], static row => Assert.Equal(CurrentUser.ObjectId, row!.Owner));
         await device.Server.ChangeRow(CurrentUser.ObjectId, (PlayerRank rank) => rank.level = 4);
         Store.ClearMemoryData();
         Assert.Equal(4, (await Store.GetQualifyingData(""))!.level);
@@ -247,10 +247,10 @@ public sealed class AccountTests
     [Fact]
     public void Signing_out_works_while_the_server_is_unreachable() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         Assert.True(await Store.LoadAll());
         await device.Server.Stop();
-        Task[] late =
+        Task[] pendingWrites =
         [
             Store.SaveAvatar(),
             Store.Execute(new ClaimDailyCoins()),
@@ -258,25 +258,25 @@ public sealed class AccountTests
         ];
         device.SignIn.SignOutTimeout = TimeSpan.Zero;
         await device.SignIn.SignOut();
-        Assert.DoesNotContain(late, write => write.IsCompleted);
+        Assert.DoesNotContain(pendingWrites, write => write.IsCompleted);
         Assert.Equal(("", null), (CurrentUser.ObjectId, Cloud.Connection.SignedIn));
         await device.Server.Restart();
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         Assert.Null(await Store.GetUserData());
     });
 
     [Fact]
     public void Response_that_arrives_after_signing_out_is_ignored() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         await Store.UpdateShareForm(joinDiscord: true);
         Store.ClearMemoryData();
-        var slow = device.Disruption = Disruption.DelayResponse(nameof(GetPlayersRows));
-        var late = Store.GetShareForm();
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(GetPlayersRows));
+        var request = Store.GetShareForm();
         await device.SignIn.SignOut();
         Assert.True(await device.SignIn.Resume());
-        await slow.End();
-        await late;
+        await delay.End();
+        await request;
         int before = device.RequestCount;
         await Store.GetShareForm();
         Assert.Equal(1, device.RequestCount - before);

@@ -15,7 +15,7 @@ namespace Velmora.Client.Tests.Core;
 /// <param name="times">the maximum number of requests to affect</param>
 sealed class Disruption(string pattern, int times = int.MaxValue)
 {
-    int left = times, count;
+    int remainingCount = times, count;
 
     /// <summary>Runs before the request is sent. If it throws, the request is lost.</summary>
     public Func<Envelope, Task>? BeforeRequest { get; init; }
@@ -41,8 +41,8 @@ sealed class Disruption(string pattern, int times = int.MaxValue)
     /// <summary>Holds requests back until <see cref="End"/> is called.</summary>
     public static Disruption Delay(string pattern)
     {
-        var end = new TaskCompletionSource();
-        return new(pattern) { BeforeRequest = _ => end.Task, Ended = end.SetResult };
+        var release = new TaskCompletionSource();
+        return new(pattern) { BeforeRequest = _ => release.Task, Release = release.SetResult };
     }
 
     /// <summary>
@@ -51,29 +51,29 @@ sealed class Disruption(string pattern, int times = int.MaxValue)
     /// </summary>
     public static Disruption DelayResponse(string pattern, int times = int.MaxValue)
     {
-        var end = new TaskCompletionSource();
-        return new(pattern, times) { BeforeResponse = _ => end.Task, Ended = end.SetResult };
+        var release = new TaskCompletionSource();
+        return new(pattern, times) { BeforeResponse = _ => release.Task, Release = release.SetResult };
     }
 
-    Action Ended { get; init; } = static () => { };
+    Action Release { get; init; } = static () => { };
 
     /// <summary>The device whose requests are affected; null until the disruption is assigned to a device.</summary>
     public TestDevice? Device { get; set; }
 
     /// <summary>Waits until a request is affected.</summary>
-    public Task Begin() => Device!.Until(() => Count > 0, $"the client sends a request with \"{pattern}\"");
+    public Task WaitForRequest() => Device!.Until(() => Count > 0, $"the client sends a request with \"{pattern}\"");
 
     /// <summary>Waits until a request is affected, then lets all requests continue.</summary>
     public async Task End()
     {
-        await Begin();
-        Ended();
+        await WaitForRequest();
+        Release();
     }
 
     public async Task<Response> Apply(Envelope request, Func<Task<Response>> send)
     {
         bool isAffected = Regex.IsMatch(request.Name + request.Body.GetRawText(), pattern)
-            && Interlocked.Decrement(ref left) >= 0;
+            && Interlocked.Decrement(ref remainingCount) >= 0;
         if (!isAffected) return await send();
         if (BeforeRequest != null)
         {
@@ -89,6 +89,6 @@ sealed class Disruption(string pattern, int times = int.MaxValue)
         return response;
     }
 
-    public void CheckThatItHappened() =>
+    public void AssertRequestsAffected() =>
         Assert.True(Count > 0, $"The test disrupts requests with \"{pattern}\", but the client has sent none.");
 }

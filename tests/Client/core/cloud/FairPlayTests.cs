@@ -17,49 +17,49 @@ public sealed class FairPlayTests
     [Fact]
     public void Credit_drops_once_for_misconduct_that_the_server_has_seen() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
-        var (teamMate, user) = await device.Server.Enter();
-        var (friend, fair) = await device.Server.Enter();
+        await device.SignIn.SignInWithNewAccount();
+        var (idlePlayerConnection, idlePlayer) = await device.Server.Enter();
+        var (fairPlayerConnection, fairPlayer) = await device.Server.Enter();
         var (_, stranger) = await device.Server.Enter();
-        string[] players = [CurrentUser.ObjectId, user.Id, fair.Id, "4", "5", "6"];
+        string[] players = [CurrentUser.ObjectId, idlePlayer.Id, fairPlayer.Id, "4", "5", "6"];
         var heroes = players.Select((id, i) =>
         {
-            int idleSeconds = id == user.Id ? 100 : 0;
-            var hero = ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = idleSeconds });
+            int idleSeconds = id == idlePlayer.Id ? 100 : 0;
+            var hero = ScoreTests.CreateHero(i / 3, id, new() { HeroKills = 3, HangUpTime = idleSeconds });
             return hero with { Hero = new(i, 1) };
         }).ToArray();
         var participants = players[..3].Select(id => new MatchParticipant(id, true, true, false, 0, 0));
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. participants]);
         await device.Server.End(match with { Match = "the first match" });
-        Assert.Empty(await GetMails(teamMate));                      // beginners aren't penalized
-        await device.Server.ChangeRow(user.Id, "BattleData", new() { ["totalField"] = 6 });
-        await device.Server.ChangeRow(fair.Id, "BattleData", new() { ["totalField"] = 6 });
+        Assert.Empty(await GetMails(idlePlayerConnection));                      // beginners aren't penalized
+        await device.Server.ChangeRow(idlePlayer.Id, "BattleData", new() { ["totalField"] = 6 });
+        await device.Server.ChangeRow(fairPlayer.Id, "BattleData", new() { ["totalField"] = 6 });
         await device.Server.End(match);
         await device.Server.End(match);
 
         await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 5);
-        Assert.False(await Report(user.Id));                    // beginners can't report others
+        Assert.False(await Report(idlePlayer.Id));                    // beginners can't report others
         await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 6);
-        foreach (string id in (string[])[user.Id, fair.Id]) Assert.True(await Report(id));
-        foreach (string id in (string[])[user.Id, fair.Id])
+        foreach (string id in (string[])[idlePlayer.Id, fairPlayer.Id]) Assert.True(await Report(id));
+        foreach (string id in (string[])[idlePlayer.Id, fairPlayer.Id])
         {
             var error = await Assert.ThrowsAsync<CloudException>(() => Report(id));
             Assert.Equal(CloudError.AlreadyDone, error.Code);
         }
         foreach (string id in (string[])[stranger.Id, CurrentUser.ObjectId, "4"]) Assert.False(await Report(id));
-        var userCredit = await Store.GetCreditScore(user.Id);
-        var fairCredit = await Store.GetCreditScore(fair.Id);
-        Assert.Equal((84, 100), (userCredit!.creditScore, fairCredit?.creditScore ?? 100));
+        var idlePlayerCredit = await Store.GetCreditScore(idlePlayer.Id);
+        var fairPlayerCredit = await Store.GetCreditScore(fairPlayer.Id);
+        Assert.Equal((84, 100), (idlePlayerCredit!.creditScore, fairPlayerCredit?.creditScore ?? 100));
         Assert.Null(await Store.GetCreditScore(stranger.Id));
-        Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await GetMails(teamMate));
-        Assert.Empty(await GetMails(friend));
+        Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await GetMails(idlePlayerConnection));
+        Assert.Empty(await GetMails(fairPlayerConnection));
         Assert.Equal([("举报反馈2", 0), ("举报反馈3", 6)], await GetMails(Cloud.Connection));
 
         Task<bool> Report(string id) => Cloud.Connection.Request(new Accuse(match.Match, id, [3], "he sang"));
 
-        async Task<(string, int)[]> GetMails(Connection to)
+        async Task<(string, int)[]> GetMails(Connection connection)
         {
-            var mails = await device.Server.GetRows<PlayerMail>(to.SignedIn!.User.Id);
+            var mails = await device.Server.GetRows<PlayerMail>(connection.SignedIn!.User.Id);
             Assert.All(mails, mail => Assert.Contains(mail.title, device.Screen.App.Texts.Keys));
             return [.. mails.Select(static mail => (mail.key!, mail.deductScore ?? 0)).Order()];
         }
@@ -70,7 +70,7 @@ public sealed class FairPlayTests
     {
         var (_, teamMate) = await device.Server.Enter();
         string[] players = [CurrentUser.ObjectId, teamMate.Id, "3", "4", "5", "6"];
-        var heroes = players.Select(static (id, i) => ScoreTests.Hero(i / 3, id, new()) with { Hero = new(i, 1) })
+        var heroes = players.Select(static (id, i) => ScoreTests.CreateHero(i / 3, id, new()) with { Hero = new(i, 1) })
             .ToArray();
         var participants = players[..2].Select(static id => new MatchParticipant(id, true, true, false, 0, 0));
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. participants]);
@@ -83,27 +83,27 @@ public sealed class FairPlayTests
         Assert.Single(Outbox.Instance.Pending);
         device.IsOffline = false;
         await device.Until(static () => Outbox.Instance.Pending.Count == 0);
-        string[] reported = await device.Server.Sql<string>("select owner from record where class = '_Report'");
-        Assert.Equal([teamMate.Id], reported);
+        string[] reportedIds = await device.Server.Sql<string>("select owner from record where class = '_Report'");
+        Assert.Equal([teamMate.Id], reportedIds);
     });
 
     /// <summary>Changes expire after a day by the server's clock, whatever the device's clock shows.</summary>
     [Theory]
     [InlineData(0, 365, 1)]
     [InlineData(2, 2, 0)]
-    public void Outbox_delivers_changes_after_a_restart_unless_they_are_too_old(int passed, int shown,
-        int arrives) =>
+    public void Outbox_delivers_changes_after_a_restart_unless_they_are_too_old(int daysPassed, int daysOnDevice,
+        int requestCount) =>
         TestDevice.Play(async device =>
     {
         var (other, user) = await device.Server.Enter();
         device.IsOffline = true;
         Outbox.Instance.Post(new AskFriendship(user.Id), "");
-        if (passed > 0) DateTimeUtil.Clock = new Clock(runs: true) { Passed = TimeSpan.FromDays(passed) };
+        if (daysPassed > 0) DateTimeUtil.Clock = new Clock(runs: true) { Passed = TimeSpan.FromDays(daysPassed) };
         await device.Restart(async device =>
         {
             await device.Until(static () => Outbox.Instance.Pending.Count == 0);
-            Assert.Equal(arrives, (await other.Request(new ListFriendRequests(0, 9))).Length);
-        }, clock: new Clock(runs: true) { Ahead = TimeSpan.FromDays(shown) });
+            Assert.Equal(requestCount, (await other.Request(new ListFriendRequests(0, 9))).Length);
+        }, clock: new Clock(runs: true) { Ahead = TimeSpan.FromDays(daysOnDevice) });
     });
 
     [Fact]
@@ -111,7 +111,7 @@ public sealed class FairPlayTests
     {
         var ladder = TapLeaderboard.Instance;
         Assert.Null(await ladder.GetLeaderboard());
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         var (_, user) = await device.Server.Enter();
         Assert.Empty((await ladder.GetOwnerLeaderboard(CurrentUser.ObjectId))!);
         await device.Server.ChangeRow(user.Id, (PlayerProfile profile) => (profile.score, profile.win) = (5, 1));

@@ -29,7 +29,7 @@ public sealed class FormatTests
     public static readonly HashSet<string> FirstRequests = [nameof(VerifyVersion), nameof(AskRegions)];
 
     static readonly Type[] types = [.. ((Type[])[typeof(Envelope), typeof(Account), typeof(VelmoraServer)])
-        .SelectMany(static one => one.Assembly.GetTypes())];
+        .SelectMany(static type => type.Assembly.GetTypes())];
 
     readonly SortedDictionary<string, string> formats = new(StringComparer.Ordinal);
 
@@ -37,33 +37,34 @@ public sealed class FormatTests
     public void Messages_between_versions_keep_their_format()
     {
         string file = Path.Combine(Sim.DataFolder.Find(), "..", "tests", "Client", "core", "cloud", "formats.txt");
-        string[] known = File.ReadAllLines(file);
-        foreach (var type in types) Describe(type);
+        string[] recordedLines = File.ReadAllLines(file);
+        foreach (var type in types) AddFormat(type);
         foreach (var (name, type) in permanentTypes) formats[Permanent + name] = DescribeFields(type);
-        string[] now = [.. formats.Select(static format => $"{format.Key} {format.Value}")];
-        foreach (string line in known.Where(static line => line.StartsWith(Permanent)))
+        string[] currentLines = [.. formats.Select(static format => $"{format.Key} {format.Value}")];
+        foreach (string line in recordedLines.Where(static line => line.StartsWith(Permanent)))
         {
-            string current = formats.GetValueOrDefault(Permanent + line.Split(' ')[1], "");
-            Assert.True(current != "" && !GetFields(line).Except(GetFields(current)).Any(),
+            string currentFormat = formats.GetValueOrDefault(Permanent + line.Split(' ')[1], "");
+            Assert.True(currentFormat != "" && !GetFields(line).Except(GetFields(currentFormat)).Any(),
                 $"Other versions use these names, so they can't change:\n{line}");
         }
-        if (Environment.GetEnvironmentVariable("VELMORA_RENEW") != null) File.WriteAllLines(file, now);
-        else Assert.True(known.SequenceEqual(now), $"""
+        if (Environment.GetEnvironmentVariable("VELMORA_RENEW") != null) File.WriteAllLines(file, currentLines);
+        else Assert.True(recordedLines.SequenceEqual(currentLines), $"""
             Formats have changed:
-            {string.Join('\n', known.Except(now).Select(static line => "- " + line))}
-            {string.Join('\n', now.Except(known).Select(static line => "+ " + line))}
+            {string.Join('\n', recordedLines.Except(currentLines).Select(static line => "- " + line))}
+            {string.Join('\n', currentLines.Except(recordedLines).Select(static line => "+ " + line))}
             Clients and servers of the last version can't read renamed or reordered fields. Keep the old names and the
             old order, or raise LeastVersion in data/online/edition.json. Then record the new formats:
             VELMORA_RENEW=1 ./test --filter FullyQualifiedName~FormatTests
             """);
     }
 
-    void Describe(Type type)
+    void AddFormat(Type type)
     {
-        if (GetReply(type, typeof(IRequest<>)) is { } reply)
+        if (GetResponseType(type, typeof(IRequest<>)) is { } responseType)
         {
-            bool isPermanent = FirstRequests.Contains(type.Name) || GetReply(type, typeof(IPosted<>)) != null;
-            formats[(isPermanent ? Permanent : "") + type.Name] = $"{DescribeFields(type)} -> {GetFormat(reply)}";
+            bool isPermanent = FirstRequests.Contains(type.Name) || GetResponseType(type, typeof(IPosted<>)) != null;
+            formats[(isPermanent ? Permanent : "") + type.Name] =
+                $"{DescribeFields(type)} -> {GetFormat(responseType)}";
         }
         else if (type.IsClass
             && (type.IsAssignableTo(typeof(INotification)) || type.IsAssignableTo(typeof(IClusterEvent))))
@@ -78,7 +79,7 @@ public sealed class FormatTests
         else if (type.IsInterface && type.IsAssignableTo(typeof(IGrain)))
             foreach (var method in type.GetMethods())
             {
-                var parameters = method.GetParameters().Select(static one => GetName(one.ParameterType));
+                var parameters = method.GetParameters().Select(static parameter => GetName(parameter.ParameterType));
                 formats[$"{type.Name}.{method.Name}"] =
                     $"({string.Join(", ", parameters)}) -> {GetName(method.ReturnType)}";
             }
@@ -89,7 +90,7 @@ public sealed class FormatTests
     /// </summary>
     string GetFormat(Type type)
     {
-        if (Nullable.GetUnderlyingType(type) is { } value) return GetFormat(value) + "?";
+        if (Nullable.GetUnderlyingType(type) is { } valueType) return GetFormat(valueType) + "?";
         string name = GetName(type);
         var info = CloudJson.Options.GetTypeInfo(type);
         if (info.ElementType is { } element) return $"[{GetFormat(element)}]";
@@ -105,11 +106,11 @@ public sealed class FormatTests
         return $"{{{string.Join(", ", fields)}}}";
     }
 
-    static Type? GetReply(Type request, Type kind)
+    static Type? GetResponseType(Type request, Type interfaceType)
     {
         if (!request.IsClass || request.IsAbstract) return null;
         var matching = Array.Find(request.GetInterfaces(),
-            one => one.IsGenericType && one.GetGenericTypeDefinition() == kind);
+            candidate => candidate.IsGenericType && candidate.GetGenericTypeDefinition() == interfaceType);
         return matching?.GetGenericArguments()[0];
     }
 

@@ -8,31 +8,31 @@ public sealed class FriendshipStoryTests
     static TapChatAPI Chat => TapChatAPI.Instance;
 
     [Fact]
-    public void Two_players_become_friends_chat_and_part() => TestDevice.Play(async device =>
+    public void Two_players_become_friends_chat_and_end_their_friendship() => TestDevice.Play(async device =>
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
         var code = new TaskCompletionSource<string>();
         var other = device.RunOtherClient(other => PlayFriend(other, code));
 
-        var live = new List<(bool IsWorld, string Text)>();
-        await Chat.AddListener((conversation, _, text, _) => live.Add((ChatRoom.Of(conversation) != null, text)));
+        var messages = new List<(bool IsWorld, string Text)>();
+        await Chat.AddListener((conversation, _, text, _) => messages.Add((ChatRoom.Of(conversation) != null, text)));
         await Chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, _, _, _) => { });
         Friends.AddFriendStatusChangedDelegate((_, _) => { });
 
         Friends.AddFriendByShortCode(await code.Task);
         await device.Until(() =>
             CurrentUser.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
-        string id = CurrentUser.friendInfos.Single(friend => friend.Online).User.Id;
-        await Friends.SetRichPresence("inviteable", $"garden/{id}/4");
-        await device.Until(() => live.Contains((false, "I come to garden")));
-        Assert.True(Chat.isUnreadMessages[id]);
-        await Chat.OnRead(id);
-        Assert.False(Chat.isUnreadMessages[id]);
+        string friendId = CurrentUser.friendInfos.Single(friend => friend.Online).User.Id;
+        await Friends.SetRichPresence("inviteable", $"garden/{friendId}/4");
+        await device.Until(() => messages.Contains((false, "I come to garden")));
+        Assert.True(Chat.isUnreadMessages[friendId]);
+        await Chat.OnRead(friendId);
+        Assert.False(Chat.isUnreadMessages[friendId]);
         Chat.SendChat(ChatRoom.World.Key, "hello");
-        await device.Until(() => live.Contains((true, "hello " + CurrentUser.UserName)));
+        await device.Until(() => messages.Contains((true, "hello " + CurrentUser.UserName)));
 
-        await Friends.SetRichPresenceAwait("delete", id);
+        await Friends.SetRichPresenceAwait("delete", friendId);
         await other;
         Assert.Empty((await Friends.QueryFriendList())!);
     });
@@ -47,18 +47,19 @@ public sealed class FriendshipStoryTests
         var friends = Friends;
         var chat = Chat;
         device.Screen.Root.Attach(new MenuManager());
-        bool isLeft = false;
+        bool hasLeft = false;
         friends.AddFriendStatusChangedDelegate(async (friend, keys) =>
         {
-            if (!keys.TryGetValue("opType", out string? latest)) return;     // after a reconnection, no key has changed
-            string value = keys[latest];
-            if (latest == "inviteable" && value.Split('/') is [var room, var accountId, _]
+            if (!keys.TryGetValue("opType", out string? changedKey))
+                return;     // after a reconnection, no key has changed
+            string value = keys[changedKey];
+            if (changedKey == "inviteable" && value.Split('/') is [var room, var accountId, _]
                 && accountId == player.ObjectId)
                 chat.SendChat(friend.User.Id, "I come to " + room);
-            if (latest != "delete" || value != player.ObjectId) return;
+            if (changedKey != "delete" || value != player.ObjectId) return;
             MenuManager.Instance!.needUpdateFriendList = true;
             await friends.DeleteFriend(friend.User.Id);
-            isLeft = true;
+            hasLeft = true;
         });
         await chat.AddListener(async (conversation, sender, text, _) =>
         {
@@ -70,7 +71,7 @@ public sealed class FriendshipStoryTests
         friends.ReplyFriendshipRequest(player.friendRequests[0], TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         await friends.SetRichPresence("status", "房间中");
-        await device.Until(() => isLeft);
+        await device.Until(() => hasLeft);
         Assert.Empty(player.friendInfos);
     }
 }

@@ -9,9 +9,9 @@ namespace Velmora.Client.Tests.Core;
 /// </summary>
 sealed class MatchProxy : IDisposable
 {
-    readonly UdpClient near = new(new IPEndPoint(IPAddress.Loopback, 0));
-    readonly UdpClient far = new(new IPEndPoint(IPAddress.Loopback, 0));
-    IPEndPoint? player, relay;
+    readonly UdpClient clientSocket = new(new IPEndPoint(IPAddress.Loopback, 0));
+    readonly UdpClient relaySocket = new(new IPEndPoint(IPAddress.Loopback, 0));
+    IPEndPoint? clientAddress, relayAddress;
 
     public bool IsSilent { get; set; }
 
@@ -19,36 +19,36 @@ sealed class MatchProxy : IDisposable
     public event Action<byte[]>? PacketPassed;
 
     /// <summary>Sends a packet to the relay, as if it came from the player's IP address.</summary>
-    public void Forge(byte[] packet) => far.Send(packet, relay);
+    public void SendToRelay(byte[] packet) => relaySocket.Send(packet, relayAddress);
 
     public MatchProxy()
     {
-        _ = Carry(near, from => player = from, far, () => relay);
-        _ = Carry(far, static _ => { }, near, () => player);
+        _ = Forward(clientSocket, address => clientAddress = address, relaySocket, () => relayAddress);
+        _ = Forward(relaySocket, static _ => { }, clientSocket, () => clientAddress);
     }
 
     /// <summary>
     /// Changes the ticket of a match, so that the client connects to this proxy instead of the relay.
     /// </summary>
-    public Response Lead(Response response)
+    public Response Redirect(Response response)
     {
         if (response.Code != 0) return response;
         var ticket = CloudJson.Read<MatchTicket>(response.Result);
-        relay = new(IPAddress.Loopback, ticket.Port);
-        int ownPort = ((IPEndPoint)near.Client.LocalEndPoint!).Port;
-        return response with { Result = CloudJson.Write(ticket with { Port = ownPort }) };
+        relayAddress = new(IPAddress.Loopback, ticket.Port);
+        int proxyPort = ((IPEndPoint)clientSocket.Client.LocalEndPoint!).Port;
+        return response with { Result = CloudJson.Write(ticket with { Port = proxyPort }) };
     }
 
-    async Task Carry(UdpClient from, Action<IPEndPoint> note, UdpClient on, Func<IPEndPoint?> to)
+    async Task Forward(UdpClient source, Action<IPEndPoint> onSender, UdpClient target, Func<IPEndPoint?> getAddress)
     {
         try
         {
             while (true)
             {
-                var packet = await from.ReceiveAsync();
-                note(packet.RemoteEndPoint);
+                var packet = await source.ReceiveAsync();
+                onSender(packet.RemoteEndPoint);
                 PacketPassed?.Invoke(packet.Buffer);
-                if (!IsSilent) await on.SendAsync(packet.Buffer, to());
+                if (!IsSilent) await target.SendAsync(packet.Buffer, getAddress());
             }
         }
         // The test is over.
@@ -57,7 +57,7 @@ sealed class MatchProxy : IDisposable
 
     public void Dispose()
     {
-        near.Dispose();
-        far.Dispose();
+        clientSocket.Dispose();
+        relaySocket.Dispose();
     }
 }

@@ -11,7 +11,7 @@ public sealed class OfflineBannerTests
     /// <summary>
     /// Maximum seconds until the banner appears or disappears, and seconds without heartbeats that the banner ignores.
     /// </summary>
-    const double MaxSeconds = 3, MaxSilence = 2;
+    const double MaxBannerDelay = 3, MaxHeartbeatPause = 2;
 
     /// <summary>
     /// Whether the connection works and no request waits for a response. Such a response could arrive after the test
@@ -24,21 +24,21 @@ public sealed class OfflineBannerTests
     /// Runs the client until a condition is met, and returns the seconds that have passed on the client's clock. The
     /// banner uses that clock, too, which is slower on a slow machine.
     /// </summary>
-    static async Task<double> Seconds(TestDevice device, App app, Action<float> run, Func<bool> until,
-        double max = 3 * MaxSeconds)
+    static async Task<double> MeasureSeconds(TestDevice device, App app, Action<float> run, Func<bool> condition,
+        double maxSeconds = 3 * MaxBannerDelay)
     {
         var start = app.Time;
         var silence = TimeSpan.Zero;
-        while (!until() && app.Time - start < max)
+        while (!condition() && app.Time - start < maxSeconds)
         {
             await Task.Delay(17);               // clock: one frame
             run(1 / 60f);
-            device.Time.Passing.KeepRunning();
+            device.ServerTime.MatchTime.KeepRunning();
             // On a busy machine, the match may reconnect by itself, and that response arrives even while the device is
             // offline. So the time starts again with each message.
-            var now = Cloud.Connection.TimeSinceLastMessage;
-            if (device.IsOffline && now < silence) start = app.Time;
-            silence = now;
+            var currentSilence = Cloud.Connection.TimeSinceLastMessage;
+            if (device.IsOffline && currentSilence < silence) start = app.Time;
+            silence = currentSilence;
         }
         return app.Time - start;
     }
@@ -47,10 +47,10 @@ public sealed class OfflineBannerTests
     /// Checks that the banner appears in time, but not within the first second. That second is measured in real time,
     /// because the client's clock is slower on a slow machine.
     /// </summary>
-    static async Task AssertBannerInTime(Func<Task<double>> until)
+    static async Task AssertBannerInTime(Func<Task<double>> measureDelay)
     {
         var watch = Stopwatch.StartNew();               // clock: real time
-        Assert.InRange(await until(), 0, MaxSeconds);
+        Assert.InRange(await measureDelay(), 0, MaxBannerDelay);
         Assert.True(watch.Elapsed.TotalSeconds > 1, "the banner appeared after an interruption of less than a second");
     }
 
@@ -59,35 +59,35 @@ public sealed class OfflineBannerTests
     {
         using var match = new TestMatch();
         ConnectionBanner.ShowIn(match.App);
-        var band = match.Scene.Root.Find("lineBand");
+        var banner = match.Scene.Root.Find("lineBand");
         var ping = match.Scene.Root.Find<Widget>("PingText");
-        Task<double> Until(Func<bool> until, double max = 3 * MaxSeconds) =>
-            Seconds(device, match.App, time => match.Run(time), until, max);
+        Task<double> MeasureUntil(Func<bool> condition, double maxSeconds = 3 * MaxBannerDelay) =>
+            MeasureSeconds(device, match.App, time => match.Run(time), condition, maxSeconds);
 
-        await Until(static () => false, 2);
+        await MeasureUntil(static () => false, 2);
         int requestCount = device.RequestCount;
         device.MaxSilence = default;
-        await Until(() => band.IsShown, 6);
+        await MeasureUntil(() => banner.IsShown, 6);
         // If the whole machine stops for longer than this, heartbeats are missing, and the banner may appear.
-        if (device.MaxSilence.TotalSeconds < MaxSilence)
+        if (device.MaxSilence.TotalSeconds < MaxHeartbeatPause)
         {
-            Assert.False(band.IsShown);
+            Assert.False(banner.IsShown);
             Assert.EndsWith("ms", ping.Text);
             Assert.Equal(requestCount, device.RequestCount);
         }
-        await Pass(() => !band.IsShown && IsConnectedAndIdle);
+        await RunUntil(() => !banner.IsShown && IsConnectedAndIdle);
         device.IsOffline = true;
-        await AssertBannerInTime(() => Until(() => band.IsShown));
-        await Until(static () => false, 1);
+        await AssertBannerInTime(() => MeasureUntil(() => banner.IsShown));
+        await MeasureUntil(static () => false, 1);
         Assert.Equal("", ping.Text);
         device.IsOffline = false;
-        await Pass(static () => Cloud.Connection.TimeSinceLastMessage.TotalSeconds < 1);
-        Assert.InRange(await Until(() => !band.IsShown), 0, MaxSeconds);
+        await RunUntil(static () => Cloud.Connection.TimeSinceLastMessage.TotalSeconds < 1);
+        Assert.InRange(await MeasureUntil(() => !banner.IsShown), 0, MaxBannerDelay);
 
-        Task Pass(Func<bool> until) => device.Until(() =>
+        Task RunUntil(Func<bool> condition) => device.Until(() =>
         {
             match.Run(1 / 60f);
-            return until();
+            return condition();
         });
     });
 
@@ -96,7 +96,7 @@ public sealed class OfflineBannerTests
     public void Offline_banner_appears_if_either_the_match_or_the_lobby_is_unreachable() =>
         TestDevice.Play(async device =>
     {
-        using var proxy = device.MatchLine = new();
+        using var proxy = device.RelayProxy = new();
         device.Show(new MainMenu());
         ConnectionBanner.ShowIn(device.Screen.App);
         MenuManager.Instance!.PlayGame((int)MatchModeType.Solo);
@@ -108,19 +108,19 @@ public sealed class OfflineBannerTests
         Assert.False(device.IsShown("lineBand"));
 
         proxy.IsSilent = true;
-        await AssertBannerInTime(() => Until(() => device.IsShown("lineBand")));
+        await AssertBannerInTime(() => MeasureUntil(() => device.IsShown("lineBand")));
         // Without a connection, the client knows neither the phase of the match nor the remaining time.
         Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));
         proxy.IsSilent = false;
         await device.Until(() => !device.IsShown("lineBand") && IsConnectedAndIdle);
 
         device.IsOffline = true;
-        await AssertBannerInTime(() => Until(() => device.IsShown("lineBand")));
+        await AssertBannerInTime(() => MeasureUntil(() => device.IsShown("lineBand")));
         int tick = match.Verified.Tick;
         // On a busy machine, the banner may have appeared first because the match was unreachable.
         await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate && device.IsShown("lineBand"));
 
-        Task<double> Until(Func<bool> until) =>
-            Seconds(device, device.Screen.App, time => device.Screen.Run(time, time), until);
+        Task<double> MeasureUntil(Func<bool> condition) =>
+            MeasureSeconds(device, device.Screen.App, time => device.Screen.Run(time, time), condition);
     });
 }

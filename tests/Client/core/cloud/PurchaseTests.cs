@@ -16,16 +16,16 @@ public sealed class PurchaseTests
     [InlineData(true)]
     public void Purchases_arrive_once_and_only_if_they_were_paid(bool isUnreliable) => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         Assert.True(await Store.LoadAll());
         await Store.PlaceOrder("tap", Products.Store[0], "250");
         await TapCloud.Instance.CollectPaid();
         Assert.Equal(0, CurrentUser.Voucher);
-        foreach (string paid in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"])
-            await Cloud.Connection.Request(new BuyInTestShop(paid));
-        var due = await Task.WhenAll(TapCloud.Instance.CollectPaid(), TapCloud.Instance.CollectPaid());
+        foreach (string product in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"])
+            await Cloud.Connection.Request(new BuyInTestShop(product));
+        var openPurchases = await Task.WhenAll(TapCloud.Instance.CollectPaid(), TapCloud.Instance.CollectPaid());
         // The player still has to choose the contents of the starter pack.
-        Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));
+        Assert.All(openPurchases, static purchases => Assert.Equal(["NoviceGiftPack"], purchases!));
         Assert.Equal(250, CurrentUser.Voucher);
         Assert.Equal(1, TapCloud.Instance.CountDelivered("Product2"));
         Assert.Equal(2, TapCloud.Instance.CountDelivered("MonthlyCard"));
@@ -40,7 +40,7 @@ public sealed class PurchaseTests
     [Fact]
     public void Possessions_cant_be_written_by_the_client() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         Assert.True(await Store.LoadAll());
         (string, string)[] possessions =
         [
@@ -61,7 +61,7 @@ public sealed class PurchaseTests
     [Fact]
     public void Gift_codes_can_be_used_once() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         Assert.True(await Store.LoadAll());
         using var scene = new TestScene();
         var exchange = scene.Root.Add(new Node()).Attach(new TapGiftPack());
@@ -74,14 +74,14 @@ public sealed class PurchaseTests
         ];
         foreach (var (code, expected) in cases)
         {
-            string shown = await Redeem(exchange, code);
-            Assert.Equal(expected, shown);
+            string result = await Redeem(exchange, code);
+            Assert.Equal(expected, result);
         }
         await device.Server.RunCommand("code", "none", "70");
         // The code is used up even if the player leaves before the response, so the coins must arrive.
-        var late = Redeem(exchange, "none");
+        var redemption = Redeem(exchange, "none");
         exchange.Node.Destroy();
-        Assert.Equal("金币70", await late);
+        Assert.Equal("金币70", await redemption);
     });
 
     /// <summary>The service accepts each code only once, even if its response is lost.</summary>
@@ -96,63 +96,63 @@ public sealed class PurchaseTests
         service.Start();
         var edition = Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") };
         await device.Server.Restart(edition);
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         Assert.True(await Store.LoadAll());
         var exchange = scene.Root.Attach(new TapGiftPack());
         foreach (int coins in (int[])[5, 10])
         {
-            var first = Redeem(exchange, $"{coins}");
+            var firstAttempt = Redeem(exchange, $"{coins}");
             await LoseResponse();
             var call = await service.GetContextAsync();
-            var again = Redeem(exchange, $"{coins}");   // an impatient second attempt
+            var secondAttempt = Redeem(exchange, $"{coins}");   // an impatient second attempt
             await Task.Delay(300);                   // clock: the request may or may not have reached the server by now
             call.Response.Close("""{"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray(), willBlock: true);
-            Assert.Equal(["金币5", "金币5"], [await first, await again]);
+            Assert.Equal(["金币5", "金币5"], [await firstAttempt, await secondAttempt]);
             Assert.Equal(coins, (await Store.GetUserData())!.As<Account>().coin);
         }
         device.Disruption = Disruption.LoseResponse(nameof(RedeemGiftCode));
-        var unheard = Redeem(exchange, "unheard");
+        var attemptWithLostResponse = Redeem(exchange, "unheard");
         (await service.GetContextAsync()).Response.Close("""{"content_obj":[{"name":"金币","number":7}]}"""u8.ToArray(),
             willBlock: true);
-        Assert.Equal(("金币7", 17), (await unheard, (await Store.GetUserData())!.As<Account>().coin));
+        Assert.Equal(("金币7", 17), (await attemptWithLostResponse, (await Store.GetUserData())!.As<Account>().coin));
 
-        var updated = Redeem(exchange, "updated");
-        var open = await service.GetContextAsync();
+        var attemptDuringUpdate = Redeem(exchange, "updated");
+        var pendingCall = await service.GetContextAsync();
         var restart = device.Server.Restart(edition);
         await Task.Delay(300);                       // clock: the request may or may not have reached the server by now
-        open.Response.Close("""{"content_obj":[{"name":"金币","number":3}]}"""u8.ToArray(), willBlock: true);
+        pendingCall.Response.Close("""{"content_obj":[{"name":"金币","number":3}]}"""u8.ToArray(), willBlock: true);
         await restart;
-        Assert.Equal("金币3", await updated);
+        Assert.Equal("金币3", await attemptDuringUpdate);
         Assert.Equal(20, (await Store.GetUserData())!.As<Account>().coin);
 
         // If a response was lost, the service may have accepted the code. So the player mustn't read that the code was
         // used before.
         foreach (bool isLost in (bool[])[true, false])
         {
-            var gone = Redeem(exchange, "gone");
+            var attemptWithUsedCode = Redeem(exchange, "gone");
             if (isLost) await LoseResponse();
-            var used = (await service.GetContextAsync()).Response;
-            used.StatusCode = 400;
-            used.Close("""{"error":100016}"""u8.ToArray(), willBlock: true);
-            Assert.Equal("0", await gone);
+            var refusal = (await service.GetContextAsync()).Response;
+            refusal.StatusCode = 400;
+            refusal.Close("""{"error":100016}"""u8.ToArray(), willBlock: true);
+            Assert.Equal("0", await attemptWithUsedCode);
         }
 
         async Task LoseResponse()
         {
-            using var half = (await service.GetContextAsync()).Response;
-            half.ContentLength64 = 100;
-            half.OutputStream.Write("{"u8);
-            half.Abort();
+            using var brokenResponse = (await service.GetContextAsync()).Response;
+            brokenResponse.ContentLength64 = 100;
+            brokenResponse.OutputStream.Write("{"u8);
+            brokenResponse.Abort();
         }
     });
 
     static Task<string> Redeem(TapGiftPack exchange, string code)
     {
-        var done = new TaskCompletionSource<string>();
+        var result = new TaskCompletionSource<string>();
         exchange.ExchangeGiftPack(code,
-            good => done.SetResult(good.content_obj.Single().name + good.content_obj[0].number),
-            bad => done.SetResult($"{bad.error}"));
-        return done.Task;
+            gift => result.SetResult(gift.content_obj.Single().name + gift.content_obj[0].number),
+            failure => result.SetResult($"{failure.error}"));
+        return result.Task;
     }
 
     /// <summary>The HTTP status of the response decides whether a code is accepted, not the content.</summary>
@@ -165,12 +165,12 @@ public sealed class PurchaseTests
         service.Prefixes.Add(address);
         service.Start();
         await device.Server.Restart(Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") });
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         var exchange = scene.Root.Attach(new TapGiftPack());
         // The player's account hasn't been loaded and can't receive coins, so the client sends no code to the service.
         Assert.Equal("0", await Redeem(exchange, "a"));
         Assert.True(await Store.LoadAll());
-        foreach (var (status, answer) in ((int, string)[])[(200, "金币5"), (400, "100016")])
+        foreach (var (status, expected) in ((int, string)[])[(200, "金币5"), (400, "100016")])
         {
             var result = Redeem(exchange, "a\"b");
             var call = await service.GetContextAsync();
@@ -185,7 +185,7 @@ public sealed class PurchaseTests
             call.Response.StatusCode = status;
             byte[] response = """{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray();
             call.Response.Close(response, willBlock: true);
-            Assert.Equal(answer, await result);
+            Assert.Equal(expected, await result);
         }
         service.Stop();
         Assert.Equal("0", await Redeem(exchange, "a"));

@@ -10,11 +10,11 @@ public sealed class RowRuleTests
     [Fact]
     public void Match_history_counts_and_lists_finished_matches() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         Assert.True(await Store.LoadAll());
         for (int i = 0; i < 5; i++)
         {
-            DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(15 * i):O}");
+            DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{DateTime.UtcNow.AddMinutes(15 * i):O}");
             await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchHistoryEntry entry) =>
             {
                 entry.isFinish = i < 4;
@@ -33,31 +33,31 @@ public sealed class RowRuleTests
         string match = await device.Server.ChangeRow("", MatchHistoryDetails.Class,
             new() { ["TeamA"] = PlayerInfo.Join(team) });
         var details = (await Store.GetCompetitionInfo(match))!.As<MatchHistoryDetails>();
-        var read = PlayerInfo.Split(details.TeamA);
+        var storedTeam = PlayerInfo.Split(details.TeamA);
         Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)),
-            read.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
+            storedTeam.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
         Assert.Empty(PlayerInfo.Split(""));
     });
 
     [Fact]
     public void Chat_mute_needs_an_administrator_and_lasts_two_hours() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         await Store.LoadAll();
-        var (_, loud) = await device.Server.Enter();
-        await Store.AddChatBanned(loud.Id);
+        var (_, mutedPlayer) = await device.Server.Enter();
+        await Store.AddChatBanned(mutedPlayer.Id);
         // A modified client could add itself to the administrators in this way.
         Store.GetGlobalRows(ChatModerators.Class).First().As<ChatModerators>().administrators.Add(CurrentUser.ObjectId);
-        await Assert.ThrowsAsync<CloudException>(() => Store.AddChatBanned(loud.Id));
-        Assert.Null(await Store.GetChatBanned(loud.Id));
+        await Assert.ThrowsAsync<CloudException>(() => Store.AddChatBanned(mutedPlayer.Id));
+        Assert.Null(await Store.GetChatBanned(mutedPlayer.Id));
         await device.Server.Sql<int>($$"""
             update record set data = '{"administrators":["{{CurrentUser.ObjectId}}"]}'
             where class = 'ChatManageForm' returning 1
             """);
-        await Store.AddChatBanned(loud.Id);
-        await Store.AddChatBanned(loud.Id);
-        var left = (await Store.GetChatBanned(loud.Id))!.endTime - DateTimeUtil.GetBeiJingTime();
-        Assert.InRange(left!.Value.TotalMinutes, 118, 120);
+        await Store.AddChatBanned(mutedPlayer.Id);
+        await Store.AddChatBanned(mutedPlayer.Id);
+        var remainingTime = (await Store.GetChatBanned(mutedPlayer.Id))!.endTime - DateTimeUtil.GetBeiJingTime();
+        Assert.InRange(remainingTime!.Value.TotalMinutes, 118, 120);
         Assert.Single(await device.Server.Sql<string>("select id from record where class = 'ChatBannedForm'"));
     });
 }

@@ -7,9 +7,9 @@ public sealed class SocialTests
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
-    static Task SendChat(string to, string text)
+    static Task SendChat(string conversationKey, string text)
     {
-        Chat.SendChat(to, text);
+        Chat.SendChat(conversationKey, text);
         return Outbox.Instance.Deliver();
     }
 
@@ -18,7 +18,7 @@ public sealed class SocialTests
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         await Friends.Online();
         var (other, user) = await device.Server.Enter();
         var received = new List<string>();
@@ -42,8 +42,8 @@ public sealed class SocialTests
         await device.Until(() => received.Count > 0);
         Assert.Equal([$"True inviteable room/{CurrentUser.ObjectId}/4"], received);
         await Friends.SetRichPresence("status", "房间中");
-        var own = Assert.Single(await other.Request(new ListFriends(0, 100)));
-        Assert.Equal("房间中", own.RichPresence!["status"]);
+        var friendRecord = Assert.Single(await other.Request(new ListFriends(0, 100)));
+        Assert.Equal("房间中", friendRecord.RichPresence!["status"]);
 
         await Friends.BlockFriend(user.Id);
         await Friends.BlockFriend(user.Id);
@@ -58,14 +58,14 @@ public sealed class SocialTests
     public void Presence_changes_are_sent_one_key_after_the_other() => TestDevice.Run(async device =>
     {
         await Friends.SetRichPresence("status", "nobody hears this");
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         var (other, _) = await device.Server.Enter();
         await other.Request(new SetPresence(true));
         var received = new List<string>();
         other.Subscribe<FriendNotification>(notification =>
         {
-            if (notification.Friend.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest))
-                received.Add(latest + keys[latest]);
+            if (notification.Friend.RichPresence is { } keys && keys.TryGetValue("opType", out string? changedKey))
+                received.Add(changedKey + keys[changedKey]);
         });
         await other.Request(new AskFriendship(Id: CurrentUser.ObjectId));
         Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
@@ -86,7 +86,7 @@ public sealed class SocialTests
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         var (friend, _) = await device.AddFriend();
         await Chat.AddListener(static (_, _, _, _) => { });
         Friends.AddFriendStatusChangedDelegate(static (_, _) => { });
@@ -95,14 +95,14 @@ public sealed class SocialTests
         await device.Server.Restart();
         await friend.Request(new SetPresence(true));
         await device.Until(() => CurrentUser.friendInfos.Single().Online);
-        Dictionary<string, string>? seen = null;
+        Dictionary<string, string>? presence = null;
         await Wait.Until(async () =>
         {
-            seen = (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence;
-            return seen is { Count: > 0 };
+            presence = (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence;
+            return presence is { Count: > 0 };
         });
         // The old invitation isn't repeated.
-        Assert.Equal(("1.3", false), (seen!["appVersion"], seen.ContainsKey("opType")));
+        Assert.Equal(("1.3", false), (presence!["appVersion"], presence.ContainsKey("opType")));
 
         device.IsOffline = true;
         await Friends.ClearRichPresence("inviteable");
@@ -115,15 +115,15 @@ public sealed class SocialTests
     [Fact]
     public void Friend_list_ignores_an_older_response_that_arrives_later() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         await device.AddFriend();
-        var slow = device.Disruption = Disruption.DelayResponse(nameof(ListFriends), times: 1);
-        var first = Friends.InitFriendInfos();
-        await slow.Begin();
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(ListFriends), times: 1);
+        var firstRequest = Friends.InitFriendInfos();
+        await delay.WaitForRequest();
         await device.AddFriend();
         Assert.Equal(2, CurrentUser.friendInfos.Count);
-        await slow.End();
-        await first;
+        await delay.End();
+        await firstRequest;
         Assert.Equal(2, CurrentUser.friendInfos.Count);
     });
 
@@ -136,38 +136,38 @@ public sealed class SocialTests
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         await Friends.Online();
         Friends.AddFriendStatusChangedDelegate(static (_, _) => { });
         var (friend, user) = await device.AddFriend();
-        int lists = 0;
-        device.Answered = request => lists += request.Name == nameof(ListFriends) ? 1 : 0;
+        int listRequestCount = 0;
+        device.ResponseArrived = request => listRequestCount += request.Name == nameof(ListFriends) ? 1 : 0;
         await SetStatus("a");
         await SetStatus("b");
-        Assert.Equal(0, lists);
+        Assert.Equal(0, listRequestCount);
 
-        var slow = device.Disruption = Disruption.DelayResponse(nameof(ListFriends));
-        var reading = Friends.InitFriendInfos();
-        await slow.Begin();
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(ListFriends));
+        var listRequest = Friends.InitFriendInfos();
+        await delay.WaitForRequest();
         await SetStatus("c");
-        await slow.End();
-        await reading;
-        Assert.Equal("c", Status());
+        await delay.End();
+        await listRequest;
+        Assert.Equal("c", GetStatus());
 
-        string? Status() => Friends.GetFriendInfo(user.Id) is { Online: true } seen
-            ? seen.RichPresence!.GetValueOrDefault("status") : null;
+        string? GetStatus() => Friends.GetFriendInfo(user.Id) is { Online: true } friendInfo
+            ? friendInfo.RichPresence!.GetValueOrDefault("status") : null;
 
         async Task SetStatus(string status)
         {
             await friend.Request(new SetPresence(true, new() { ["status"] = status }));
-            await device.Until(() => Status() == status);
+            await device.Until(() => GetStatus() == status);
         }
     });
 
     [Fact]
     public void Friend_list_can_hold_more_than_a_hundred_friends() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         var rows = new List<(string, string, object, string?)>();
         for (int i = 0; i < 100; i++)
         {
@@ -177,14 +177,14 @@ public sealed class SocialTests
             rows.Add((Server.Friendship.Class, CurrentUser.ObjectId, new { other = id }, null));
         }
         await device.Server.InsertRow(rows);
-        var (_, last) = await device.AddFriend();
-        Assert.Equal((101, last), (CurrentUser.friendInfos.Count, Friends.GetFriendInfo(last.Id)?.User));
+        var (_, lastFriend) = await device.AddFriend();
+        Assert.Equal((101, lastFriend), (CurrentUser.friendInfos.Count, Friends.GetFriendInfo(lastFriend.Id)?.User));
     });
 
     [Fact]
     public void Blocked_player_can_chat_again_after_becoming_a_friend() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         var (other, user) = await device.AddFriend();
         await Friends.BlockFriend(user.Id);
         Friends.AddFriend(user.Id);
@@ -202,34 +202,34 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void Presence_of_the_last_player_isnt_sent_for_the_next_one() => TestDevice.Run(async device =>
+    public void Presence_of_a_player_isnt_sent_after_another_player_has_signed_in() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         _ = Friends.SetRichPresence("first", "room-of-a");
         _ = Friends.SetRichPresence("second", "room-of-a");
         _ = Friends.SetRichPresence("third", "room-of-a");
         await device.SignIn.SignOut();
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         await Friends.SetRichPresence("status", "here");
         await Task.Delay(700);                  // clock: changes are sent half a second after the last one
-        var seen = (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence!;
-        Assert.Equal(["opType", "status"], seen.Keys.Order());
+        var presence = (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence!;
+        Assert.Equal(["opType", "status"], presence.Keys.Order());
     });
 
     [Fact]
-    public void Friend_list_begins_with_friends_who_have_time()
+    public void Friend_list_begins_with_friends_who_are_free_to_play()
     {
         FriendRecord[] friends =
         [
-            Of("off1", false, []), Of("room", true, new() { ["status"] = "房间中" }),
-            Of("off2", false, new() { ["status"] = "x" }), Of("free", true, []),
-            Of("match", true, new() { ["status"] = "匹配中" }), Of("off3", false, [])
+            CreateFriend("off1", false, []), CreateFriend("room", true, new() { ["status"] = "房间中" }),
+            CreateFriend("off2", false, new() { ["status"] = "x" }), CreateFriend("free", true, []),
+            CreateFriend("match", true, new() { ["status"] = "匹配中" }), CreateFriend("off3", false, [])
         ];
         var sorted = FriendOrder.Sort(friends, Friends.SortLogic);
         Assert.Equal(["free", "match", "room", "off1", "off2", "off3"], sorted.Select(friend => friend.User.Id));
-        Assert.Equal(0, Friends.SortLogic(Of("x", false, null), friends[1]));
+        Assert.Equal(0, Friends.SortLogic(CreateFriend("x", false, null), friends[1]));
 
-        static FriendRecord Of(string name, bool isOnline, Dictionary<string, string>? presence) =>
+        static FriendRecord CreateFriend(string name, bool isOnline, Dictionary<string, string>? presence) =>
             new(new(name, name, "", "", "", false), isOnline, presence);
     }
 
@@ -247,7 +247,7 @@ public sealed class SocialTests
         bool canBeInvited)
     {
         using var scene = new TestScene();
-        DateTimeUtil.Clock = new DateTimeTests.Fixed("1970-01-01T00:17:10Z");
+        DateTimeUtil.Clock = new DateTimeTests.FixedClock("1970-01-01T00:17:10Z");
         var friend = new FriendRecord(new("a", "a", "", "", "", false), isOnline,
             status == null ? [] : new() { ["status"] = status });
         Assert.Equal((text, canBeInvited), (FriendStatus.Of(friend), FriendStatus.CanBeInvited(friend)));
@@ -260,7 +260,7 @@ public sealed class SocialTests
         var otherChat = new ChatClient(other);
         await otherChat.Open();
         await SendChat(ChatRoom.World.Key, "nobody is there");
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         var history = new List<string>();
         void Show(FriendRecord sender, string text, long time, bool isFirst) =>
             history.Add(text + (isFirst ? "" : "-"));
@@ -276,8 +276,8 @@ public sealed class SocialTests
         await Chat.RefreshComprehensiveChat(ChatRoom.World, Show);
         Assert.Equal(Enumerable.Range(1, 45).Reverse().Select(i => i > 25 ? $"{i}" : $"{i}-"), history);
 
-        var live = new List<(string, string, string)>();
-        await Chat.AddListener((conversation, sender, text, _) => live.Add((conversation, sender.User.Id, text)));
+        var messages = new List<(string, string, string)>();
+        await Chat.AddListener((conversation, sender, text, _) => messages.Add((conversation, sender.User.Id, text)));
         var received = new List<string>();
         otherChat.OnMessage = message =>
         {
@@ -286,8 +286,8 @@ public sealed class SocialTests
         };
         await otherChat.Send(room, "hello, shit");                         // a modified client may send forbidden words
         await SendChat(ChatRoom.World.Key, "hi");
-        await device.Until(() => live.Count + received.Count == 2);
-        Assert.Equal((ChatRoom.World.Key, user.Id, "hello, ****"), live.Single());
+        await device.Until(() => messages.Count + received.Count == 2);
+        Assert.Equal((ChatRoom.World.Key, user.Id, "hello, ****"), messages.Single());
         Assert.Equal("hi", received.Single());
         Assert.Empty(Chat.friendChatOrder);
     });
@@ -295,7 +295,7 @@ public sealed class SocialTests
     [Fact]
     public void World_chat_shows_messages_once_and_in_order_while_it_opens() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         var (other, _) = await device.Server.Enter();
         var chat = new ChatClient(other);
         var room = await chat.GetOrCreateRoom(ChatRoom.World.Name);
@@ -319,51 +319,51 @@ public sealed class SocialTests
     [Fact]
     public void Private_messages_arrive_once_even_after_a_broken_connection() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         var (other, user) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
         await otherChat.Open();
         var conversation = await otherChat.GetOrCreateConversation(CurrentUser.ObjectId);
         for (int i = 1; i <= 3; i++) await otherChat.Send(conversation, $"{i}");
 
-        var live = new List<string>();
-        await Chat.AddListener((_, _, text, _) => live.Add(text));
+        var newMessages = new List<string>();
+        await Chat.AddListener((_, _, text, _) => newMessages.Add(text));
         await CurrentUser.Chat!.Open();
         await otherChat.Send(conversation, "4");
-        await device.Until(() => live.Count == 4);
+        await device.Until(() => newMessages.Count == 4);
         await CurrentUser.Chat.Open();
-        Assert.Equal(["1", "2", "3", "4"], live);
+        Assert.Equal(["1", "2", "3", "4"], newMessages);
         Assert.True(Chat.isUnreadMessages[user.Id]);
 
         await Chat.OnRead(user.Id);
         await SendChat(user.Id, "5");
-        var kept = new List<(string, string, bool)>();
-        await Chat.AddListener((_, _, text, _) => live.Add(text),
-            (key, _, message, isUnread) => kept.Add((key, message.Text, isUnread)));
-        Assert.Equal(Enumerable.Range(1, 5).Select(i => (user.Id, $"{i}", false)), kept);
+        var storedMessages = new List<(string, string, bool)>();
+        await Chat.AddListener((_, _, text, _) => newMessages.Add(text),
+            (key, _, message, isUnread) => storedMessages.Add((key, message.Text, isUnread)));
+        Assert.Equal(Enumerable.Range(1, 5).Select(i => (user.Id, $"{i}", false)), storedMessages);
 
         // Messages that were sent while the server restarted still arrive, in order.
         await device.Server.Restart();
         for (int i = 6; i <= 8; i++) await otherChat.Send(conversation, $"{i}");
-        await device.Until(() => live.Count == 7);
-        Assert.Equal(["1", "2", "3", "4", "6", "7", "8"], live);
+        await device.Until(() => newMessages.Count == 7);
+        Assert.Equal(["1", "2", "3", "4", "6", "7", "8"], newMessages);
         Chat.RemoveListener();
         Assert.Empty(Chat.messageRecordings);
 
         // A reply doesn't mark earlier messages as read. Messages that the player hasn't read arrive again.
         await otherChat.Send(conversation, "9");
         await SendChat(user.Id, "10");
-        live.Clear();
-        await Chat.AddListener((_, _, text, _) => live.Add(text));
+        newMessages.Clear();
+        await Chat.AddListener((_, _, text, _) => newMessages.Add(text));
         await CurrentUser.Chat.Open();
-        await device.Until(() => live.Count == 4);
-        Assert.Equal(["6", "7", "8", "9"], live);
+        await device.Until(() => newMessages.Count == 4);
+        Assert.Equal(["6", "7", "8", "9"], newMessages);
     });
 
     [Fact]
     public void Chat_loses_no_message_that_arrives_while_it_opens_or_closes() => TestDevice.Run(async device =>
     {
-        await device.SignIn.WithNewAccount();
+        await device.SignIn.SignInWithNewAccount();
         var (other, _) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
         var chat = CurrentUser.Chat!;
@@ -392,14 +392,14 @@ public sealed class SocialTests
         Assert.Equal(["1", "2"], received);
 
         // A message has arrived, but isn't on the screen yet. The player marks the earlier messages as read and leaves.
-        bool hasCome = false;
+        bool hasArrived = false;
         chat.OnMessage = _ =>
         {
-            hasCome = true;
+            hasArrived = true;
             return new TaskCompletionSource().Task;
         };
         await otherChat.Send(privateConversation, "3");
-        await device.Until(() => hasCome);
+        await device.Until(() => hasArrived);
         await chat.MarkRead(privateConversation);
         chat.Close();
         chat.OnUnread = async unread =>

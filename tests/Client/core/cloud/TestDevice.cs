@@ -27,7 +27,7 @@ sealed class TestDevice : IAsyncDisposable
     TestScene? screen;
 
     public required TestServer Server { get; init; }
-    public required ServerClock Time { get; init; }
+    public required ServerClock ServerTime { get; init; }
     public SignIn SignIn => field ??= new(Secrets) { SignOutTimeout = Timeout.InfiniteTimeSpan };
     public Secrets Secrets => field ??= new(SecretsFile);
     string SecretsFile { get => field ??= Path.Combine(folder.FullName, "secrets.json"); set; }
@@ -53,7 +53,7 @@ sealed class TestDevice : IAsyncDisposable
     public IEnumerable<string> RequestNames => requests.Values;
 
     readonly ConcurrentDictionary<Guid, string> requests = [];
-    int sent;
+    int sentCount;
 
     /// <summary>Whether requests get no response.</summary>
     public bool IsOffline;
@@ -93,17 +93,17 @@ sealed class TestDevice : IAsyncDisposable
         get;
         set
         {
-            field?.CheckThatItHappened();
+            field?.AssertRequestsAffected();
             field = value;
             value?.Device = this;
         }
     }
 
     /// <summary>Called for each request when its response has arrived.</summary>
-    public Action<Envelope> Answered = static _ => { };
+    public Action<Envelope> ResponseArrived = static _ => { };
 
     /// <summary>If set, the connection between the client and the relay of its match goes through this proxy.</summary>
-    public MatchProxy? MatchLine;
+    public MatchProxy? RelayProxy;
 
     readonly Lock crashLock = new();
 
@@ -129,9 +129,9 @@ sealed class TestDevice : IAsyncDisposable
 
     public static void Run(Func<TestDevice, Task> play, bool isUnreliable = false) => MainLoop.Run(async () =>
     {
-        var time = new ServerClock();
-        await using var server = await TestServer.Start(time, limitSpeed: 1000);
-        await using var device = Start(server, time, isUnreliable);
+        var serverTime = new ServerClock();
+        await using var server = await TestServer.Start(serverTime, rateLimitFactor: 1000);
+        await using var device = Start(server, serverTime, isUnreliable);
         var errors = new ConcurrentQueue<string>();
         Engine.Log.LineLogged += (kind, text) =>
         {
@@ -139,7 +139,7 @@ sealed class TestDevice : IAsyncDisposable
         };
         try
         {
-            await device.Finish(play);
+            await device.RunToEnd(play);
             Assert.DoesNotContain(errors,
                 static line => line.StartsWith(LocalizationUtil.Untranslated, StringComparison.Ordinal));
         }
@@ -151,21 +151,21 @@ sealed class TestDevice : IAsyncDisposable
     });
 
     /// <summary>Runs the test, and waits until its last disruption has affected a request.</summary>
-    async Task Finish(Func<TestDevice, Task> play)
+    async Task RunToEnd(Func<TestDevice, Task> play)
     {
         await play(this);
-        if (Disruption is { } last) await last.Begin();
+        if (Disruption is { } disruption) await disruption.WaitForRequest();
     }
 
     /// <summary>Runs another client at the same time, with another player on the same server.</summary>
-    /// <param name="isSame">whether it is the same player, on another device</param>
-    public async Task RunOtherClient(Func<TestDevice, Task> play, bool isSame = false)
+    /// <param name="isSamePlayer">whether it is the same player, on another device</param>
+    public async Task RunOtherClient(Func<TestDevice, Task> play, bool isSamePlayer = false)
     {
         GameInstance.StartNew();
-        await using var device = Start(Server, Time);
-        if (isSame) device.SecretsFile = SecretsFile;
+        await using var device = Start(Server, ServerTime);
+        if (isSamePlayer) device.SecretsFile = SecretsFile;
         Assert.True(await device.Enter());
-        await device.Finish(play);
+        await device.RunToEnd(play);
     }
 
     /// <summary>Kills the client and starts it again.</summary>
@@ -178,13 +178,13 @@ sealed class TestDevice : IAsyncDisposable
         await Cloud.Connection.DisposeAsync();
         GameInstance.StartNew();
         if (clock != null) DateTimeUtil.Clock = clock;
-        await using var next = Start(Server, Time);
-        next.SecretsFile = SecretsFile;
-        next.Screen = new(Screen.Remembered);
-        next.Disruption = disruption;
-        next.IsOffline = isOffline;
-        Assert.Equal(!isOffline, await next.Enter());
-        await next.Finish(play);
+        await using var nextDevice = Start(Server, ServerTime);
+        nextDevice.SecretsFile = SecretsFile;
+        nextDevice.Screen = new(Screen.PreferencesFile);
+        nextDevice.Disruption = disruption;
+        nextDevice.IsOffline = isOffline;
+        Assert.Equal(!isOffline, await nextDevice.Enter());
+        await nextDevice.RunToEnd(play);
     }
 
     public static void Play(Func<TestDevice, Task> play, bool isUnreliable = false) => Run(async device =>
@@ -270,7 +270,7 @@ sealed class TestDevice : IAsyncDisposable
     public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.FindOrNull(id) is { IsShown: true };
 
     /// <summary>Returns whether this text has been shown, if only for a moment.</summary>
-    public bool HasRead(string term) =>
+    public bool HasShown(string term) =>
         Screen.ShownMessages.Any(text => text.Contains(LocalizationUtil.FindTranslation(term) ?? term));
 
     /// <summary>
@@ -280,27 +280,27 @@ sealed class TestDevice : IAsyncDisposable
     public sealed class ServerClock : TimeProvider
     {
         // The server's own threads belong to no game instance.
-        readonly ExecutionContext game = ExecutionContext.Capture()!;
+        readonly ExecutionContext gameContext = ExecutionContext.Capture()!;
 
-        public MatchClock Passing { get; } = new(speed: 1 / FrameTime);
+        public MatchClock MatchTime { get; } = new(speed: 1 / FrameTime);
 
-        public override long GetTimestamp() => Passing.GetTimestamp();
+        public override long GetTimestamp() => MatchTime.GetTimestamp();
 
-        readonly long begun = Stopwatch.GetTimestamp();
+        readonly long startTime = Stopwatch.GetTimestamp();
 
         public override DateTimeOffset GetUtcNow()
         {
             TimeProvider? clock = null;
-            ExecutionContext.Run(game, _ => clock = DateTimeUtil.Clock, null);
-            var ahead = Stopwatch.GetElapsedTime(begun) - GetElapsedTime(0);   // clock: real time since the start
-            return clock!.GetUtcNow() - (clock is DateTimeTests.Fixed ? TimeSpan.Zero : ahead);
+            ExecutionContext.Run(gameContext, _ => clock = DateTimeUtil.Clock, null);
+            var offset = Stopwatch.GetElapsedTime(startTime) - GetElapsedTime(0);   // clock: real time since the start
+            return clock!.GetUtcNow() - (clock is DateTimeTests.FixedClock ? TimeSpan.Zero : offset);
         }
     }
 
-    static TestDevice Start(TestServer server, ServerClock time, bool isUnreliable = false)
+    static TestDevice Start(TestServer server, ServerClock serverTime, bool isUnreliable = false)
     {
-        var device = new TestDevice { Server = server, Time = time };
-        time.Passing.AddPlayer();
+        var device = new TestDevice { Server = server, ServerTime = serverTime };
+        serverTime.MatchTime.AddPlayer();
         Cloud.Connection = new Connection(device.Server.Address)
         {
             RequestTimeout = TimeSpan.FromMinutes(5),                   // longer than a busy machine needs
@@ -308,26 +308,26 @@ sealed class TestDevice : IAsyncDisposable
             Interceptor = async (envelope, send) =>
             {
                 var response = await device.Intercept(envelope, send, isUnreliable);
-                device.Answered(envelope);
-                return envelope.Name == nameof(EnterMatch) && device.MatchLine is { } proxy
-                    ? proxy.Lead(response) : response;
+                device.ResponseArrived(envelope);
+                return envelope.Name == nameof(EnterMatch) && device.RelayProxy is { } proxy
+                    ? proxy.Redirect(response) : response;
             }
         };
         return device;
     }
 
-    async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send, bool isBad)
+    async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send, bool isUnreliable)
     {
-        int number = Interlocked.Increment(ref sent);
+        int requestNumber = Interlocked.Increment(ref sentCount);
         requests[envelope.Number] = envelope.Name;
         return await (Disruption?.Apply(envelope, Send) ?? Send());
 
         Task<Response> Send()
         {
             // A match that uses the proxy may reconnect even while the device is offline. On a busy machine, it has to.
-            bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);
+            bool isMatch = RelayProxy != null && envelope.Name == nameof(EnterMatch);
             if (IsOffline && !isMatch) throw new CloudException(CloudError.NoResponse, "the connection is cut");
-            return isBad ? UnreliableNetwork.Send(number, oneIn: 3, send) : send();
+            return isUnreliable ? UnreliableNetwork.Send(requestNumber, oneIn: 3, send) : send();
         }
     }
 
@@ -344,14 +344,14 @@ sealed class TestDevice : IAsyncDisposable
         Task<bool> Check()
         {
             screen?.Run(FrameTime, FrameTime);
-            Time.Passing.KeepRunning();
+            ServerTime.MatchTime.KeepRunning();
             return condition();
         }
     }
 
     public async ValueTask DisposeAsync()
     {
-        Time.Passing.RemovePlayer();
+        ServerTime.MatchTime.RemovePlayer();
         screen?.Dispose();
         await Cloud.Connection.DisposeAsync();
         folder.Delete(true);

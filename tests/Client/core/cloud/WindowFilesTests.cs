@@ -9,7 +9,7 @@ public sealed class WindowFilesTests
         for (int run = 0; run < 2; run++)
         {
             using WindowFiles first = new(folder.FullName), second = new(folder.FullName);
-            Assert.Equal((false, true), (first.IsBesideAnother, second.IsBesideAnother));
+            Assert.Equal((false, true), (first.HasOtherWindow, second.HasOtherWindow));
             foreach (var (window, player) in new[] { (first, "mia"), (second, "ben") })
             {
                 var secrets = window.Secrets();
@@ -38,7 +38,7 @@ public sealed class WindowFilesTests
         secrets["account"] = "mia";
         settings.SetText("gear", "mia");
         settings.Save();
-        Assert.Equal(("mia", "mia", false), (secrets["account"], settings.GetText("gear"), window.IsBesideAnother));
+        Assert.Equal(("mia", "mia", false), (secrets["account"], settings.GetText("gear"), window.HasOtherWindow));
         Assert.NotNull(secrets.SaveError);
         File.Delete(folder);
         secrets.Save();

@@ -27,19 +27,19 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
-    public void Answer_can_ask_the_next_question_only_in_the_dialog_for_player_texts()
+    public void Confirming_can_open_the_next_question_only_in_the_dialog_for_player_texts()
     {
         foreach (var dialog in (PopUpUI[])[PopUpUI.AddTo<PopUpUI>(test.Scene), PopUpUI.AddTo<PopUpUIText>(test.Scene)])
         {
-            int answers = 0;
+            int confirmCount = 0;
             dialog.ShowPopUp("提示", "确定？", "确定", "取消", () =>
             {
-                answers++;
+                confirmCount++;
                 dialog.ShowPopUp("提示", "真的？", "确定", "取消");
             });
             test.Run(.3f);
             test.App.Stage.Tap(dialog.Node.Find("confirmLabel"));
-            Assert.Equal((1, dialog is PopUpUIText), (answers, dialog.IsShown));
+            Assert.Equal((1, dialog is PopUpUIText), (confirmCount, dialog.IsShown));
             dialog.OnCancel();
             Assert.False(dialog.IsShown);
         }
@@ -50,15 +50,15 @@ public sealed class DialogTests : IDisposable
     {
         foreach (var dialog in (PopUpUI[])[PopUpUI.AddTo<PopUpUI>(test.Scene), PopUpUI.AddTo<PopUpUIText>(test.Scene)])
         {
-            int answers = 0, closed = 0;
-            foreach (string no in (string[])["", "no"])
+            int answerCount = 0, closeCount = 0;
+            foreach (string cancel in (string[])["", "no"])
             {
-                dialog.ShowPopUp("", "?", "yes", no, () => answers++, () => answers++, () => closed++);
+                dialog.ShowPopUp("", "?", "yes", cancel, () => answerCount++, () => answerCount++, () => closeCount++);
                 Escape();
             }
-            dialog.ShowRaw("", "?", "yes", "", () => answers++);
+            dialog.ShowRaw("", "?", "yes", "", () => answerCount++);
             Escape();
-            Assert.Equal((0, 2, false), (answers, closed, dialog.IsShown));
+            Assert.Equal((0, 2, false), (answerCount, closeCount, dialog.IsShown));
             var answer = dialog.Confirm("", "Pay?", "yes", "no");
             Escape();
             Assert.False(await answer);
@@ -114,13 +114,13 @@ public sealed class DialogTests : IDisposable
         var dialog = PopUpUI.AddTo<PopUpUIText>(test.Scene);
         dialog.ShowPopUp("", "<size=70>大</size>", "确定", "");
         var message = dialog.Node.Find<Widget>("message");
-        float shown = message.SizeFor(new(4000, 4000)).Y;
+        float height = message.GetSizeForText(new(4000, 4000)).Y;
         message.Text = "x";
-        Assert.Equal(message.SizeFor(new(4000, 4000)).Y, shown);
+        Assert.Equal(message.GetSizeForText(new(4000, 4000)).Y, height);
     }
 
     [Fact]
-    public async Task Closed_scene_shows_no_messages_but_still_delivers_answers()
+    public async Task Closed_scene_shows_no_messages_but_delivers_the_results_of_tasks()
     {
         var messages = MessagesUI.AddTo(test.Scene);
         var dialog = PopUpUI.AddTo<PopUpUI>(test.Scene);
@@ -128,7 +128,7 @@ public sealed class DialogTests : IDisposable
         messages.AddMessage("late", "", MessageLevel.None);
         dialog.ShowPopUp("提示", "late", "确定", "取消");
         Assert.False(dialog.IsShown);
-        int answer = await LoadingOverlay.ShowWhile(messages.Node, Task.FromResult(7));
-        Assert.Equal(7, answer);
+        int result = await LoadingOverlay.ShowWhile(messages.Node, Task.FromResult(7));
+        Assert.Equal(7, result);
     }
 }

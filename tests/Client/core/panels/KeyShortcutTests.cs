@@ -29,10 +29,10 @@ public sealed class KeyShortcutTests
         Escape();          // nothing is left to close, so the settings open: they contain the button to leave the match
         Assert.True(root.Find("disconnectBtn").Parent!.IsShown);
 
-        void Escape() => Press(match);
+        void Escape() => PressEscape(match);
     }
 
-    static void Press(TestMatch match)
+    static void PressEscape(TestMatch match)
     {
         match.App.Keys.Down(Key.Escape);
         match.Run(.1f);
@@ -48,20 +48,20 @@ public sealed class KeyShortcutTests
         match.Run(1);
         root.Find("SoloRuleView").Visible = true;
         match.Run(.1f);
-        Press(match);
+        PressEscape(match);
         Assert.False(root.Find("SoloRuleView").Visible || root.Find("settingContent").IsShown);
         (string, string)[] panels =
         [
             ("shopBtn", "magicToggle"), ("messageButton", "quickMessage"), ("statisticsBtn", "statisticsView"),
             ("minimap", "bigMap"), ("practiceBtn", "practiceContent")
         ];
-        foreach (var (button, sheet) in panels)
+        foreach (var (button, panel) in panels)
         {
             match.App.Stage.Tap(button);
             match.Run(.5f);
-            Assert.True(root.Find(sheet).IsShown, sheet);
-            Press(match);
-            Assert.False(root.Find(sheet).IsShown || root.Find("settingContent").IsShown, sheet);
+            Assert.True(root.Find(panel).IsShown, panel);
+            PressEscape(match);
+            Assert.False(root.Find(panel).IsShown || root.Find("settingContent").IsShown, panel);
         }
     }
 
@@ -85,19 +85,19 @@ public sealed class KeyShortcutTests
         await device.Until(() => device.IsShown("moreBtn"));
         var scene = device.Screen.App.Scenes.All[^1];
         device.Tap("moreBtn");
-        ClosesByEsc("MenuBar");
+        AssertEscCloses("MenuBar");
 
         Panel.GetOrCreate<PlayerDetails>(scene).ShowCard("", "", "Mochi", new(900, 500));
         device.Screen.Run(.5f);
-        ClosesByEsc("cardAvatarImg");
+        AssertEscCloses("cardAvatarImg");
 
         Panel.GetOrCreate<ModeView>(scene).Open();
         device.Screen.Run(.5f);
         scene.Root.Find<Widget>("ladderInfo").Click();
-        ClosesByEsc("LadderPopup");
+        AssertEscCloses("LadderPopup");
         Assert.True(Panel.GetOrCreate<ModeView>(scene).IsOpen);
 
-        void ClosesByEsc(string widget)
+        void AssertEscCloses(string widget)
         {
             Assert.True(device.IsShown(widget), widget);
             // The home screen opens some windows by itself. These close first.

@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class LoadingOverlayTests
 {
     [Fact]
-    public void Page_says_that_it_is_empty_only_after_an_answer_from_the_server() => TestDevice.Play(async device =>
+    public void Page_says_that_it_is_empty_only_after_a_response_from_the_server() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         (string, string, string)[] panels =
@@ -15,26 +15,26 @@ public sealed class LoadingOverlayTests
             ("history", "emptyContent", "emptyContent"),
             ("petfeed", "emptyFeed", "emptyFeed")
         ];
-        foreach (var (table, empty, then) in panels)
+        foreach (var (table, emptyHint, loadedWidget) in panels)
         {
             var panel = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], table)!;
             device.IsOffline = true;
             panel.Open();
             await device.Until(() => device.IsShown("askAgain"));
-            Assert.False(panel.Widgets.Find(empty).Visible, table);
+            Assert.False(panel.Widgets.Find(emptyHint).Visible, table);
 
             device.IsOffline = false;
             device.Tap("askAgain");
-            await device.Until(() => panel.Widgets.Find(then).Visible);
+            await device.Until(() => panel.Widgets.Find(loadedWidget).Visible);
             Assert.False(device.IsShown("askAgain"), table);
             panel.Close();
         }
     });
 
     [Fact]
-    public void Panel_can_be_closed_while_it_waits_for_an_answer() => TestDevice.Play(async device =>
+    public void Panel_can_be_closed_while_it_waits_for_a_response() => TestDevice.Play(async device =>
     {
-        var slow = device.Disruption = Disruption.DelayResponse($"{nameof(ClaimSignInReward)}|{nameof(FeedCat)}");
+        var delay = device.Disruption = Disruption.DelayResponse($"{nameof(ClaimSignInReward)}|{nameof(FeedCat)}");
         UserManager.Instance.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         (string, string[])[] panels = [("signin", ["receiveBtn"]), ("pethome", ["catBtn", "foodBtn", "buyBtn"])];
@@ -50,13 +50,13 @@ public sealed class LoadingOverlayTests
                 for (int window = 0; window < 3; window++) device.Press(Key.Escape);
             Assert.False(panel.IsOpen, table);
         }
-        await slow.End();
+        await delay.End();
     });
 
     [Fact]
     public void Panel_that_is_opened_too_early_appears_when_the_account_has_loaded() => TestDevice.Run(async device =>
     {
-        var slow = device.Disruption = Disruption.Delay(nameof(LoadPlayer));
+        var delay = device.Disruption = Disruption.Delay(nameof(LoadPlayer));
         var entering = device.Enter();
         device.Show(new MainMenu());
         device.Tap("heroBtn");
@@ -70,7 +70,7 @@ public sealed class LoadingOverlayTests
         device.Press(Key.Escape);
         Assert.False(Panel.IsAnyOpen(scene));
 
-        await slow.End();
+        await delay.End();
         await device.Until(() => Panel.FindOrNull(device.Screen.App.Scenes.All[^1], "heroes") is { IsOpen: true });
         Assert.NotEmpty(UserManager.Instance.herosPrice);
         Assert.True(await entering);

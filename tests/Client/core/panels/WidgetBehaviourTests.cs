@@ -9,7 +9,7 @@ public sealed class WidgetBehaviourTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    Widget Button(string id) => test.Root.Add(new Widget
+    Widget AddButton(string id) => test.Root.Add(new Widget
     {
         Ids = [id],
         Size = new(100, 100),
@@ -20,12 +20,12 @@ public sealed class WidgetBehaviourTests : IDisposable
     [Theory]
     [InlineData(true, true)]
     [InlineData(false, false)]
-    public void News_appear_once_and_never_for_new_players(bool lessonDone, bool shown)
+    public void News_appear_once_and_never_for_new_players(bool hasFinishedTutorial, bool isShown)
     {
-        UserManager.Instance.isCompletedNoviceGuidance = lessonDone;
+        UserManager.Instance.isCompletedNoviceGuidance = hasFinishedTutorial;
         var popup = test.Root.Add(new Node { Visible = false });
         var first = Open();
-        Assert.Equal((shown, !shown), (popup.Visible, first.readNotice_1_3_0));
+        Assert.Equal((isShown, !isShown), (popup.Visible, first.readNotice_1_3_0));
         first.ClosePopup();
         UserManager.Instance.isCompletedNoviceGuidance = true;
         Open();
@@ -42,10 +42,10 @@ public sealed class WidgetBehaviourTests : IDisposable
     }
 
     [Fact]
-    public void List_disables_only_the_pressed_row_until_its_answer_arrives_even_after_scrolling()
+    public void List_disables_only_the_pressed_row_until_its_response_arrives_even_after_scrolling()
     {
-        var answers = Enumerable.Range(0, 9).Select(static _ => new TaskCompletionSource()).ToArray();
-        var pressed = new List<int>();
+        var responses = Enumerable.Range(0, 9).Select(static _ => new TaskCompletionSource()).ToArray();
+        var pressedRows = new List<int>();
         var list = test.Root.Add(new ScrollList
         {
             Size = new(100, 250), DesignSize = new(100, 250), Step = new(0, 100), Count = 9,
@@ -53,8 +53,8 @@ public sealed class WidgetBehaviourTests : IDisposable
         });
         list.OnTapAsync(i =>
         {
-            pressed.Add(i);
-            return answers[i].Task;
+            pressedRows.Add(i);
+            return responses[i].Task;
         });
         Tap(0);
         Tap(0);
@@ -65,27 +65,27 @@ public sealed class WidgetBehaviourTests : IDisposable
         Tap(6);
         list.Offset = 0;
         Tap(0);
-        Assert.Equal([0, 1, 5, 6], pressed);
-        answers[0].SetResult();
-        CleanStart.Loop.Update();
+        Assert.Equal([0, 1, 5, 6], pressedRows);
+        responses[0].SetResult();
+        ClientTestFramework.Loop.Update();
         Tap(1);
         Tap(0);
-        Assert.Equal([0, 1, 5, 6, 0], pressed);
+        Assert.Equal([0, 1, 5, 6, 0], pressedRows);
 
-        void Tap(int entry)
+        void Tap(int row)
         {
             test.Run(.1f, .05f);
-            test.App.Stage.Pointer(0, TouchPhase.Down, list.GetEntryCentre(entry));
-            test.App.Stage.Pointer(0, TouchPhase.Up, list.GetEntryCentre(entry));
+            test.App.Stage.Pointer(0, TouchPhase.Down, list.GetEntryCentre(row));
+            test.App.Stage.Pointer(0, TouchPhase.Up, list.GetEntryCentre(row));
         }
     }
 
     [Fact]
     public void Mode_selection_stops_at_the_first_and_the_last_mode()
     {
-        var left = Button("left");
-        var right = Button("right");
-        var text = Button("text");
+        var left = AddButton("left");
+        var right = AddButton("right");
+        var text = AddButton("text");
         var modes = test.Root.Attach(new ModeSelection
             { ArrowLeft = left, ArrowRight = right, Text = text, Names = ["a", "b", "c", "d"] });
         test.Run(.02f);
@@ -98,36 +98,36 @@ public sealed class WidgetBehaviourTests : IDisposable
     [Theory]
     [InlineData(2, "click")]
     [InlineData(3, "long")]
-    public void Press_of_more_than_half_a_second_is_a_long_press(int quarters, string expected)
+    public void Press_of_more_than_half_a_second_is_a_long_press(int quarterSeconds, string expected)
     {
         var events = new List<string>();
-        var press = Button("board").Attach(new InputHandler());
-        press.onClick += () => events.Add("click");
-        press.onLongPress += () => events.Add("long");
+        var handler = AddButton("board").Attach(new InputHandler());
+        handler.onClick += () => events.Add("click");
+        handler.onLongPress += () => events.Add("long");
         test.App.Update(0);
-        test.App.Stage.Pointer(0, TouchPhase.Down, press.Node.Bounds.Middle);
-        for (int i = 0; i < quarters; i++) test.App.Update(.25f);
-        test.App.Stage.Pointer(0, TouchPhase.Up, press.Node.Bounds.Middle);
+        test.App.Stage.Pointer(0, TouchPhase.Down, handler.Node.Bounds.Middle);
+        for (int i = 0; i < quarterSeconds; i++) test.App.Update(.25f);
+        test.App.Stage.Pointer(0, TouchPhase.Up, handler.Node.Bounds.Middle);
         Assert.Equal([expected], events);
     }
 
     [Fact]
-    public void Explanation_is_shown_after_a_tap_until_the_next_one_and_during_a_press()
+    public void Tooltip_is_shown_after_a_tap_until_the_next_tap_and_during_a_press()
     {
-        var sign = Button("sign");
-        var other = Button("other");
+        var target = AddButton("sign");
+        var other = AddButton("other");
         var text = test.Root.Add(new Node { Visible = false });
-        sign.Attach(new Tooltip(text));
-        foreach (var (tapped, isShown) in new[] { (sign, true), (sign, false), (sign, true), (other, false) })
+        target.Attach(new Tooltip(text));
+        foreach (var (widget, isShown) in new[] { (target, true), (target, false), (target, true), (other, false) })
         {
-            test.App.Stage.Tap(tapped);
+            test.App.Stage.Tap(widget);
             test.Run(.1f, .05f);
             Assert.Equal(isShown, text.Visible);
         }
-        test.App.Stage.Pointer(0, TouchPhase.Down, sign.Bounds.Middle);
+        test.App.Stage.Pointer(0, TouchPhase.Down, target.Bounds.Middle);
         test.Run(1, .1f);
         Assert.True(text.Visible);
-        test.App.Stage.Pointer(0, TouchPhase.Up, sign.Bounds.Middle);
+        test.App.Stage.Pointer(0, TouchPhase.Up, target.Bounds.Middle);
         test.Run(.1f, .05f);
         Assert.False(text.Visible);
     }
@@ -135,29 +135,29 @@ public sealed class WidgetBehaviourTests : IDisposable
     [Fact]
     public void Toggle_shows_one_node_and_hides_the_other()
     {
-        var on = Button("on");
-        var off = Button("off");
-        var toggle = new Toggle(Button("touch"), Button("knob"));
-        test.Root.Attach(new ToggleTool { onObj = on, offObj = off, toggle = toggle });
-        var toggler = test.Root.Attach(new UIToggler { elements = [on, off] });
+        var firstNode = AddButton("on");
+        var secondNode = AddButton("off");
+        var toggle = new Toggle(AddButton("touch"), AddButton("knob"));
+        test.Root.Attach(new ToggleTool { onObj = firstNode, offObj = secondNode, toggle = toggle });
+        var toggler = test.Root.Attach(new UIToggler { elements = [firstNode, secondNode] });
         test.Run(.02f);
         test.App.Stage.Tap("touch");
-        Assert.Equal((true, false), (on.Visible, off.Visible));
+        Assert.Equal((true, false), (firstNode.Visible, secondNode.Visible));
         toggler.Toggle();
-        Assert.Equal((false, true), (on.Visible, off.Visible));
+        Assert.Equal((false, true), (firstNode.Visible, secondNode.Visible));
     }
 
     [Fact]
     public void Pressed_button_shrinks_until_it_is_released()
     {
-        var button = Button("play");
+        var button = AddButton("play");
         button.Attach(new ButtonEffect());
         test.App.Stage.UpdateLayout();
-        var at = button.Bounds.Middle;
-        test.App.Stage.Pointer(0, TouchPhase.Down, at);
+        var position = button.Bounds.Middle;
+        test.App.Stage.Pointer(0, TouchPhase.Down, position);
         Assert.Equal(.9f, button.Scale);
         button.Enabled = false;
-        test.App.Stage.Pointer(0, TouchPhase.Up, at);
+        test.App.Stage.Pointer(0, TouchPhase.Up, position);
         Assert.Equal(.9f, button.Scale);
         button.Enabled = true;
         test.App.Stage.Tap(button);
@@ -167,21 +167,21 @@ public sealed class WidgetBehaviourTests : IDisposable
     [Fact]
     public void Button_ignores_taps_until_its_action_has_ended_and_keeps_the_state_set_by_it()
     {
-        var button = Button("claim");
-        var answer = new TaskCompletionSource();
-        int taps = 0;
+        var button = AddButton("claim");
+        var response = new TaskCompletionSource();
+        int tapCount = 0;
         button.OnTapAsync(async () =>
         {
-            taps++;
+            tapCount++;
             button.Enabled = true;                      // other code updates the panel
-            await answer.Task;
+            await response.Task;
             button.Enabled = false;                     // nothing is left to claim
         });
         test.App.Stage.Tap("claim");
         test.App.Stage.Tap("claim");
-        Assert.Equal(1, taps);
-        answer.SetResult();
-        CleanStart.Loop.Update();
+        Assert.Equal(1, tapCount);
+        response.SetResult();
+        ClientTestFramework.Loop.Update();
         Assert.Equal((false, false), (button.Enabled, button.Busy));
     }
 
@@ -190,18 +190,18 @@ public sealed class WidgetBehaviourTests : IDisposable
     {
         var target = test.Root.Add(new Node());
         test.Root.Attach(new Client.Core.Timer { time = (Fp)1.0, target = target });
-        var shine = new List<double>();
-        var button = Button("play");
+        var shineTimes = new List<double>();
+        var button = AddButton("play");
         var anim = button.Attach(new Animator().Add("PlayButtonShine", 1, t =>
         {
-            if (t == 0) shine.Add(Math.Round(test.App.Time));
+            if (t == 0) shineTimes.Add(Math.Round(test.App.Time));
         }));
         button.Attach(new PlayButtonShineAnim { anim = anim });
         test.Run(.9f);
         Assert.False(target.Visible);
         test.Run(11);
         Assert.True(target.Visible);
-        Assert.Equal([5, 10], shine);
+        Assert.Equal([5, 10], shineTimes);
         Assert.True(anim.GetBool("AnimState"));
     }
 

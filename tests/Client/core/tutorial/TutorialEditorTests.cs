@@ -5,12 +5,12 @@ public sealed class TutorialEditorTests : IDisposable
     readonly TestScene test = new();
     readonly TutorialEditorController editor;
     readonly string file = Path.GetTempFileName();
-    string saved = "";
+    string savedScript = "";
 
     public TutorialEditorTests()
     {
         editor = test.Root.Add(test.App.Screens.Build("tutorialeditor")).Attach(new TutorialEditorController());
-        editor.Saved += (_, script) => saved = script;
+        editor.Saved += (_, script) => savedScript = script;
         test.Run(.1f);
     }
 
@@ -23,8 +23,8 @@ public sealed class TutorialEditorTests : IDisposable
 
     void Tap(string id, int row = 0)
     {
-        var shown = test.Root.FindAll<Node>(id).Where(node => node.IsShown).OrderBy(node => node.Bounds.Y);
-        test.App.Stage.Tap(shown.ElementAt(row));
+        var buttons = test.Root.FindAll<Node>(id).Where(node => node.IsShown).OrderBy(node => node.Bounds.Y);
+        test.App.Stage.Tap(buttons.ElementAt(row));
         test.Run(.3f);
     }
 
@@ -56,12 +56,12 @@ public sealed class TutorialEditorTests : IDisposable
         Tap("TutorialStepAddBtn");
         Tap("TutorialStepDelBtn", row: 2);
         Tap("saveBtn");
-        Assert.Equal("", Load(saved));
+        Assert.Equal("", Load(savedScript));
         Assert.Equal([new("", "last", false, false), new("shop/buyBtn", "买 \"鱼\" \\ <b>", true, true)],
             Tutorial.Read(file)!.tutorial_steps);
-        string before = saved;
+        string before = savedScript;
         Tap("saveBtn");
-        Assert.Equal(before, saved);
+        Assert.Equal(before, savedScript);
     }
 
     [Theory]
@@ -82,6 +82,6 @@ public sealed class TutorialEditorTests : IDisposable
         Assert.Throws<InvalidOperationException>(() => Tap("saveBtn"));           // the error message covers the button
         Tap("faultBtn");
         Tap("saveBtn");
-        Assert.Equal("mine", Assert.Single(Tutorial.Parse(saved).tutorial_steps).text);
+        Assert.Equal("mine", Assert.Single(Tutorial.Parse(savedScript).tutorial_steps).text);
     }
 }

@@ -5,19 +5,19 @@ public sealed class TutorialTests : IDisposable
 {
     readonly TestScene test = new();
     readonly Widget play;
-    readonly TutorialController teacher;
-    int pressed, answered, completed;
+    readonly TutorialController tutorial;
+    int presses, steps, completions;
 
     public TutorialTests()
     {
         play = AddButton("playBtn");
-        play.Clicked += () => pressed++;
-        TutorialEvents.OnTutorialNext += () => answered++;
-        TutorialEvents.OnTutorialComplete += () => completed++;
+        play.Clicked += () => presses++;
+        TutorialEvents.OnTutorialNext += () => steps++;
+        TutorialEvents.OnTutorialComplete += () => completions++;
         var screen = test.Root.Add(test.App.Screens.Build("tutorial"));
         screen.Find("softMask").Visible = false;
         screen.Attach(new TutorialLoader());
-        teacher = screen.Attach(new TutorialController());
+        tutorial = screen.Attach(new TutorialController());
     }
 
     public void Dispose() => test.Dispose();
@@ -25,7 +25,7 @@ public sealed class TutorialTests : IDisposable
     Widget AddButton(string id) => test.Root.Insert(0,
         new Widget { Ids = [id], Position = new(500, 300), Size = new(200, 80), TakesTouches = true });
 
-    bool IsSeen(string id) => test.Root.Find(id).IsShown;
+    bool IsShown(string id) => test.Root.Find(id).IsShown;
 
     void Load()
     {
@@ -37,43 +37,43 @@ public sealed class TutorialTests : IDisposable
     public void Tutorial_tap_on_the_target_presses_it_and_continues()
     {
         Load();
-        Assert.Equal((0, true, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
+        Assert.Equal((0, true, false), (tutorial.currentStep, IsShown("nextBtn"), IsShown("hiddenBtn")));
         test.App.Stage.Tap("nextBtn");
         test.Run(1);
-        Assert.Equal((1, TutorialController.State.Inactive), (answered, TutorialController.tutorialState));
-        Assert.False(IsSeen("bg"));
+        Assert.Equal((1, TutorialController.State.Inactive), (steps, TutorialController.tutorialState));
+        Assert.False(IsShown("bg"));
 
-        teacher.ShowStep(0);
+        tutorial.ShowStep(0);
         test.Run(.8f);
-        Assert.Equal((1, false, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
+        Assert.Equal((1, false, false), (tutorial.currentStep, IsShown("nextBtn"), IsShown("hiddenBtn")));
         test.Run(.7f);
         var popup = test.Root.Find("TutorialPopup").Bounds;
         Assert.True(popup.Intersect(play.Bounds).IsEmpty && popup.Intersect(test.Root.Bounds) == popup,
             $"{popup} lies over {play.Bounds}");
         test.App.Stage.Tap("hiddenBtn");
-        Assert.Equal((1, 2, TutorialController.State.FadingOut), (pressed, answered, TutorialController.tutorialState));
-        Assert.False(IsSeen("hiddenBtn"));
+        Assert.Equal((1, 2, TutorialController.State.FadingOut), (presses, steps, TutorialController.tutorialState));
+        Assert.False(IsShown("hiddenBtn"));
     }
 
     [Fact]
     public void Tutorial_searches_once_more_for_a_missing_target()
     {
         Load();
-        teacher.ShowStep(1);                                               // startMatchingBnt doesn't exist yet
+        tutorial.ShowStep(1);                                               // startMatchingBnt doesn't exist yet
         test.Run(.1f);
         var start = AddButton("startMatchingBnt");
-        start.Clicked += () => pressed++;
+        start.Clicked += () => presses++;
         test.Run(1.5f);
-        Assert.Equal((2, false, true), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
+        Assert.Equal((2, false, true), (tutorial.currentStep, IsShown("nextBtn"), IsShown("hiddenBtn")));
 
         start.Destroy();
-        teacher.ShowStep(1);
+        tutorial.ShowStep(1);
         test.Run(.1f);
-        Assert.Equal((2, true, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
+        Assert.Equal((2, true, false), (tutorial.currentStep, IsShown("nextBtn"), IsShown("hiddenBtn")));
 
-        teacher.ShowStep(2);                                               // beyond the last step
+        tutorial.ShowStep(2);                                               // beyond the last step
         test.Run(1);
-        Assert.Equal((1, TutorialController.State.Completed), (completed, TutorialController.tutorialState));
+        Assert.Equal((1, TutorialController.State.Completed), (completions, TutorialController.tutorialState));
     }
 
     [Fact]
@@ -81,11 +81,11 @@ public sealed class TutorialTests : IDisposable
     {
         Load();
         TutorialController.delay = .5f;
-        teacher.InternalNext(force: false);
-        Assert.Equal((0, TutorialController.State.Delaying), (teacher.currentStep, TutorialController.tutorialState));
+        tutorial.InternalNext(force: false);
+        Assert.Equal((0, TutorialController.State.Delaying), (tutorial.currentStep, TutorialController.tutorialState));
         test.Run(.6f);
         TutorialController.delay = 0;
-        Assert.Equal((1, TutorialController.State.Playing), (teacher.currentStep, TutorialController.tutorialState));
+        Assert.Equal((1, TutorialController.State.Playing), (tutorial.currentStep, TutorialController.tutorialState));
     }
 
     [Fact]
@@ -93,9 +93,9 @@ public sealed class TutorialTests : IDisposable
     {
         TutorialLoader.instance!.Load("no such script", sendLoadedEvent: true);
         test.Run(.5f);
-        Assert.False(IsSeen("TutorialPopup"));
+        Assert.False(IsShown("TutorialPopup"));
         Assert.Throws<InvalidOperationException>(() => test.Root.Attach(new TutorialController()));
-        teacher.Node.Destroy();
+        tutorial.Node.Destroy();
         Assert.Null(TutorialController.instance);
     }
 

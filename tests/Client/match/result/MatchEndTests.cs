@@ -14,10 +14,10 @@ public sealed class MatchEndTests
     /// <summary>
     /// Returns the result of a match of ten minutes. The player's team has won, and the player was its best member.
     /// </summary>
-    static MatchResult Won(MatchModeType mode, bool sawEnd = true)
+    static MatchResult CreateWonMatch(MatchModeType mode, bool sawEnd = true)
     {
         string[] players = [CurrentUser.ObjectId, "2", "3", "4", "5", "6"];
-        var heroes = players.Select((id, i) => ScoreTests.Hero(i / 3, id, new() { HeroKills = 6 - i })).ToArray();
+        var heroes = players.Select((id, i) => ScoreTests.CreateHero(i / 3, id, new() { HeroKills = 6 - i })).ToArray();
         return new("the match", mode, 600, 0, [15, 6], heroes, [new(CurrentUser.ObjectId, true, sawEnd, false, 0, 0)]);
     }
 
@@ -28,24 +28,24 @@ public sealed class MatchEndTests
     public void Match_rewards_are_granted_once_and_as_they_were_shown(MatchModeType mode) =>
         TestDevice.Play(async device =>
     {
-        var result = Won(mode);
+        var result = CreateWonMatch(mode);
         await device.Server.InsertSeat(result.Match, CurrentUser.ObjectId);
         End(isWatching: true).Settle();
         MatchEnd[] ends = [End(isWatching: false), End(isWatching: false)];
         ends[0].Settle();                                           // the server doesn't have the result yet
-        var shown = ends[0].Rewards;
+        var shownRewards = ends[0].Rewards;
         await device.Server.End(result);
         await device.Server.End(result);
-        var gains = (await ends[0].ServerRewards)!;
-        Assert.Equal((shown with { Rank = null }, shown.Rank?.After),
-            (gains with { Rank = null }, gains.Rank?.After));
+        var serverRewards = (await ends[0].ServerRewards)!;
+        Assert.Equal((shownRewards with { Rank = null }, shownRewards.Rank?.After),
+            (serverRewards with { Rank = null }, serverRewards.Rank?.After));
         ends[1].Settle();
-        Assert.Equal(gains, await ends[1].ServerRewards);
+        Assert.Equal(serverRewards, await ends[1].ServerRewards);
         int xpOfFirstLevel = CurrentUser.PlayerLevel > 1 ? 100 : 0;
-        Assert.Equal((gains.Coin, gains.Xp), (CurrentUser.Coin, CurrentUser.PlayerXP + xpOfFirstLevel));
-        Assert.Equal(gains.Keys ?? 0, CurrentUser.Heirlooms.keyCount);
+        Assert.Equal((serverRewards.Coin, serverRewards.Xp), (CurrentUser.Coin, CurrentUser.PlayerXP + xpOfFirstLevel));
+        Assert.Equal(serverRewards.Keys ?? 0, CurrentUser.Heirlooms.keyCount);
         Assert.Equal(1, CurrentUser.totalField);
-        Assert.Equal(400 + (gains.LadderScore ?? 0), CurrentUser.LadderScore);
+        Assert.Equal(400 + (serverRewards.LadderScore ?? 0), CurrentUser.LadderScore);
         var entry = Assert.Single((await Store.GetCompetitionRecord(CurrentUser.ObjectId, 10, 0))!)
             .As<MatchHistoryEntry>();
         Assert.True(entry.isWin);
@@ -72,9 +72,9 @@ public sealed class MatchEndTests
         await device.SignIn.SignOut();
         string accountId = CurrentUser.ObjectId;
         Assert.True(await device.Enter());
-        var lost = Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
-        await device.Server.End(lost);
-        await device.Server.End(lost);
+        var result = CreateWonMatch(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
+        await device.Server.End(result);
+        await device.Server.End(result);
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());
         var rank = Store.GetOwn<PlayerRank>();
@@ -85,10 +85,10 @@ public sealed class MatchEndTests
     public void Match_end_shows_a_disconnected_player_as_away() => TestDevice.Play(async device =>
     {
         await device.GivePlayer<PlayerRank>(SetRank);
-        var lost = Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
-        await device.Server.End(lost);
-        var scores = lost.GetScoresFor(CurrentUser.ObjectId);
-        var end = new MatchEnd(scores, isWatching: false, device.Screen.App.Preferences, lost.Match);
+        var result = CreateWonMatch(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
+        await device.Server.End(result);
+        var scores = result.GetScoresFor(CurrentUser.ObjectId);
+        var end = new MatchEnd(scores, isWatching: false, device.Screen.App.Preferences, result.Match);
         end.Settle();
         await end.ServerRewards;
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
@@ -103,7 +103,7 @@ public sealed class MatchEndTests
         await device.GivePlayer<PlayerRank>(SetRank);
         device.Show(new Velmora.Client.Lobby.MainMenu());
         device.Screen.Run(2, .1f);
-        await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
+        await device.Server.End(CreateWonMatch(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
         await device.Until(() => Store.GetOwn<PlayerRank>().stars == 1);
     });
 
@@ -119,29 +119,29 @@ public sealed class MatchEndTests
             Assert.True(await device.Enter());
             await device.Until(static () => CurrentUser.Account.isCompletedNoviceGuidance);
         }
-        var again = End();
-        again.Settle();
-        Assert.Equal(new MatchOutcome(), again.Rewards);
+        var repeatedEnd = End();
+        repeatedEnd.Settle();
+        Assert.Equal(new MatchOutcome(), repeatedEnd.Rewards);
         await Store.GetUserData();
         Assert.Equal((50, 50), (CurrentUser.Coin, CurrentUser.PlayerXP));
         Assert.True(CurrentUser.isCompletedNoviceGuidanceGame);
 
-        MatchEnd End() => new(Won(MatchModeType.NoviceGuidance).GetScoresFor(CurrentUser.ObjectId),
+        MatchEnd End() => new(CreateWonMatch(MatchModeType.NoviceGuidance).GetScoresFor(CurrentUser.ObjectId),
             isWatching: false, device.Screen.App.Preferences);
     });
 
     [Fact]
     public void Match_end_explains_why_there_are_no_rewards() => TestDevice.Play(device =>
     {
-        var won = Won(MatchModeType.AIMatching);
-        var quick = Won(MatchModeType.Matching);
+        var botMatch = CreateWonMatch(MatchModeType.AIMatching);
+        var playerMatch = CreateWonMatch(MatchModeType.Matching);
         (MatchResult, string)[] cases =
         [
-            (won, "coin"),
-            (won with { Heroes = [Idle(300), .. won.Heroes[1..]] }, "away"),
-            (quick with { Heroes = [Idle(300), .. quick.Heroes[1..]] }, "away keyObj"),
-            (Won(MatchModeType.Practice), ""),
-            (won with { GameTime = 30, Heroes = [Idle(0), .. won.Heroes[1..]] }, "short")
+            (botMatch, "coin"),
+            (botMatch with { Heroes = [CreateIdleHero(300), .. botMatch.Heroes[1..]] }, "away"),
+            (playerMatch with { Heroes = [CreateIdleHero(300), .. playerMatch.Heroes[1..]] }, "away keyObj"),
+            (CreateWonMatch(MatchModeType.Practice), ""),
+            (botMatch with { GameTime = 30, Heroes = [CreateIdleHero(0), .. botMatch.Heroes[1..]] }, "short")
         ];
         foreach (var (result, reason) in cases)
         {
@@ -155,18 +155,18 @@ public sealed class MatchEndTests
         }
         return Task.CompletedTask;
 
-        static HeroResult Idle(int seconds) =>
-            ScoreTests.Hero(0, CurrentUser.ObjectId, new() { HangUpTime = seconds });
+        static HeroResult CreateIdleHero(int seconds) =>
+            ScoreTests.CreateHero(0, CurrentUser.ObjectId, new() { HangUpTime = seconds });
     });
 
     /// <summary>For example, a match has no result if the server was updated during the match.</summary>
     [Fact]
-    public void Match_without_a_result_says_so_and_costs_nothing() => TestDevice.Play(async device =>
+    public void Match_end_says_that_a_match_has_no_result_and_returns_the_stake() => TestDevice.Play(async device =>
     {
         await device.Server.InsertSeat("the match", CurrentUser.ObjectId, paid: 200);
         byte[] settings = new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray();
         await device.Server.InsertRow("the match", new("here", "", 0, [], settings, [], IsLost: true));
-        var end = new MatchEnd(Won(MatchModeType.LadderMatching).GetScoresFor(CurrentUser.ObjectId),
+        var end = new MatchEnd(CreateWonMatch(MatchModeType.LadderMatching).GetScoresFor(CurrentUser.ObjectId),
             isWatching: false, device.Screen.App.Preferences, "the match");
         end.Settle();
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("victory"));

@@ -11,21 +11,21 @@ public sealed class ResultPagesTests
     [Fact]
     public void Ladder_results_show_the_stakes_first_and_then_tickets_or_report_buttons()
     {
-        using var match = End(MatchModeType.LadderMatching);
+        using var match = EndMatch(MatchModeType.LadderMatching);
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
         Assert.Equal(["cashview", "continueBtn"],
-            Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "overviewBtn"));
+            GetVisible("cashview", "overview", "continueBtn", "backLobbyBtn", "overviewBtn"));
         match.App.Keys.Down(Key.Escape);
         match.Run(.5f);
         // bots can't be added as friends
         Assert.Equal(["overview", "backLobbyBtn", "accusationBtnBtn"],
-            Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "backRoomBtn", "accusationBtnBtn",
+            GetVisible("cashview", "overview", "continueBtn", "backLobbyBtn", "backRoomBtn", "accusationBtnBtn",
                 "addFriendSwitch"));
         Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
         match.App.Stage.Tap("accusationBtnBtn");
         Assert.Equal((0, 5), (Count("cashObj"), Count("accusationBtn")));             // players can't report themselves
-        var report = Numbers().Find("overview").FindAll<Widget>("accusationBtn").First(static button => button.IsShown);
+        var report = Results().Find("overview").FindAll<Widget>("accusationBtn").First(static button => button.IsShown);
         match.App.Stage.Tap(report);
         var dialog = Panel.GetOrCreate<AccusationView>(match.Scene);
         Assert.Contains("：", dialog.Widgets.Find("accusationView").Find<Widget>("titleTxt").Text);
@@ -35,23 +35,23 @@ public sealed class ResultPagesTests
         match.App.Stage.Tap("accusationBtnBtn");
         Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
 
-        string[] Shown(params string[] ids) => [.. ids.Where(id => Numbers().Find(id).IsShown)];
-        int Count(string id) => Numbers().Find("overview").FindAll<Node>(id).Count(node => node.IsShown);
-        Node Numbers() => Panel.GetOrCreate<FinishView>(match.Scene).Widgets;
+        string[] GetVisible(params string[] ids) => [.. ids.Where(id => Results().Find(id).IsShown)];
+        int Count(string id) => Results().Find("overview").FindAll<Node>(id).Count(node => node.IsShown);
+        Node Results() => Panel.GetOrCreate<FinishView>(match.Scene).Widgets;
     }
 
     [Fact]
     public void Ladder_results_show_no_loss_of_score_for_a_player_who_is_spared_it()
     {
-        using var match = End(MatchModeType.LadderMatching, winner: 1, static match =>
+        using var match = EndMatch(MatchModeType.LadderMatching, winner: 1, static match =>
         {
             match.Frame.Global.GameTime = 600;
             match.Frame.Get<Score>(match.Me).HeroKills = 20;
         });
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
-        var own = Panel.GetOrCreate<FinishView>(match.Scene).Widgets.Find("cashview").Children[0];
-        Assert.Contains("(0)", own.Find<Widget>("ladderPointsTxt").Text);
+        var ownRow = Panel.GetOrCreate<FinishView>(match.Scene).Widgets.Find("cashview").Children[0];
+        Assert.Contains("(0)", ownRow.Find<Widget>("ladderPointsTxt").Text);
     }
 
     /// <summary>
@@ -61,16 +61,16 @@ public sealed class ResultPagesTests
     [Fact]
     public void Ranked_match_shows_its_results_without_a_server()
     {
-        using var match = End(MatchModeType.Qualifying);
+        using var match = EndMatch(MatchModeType.Qualifying);
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
         var results = Panel.GetOrCreate<FinishView>(match.Scene);
         Assert.True(results.Widgets.Find("backRoomBtn").IsShown);
-        bool? returnsToFriends = null;
-        results.Leave = goesBack => returnsToFriends = goesBack;
+        bool? hasReturnedToRoom = null;
+        results.Leave = returnsToRoom => hasReturnedToRoom = returnsToRoom;
         match.App.Keys.Down(Key.Escape);
         match.Run(.1f);
-        Assert.True(returnsToFriends);
+        Assert.True(hasReturnedToRoom);
     }
 
     /// <summary>Predicted ticks leave out units that are far from the camera, even the player's own hero.</summary>
@@ -84,10 +84,10 @@ public sealed class ResultPagesTests
         Assert.Equal(1, GameManager.GetLocalEntityTeamID());
     }
 
-    static TestMatch End(MatchModeType mode, int winner = 0, Action<TestMatch>? before = null)
+    static TestMatch EndMatch(MatchModeType mode, int winner = 0, Action<TestMatch>? prepare = null)
     {
         var match = new TestMatch(mode: mode);
-        before?.Invoke(match);
+        prepare?.Invoke(match);
         match.RaiseEvent(new EventGameEnded { VictoriousTeam = winner });
         match.RunUntil(() => match.Scene.Root.FindOrNull("backButton") is { IsShown: true });
         return match;

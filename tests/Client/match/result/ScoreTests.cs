@@ -7,21 +7,21 @@ namespace Velmora.Client.Tests.Match;
 /// <summary>The scores of the players in a match, and what depends on them: rewards, the pot and fair play.</summary>
 public sealed class ScoreTests
 {
-    internal static HeroResult Hero(int team, string user, Score did = default, int raise = 0) =>
-        new(new EntityRef(user[0], 1), team, user, user, 0, 0, 1, did, 100, raise, [], IsRemote: true);
+    internal static HeroResult CreateHero(int team, string user, Score score = default, int raise = 0) =>
+        new(new EntityRef(user[0], 1), team, user, user, 0, 0, 1, score, 100, raise, [], IsRemote: true);
 
     /// <summary>
     /// Returns a match that team 0 has won, with the given scores, in the order a, b, c against d, e, f.
     /// </summary>
-    static MatchScores Match(float[] scores, int own = 0, int[]? raises = null, int[]? kills = null,
-        Score did = default)
+    static MatchScores CreateMatch(float[] scores, int localIndex = 0, int[]? raises = null, int[]? kills = null,
+        Score localScore = default)
     {
         var heroes = scores.Select((_, i) =>
         {
             string id = "abcdef"[i].ToString();
-            return Hero(i / 3, id, i == own ? did : default, raises?[i] ?? 0);
+            return CreateHero(i / 3, id, i == localIndex ? localScore : default, raises?[i] ?? 0);
         }).ToArray();
-        var match = new MatchScores(heroes, 0, heroes[own].Hero)
+        var match = new MatchScores(heroes, 0, heroes[localIndex].Hero)
             { GameTime = 600, Kills = kills ?? [10, 10], Mode = MatchModeType.LadderMatching };
         for (int i = 0; i < scores.Length; i++) heroes[i].Score = scores[i];
         return match;
@@ -36,30 +36,31 @@ public sealed class ScoreTests
     public void Score_depends_on_kills_deaths_assists_and_the_share_of_the_teams_damage(int damage, int kills,
         int assists, int deaths, float score)
     {
-        var hero = Hero(1, "a",
+        var hero = CreateHero(1, "a",
             new() { TotalDamage = damage, HeroKills = kills, HeroAssists = assists, Deaths = deaths });
-        var teamMate = Hero(1, "b", new() { TotalDamage = 30_000 - damage });
+        var teamMate = CreateHero(1, "b", new() { TotalDamage = 30_000 - damage });
         Assert.Equal(score, new MatchScores([hero, teamMate], 0, hero.Hero).GetLocalScore(), .0002f);
-        float won = new MatchScores([hero, teamMate], 1, hero.Hero).GetLocalScore();
-        Assert.Equal(score == 0 ? 0 : score + 1, won, .0002f);
+        float winnersScore = new MatchScores([hero, teamMate], 1, hero.Hero).GetLocalScore();
+        Assert.Equal(score == 0 ? 0 : score + 1, winnersScore, .0002f);
     }
 
     [Fact]
     public void Equal_scores_share_a_rank_and_the_first_player_gets_the_medal()
     {
-        var match = Match([9, 9, 0, 5, 7, 7]);
+        var match = CreateMatch([9, 9, 0, 5, 7, 7]);
         Assert.Equal([1, 1, 3, 3, 1, 1], match.Heroes.Select(match.GetScoreRanking));
         Assert.Equal(("a", "e"), (match.GetMvp(0)!.Nickname, match.GetMvp(1)!.Nickname));
-        Assert.Null(Match([9, 9, 9, 0, 0, 0]).GetMvp(1));
+        Assert.Null(CreateMatch([9, 9, 9, 0, 0, 0]).GetMvp(1));
     }
 
     [Theory]
     [InlineData(9, 5, 6, true)]
     [InlineData(9, 6, 7, false)]
     [InlineData(5, 6, 7, false)]
-    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float own, float teamMateScore,
-        float other, bool isSpared) =>
-        Assert.Equal(isSpared, Match([8, 8, 8, own, teamMateScore, other], own: 3).IsScoreImpunity());
+    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float ownScore, float teamMateScore,
+        float otherScore, bool isSpared) =>
+        Assert.Equal(isSpared, CreateMatch([8, 8, 8, ownScore, teamMateScore, otherScore], localIndex: 3)
+            .IsScoreImpunity());
 
     [Theory]
     [InlineData("0 0 0 0 0 0", "100 90 90 -80 -100 -100")]
@@ -68,7 +69,7 @@ public sealed class ScoreTests
     [InlineData("200 0 0 0 0 0", "180 50 50 -80 -100 -100")]
     public void Ladder_pot_is_split_by_the_stakes(string raises, string incomes)
     {
-        var match = Match([10, 9, 8, 7, 6, 5], raises: [.. raises.Split(' ').Select(int.Parse)]);
+        var match = CreateMatch([10, 9, 8, 7, 6, 5], raises: [.. raises.Split(' ').Select(int.Parse)]);
         Assert.Equal(incomes, string.Join(' ', match.Heroes.Select(match.GetCashIncome)));
     }
 
@@ -109,23 +110,23 @@ public sealed class ScoreTests
     [InlineData(9, 18, 0, 0, false)]
     [InlineData(6, 8, -8, -5, false)]
     public void Fair_play_penalty_depends_on_the_players_share_of_the_opponents_kills(int deaths, int kills,
-        int single, int several, bool isSeen)
+        int penalty, int reducedPenalty, bool hasFedOpponents)
     {
-        var match = Match([9, 9, 9, 9, 9, 9], kills: [5, kills], did: new() { Deaths = deaths });
-        Assert.Equal(single, FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, true));
-        Assert.Equal(several, FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, false));
-        Assert.Equal(isSeen, FairPlay.Assess(match, new Dictionary<string, int>())[0].FedOpponents);
+        var match = CreateMatch([9, 9, 9, 9, 9, 9], kills: [5, kills], localScore: new() { Deaths = deaths });
+        Assert.Equal(penalty, FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, true));
+        Assert.Equal(reducedPenalty, FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, false));
+        Assert.Equal(hasFedOpponents, FairPlay.Assess(match, new Dictionary<string, int>())[0].FedOpponents);
     }
 
     [Fact]
     public void Fair_play_reports_only_count_if_the_match_confirms_them()
     {
-        var match = Match([9, 8, 4, 5, 5, 5]);
-        var seen = FairPlay.Assess(match, new Dictionary<string, int> { ["a"] = 4, ["b"] = 3 });
-        Assert.Equal([false, false, true, false, false, false], seen.Select(static s => s.PlayedBadly));
-        Assert.Equal((true, false), (seen[0].InsultedOthers, seen[1].InsultedOthers));
-        Assert.Equal([(FairPlay.Reasons[1], 12)], FairPlay.GetProvenPenalties(match, seen[2], isSingle: true));
-        var severalOffences = seen[2] with { WasIdle = true, InsultedOthers = true };
+        var match = CreateMatch([9, 8, 4, 5, 5, 5]);
+        var offences = FairPlay.Assess(match, new Dictionary<string, int> { ["a"] = 4, ["b"] = 3 });
+        Assert.Equal([false, false, true, false, false, false], offences.Select(static s => s.PlayedBadly));
+        Assert.Equal((true, false), (offences[0].InsultedOthers, offences[1].InsultedOthers));
+        Assert.Equal([(FairPlay.Reasons[1], 12)], FairPlay.GetProvenPenalties(match, offences[2], isSingle: true));
+        var severalOffences = offences[2] with { WasIdle = true, InsultedOthers = true };
         Assert.Equal([(FairPlay.Reasons[0], 4), (FairPlay.Reasons[1], 6), (FairPlay.Reasons[2], 2)],
             FairPlay.GetProvenPenalties(match, severalOffences, isSingle: false));
     }
@@ -133,16 +134,16 @@ public sealed class ScoreTests
     [Fact]
     public void Match_result_is_unchanged_by_serialization()
     {
-        Score did = new() { TotalDamage = Fp.FromRaw(123_456_789), HeroKills = 3, HangUpTime = (Fp)1.5 };
+        Score score = new() { TotalDamage = Fp.FromRaw(123_456_789), HeroKills = 3, HangUpTime = (Fp)1.5 };
         HeroResult[] heroes =
-            [Hero(0, "a", did), Hero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 }, raise: 40)];
+            [CreateHero(0, "a", score), CreateHero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 }, raise: 40)];
         var result = new MatchResult("m", MatchModeType.Solo, (Fp)700.3, 1, [3, 0], heroes,
             [new("b", true, false, true, 2, 40)]);
-        var read = CloudJson.Read<MatchResult>(CloudJson.Write(result));
+        var copy = CloudJson.Read<MatchResult>(CloudJson.Write(result));
         Assert.Equal((result.GameTime, result.IsFull, result.Seats[0]),
-            (read.GameTime, read.IsFull, read.FindSeat("b")));
+            (copy.GameTime, copy.IsFull, copy.FindSeat("b")));
         var before = result.GetScoresFor("a");
-        var after = read.GetScoresFor("a");
+        var after = copy.GetScoresFor("a");
         Assert.Equal(before.GetLocalScore(), after.GetLocalScore());
         Assert.Equal((before.LocalHero!.Did, "a"), (after.LocalHero!.Did, after.LocalHero.UserId));
         Assert.Equal(before.GetCashIncome(heroes[1]), after.GetCashIncome(after.Heroes[1]));

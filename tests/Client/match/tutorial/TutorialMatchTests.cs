@@ -30,7 +30,7 @@ public sealed class TutorialMatchTests : IDisposable
         {
             newcomer.SwipeTime = .3f;
             newcomer.Pause = .1f;
-            newcomer.Skips = true;
+            newcomer.SkipsTutorial = true;
         }
         var nextBtn = match.Scene.Root.Find("nextBtn");
         while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < MaxSeconds)
@@ -41,7 +41,7 @@ public sealed class TutorialMatchTests : IDisposable
         match.Run(6);
         Assert.NotNull(match.Scene.Root.FindOrNull("WinLogo"));
         // The last lesson appears together with the button that skips it.
-        string[] expected = [.. (newcomer.Skips ? lessons[..^1] : lessons).Select(MenuManager.Localization)];
+        string[] expected = [.. (newcomer.SkipsTutorial ? lessons[..^1] : lessons).Select(MenuManager.Localization)];
         Assert.Equal(expected, newcomer.ReadTexts.Where(expected.Contains).Distinct());
     }
 
@@ -49,9 +49,9 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_goes_on_within_seconds_when_the_player_never_stops_attacking()
     {
         const int maxDelay = 10;
-        var newcomer = new TutorialPlayer(match.Scene) { KeepsStriking = true };
+        var newcomer = new TutorialPlayer(match.Scene) { NeverStopsAttacking = true };
         RunUntil(() => match.Frame.Global.NoviceGuidance.KillMinionCount >= 4);
-        int known = newcomer.ReadTexts.Count;
+        int readCount = newcomer.ReadTexts.Count;
         foreach (string lesson in lessons[6..9].Select(MenuManager.Localization))
         {
             double start = match.App.Time;
@@ -62,13 +62,13 @@ public sealed class TutorialMatchTests : IDisposable
                 match.App.Update(1 / 20f);
             }
         }
-        Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.ReadTexts[known..]);
+        Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.ReadTexts[readCount..]);
     }
 
     [Fact]
     public void Tutorial_explains_gold_to_a_player_who_never_uses_the_skill()
     {
-        Learn(4);
+        CompleteLessons(4);
         match.Frame.Global.NoviceGuidance.KillMinionCount = 4;
         Place(match.Me, new(-20, 5));
         Place(match.Opponent, new(-17, 5));
@@ -94,14 +94,14 @@ public sealed class TutorialMatchTests : IDisposable
             match.Run(.5f);
         }
         var stage = match.App.Stage;
-        var eye = match.Scene.Root.Find("cameraCornerMove").Bounds.Middle * stage.PixelsPerUnit;
-        stage.Pointer(5, TouchPhase.Down, eye);
+        var start = match.Scene.Root.Find("cameraCornerMove").Bounds.Middle * stage.PixelsPerUnit;
+        stage.Pointer(5, TouchPhase.Down, start);
         for (int i = 0; i < 20; i++)
         {
-            stage.Pointer(5, TouchPhase.Move, eye + new Vector2(i % 2 == 0 ? 300 : -300, 0) * stage.PixelsPerUnit);
+            stage.Pointer(5, TouchPhase.Move, start + new Vector2(i % 2 == 0 ? 300 : -300, 0) * stage.PixelsPerUnit);
             match.Run(.1f);
         }
-        stage.Pointer(5, TouchPhase.Up, eye);
+        stage.Pointer(5, TouchPhase.Up, start);
         RunUntil(() => newcomer.ReadTexts.Contains("摧毁敌方防御塔"));
         Assert.Contains(MenuManager.Localization(lessons[6]), newcomer.ReadTexts);
         Assert.Equal([], newcomer.ReadTexts.Intersect(lessons[7..9].Select(MenuManager.Localization)));
@@ -119,24 +119,24 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Tutorial_keeps_attacks_off_neutral_creatures_until_a_tower_has_fallen()
+    public void Tutorial_prevents_attacks_on_neutral_creatures_until_a_tower_has_fallen()
     {
-        EntityRef sleeper = default;            // the creature farthest from the opponents' towers
-        match.RunUntil(FindSleeper);
-        var place = match.Frame.Get<Transform2D>(sleeper).Position;
+        EntityRef creature = default;            // the creature farthest from the opponents' towers
+        match.RunUntil(FindCreature);
+        var place = match.Frame.Get<Transform2D>(creature).Position;
         Place(match.Me, new Vector2(place.X.ToFloat(), place.Y.ToFloat()) - new Vector2(2, 0));
         match.App.Keys.Down(Key.Space);
         match.Run(3);
-        Assert.Equal((false, false), (IsHurt(sleeper), IsHurt(match.Me)));
+        Assert.Equal((false, false), (IsHurt(creature), IsHurt(match.Me)));
         match.Frame.Global.NoviceGuidance.DestroyTower = true;
-        match.RunUntil(() => IsHurt(sleeper) && IsHurt(match.Me));
+        match.RunUntil(() => IsHurt(creature) && IsHurt(match.Me));
 
-        bool FindSleeper()
+        bool FindCreature()
         {
             foreach (var unit in match.Frame.With<Transform2D, CharacterData>())
                 if (match.Frame.Get<CharacterData>(unit).Type == UnitType.NPC
-                    && (sleeper.IsNone || X(unit) < X(sleeper))) sleeper = unit;
-            return !sleeper.IsNone;
+                    && (creature.IsNone || X(unit) < X(creature))) creature = unit;
+            return !creature.IsNone;
         }
 
         Fp X(EntityRef unit) => match.Frame.Get<Transform2D>(unit).Position.X;
@@ -151,27 +151,27 @@ public sealed class TutorialMatchTests : IDisposable
     [Fact]
     public void Tutorial_delays_the_attack_lesson_while_a_tower_reaches_the_hero()
     {
-        Learn(3);
+        CompleteLessons(3);
         var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
-        var under = new Vector2(tower.X.ToFloat() - 4, tower.Y.ToFloat());
-        var away = under - new Vector2(8, 0);
-        var asks = match.Scene.Root.Find("lesson3");
-        var back = match.Scene.Root.Find("handMoveLeft");
-        Place(match.Opponent, under);
-        Place(match.Me, under);
-        match.RunUntil(() => back.IsShown);
+        var nearTower = new Vector2(tower.X.ToFloat() - 4, tower.Y.ToFloat());
+        var outOfRange = nearTower - new Vector2(8, 0);
+        var attackLesson = match.Scene.Root.Find("lesson3");
+        var retreatArrow = match.Scene.Root.Find("handMoveLeft");
+        Place(match.Opponent, nearTower);
+        Place(match.Me, nearTower);
+        match.RunUntil(() => retreatArrow.IsShown);
         match.Run(5);                                                  // until the warning is over
-        Assert.Equal((true, false), (back.IsShown, asks.IsShown));
-        Place(match.Opponent, away);
-        Place(match.Me, away);
-        match.RunUntil(() => asks.IsShown);
-        Assert.False(back.IsShown);
+        Assert.Equal((true, false), (retreatArrow.IsShown, attackLesson.IsShown));
+        Place(match.Opponent, outOfRange);
+        Place(match.Me, outOfRange);
+        match.RunUntil(() => attackLesson.IsShown);
+        Assert.False(retreatArrow.IsShown);
     }
 
     [Fact]
     public void Tutorial_lets_Esc_close_the_scoreboard_while_the_teacher_explains_it()
     {
-        Learn(8);
+        CompleteLessons(8);
         match.RunUntil(() => match.Scene.Root.Find("lesson8").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
         match.App.Stage.Tap("hiddenBtn");
         match.RunUntil(() => match.Scene.Root.Find("lesson13").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
@@ -234,22 +234,22 @@ public sealed class TutorialMatchTests : IDisposable
     [Fact]
     public void Tutorial_hints_never_cover_each_other()
     {
-        Learn(8);
+        CompleteLessons(8);
         match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = 10 });
         match.Run(3);
         string[] ids = ["lesson8", "TutorialPopup", "skipTutorialObj", "statisticsBtn"];
         Node[] hints = [.. ids.Select(match.Scene.Root.Find)];
         Assert.All(hints, hint => Assert.True(hint.IsShown, hint.Name));
-        foreach (var one in hints)
-            foreach (var other in hints.Where(other => other != one))
-                Assert.True(one.Bounds.Intersect(other.Bounds).IsEmpty,
-                    $"{one.Name} and {other.Name} cover each other");
+        foreach (var firstHint in hints)
+            foreach (var secondHint in hints.Where(secondHint => secondHint != firstHint))
+                Assert.True(firstHint.Bounds.Intersect(secondHint.Bounds).IsEmpty,
+                    $"{firstHint.Name} and {secondHint.Name} cover each other");
     }
 
     [Fact]
     public void Tutorial_lesson_steps_aside_during_fights_and_announcements()
     {
-        Learn(8);
+        CompleteLessons(8);
         var teacher = match.Scene.Root.Find("TutorialPopup");
         var paw = match.Scene.Root.Find("lesson8");
         var line = match.Scene.Root.Find<Widget>("tipsTxt");
@@ -264,20 +264,20 @@ public sealed class TutorialMatchTests : IDisposable
         }
     }
 
-    void Learn(int lessons)
+    void CompleteLessons(int lessonCount)
     {
         match.Run(.5f);
-        ref var known = ref match.Frame.Global.NoviceGuidance;
-        known.Attack = lessons > 3;
-        known.ReleaseSkill = lessons > 4;
-        for (int step = 1; step <= lessons; step++)
+        ref var progress = ref match.Frame.Global.NoviceGuidance;
+        progress.Attack = lessonCount > 3;
+        progress.ReleaseSkill = lessonCount > 4;
+        for (int step = 1; step <= lessonCount; step++)
             match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = step });
         match.Run(.1f);
     }
 
-    void Place(EntityRef hero, Vector2 at)
+    void Place(EntityRef hero, Vector2 position)
     {
-        match.Frame.Get<Transform2D>(hero).Position = new((Fp)at.X, (Fp)at.Y);
+        match.Frame.Get<Transform2D>(hero).Position = new((Fp)position.X, (Fp)position.Y);
         match.Frame.Get<CharacterData>(hero).ForceTeleport();
         match.Run(.1f);
     }
@@ -287,7 +287,7 @@ public sealed class TutorialMatchTests : IDisposable
     [InlineData(60)]
     public void Tutorial_accepts_any_swipe_for_looking_around(float distance)
     {
-        Learn(7);
+        CompleteLessons(7);
         var paw = match.Scene.Root.Find("lesson7");
         match.RunUntil(() => paw.IsShown);
         var stage = match.App.Stage;
@@ -305,7 +305,7 @@ public sealed class TutorialMatchTests : IDisposable
     [Fact]
     public void Tutorial_delays_the_camera_lesson_near_a_tower()
     {
-        Learn(7);
+        CompleteLessons(7);
         var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
         // Just outside the range of the tower.
         Place(match.Me, new Vector2(tower.X.ToFloat(), tower.Y.ToFloat()) - new Vector2(8, 0));
@@ -321,9 +321,9 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Tutorial_still_teaches_attacking_when_minions_die_by_themselves()
+    public void Tutorial_teaches_attacking_even_if_minions_die_by_themselves()
     {
-        Learn(3);
+        CompleteLessons(3);
         match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = 4 });
         Place(match.Me, new(-20, 5));
         Place(match.Opponent, new(-17, 5));
@@ -335,10 +335,10 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_lets_the_player_learn_only_the_first_skill_at_first()
     {
         match.Run(4);
-        foreach (var (key, knows) in ((Key, bool)[])[(Key.D2, false), (Key.D1, true)])
+        foreach (var (key, isLearned) in ((Key, bool)[])[(Key.D2, false), (Key.D1, true)])
         {
             Press(key);
-            Assert.Equal(knows, match.Frame.Global.NoviceGuidance.LearningSkill);
+            Assert.Equal(isLearned, match.Frame.Global.NoviceGuidance.LearningSkill);
         }
     }
 
@@ -376,15 +376,15 @@ public sealed class TutorialMatchTests : IDisposable
         Press(Key.D1);
         Press(Key.Q);
         var skill = InputManager.Instance!.skillButtons[0];
-        var asks = match.Scene.Root.Find("lesson4");
-        Learn(4);
+        var skillLesson = match.Scene.Root.Find("lesson4");
+        CompleteLessons(4);
         Place(match.Me, new(-20, 5));
         Place(match.Opponent, new(-17, 5));
         match.Run(1);
-        Assert.Equal((false, false), (skill.GetActiveState(), asks.IsShown));
+        Assert.Equal((false, false), (skill.GetActiveState(), skillLesson.IsShown));
         Assert.Equal("攻击敌方单位", match.Scene.Root.Find<Widget>("tipsTxt").Text);
         match.RunUntil(skill.GetActiveState);
-        match.RunUntil(() => asks.IsShown);
+        match.RunUntil(() => skillLesson.IsShown);
         Assert.True(skill.GetActiveState());
     }
 

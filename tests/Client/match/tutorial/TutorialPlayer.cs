@@ -6,22 +6,22 @@ namespace Velmora.Client.Tests.Match;
 /// </summary>
 sealed class TutorialPlayer
 {
-    const int Stick = 1, Tap = 2;
-    static readonly Key[] all = [Key.Right, Key.Left, Key.D1, Key.Space, Key.Q];
+    const int StickFinger = 1, TapFinger = 2;
+    static readonly Key[] keys = [Key.Right, Key.Left, Key.D1, Key.Space, Key.Q];
 
     /// <summary>The buttons to tap when a paw points at them without a mask.</summary>
-    static readonly (string Paw, string Button)[] pointed =
+    static readonly (string Paw, string Button)[] pawTargets =
         [("lesson4", "Skill0"), ("lesson6", "lessonSpot"), ("lesson8", "statisticsBtn")];
 
     readonly App app;
-    double until, next;
-    Vector2 from, to;
+    double swipeEnd, nextActionTime;
+    Vector2 swipeStart, swipeTarget;
     bool isSwiping;
 
     public TutorialPlayer(Scene scene)
     {
         app = scene.App;
-        app.Scheduler.Every(scene.Root, .01f, Act);
+        app.Scheduler.Every(scene.Root, .01f, ChooseAction);
     }
 
     /// <summary>Seconds for which a finger stays on a stick, and seconds between two taps.</summary>
@@ -29,40 +29,40 @@ sealed class TutorialPlayer
 
     /// <summary>Whether it walks, learns and fights with the keys that the buttons show.</summary>
     public bool UsesKeys;
-    public bool Skips;
+    public bool SkipsTutorial;
 
     /// <summary>Whether it never stops attacking once it has learned how.</summary>
-    public bool KeepsStriking;
+    public bool NeverStopsAttacking;
 
     /// <summary>All texts that it has read, in order.</summary>
     public List<string> ReadTexts { get; } = [];
 
-    void Act()
+    void ChooseAction()
     {
-        Read();
-        Swipe();
-        foreach (var key in all) app.Keys.Up(key);
-        if (KeepsStriking && ReadTexts.Contains("攻击敌方单位")) app.Keys.Down(Key.Space);
-        if (app.Time < next) return;
-        if (Skips && Seen("skipTutorialObj") is { } skip) Press(skip);
-        else if (UsesKeys && Press()) next = app.Time + Pause;
-        else if (Seen("hiddenBtn") is { } hole) Press(hole);
-        else if (Seen("nextBtn") is { } button) Press(button);
-        else if (Seen("lesson7") != null && Seen("step7Mask") == null)
-            Begin(Seen("cameraCornerMove")!.Bounds.Middle, -200);
-        else if (Seen("paw") is { } paw)
-            Begin(paw.Parent!.Find("way").Bounds.Position, paw.Parent.Find<Widget>("way").Flip ? -200 : 200);
-        else if (Array.Find(pointed, pair => Seen(pair.Paw) != null).Button is { } shown)
-            Press(Seen(shown)!);
-        else if (Seen("arrow") != null) Begin(Seen("DPadInner")?.Bounds.Middle ?? from, 150);
-        else if (Seen("lesson3") != null || Seen("tipsObj") != null) Press(Seen("Atk0")!);
+        ReadText();
+        ContinueSwipe();
+        foreach (var key in keys) app.Keys.Up(key);
+        if (NeverStopsAttacking && ReadTexts.Contains("攻击敌方单位")) app.Keys.Down(Key.Space);
+        if (app.Time < nextActionTime) return;
+        if (SkipsTutorial && FindVisible("skipTutorialObj") is { } skip) Press(skip);
+        else if (UsesKeys && Press()) nextActionTime = app.Time + Pause;
+        else if (FindVisible("hiddenBtn") is { } hole) Press(hole);
+        else if (FindVisible("nextBtn") is { } button) Press(button);
+        else if (FindVisible("lesson7") != null && FindVisible("step7Mask") == null)
+            StartSwipe(FindVisible("cameraCornerMove")!.Bounds.Middle, -200);
+        else if (FindVisible("paw") is { } paw)
+            StartSwipe(paw.Parent!.Find("way").Bounds.Position, paw.Parent.Find<Widget>("way").Flip ? -200 : 200);
+        else if (Array.Find(pawTargets, pair => FindVisible(pair.Paw) != null).Button is { } shown)
+            Press(FindVisible(shown)!);
+        else if (FindVisible("arrow") != null) StartSwipe(FindVisible("DPadInner")?.Bounds.Middle ?? swipeStart, 150);
+        else if (FindVisible("lesson3") != null || FindVisible("tipsObj") != null) Press(FindVisible("Atk0")!);
     }
 
-    Node? Seen(string id) => app.Stage.Root.FindAll<Node>(id).Find(node => node.IsShown);
+    Node? FindVisible(string id) => app.Stage.Root.FindAll<Node>(id).Find(node => node.IsShown);
 
-    void Read()
+    void ReadText()
     {
-        var label = (Widget?)(Seen("tipsTxt") ?? Seen("contentText"));
+        var label = (Widget?)(FindVisible("tipsTxt") ?? FindVisible("contentText"));
         if (label != null && ReadTexts.LastOrDefault() != label.Text) ReadTexts.Add(label.Text);
     }
 
@@ -78,36 +78,36 @@ sealed class TutorialPlayer
 
     Key? FindKey()
     {
-        if (Seen("lesson1") != null) return Key.D1;
-        if (Seen("lesson4") != null) return Key.Q;
-        if (Seen("handMoveLeft") != null) return Key.Left;
-        if (Seen("lesson2") != null || Seen("arrow") != null) return Key.Right;
-        return Seen("lesson3") != null || Seen("tipsObj") != null ? Key.Space : null;
+        if (FindVisible("lesson1") != null) return Key.D1;
+        if (FindVisible("lesson4") != null) return Key.Q;
+        if (FindVisible("handMoveLeft") != null) return Key.Left;
+        if (FindVisible("lesson2") != null || FindVisible("arrow") != null) return Key.Right;
+        return FindVisible("lesson3") != null || FindVisible("tipsObj") != null ? Key.Space : null;
     }
 
     void Press(Node button)
     {
-        next = app.Time + Pause;
-        app.Stage.Pointer(Tap, TouchPhase.Down, button.Bounds.Middle * app.Stage.PixelsPerUnit);
-        app.Stage.Pointer(Tap, TouchPhase.Up, button.Bounds.Middle * app.Stage.PixelsPerUnit);
+        nextActionTime = app.Time + Pause;
+        app.Stage.Pointer(TapFinger, TouchPhase.Down, button.Bounds.Middle * app.Stage.PixelsPerUnit);
+        app.Stage.Pointer(TapFinger, TouchPhase.Up, button.Bounds.Middle * app.Stage.PixelsPerUnit);
     }
 
-    void Begin(Vector2 at, float distance)
+    void StartSwipe(Vector2 position, float distance)
     {
         if (isSwiping) return;
         isSwiping = true;
-        from = at;
-        to = at + new Vector2(distance, 0);
-        until = app.Time + SwipeTime;
-        app.Stage.Pointer(Stick, TouchPhase.Down, at * app.Stage.PixelsPerUnit);
+        swipeStart = position;
+        swipeTarget = position + new Vector2(distance, 0);
+        swipeEnd = app.Time + SwipeTime;
+        app.Stage.Pointer(StickFinger, TouchPhase.Down, position * app.Stage.PixelsPerUnit);
     }
 
-    void Swipe()
+    void ContinueSwipe()
     {
         if (!isSwiping) return;
-        float share = 1 - (float)(until - app.Time) / SwipeTime;
-        isSwiping = share < 1;
-        var finger = Vector2.Lerp(from, to, Math.Min(1, share * 4));
-        app.Stage.Pointer(Stick, isSwiping ? TouchPhase.Move : TouchPhase.Up, finger * app.Stage.PixelsPerUnit);
+        float progress = 1 - (float)(swipeEnd - app.Time) / SwipeTime;
+        isSwiping = progress < 1;
+        var finger = Vector2.Lerp(swipeStart, swipeTarget, Math.Min(1, progress * 4));
+        app.Stage.Pointer(StickFinger, isSwiping ? TouchPhase.Move : TouchPhase.Up, finger * app.Stage.PixelsPerUnit);
     }
 }

@@ -9,34 +9,34 @@ namespace Velmora.Client.Tests;
 /// <summary>
 /// Rules for all code: nothing is unused, type names are unique, and clients and players share no data.
 /// </summary>
-public sealed partial class GameTests
+public sealed partial class CodeRuleTests
 {
     [Fact]
     public void Static_fields_are_immutable_or_belong_to_one_client()
     {
         var types = typeof(MenuManager).Assembly.GetTypes().Where(static type => !type.Name.Contains('<'));
-        var mutable = types.SelectMany(static type => type.GetFields(UnusedTypeFinder.OwnMembers))
+        var mutableFields = types.SelectMany(static type => type.GetFields(UnusedTypeFinder.DeclaredMembers))
             .Where(static field => field.IsStatic && !field.IsLiteral
-                && (!field.IsInitOnly || CanChange(field.FieldType)));
-        var errors = mutable.Select(static field =>
+                && (!field.IsInitOnly || IsMutable(field.FieldType)));
+        var errors = mutableFields.Select(static field =>
             $"{field.DeclaringType!.Name}.{field.Name} can change: make it a PerGame, or read-only");
         Assert.Equal("", string.Join('\n', errors));
     }
 
     /// <summary>Returns all assemblies of the client, its server and the trials.</summary>
-    static IEnumerable<Assembly> Assemblies()
+    static IEnumerable<Assembly> GetAssemblies()
     {
-        var all = new Dictionary<string, Assembly>();
+        var assemblies = new Dictionary<string, Assembly>();
         void Add(Assembly assembly)
         {
-            if (!all.TryAdd(assembly.GetName().Name!, assembly)) return;
-            foreach (var other in assembly.GetReferencedAssemblies())
-                if (other.Name!.StartsWith(nameof(Velmora), StringComparison.OrdinalIgnoreCase))
-                    Add(Assembly.Load(other));
+            if (!assemblies.TryAdd(assembly.GetName().Name!, assembly)) return;
+            foreach (var reference in assembly.GetReferencedAssemblies())
+                if (reference.Name!.StartsWith(nameof(Velmora), StringComparison.OrdinalIgnoreCase))
+                    Add(Assembly.Load(reference));
         }
         Add(typeof(MenuManager).Assembly);
         Add(typeof(Trials.Law).Assembly);
-        return all.Values;
+        return assemblies.Values;
     }
 
     /// <summary>
@@ -46,12 +46,12 @@ public sealed partial class GameTests
     [Fact]
     public void Type_names_are_unique()
     {
-        var types = Assemblies().SelectMany(static assembly => assembly.GetTypes())
+        var types = GetAssemblies().SelectMany(static assembly => assembly.GetTypes())
             .Where(static type => !type.IsNested && type.Namespace?.StartsWith(nameof(Velmora)) == true);
-        string[] shared = [.. types.GroupBy(static type => type.Name)
-            .Where(static same => same.Count() > 1 && same.Key is not ("Grass" or "FadeOut" or "PlayerInfo"))
-            .Select(static same => string.Join(", ", same))];
-        Assert.True(shared.Length == 0, "Rename all but one type in each line:\n" + string.Join('\n', shared));
+        string[] duplicates = [.. types.GroupBy(static type => type.Name)
+            .Where(static group => group.Count() > 1 && group.Key is not ("Grass" or "FadeOut" or "PlayerInfo"))
+            .Select(static group => string.Join(", ", group))];
+        Assert.True(duplicates.Length == 0, "Rename all but one type in each line:\n" + string.Join('\n', duplicates));
     }
 
     /// <summary>
@@ -78,20 +78,20 @@ public sealed partial class GameTests
         GameLobby.Instance.ShowToast(message);
         GameLobby.Instance.Team.Invite(TapFriendsAPI.Instance.GetFriendInfo(friend.Id)!);
         await device.Until(static () => MenuManager.Instance.RoomTalk.Count > 0);
-        Assert.NotEmpty(MemorySearch.Of(GameInstance.Current, accountId));
-        Assert.NotEmpty(MemorySearch.Of(GameInstance.Current, message));
+        Assert.NotEmpty(MemorySearch.Find(GameInstance.Current, accountId));
+        Assert.NotEmpty(MemorySearch.Find(GameInstance.Current, message));
 
         await LoginManager.Instance!.Logout(device.Screen.App);
         device.Screen.Run(1, .05f);
-        string[] left = [.. MemorySearch.Of(GameInstance.Current, accountId, message, friend.Id)];
-        Assert.True(left.Length == 0, string.Join('\n', left));
+        string[] leftovers = [.. MemorySearch.Find(GameInstance.Current, accountId, message, friend.Id)];
+        Assert.True(leftovers.Length == 0, string.Join('\n', leftovers));
     });
 
     /// <summary>
     /// Returns whether a type is mutable: a collection, or a class of the client with a field that isn't read-only.
     /// Fields for constructor parameters don't count.
     /// </summary>
-    static bool CanChange(Type type) => type.GetMethod("Clear", []) != null
+    static bool IsMutable(Type type) => type.GetMethod("Clear", []) != null
         || type.Assembly == typeof(MenuManager).Assembly && type.IsClass
         && type.GetFields(BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic)
             .Any(static field => !field.IsInitOnly && !field.Name.EndsWith(">P"));

@@ -6,7 +6,7 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Tests;
 
-public sealed partial class GameTests
+public sealed partial class CodeRuleTests
 {
     /// <summary>
     /// Members may stay unused if an attribute says why: partners use them (<see cref="PartnerApiAttribute"/>), or all
@@ -16,16 +16,17 @@ public sealed partial class GameTests
     public void Code_contains_no_unused_types_or_members()
     {
         string root = Path.Combine(DataPath.Root, "..");
-        var words = CountWords("platform", "sim", "rules", "server", "client", "trials", "tools");
-        var withTests = CountWords("platform", "sim", "rules", "server", "client", "trials", "tools", "tests");
-        var data = Directory.EnumerateFiles(DataPath.Root, "*.json", SearchOption.AllDirectories)
+        var wordCounts = CountWords("platform", "sim", "rules", "server", "client", "trials", "tools");
+        var countsWithTests = CountWords("platform", "sim", "rules", "server", "client", "trials", "tools", "tests");
+        var dataWords = Directory.EnumerateFiles(DataPath.Root, "*.json", SearchOption.AllDirectories)
             .SelectMany(File.ReadLines)
             .SelectMany(static line => WordPattern().Matches(line)).Select(static word => word.Value).ToHashSet();
-        var members = Assemblies().SelectMany(static assembly => assembly.GetTypes())
-            .SelectMany(static type => type.GetMembers(UnusedTypeFinder.OwnMembers))
-            .Where(member => (IsInternal(member) ? withTests : words).GetValueOrDefault(member.Name) == 1
-                && !HasReason(member) && !IsUsedUnnamed(member));
-        var types = UnusedTypeFinder.FindUnusedTypes(Assemblies()).Where(type => !HasReason(type) && !IsNamed(type));
+        var members = GetAssemblies().SelectMany(static assembly => assembly.GetTypes())
+            .SelectMany(static type => type.GetMembers(UnusedTypeFinder.DeclaredMembers))
+            .Where(member => (IsInternal(member) ? countsWithTests : wordCounts).GetValueOrDefault(member.Name) == 1
+                && !IsKeptOnPurpose(member) && !IsUsedWithoutName(member));
+        var types = UnusedTypeFinder.FindUnusedTypes(GetAssemblies())
+            .Where(type => !IsKeptOnPurpose(type) && !IsFoundByName(type));
         string[] unused =
         [
             .. members.Select(static member => $"{member.DeclaringType}.{member.Name}"),
@@ -44,9 +45,9 @@ public sealed partial class GameTests
 
         // Data files, screen tables and tools find types by name, so no compiled code refers to these types. Members of
         // static classes are checked one by one.
-        bool IsNamed(Type type) => data.Contains(type.Name) || type.IsAssignableTo(typeof(Panel))
+        bool IsFoundByName(Type type) => dataWords.Contains(type.Name) || type.IsAssignableTo(typeof(Panel))
             || type is { IsAbstract: true, IsSealed: true }
-            || type.IsEnum && words[type.Name] > 1 || type.Namespace?.StartsWith(nameof(Velmora)) != true
+            || type.IsEnum && wordCounts[type.Name] > 1 || type.Namespace?.StartsWith(nameof(Velmora)) != true
             || type.Namespace == typeof(Trials.Law).Namespace;
 
         // Internal members exist for tests. For all other members, a use in a test doesn't count.
@@ -54,22 +55,22 @@ public sealed partial class GameTests
         {
             MethodBase method => !method.IsPublic,
             FieldInfo field => !field.IsPublic,
-            PropertyInfo { GetMethod: { } read } => !read.IsPublic,
+            PropertyInfo { GetMethod: { } getter } => !getter.IsPublic,
             _ => false
         };
 
-        static bool HasReason(MemberInfo? member) =>
+        static bool IsKeptOnPurpose(MemberInfo? member) =>
             member != null && (member.IsDefined(typeof(PartnerApiAttribute))
-                || member.IsDefined(typeof(UnreadAttribute)) || HasReason(member.DeclaringType));
+                || member.IsDefined(typeof(UnreadAttribute)) || IsKeptOnPurpose(member.DeclaringType));
 
         // Such members are called by the runtime, by other programs, or by their position.
-        static bool IsUsedUnnamed(MemberInfo member) => member switch
+        static bool IsUsedWithoutName(MemberInfo member) => member switch
         {
             MethodInfo { DeclaringType: { } type } => ((MethodInfo)member).IsVirtual || type.Name == "EventRaising"
-                || type.GetInterfaces().Any(way => way.GetMethod(member.Name) != null),
+                || type.GetInterfaces().Any(interfaceType => interfaceType.GetMethod(member.Name) != null),
             PropertyInfo property => property.GetMethod is { IsVirtual: true }
                 || property.DeclaringType!.GetConstructors()
-                    .Any(made => made.GetParameters().Any(part => part.Name == property.Name)),
+                    .Any(constructor => constructor.GetParameters().Any(parameter => parameter.Name == property.Name)),
             FieldInfo field => !field.DeclaringType!.IsAssignableTo(typeof(Asset)),
             _ => false
         };

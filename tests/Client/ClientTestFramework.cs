@@ -10,18 +10,18 @@ namespace Velmora.Client.Tests;
 /// Runs each test in a new client, with its own <see cref="GameInstance"/>. Callbacks that a test has queued in its
 /// <see cref="Loop"/> are dropped when the test ends.
 /// </summary>
-public sealed class CleanStart(IMessageSink sink) : Watched(sink)
+public sealed class ClientTestFramework(IMessageSink sink) : Watched(sink)
 {
-    static readonly PerGame<MainLoop> current = new(static () => new());
+    static readonly PerGame<MainLoop> currentLoop = new(static () => new());
 
     /// <summary>The main loop of the current test. It delivers the responses to the requests of that test.</summary>
-    public static MainLoop Loop => current.Value;
+    public static MainLoop Loop => currentLoop.Value;
 
     protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) =>
         Task.Factory.StartNew(() => MainLoop.Run(async () =>
     {
         GameInstance.StartNew();
-        current.Value = MainLoop.Install();
+        currentLoop.Value = MainLoop.Install();
         GameScene.Next = static () => new MainMenu();
         return await test();
     }), TaskCreationOptions.LongRunning);

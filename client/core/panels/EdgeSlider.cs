@@ -4,20 +4,20 @@ namespace Velmora.Client.Core;
 /// Slides widgets at the edges of the screen in and out. Widgets in the middle, and those that fill the screen, don't
 /// move.
 /// </summary>
-public sealed class Edges(IReadOnlyList<Node> nodes)
+public sealed class EdgeSlider(IReadOnlyList<Node> nodes)
 {
-    readonly (Node Node, Vector2 Offset)[] moving = [.. nodes
+    readonly (Node Node, Vector2 Offset)[] movingNodes = [.. nodes
         .Select(static node => (Node: node, Offset: OffsetToOutside(node)))
         .Where(static moved => moved.Offset != Vector2.Zero)];
-    float shifted;
+    float currentShare;
 
     /// <param name="share">
     /// 0 for the normal position, 1 for outside the screen. Other code may move the widgets between two calls.
     /// </param>
     public void Shift(float share)
     {
-        foreach (var (node, offset) in moving) node.Position += offset * (share - shifted);
-        shifted = share;
+        foreach (var (node, offset) in movingNodes) node.Position += offset * (share - currentShare);
+        currentShare = share;
     }
 
     static Vector2 OffsetToOutside(Node node)

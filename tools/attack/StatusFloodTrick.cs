@@ -10,11 +10,11 @@ namespace Velmora.Tools;
 /// Friends send status updates without end. The player's client receives all of them, but must not send a request for
 /// each one, because that would use up the player's quota.
 /// </summary>
-static class NewsTrick
+static class StatusFloodTrick
 {
     const int Friends = 8, UpdatesOfEach = 30;
 
-    static readonly TimeSpan receiving = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan receiveTime = TimeSpan.FromSeconds(1);
 
     sealed class Menu : Scene
     {
@@ -35,21 +35,21 @@ static class NewsTrick
         var friends = await Task.WhenAll(Enumerable.Range(0, Friends).Select(_ => Tricks.Enter(server)));
         foreach (var friend in friends) await FriendTricks.Befriend(friend, connection);
         var status = Enumerable.Range(0, 10)
-            .ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190));
+            .ToDictionary(static number => $"{number}", static _ => (string?)new('m', 190));
         await Task.WhenAll(friends.Select(async friend =>
         {
             for (int i = 0; i < UpdatesOfEach; i++) await friend.Request(new SetPresence(true, status));
         }));
-        await Task.Delay(receiving);
-        int asks = connection.PendingRequests;
+        await Task.Delay(receiveTime);
+        int pendingRequests = connection.PendingRequests;
         var text = new Fields { ["text"] = "miau" };
         var save = new SaveSettings(PlayerSettings.Class, text);
-        long begun = Stopwatch.GetTimestamp();
+        long start = Stopwatch.GetTimestamp();
         await Tricks.IsAccepted(connection, save);
-        var took = Stopwatch.GetElapsedTime(begun);
+        var duration = Stopwatch.GetElapsedTime(start);
         foreach (var friend in friends) await friend.DisposeAsync();
-        if (asks == 0) return null;
-        return $"{asks} requests that the player's client sends because of it, "
-            + $"and delay a save by {took.TotalMilliseconds:0} ms";
+        if (pendingRequests == 0) return null;
+        return $"{pendingRequests} requests that the player's client sends because of it, "
+            + $"and delay a save by {duration.TotalMilliseconds:0} ms";
     }
 }

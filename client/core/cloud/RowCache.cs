@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 /// Holds the newest version of the player's row of one class, or of a row that all players share. The server sends it
 /// after sign-in and whenever it changes.
 /// </summary>
-sealed class HeldRow(string className)
+sealed class RowCache(string className)
 {
     Task lastChange = Task.CompletedTask;
     (Row? Row, object Held)? cached;
@@ -39,7 +39,7 @@ sealed class HeldRow(string className)
     /// <summary>The number of changes so far.</summary>
     public int ChangeCount { get; private set; }
 
-    /// <summary>Makes <see cref="Held{T}"/> return a new object, because a setting was changed or refused.</summary>
+    /// <summary>Makes <see cref="GetData{T}"/> return a new object, because a setting was changed or refused.</summary>
     public void Renew()
     {
         cached = null;
@@ -47,9 +47,9 @@ sealed class HeldRow(string className)
     }
 
     /// <summary>Returns the row with the player's latest settings, or the default values if there is no row.</summary>
-    public T Held<T>() where T : class, IRow, new()
+    public T GetData<T>() where T : class, IRow, new()
     {
-        if (cached is { } known && known.Row == Latest) return (T)known.Held;
+        if (cached is { } cachedRow && cachedRow.Row == Latest) return (T)cachedRow.Held;
         var row = Latest?.Copy() ?? Row.Empty(className);
         UnsyncedSettings.ApplyTo(row);
         cached = (Latest, row.As<T>());
@@ -59,17 +59,17 @@ sealed class HeldRow(string className)
     /// <summary>Applies a version that the server has sent, unless it is older than the current one.</summary>
     public void Apply(Row row)
     {
-        if (Latest is not { } held || row.UpdatedAt > held.UpdatedAt) Replace(row);
+        if (Latest is not { } latestRow || row.UpdatedAt > latestRow.UpdatedAt) Replace(row);
     }
 
     /// <summary>
     /// Applies the response to a request for this row, unless another version has arrived since the request. The
     /// response may be older than the current version if the server's database was restored from a backup.
     /// </summary>
-    /// <param name="before">the newest version at the time of the request</param>
-    public void Apply(Row? row, Row? before)
+    /// <param name="rowAtRequest">the newest version at the time of the request</param>
+    public void Apply(Row? row, Row? rowAtRequest)
     {
-        if (Latest == before) Replace(row);
+        if (Latest == rowAtRequest) Replace(row);
         else if (row != null) Apply(row);
     }
 
@@ -87,19 +87,19 @@ sealed class HeldRow(string className)
     public async Task<Row?> Request()
     {
         var player = UserManager.Instance.CurrentUser;
-        var before = Latest;
+        var rowAtRequest = Latest;
         string owner = IsGlobal ? GetPlayersRows.SharedByAll : UserManager.Instance.ObjectId;
-        var found = await Cloud.Connection.Request(new GetPlayersRows(className, owner));
+        var rows = await Cloud.Connection.Request(new GetPlayersRows(className, owner));
         if (ReferenceEquals(player, UserManager.Instance.CurrentUser))
-            Apply(found.Length > 0 ? new(found[0]) : null, before);
+            Apply(rows.Length > 0 ? new(rows[0]) : null, rowAtRequest);
         return Latest;
     }
 
     /// <summary>Saves settings in the player's row, and creates the row if there is none.</summary>
-    public async Task<Row?> Write(Fields set)
+    public async Task<Row?> Write(Fields settings)
     {
         var player = UserManager.Instance.CurrentUser;
-        var saved = await Cloud.Connection.Request(new SaveSettings(className, set));
+        var saved = await Cloud.Connection.Request(new SaveSettings(className, settings));
         if (ReferenceEquals(player, UserManager.Instance.CurrentUser)) Apply(new(saved));
         return Latest;
     }
@@ -110,18 +110,18 @@ sealed class HeldRow(string className)
     /// <summary>Runs changes of this row one after the other, in the order of the calls.</summary>
     public async Task<T> RunInOrder<T>(Func<Task<T>> change)
     {
-        var before = lastChange;
+        var previousChange = lastChange;
         string accountId = UserManager.Instance.ObjectId;
-        var mine = new TaskCompletionSource(TaskCreationOptions.RunContinuationsAsynchronously);
-        lastChange = mine.Task;
+        var completion = new TaskCompletionSource(TaskCreationOptions.RunContinuationsAsynchronously);
+        lastChange = completion.Task;
         try
         {
-            await before;
+            await previousChange;
             if (accountId != UserManager.Instance.ObjectId)
                 throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
             return await change();
         }
-        finally { mine.SetResult(); }
+        finally { completion.SetResult(); }
     }
 
     /// <summary>Clears the row, because the player has signed out.</summary>

@@ -1,7 +1,0 @@
-namespace Velmora.Client.Core;
-
-/// <summary>Rotates a widget, such as the rays of light behind a reward.</summary>
-sealed class Turning(float secondsForARound = 40) : Component
-{
-    protected override void OnUpdate(float time) => ((Widget)Node).Rotation += time * 360 / secondsForARound;
-}
