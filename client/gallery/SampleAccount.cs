@@ -86,7 +86,7 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>
     /// Texts that the client doesn't translate: the names of players, and the contents of mails.
     /// </summary>
-    public IEnumerable<string> PlayerTexts => otherPlayers.Concat(usualPlayers).Select(static other => other.Name)
+    internal IEnumerable<string> PlayerTexts => otherPlayers.Concat(usualPlayers).Select(static other => other.Name)
         .Append(ownName)
         .Concat(mails.Select(static mail => mail.Text));
 

@@ -40,7 +40,7 @@ public sealed class ErrorContainmentTests : IDisposable
         test.Run(.05f);
         int before = otherCallCount;
         test.Run(.05f);
-        Assert.Contains("Part: System.InvalidOperationException: " + failingStep, Assert.Single(reports));
+        Assert.Contains("TestComponent: System.InvalidOperationException: " + failingStep, Assert.Single(reports));
         Assert.Equal(("destroy", 1), (steps[^1], steps.Count(step => step == failingStep)));
         Assert.True(otherCallCount > before && node.GetComponent<TestComponent>() == null);
     }

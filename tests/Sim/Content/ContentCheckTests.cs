@@ -41,7 +41,7 @@ public class ContentCheckTests
     [InlineData("heroes/yueling/hero.json", "\"DamageType\": \"Magic\", \"Value\": -",
         "\"DamageType\": \"Magic\", \"Value\": ", "damage is negative")]
     [InlineData("heroes/dianmao/hero.json", "\"PlayerStateTime\": 1.2", "\"PlayerStateTime\": 2.2", "may last 1.3")]
-    [InlineData("heroes/yanke/hero.json", "\"Radius\": 0.33", "\"Radius\": 0.34", "a Radius of 0.33 at most")]
+    [InlineData("heroes/yanke/hero.json", "\"Radius\": 0.33", "\"Radius\": 0.34", "Radius must be 0.33 at most")]
     [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"DontWait\": false", "attacks need DontWait")]
     [InlineData("heroes/wukong/hero.json", "\"IsMagicExemptionControl\": true", "\"IsMagicExemptionControl\": false",
         "a dash needs both exemptions")]
@@ -75,7 +75,7 @@ public class ContentCheckTests
     [InlineData("heroes/dianmao/hero.json", "\"Vouchers\": 188", "\"Vouchers\": 18.8", "a whole number of Vouchers")]
     [InlineData("online/rows.json", "\"name\": \"月铃\"", "\"name\": \"月灵\"", "there is no hero 月灵")]
     [InlineData("online/rows.json", "英雄:虎妞&", "英雄:虎牛&", "there is no hero 虎牛")]
-    [InlineData("online/rows.json", "\"level\": 7,", "\"level\": 8,", "the rank of level 7")]
+    [InlineData("online/rows.json", "\"level\": 7,", "\"level\": 8,", "level of this rank must be 7")]
     [InlineData("online/season.json", "\"skin\": \"石墩_1\"", "\"skin\": \"石墩_2\"", "is written as \"HERO_1\"")]
     [InlineData("online/season.json", "\"悟空_1\", \"石墩_1\"", "\"悟空_1\", \"石墩_2\"", "there is no \"石墩_2\"")]
     [InlineData("online/season.json", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 100",

@@ -43,7 +43,7 @@ public unsafe class RecordTests
         + "BackToCityTime Coins Cooldown CriticalHitEffect HangUpCheckTime InvincibleTime LevelXP MinSpeed "
         + "RefractiveDamage SpeedBonus StateTime SurrenderTime TimeSinceCooldown TotalCoins XP XPGainedTime "
         + "InviolabilityBuff Invisible BingXin ColdIron InputInfo AdditionalDamage MinionHistoryMovement "
-        + "PlayerStateTime Held LevelUpStats Airborne BaseStats")]
+        + "PlayerStateTime ControlTimes LevelUpStats Airborne BaseStats")]
     [InlineData(typeof(RuntimeConfig),
         "Seed Map SimulationConfig TeamSize Playground LobbyTime Lvlup Recall IsSpawnMinion ShopInfo MatchModeType "
         + "MatchLevel GameNetMode IsFillAi ConfirmTime PlayersCount AiPlayerCount IsClone TotalField LanguagesCode "
