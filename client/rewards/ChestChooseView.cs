@@ -80,6 +80,7 @@ sealed class ChestChooseView()
         if (choice == "" || !await saveChoice(choice == Coins ? "" : choice) || IsDestroyed) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         ShowToast("领取成功");
+        if (!IsOpen) return;                            // the player has closed the page before the response
         Close();
         onDone(choice == Coins ? RewardInfo.Coins(ClaimHeroChest.Coins) : RewardHeroInfo.Of(choice));
     }

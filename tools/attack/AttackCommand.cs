@@ -15,7 +15,7 @@ static class AttackCommand
     /// <summary>Memory limit of the server, in bytes.</summary>
     const long MaxHeap = 1500L << 20;
     // limits in MB, except for the log: KB in total, and KB per minute
-    const int Players = 6, MaxLog = 100, LogPerMinute = 10, MaxDisk = 150, MaxMemory = 300, MaxErrorsPrinted = 20;
+    const int Players = 6, MaxLog = 100, LogPerMinute = 10, MaxDisk = 150, MaxMemory = 300, MaxErrorLines = 60;
 
     static readonly TimeSpan maxCalmTime = TimeSpan.FromSeconds(20), minCalmTime = TimeSpan.FromSeconds(10);
 
@@ -55,13 +55,15 @@ static class AttackCommand
             maxHeapBytes: MaxHeap, cores: serverCores);
         long logBytes = 0;
         var serverErrors = new ConcurrentQueue<string>();
-        var reading = Task.Run(() =>
+        _ = Task.Run(() =>
         {
+            bool isError = false;
             while (server.Process.StandardError.ReadLine() is { } line)
             {
                 Interlocked.Add(ref logBytes, line.Length);
-                // errors of the server, and of the rules of a match
-                if (line.Contains("Z error ") || line.StartsWith("error: ")) serverErrors.Enqueue(line);
+                // Errors of the server, and of the rules of a match. The exception follows in indented lines.
+                if (!line.StartsWith("    ")) isError = line.Contains("Z error ") || line.StartsWith("error: ");
+                if (isError) serverErrors.Enqueue(line);
             }
         });
         var players = await ServerBench.Enter(address, Players);
@@ -103,7 +105,7 @@ static class AttackCommand
         Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), "
             + $"{logBytes >> 10} KB of log (at most {maxLogKilobytes}), "
             + $"up to {memory} MB more server memory (at most {MaxMemory}).");
-        foreach (string error in attacks.Errors.Concat(serverErrors).Take(MaxErrorsPrinted))
+        foreach (string error in attacks.Errors.Concat(serverErrors).Take(MaxErrorLines))
             Console.WriteLine("ERROR: " + error);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
@@ -115,9 +117,9 @@ static class AttackCommand
         {
             match.Count();
             long measureStart = Stopwatch.GetTimestamp();
-            var initialMemory = CpuTime();
+            var initialCpuTime = CpuTime();
             await until;
-            busy = (CpuTime() - initialMemory) / Stopwatch.GetElapsedTime(measureStart);
+            busy = (CpuTime() - initialCpuTime) / Stopwatch.GetElapsedTime(measureStart);
             return match.Count();
         }
 

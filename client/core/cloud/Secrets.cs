@@ -39,13 +39,15 @@ public sealed class Secrets(string? file = null)
     }
 
     /// <exception cref="IOException">
-    /// The file is there, but can't be read. The player's account may be in it, so they mustn't get a new one.
+    /// No secret was found, but one of the files can't be read. The player's account may be in that file, so they mustn't
+    /// get a new one.
     /// </exception>
     Preferences[] Read()
     {
         Preferences first = new(file, isPrivate: true), second = new(file + ".copy", isPrivate: true);
-        if (!first.IsRead && !second.Names.Any()) throw new IOException($"{file} can't be read");
-        foreach (string name in first.Names.Union(second.Names).ToArray())
+        string[] names = [.. first.Names.Union(second.Names)];
+        if (names.Length == 0 && !(first.IsRead && second.IsRead)) throw new IOException($"{file} can't be read");
+        foreach (string name in names)
         {
             string value = first.Has(name) ? first.GetText(name) : second.GetText(name);
             first.SetText(name, value);

@@ -22,7 +22,7 @@ public sealed class CountingLabel(Widget label, Func<int> amount, float seconds 
         label.Show(targetValue);
     }
 
-    /// <returns>whether the label is counting up</returns>
+    /// <returns>true once for each increase, when the label starts to count up</returns>
     public bool Update(float time)
     {
         int balance = amount();
