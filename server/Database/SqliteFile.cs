@@ -24,16 +24,23 @@ sealed class SqliteFile(string file, string connectionString)
     {
         if (!File.Exists(file) || await IsIntact(connectionString)) return null;
         SqliteConnection.ClearAllPools();
-        string damagedFile = $"{file}.damaged-{DateTime.Now:yyyyMMdd-HHmmss}";
-        File.Move(file, damagedFile);
-        foreach (string suffix in (string[])["-wal", "-shm"])
-            if (File.Exists(file + suffix)) File.Move(file + suffix, damagedFile + suffix);
         string backupConnectionString = new SqliteConnectionStringBuilder { DataSource = BackupPath,
             Pooling = false }.ToString();
-        if (!File.Exists(BackupPath) || !await IsIntact(backupConnectionString)) return new(damagedFile, null);
-        var backupTime = File.GetLastWriteTime(BackupPath);
-        File.Copy(BackupPath, file);
-        return new(damagedFile, backupTime);
+        bool hasBackup = File.Exists(BackupPath) && await IsIntact(backupConnectionString);
+        string newFile = file + ".restored";
+        if (hasBackup) File.Copy(BackupPath, newFile, overwrite: true);
+        string damagedFile = $"{file}.damaged-{DateTime.Now:yyyyMMdd-HHmmss}";
+        foreach (string suffix in (string[])["-wal", "-shm"])
+            if (File.Exists(file + suffix)) File.Move(file + suffix, damagedFile + suffix);
+        if (!hasBackup)
+        {
+            File.Move(file, damagedFile);
+            return new(damagedFile, null);
+        }
+        // In one step. If the server were killed without a file in this place, the next start would create an empty
+        // database.
+        File.Replace(newFile, file, damagedFile);
+        return new(damagedFile, File.GetLastWriteTime(BackupPath));
     }
 
     /// <summary>Creates the file if there is none.</summary>

@@ -202,7 +202,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
 
     void NotifyMembers(ServerRoom currentRoom)
     {
-        if (currentRoom.StateNumber == lastNotification) return;
+        // No client is in a search room: its players are in their team rooms, which notify them.
+        if (currentRoom.Search != null || currentRoom.StateNumber == lastNotification) return;
         lastNotification = currentRoom.StateNumber;
         pendingNotifications = [];
         foreach (var group in currentRoom.GroupMembersByView())

@@ -109,9 +109,9 @@ static class AttackCommand
             Console.WriteLine("ERROR: " + error);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
-        bool hasErrors = !serverErrors.IsEmpty || attacks.Errors.Any();
         bool isTooMuch = disk > MaxDisk || logBytes >> 10 > maxLogKilobytes || memory > MaxMemory;
-        return isNoticed || hasGain || hasErrors || isTooMuch ? 1 : 0;
+        if (!serverErrors.IsEmpty) return 2;                  // a bug, however busy the machine is
+        return isNoticed || hasGain || attacks.Errors.Any() || isTooMuch ? 1 : 0;
 
         async Task<ServiceQuality> MeasureQuality(Task until)
         {

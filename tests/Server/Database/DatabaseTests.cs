@@ -29,6 +29,16 @@ public sealed class DatabaseTests
         {
             File.WriteAllText(file, new string('x', 20_000));
             if (!hasCopy) File.Delete(file + ".copy");
+            else
+            {
+                // While the copy can't be restored, the damaged file stays. Without a file, the next start would create
+                // an empty database.
+                string obstacle = Directory.CreateDirectory(file + ".restored").FullName;
+                await using (var blocked = Server.Database.Create(file))
+                    await Assert.ThrowsAnyAsync<Exception>(blocked.Initialize);
+                Assert.True(File.Exists(file));
+                Directory.Delete(obstacle);
+            }
             await using var next = Server.Database.Create(file);
             await next.Initialize();
             Assert.Equal(hasCopy, next.Damage!.BackupTime != null);

@@ -65,6 +65,9 @@ public sealed class WindowFilesTests
         using (File.Open(file, FileMode.Open, FileAccess.ReadWrite, FileShare.None))
             Assert.Throws<IOException>(() => secrets["account"]);     // otherwise the client would create a new account
         Assert.Equal("key", secrets["account"]);
+        File.Delete(file);
+        using (File.Open(file + ".copy", FileMode.Open, FileAccess.ReadWrite, FileShare.None))
+            Assert.Throws<IOException>(() => new Secrets(file)["account"]);
         folder.Delete(true);
     }
 }
