@@ -145,7 +145,7 @@ public sealed class CardDiceManager()
     /// </summary>
     void CancelRoll(Outcome outcome)
     {
-        isOpeningCard = false;
+        EndRoll();
         PutMarker(CurrentUser.CurrentDicePosition);
         CheckDrawCardAnimation();
         if (outcome == Outcome.AlreadyDone) return;
@@ -161,7 +161,14 @@ public sealed class CardDiceManager()
         card.Reveal(roll.Kind, roll.Amount);
         App.Scheduler.After(Widgets, CardShownAfter, PlayFishFeedbacks);
         App.Scheduler.After(Widgets, StripShownAfter, CheckDrawCardAnimation);
-        App.Scheduler.After(Widgets, NextRollAfter, () => isOpeningCard = false);
+        App.Scheduler.After(Widgets, NextRollAfter, EndRoll);
+    }
+
+    /// <summary>Allows the next roll, and shows balances that have changed during this one.</summary>
+    void EndRoll()
+    {
+        isOpeningCard = false;
+        OnDataChanged();
     }
 
     void RefuseRoll()

@@ -21,8 +21,10 @@ public sealed class ButtonEffect : Component
 
     void OnTouch(Touch touch)
     {
-        if (!btn.IsActive) return;
-        if (touch.Phase == TouchPhase.Down && !isPointerDown) (isPointerDown, btn.Scale) = (true, scale * scaleFactor);
-        if (touch.Phase is TouchPhase.Up or TouchPhase.Cancel) (isPointerDown, btn.Scale) = (false, scale);
+        if (touch.Phase == TouchPhase.Down && btn.IsActive && !isPointerDown)
+            (isPointerDown, btn.Scale) = (true, scale * scaleFactor);
+        // A button that has become inactive under the finger grows back, too.
+        if (touch.Phase is TouchPhase.Up or TouchPhase.Cancel && isPointerDown)
+            (isPointerDown, btn.Scale) = (false, scale);
     }
 }
