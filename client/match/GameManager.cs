@@ -69,6 +69,9 @@ public sealed partial class GameManager : Component
         Leave(app);
     }
 
+    /// <summary>
+    /// Returns the hero of the local player, or the hero that a spectator follows. None if that hero doesn't exist yet.
+    /// </summary>
     public static EntityRef GetLocalPlayer()
     {
         if (MatchSimulation.Verified == null) return EntityRef.None;
@@ -78,6 +81,10 @@ public sealed partial class GameManager : Component
         return EntityRef.None;
     }
 
+    /// <summary>
+    /// Returns whether an entity is the hero of the local player, or the hero that a spectator follows.
+    /// </summary>
+    /// <param name="playerCharacter">whether the entity may be a hero; if false, the result is always false</param>
     public static unsafe bool IsLocalPlayer(EntityRef entity, bool playerCharacter)
     {
         if (!playerCharacter || MatchSimulation.Predicted is not { } frame) return false;
@@ -87,8 +94,7 @@ public sealed partial class GameManager : Component
     }
 
     /// <summary>
-    /// Returns the local player's team. Works even if their hero isn't predicted, because the camera is far away from
-    /// it.
+    /// Returns the local player's team. Also works while their hero isn't predicted, because the camera is far away.
     /// </summary>
     public static int GetLocalEntityTeamID()
     {
@@ -98,6 +104,7 @@ public sealed partial class GameManager : Component
         return 0;
     }
 
+    /// <summary>Fills <see cref="Heroes"/> and <see cref="EnemyHeroes"/> again if they are outdated.</summary>
     public static void InitHeroes()
     {
         if (MatchSimulation.Verified is not { } frame) return;
@@ -117,8 +124,8 @@ public sealed partial class GameManager : Component
     }
 
     /// <summary>
-    /// Returns a player's name without markup. In ladder matches, players have numbers instead: 1 to 3 in the first
-    /// team, 4 to 6 in the second.
+    /// Returns a player's name, escaped for rich text. In ladder matches, players have numbers instead of names: 1 to 3
+    /// in the first team, 4 to 6 in the second.
     /// </summary>
     public static string NameOf(Frame frame, EntityRef hero)
     {

@@ -12,7 +12,7 @@ namespace Velmora.Client.Match;
 public sealed class GameScene(Session session) : Scene
 {
     static readonly PerGame<Func<Scene>> next =
-        new(static () => static () => throw new InvalidOperationException("GameScene.Next isn't set"));
+        new(static () => static () => throw new InvalidOperationException("GameScene.CreateNextScene isn't set"));
 
     /// <summary>Creates the scene that follows a match. Set once when the client starts.</summary>
     public static Func<Scene> Next { get => next.Value; set => next.Value = value; }
@@ -40,7 +40,7 @@ public sealed class GameScene(Session session) : Scene
         World.Attach(new UnitEvents());
         Canvas = Root.Add(App.Screens.Build("hud"));
         Canvas.Ids = ["Canvas", .. Canvas.Ids];
-        // The table contains a sample fight for previews. The real one replaces it.
+        // The table contains a sample fight for previews. World shows the real match instead.
         foreach (string sample in (string[])["world", "calm", "calmBars", "fight", "fightBars"])
             Canvas.FindOrNull(sample)?.Destroy();
         Canvas.Attach(new GameManager());
@@ -52,7 +52,7 @@ public sealed class GameScene(Session session) : Scene
     {
         session.Update(time);
         if (session.DisconnectReason is not { } reason) return;
-        if (session.Verified.Global.Status == GamePlayStatus.Finished) return;      // the result stays on screen
+        if (session.Verified.Global.Status == GamePlayStatus.Finished) return;      // the result stays on the screen
         Log.Warning("Can't rejoin the match, returning to the lobby: " + reason);
         GameLobby.Instance.Handle(new Rejected(LobbyState.Match.GetEndMessage(reason)));
         App.Scenes.Load(Next());

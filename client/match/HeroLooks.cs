@@ -7,16 +7,17 @@ namespace Velmora.Client.Match;
 /// <summary>Finds the drawings of heroes.</summary>
 public static class HeroLooks
 {
+    /// <summary>The names of the drawings of heroes and their skins, by the ID of the prototype.</summary>
     static readonly Lazy<Dictionary<long, string>> folders = new(static () =>
     {
-        var folders = new Dictionary<long, string>();
+        var names = new Dictionary<long, string>();
         foreach (var hero in GameData.Heroes)
         {
-            folders[hero.Prototype.Id] = hero.Folder;
+            names[hero.Prototype.Id] = hero.Folder;
             for (int i = 0; i < hero.Skins.Length; i++)
-                folders[hero.Skins[i].Prototype.Id] = HeroCollection.GetArtName(hero, i + 1);
+                names[hero.Skins[i].Prototype.Id] = HeroCollection.GetArtName(hero, i + 1);
         }
-        return folders;
+        return names;
     });
 
     /// <summary>

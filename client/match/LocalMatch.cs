@@ -31,7 +31,7 @@ public static class LocalMatch
         while (session.Verified.Global is { Status: not GamePlayStatus.Finished } global
             && (global.Status != GamePlayStatus.Game || global.GameTime < seconds))
             session.RunTick();
-        session.Update(0);                         // drops the events of the skipped ticks: nobody has subscribed yet
+        session.Update(0);                         // without subscribers, drops the skipped events
     }
 
     /// <summary>Starts practice or the tutorial. Neither needs other players or a server.</summary>
@@ -55,7 +55,8 @@ public static class LocalMatch
     }
 
     /// <summary>
-    /// Fills the seats of a ladder match with players. Bots can't get a seat there, only replace absent players.
+    /// Fills the seats of a ladder match with the player and simulated players. Ladder matches have no seats for bots,
+    /// which only replace players who are absent.
     /// </summary>
     static void FillLadderSeats(LocalSession session, HeroInfo hero, int team)
     {

@@ -60,8 +60,8 @@ static class MatchComponents
             ErrorReporter.RunGuarded(add.Method.DeclaringType!.Name, () => add(scene));
         void Attach(string widget, Component component) =>
             ErrorReporter.RunGuarded(component, () => canvas.Find(widget).Attach(component));
-        // Panels are attached from the start: their buttons are on the battle screen, and most also work while they are
-        // closed.
+        // Panels are attached from the start, because their buttons are on the battle screen. Most panels also react
+        // to events while they are closed.
         void Add(Panel panel, string host = "Canvas") =>
             ErrorReporter.RunGuarded(panel, () => Panel.AddTo(scene, panel, canvas.Find(host)));
     }

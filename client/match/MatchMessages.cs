@@ -41,6 +41,7 @@ public sealed partial class GameManager
         signalView?.ShowFriendMessage(friend.User.Id, friend.User.Nickname, content, isReply: false);
     }
 
+    /// <summary>Sends a private message that the player has written.</summary>
     public void OnOwnMessage(string userId, string content) => TapChatAPI.Instance.SendChat(userId, content);
 
     static bool HasUnit(Frame frame, EntityRef hero) => frame.Has<CharacterData>(hero);
@@ -53,6 +54,7 @@ public sealed partial class GameManager
     /// <summary>Returns the names of a player and their hero, as chat and announcements show them.</summary>
     static string FullNameOf(Frame frame, EntityRef hero) => $"{NameOf(frame, hero)}-{HeroNameOf(frame, hero)}";
 
+    /// <summary>Shows a signal, chat message or emoticon that a hero's player has sent in this match.</summary>
     void OnMessageBroadcast(in EventMessageBroadcast e)
     {
         if (MatchSimulation.Predicted is not { } frame) return;
@@ -104,6 +106,9 @@ public sealed partial class GameManager
         signalView!.ShowMessage($"<color={colour}>{speaker}{LocalizationUtil.Colon}</color>{maskedContent}");
     }
 
+    /// <summary>
+    /// Tells the player that a bot plays for somebody who has lost the connection, or that they are back.
+    /// </summary>
     void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
     {
         if (MatchSimulation.Predicted is not { } frame) return;
@@ -113,6 +118,7 @@ public sealed partial class GameManager
         signalView?.ShowQuickMessage("avatar/" + HeroLooks.GetDrawing(e.Owner), $"{NameOf(frame, e.Owner)}: {change}");
     }
 
+    /// <summary>Tells the player that a team has surrendered.</summary>
     void OnSurrenderMessage(in EventSurrenderMessage e)
     {
         if (MatchSimulation.Predicted is not { } frame || !HasUnit(frame, GetLocalPlayer())) return;
@@ -120,6 +126,7 @@ public sealed partial class GameManager
         signalView?.ShowQuickMessage(null, MenuManager.Localization(isOwnTeam ? "我方投降认输" : "敌方投降认输"));
     }
 
+    /// <summary>Tells the player how a team mate has voted on surrendering.</summary>
     void OnSurrender(in EventSurrender e)
     {
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame) return;
@@ -132,6 +139,7 @@ public sealed partial class GameManager
         signalView?.ShowMessage($"<color={TeamMateColour}>{FullNameOf(frame, e.Owner)}</color>: {vote}");
     }
 
+    /// <summary>Warns the player that their hero has been idle for too long.</summary>
     void OnHangUpPrompt(in EventHangUpPrompt e)
     {
         if (MatchSimulation.IsWatching) return;
@@ -139,6 +147,7 @@ public sealed partial class GameManager
         if (e.UserId.ToString() == UserManager.Instance.ObjectId) Show("hangUpPrompt", true);
     }
 
+    /// <summary>Tells the player that somebody has raised the stake of a ladder match.</summary>
     void OnRaise(in EventRaise e)
     {
         if (MatchSimulation.Predicted is not { } frame) return;

@@ -11,6 +11,7 @@ public static class MatchSimulation
 {
     public static Session? Session => RunningMatches.Current;
 
+    /// <summary>Where the running match gets its ticks from.</summary>
     public static RunMode Mode => Session switch
     {
         LocalSession => RunMode.Local,
@@ -23,13 +24,15 @@ public static class MatchSimulation
     public static bool IsWatching => Mode is RunMode.Replay or RunMode.Spectating;
 
     /// <summary>
-    /// The predicted frame, for drawing. Don't keep it in a field, because the session swaps its two frames.
+    /// The predicted frame, for drawing. Read this property each time instead of keeping the frame: the session may
+    /// use another object after each update.
     /// </summary>
     public static Frame? Predicted => Session?.Predicted;
 
-    /// <summary>The verified frame, for decisions.</summary>
+    /// <summary>The verified frame, for decisions. It never contains mispredictions.</summary>
     public static Frame? Verified => Session?.Verified;
 
+    /// <summary>The mode that the players have chosen, such as the tutorial or a ladder match.</summary>
     public static MatchModeType ModeType => Verified?.Config.MatchModeType ?? MatchModeType.Matching;
 
     /// <summary>Sends a command of the local player. The session queues commands and handles one per tick.</summary>

@@ -16,13 +16,14 @@ public sealed partial class GameManager
     /// </summary>
     const float SlideTime = .35f, HiddenControlsOffset = 560;
 
+    /// <summary>Panels that are hidden until play begins.</summary>
     List<Node> HideObjects = [];
     StatisticsView? statisticsView;
     SettingView? settingView;
     SurrenderView? surrenderView;
     RaiseView? raiseView;
     SignalView? signalView;
-    bool isHideObjectsShown;
+    bool isHideObjectsShown;                                // whether the panels in HideObjects have appeared
 
     /// <summary>Whether the match has ended and shows its result.</summary>
     public bool IsGameEnded;

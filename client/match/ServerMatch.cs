@@ -12,6 +12,7 @@ public static class ServerMatch
     public static string IdOf(Session? session) =>
         session is RelaySession { Link: NetworkLink link } ? link.Ticket.Match : "";
 
+    /// <summary>Connects to a match that the player may enter.</summary>
     public static async Task<Session> Open(EnterMatch match)
     {
         var link = await NetworkLink.Enter(Cloud.Connection, match, new MatchRules());

@@ -13,9 +13,11 @@ public sealed partial class InputManager
     const float MinUnlimitedRange = 20;
 
     AbilityData aimedAbility;
-    Vector2 targetPos, moveDirection;
-    bool hasTargetTrigger, isMoveDirectionDrift;
     int aimedSkillId = None;
+    bool hasTargetTrigger;                              // whether the fields here contain the data of a held skill
+    Vector2 targetPos;                                  // position of the unit that the skill would hit; zero for none
+    Vector2 moveDirection;
+    bool isMoveDirectionDrift;                          // whether the skill moves the hero forwards if it isn't aimed
 
     void SubscribeToSkillData() =>
         MatchSimulation.Session?.Events.Subscribe<EventSkillData>(this, e => UpdateSkillMarkerData(e));
@@ -60,7 +62,7 @@ public sealed partial class InputManager
         }
     }
 
-    /// <summary>If an attack or skill finds no target, shows how near the hero has to come.</summary>
+    /// <summary>If an attack or skill finds no target, shows its range around the hero.</summary>
     unsafe void ShowMissedRange(int button)
     {
         if (MatchSimulation.Predicted is not { } frame) return;

@@ -1,6 +1,17 @@
 namespace Velmora.Client.Match;
 
-public enum AnalogMode { Free, SemiFixed, Fixed }
+/// <summary>How the walking stick reacts to a touch.</summary>
+public enum AnalogMode
+{
+    /// <summary>The base moves to the finger.</summary>
+    Free,
+
+    /// <summary>The base stays in place. The direction starts from the point that the finger has touched.</summary>
+    SemiFixed,
+
+    /// <summary>The base stays in place. The direction starts from the middle of the base.</summary>
+    Fixed,
+}
 
 /// <summary>A stick for walking or moving the camera. The base of the walking stick can move to the finger.</summary>
 public sealed class AnalogStick : UniversalButton
@@ -8,17 +19,20 @@ public sealed class AnalogStick : UniversalButton
     const float MinArrowDeflection = .01f;
 
     /// <summary>
-    /// Minimum distance for a full deflection of a stick without a base, in canvas units. With less, a
-    /// short swipe would move the camera across the whole map.
+    /// Minimum distance for a full deflection of a stick without a base, in canvas units. If it were smaller, a short
+    /// swipe would move the camera across the whole map.
     /// </summary>
     const float MinReach = 480;
 
-    public Node? dpadInner, dpadCosmetic;
-    public Widget? directionalPointer;
+    public Node? dpadInner;                             // the base of the walking stick
+    public Node? dpadCosmetic;                          // the stick as it is drawn while no finger holds it
+    public Widget? directionalPointer;                  // the arrow at the edge of the base
     public AnalogMode analogMode;
 
-    /// <summary>The centre of the base at rest, in the stick's own area.</summary>
+    /// <summary>The position of the base while no finger holds the stick.</summary>
     public Vector2 initialPos;
+
+    /// <summary>The point from which the direction starts, in canvas units of the window.</summary>
     Vector2 origin;
 
     protected override void OnCreate()
@@ -26,7 +40,7 @@ public sealed class AnalogStick : UniversalButton
         isAimable = true;
         base.OnCreate();
         if (aimer != null) initialPos = aimer.Position;
-        // The base takes touches, too: the player may have moved it out of the corner that the stick's node covers.
+        // The base also takes touches, because the player may have moved it out of the area of the stick's node.
         if (dpadInner is Widget stickBase) stickBase.Touched += Touch;
         Reset();
     }

@@ -6,7 +6,14 @@ namespace Velmora.Client.Match;
 /// <summary>Marks on the ground that show where a held skill will hit.</summary>
 public sealed class Indicator : Component
 {
-    const float ArrowWidth = 2, HeadingOffset = 1.3f, HeadingSize = .8f, FarLength = 30, MissTime = .9f;
+    /// <summary>
+    /// Ground units: width of the arrows, distance and size of the small arrowhead in front of the hero, and length of
+    /// the arrow for an unlimited range.
+    /// </summary>
+    const float ArrowWidth = 2, HeadingOffset = 1.3f, HeadingSize = .8f, FarLength = 30;
+
+    /// <summary>Seconds for which the range of an attack without a target is shown.</summary>
+    const float MissTime = .9f;
 
     /// <summary>
     /// The look of the ring that shows the hero's own range. It is thin and white, because red marks mean danger.
@@ -18,8 +25,13 @@ public sealed class Indicator : Component
     /// <summary>Whether marks are shown. The practice settings can turn them off.</summary>
     public bool isCanShow = true;
 
+    /// <summary>
+    /// Whether these marks are shown: the area that a skill will hit, an arrow as long as the range, and an arrow for
+    /// an unlimited range.
+    /// </summary>
     bool isTriggerShown, isArrowShown, isUnlimitShown;
-    float missRange, missAlpha, lightColorRange, triggerScale, arrowRange, height;
+    float lightColorRange;                              // radius of the ring around the hero; 0 if it isn't shown
+    float missRange, missAlpha, triggerScale, arrowRange, height;
     Vector2 position, triggerPosition, direction = Vector2.UnitX;
 
     internal bool IsMissShown => missAlpha > 0;
@@ -45,16 +57,19 @@ public sealed class Indicator : Component
     /// <param name="height">height of the shot above the ground, in ground units</param>
     public void SetPosition(Vector2 ground, float height = 0) => (position, this.height) = (ground, height);
 
+    /// <summary>Sets the direction of both arrows.</summary>
     public void SetArrowAndUnlimitIndicatorRotation(Vector2 aim)
     {
         if (aim != Vector2.Zero) direction = aim;
     }
 
+    /// <summary>Shows a ring around the hero.</summary>
     public void ShowLightColorRange(float range)
     {
         if (isCanShow) lightColorRange = range;
     }
 
+    /// <summary>Shows a ring around the hero, and the area that will be hit.</summary>
     /// <param name="scale">diameter of the area that will be hit, in ground units</param>
     public void ShowTriggerAndLightColorRange(float range, float scale, Vector2 at)
     {
@@ -65,6 +80,7 @@ public sealed class Indicator : Component
         triggerPosition = at;
     }
 
+    /// <summary>Shows a ring around the hero, and an arrow as long as its radius.</summary>
     public void ShowArrowAndLightColorRange(float range)
     {
         if (!isCanShow) return;
@@ -73,12 +89,13 @@ public sealed class Indicator : Component
         arrowRange = range;
     }
 
+    /// <summary>Shows an arrow for a skill with an unlimited range.</summary>
     public void ShowUnlimitIndicator()
     {
         if (isCanShow) isUnlimitShown = true;
     }
 
-    /// <summary>Shows for a moment how far an attack reaches, after it has found no target.</summary>
+    /// <summary>Shows the range of an attack or skill for a moment, because it has found no target.</summary>
     public void ShowMiss(float range)
     {
         if (!isCanShow) return;

@@ -4,11 +4,12 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The controls of a match and their current input. <see cref="LocalInputNew"/> reads and resets the
-/// input once per tick. Nothing here writes to the simulation.
+/// The controls of a match and their current input. <see cref="LocalInputNew"/> reads and resets the input once per
+/// tick, and sends it to the simulation.
 /// </summary>
 public sealed partial class InputManager : Component
 {
+    /// <summary>IDs of controls: 0 to 2 are the skills, 3 is the attack.</summary>
     public const int Attack = 3, None = -1;
     const float MinWalkInputSquared = .02f, MinDragInputSquared = .1f;
 
@@ -41,16 +42,32 @@ public sealed partial class InputManager : Component
     /// </summary>
     public static ref Vector2 skillPos => ref pendingInput.Value.skillPos;
 
+    /// <summary>The skill or attack that the next tick casts.</summary>
     public static ref int skillId => ref pendingInput.Value.skillId;
+
+    /// <summary>The skill that the player learns or improves.</summary>
     public static ref int levelUpSkillId => ref pendingInput.Value.levelUpSkillId;
+
+    /// <summary>The skill or attack whose button is held.</summary>
     public static ref int pressedSkillId => ref pendingInput.Value.pressedSkillId;
+
+    /// <summary>The skill whose button was released over the cancel area.</summary>
     public static ref int cancelSkillId => ref pendingInput.Value.cancelSkillId;
+
+    /// <summary>The slot of the opponent whose portrait the player has tapped, to attack this opponent.</summary>
     public static ref int portraitLockId => ref pendingInput.Value.portraitLockId;
+
+    /// <summary>Whether the player wants to return to the base.</summary>
     public static ref bool isBackToCity => ref pendingInput.Value.isBackToCity;
+
+    /// <summary>Whether the player wants to heal their hero.</summary>
     public static ref bool isRecovery => ref pendingInput.Value.isRecovery;
+
+    /// <summary>Whether the player only wants to attack minions, or only towers and the palace.</summary>
     public static ref bool isAttackMinion => ref pendingInput.Value.isAttackMinion;
     public static ref bool isAttackTowerBase => ref pendingInput.Value.isAttackTowerBase;
 
+    /// <summary>Clears what the last tick has taken. If another press is waiting, the next tick takes it.</summary>
     public static void ResetInput()
     {
         pressedSkillId = cancelSkillId = portraitLockId = None;
@@ -58,7 +75,7 @@ public sealed partial class InputManager : Component
         (skillId, skillPos) = isWaiting ? nextPress : (None, Vector2.Zero);
     }
 
-    /// <summary>Drops input that hasn't been sent. It would arrive too late to do what the player meant.</summary>
+    /// <summary>Drops input that hasn't been sent, because it would no longer do what the player meant.</summary>
     static void DropPendingInput()
     {
         pendingInput.Value.WaitingPresses.Clear();
@@ -66,6 +83,7 @@ public sealed partial class InputManager : Component
         isBackToCity = isRecovery = false;
     }
 
+    /// <summary>Requests a skill or attack. It is cast in the next free tick.</summary>
     static void Cast(int control, Vector2 aim = default)
     {
         if (skillId == None) (skillId, skillPos) = (control, aim);
@@ -75,22 +93,24 @@ public sealed partial class InputManager : Component
 
     // ---- the controls
 
-    public AnalogStick inputMove = null!;
+    public AnalogStick inputMove = null!;                                   // the stick for walking
     public UniversalButton[] skillButtons = [], skillLevelUpButtons = [];
     public UniversalButton attackButton = null!, towerBaseAttackButton = null!, minionAttackButton = null!,
         backToCityButton = null!, recoveryButton = null!;
-    AnalogStick cornerMove = null!, cornerMove2 = null!;
+    AnalogStick cornerMove = null!, cornerMove2 = null!;                    // the two buttons for looking around
     SkillCanceller canceller = null!;
     Widget[] portraits = [];
     Widget recoveryButtonMask = null!;
 
     UniversalButton[] AttackButtons => [attackButton, towerBaseAttackButton, minionAttackButton];
 
-    int curPressedSkillId = None, curDragSkillId = None;
-    Vector2 curSkillMakerPos;
-    bool isShowPortraitLock, isShowAttackIndicator = true;
+    int curPressedSkillId = None;                       // the skill or attack whose button is held
+    int curDragSkillId = None;                          // that skill, if the player has aimed it
+    Vector2 curSkillMakerPos;                           // where the held skill is aimed, in ground units from the hero
+    bool isShowPortraitLock;                            // whether to show portraits of opponents that can be attacked
+    bool isShowAttackIndicator = true;                  // whether to show the range while an attack button is held
     float dragFieldSensitivity = 1, attackRequestWait;
-    EntityRef entity;
+    EntityRef entity;                                   // the local hero
 
     /// <summary>
     /// Whether the stick and the keys don't move the hero, because the tutorial teaches something else first.

@@ -9,11 +9,17 @@ public sealed class LocalInputNew : Component
 {
     const float MessagePause = .5f;
 
+    /// <summary>
+    /// The practice settings: whether the hero takes no damage, whether its skills have no cooldown, and whether bots
+    /// stand still.
+    /// </summary>
     bool isInvincible, isCooling, isAiDisable;
-    int autoAttackMode = 1, attackLockFixed = 1;
-    float sendMessageCD;
+
+    int autoAttackMode = 1;                             // attacks prefer the lowest health: 1 in percent, 2 in points
+    int attackLockFixed = 1;                            // 1: the hero keeps its target, 2: it may choose another
+    float sendMessageCD;                                // seconds until the player may send another message
     UInt128 lastInput;
-    Node? hangUpPrompt;
+    Node? hangUpPrompt;                                 // the warning that the hero is idle
 
     protected override void OnCreate()
     {

@@ -9,8 +9,8 @@ public sealed class MobileControllerSpecialEffects : Component
 
     SkillButtonEffects[] skills = [];
     Widget[] skillLevelUpButtonEffects = [];
-    Node[] graphics = [];
-    List<Widget>[] atkEffectPool = [];
+    Node[] graphics = [];                               // all nodes of these animations
+    List<Widget>[] atkEffectPool = [];                  // the flashes of each attack button
     float pulsePhase;
 
     protected override void OnCreate()

@@ -6,8 +6,8 @@ namespace Velmora.Client.Match;
 public sealed partial class InputManager
 {
     /// <summary>
-    /// Seconds of playing with only the keyboard until the sticks fade; the share of their opacity that remains; and
-    /// the change of opacity per second while controls fade.
+    /// Seconds for which the player must use only the keyboard until the sticks fade; the share of their opacity that
+    /// remains; and the change of opacity per second while controls fade.
     /// </summary>
     const float KeyboardOnlyTime = 5, FadedAlphaFactor = .25f, FadeRate = 4;
     static readonly Key[] matchKeys = [Key.Up, Key.Down, Key.Left, Key.Right, Key.Space, Key.Q, Key.W, Key.E];
@@ -52,7 +52,8 @@ public sealed partial class InputManager
         "attackSignal", "defendSignal", "gatherSignal", "quickMessageBroadcast", "scrollMsg",
         "tipsObj", "skipTutorialObj",
     ];
-    /// <summary>Opacity of these widgets while a hero is behind them.</summary>
+
+    /// <summary>Opacity of a widget from <see cref="informativeWidgetIds"/> while a hero is behind it.</summary>
     const float AlphaOverHeroes = .4f;
     Node[]? informativeWidgets;
 

@@ -5,12 +5,12 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed partial class InputManager
 {
-    AnalogStick? cameraScreenMove;
-    bool isScreenView;
+    AnalogStick? cameraScreenMove;                      // an invisible stick that covers the whole screen
+    bool isScreenView;                                  // whether the player can drag the map
 
     AnalogStick ScreenStick => cameraScreenMove ??= CreateControl<AnalogStick>("cameraScreenMove", 0);
 
-    /// <param name="showMask">whether the map is drawn pale, because the hero is dead</param>
+    /// <param name="showMask">whether the map is darker, because the hero is dead</param>
     public void StartScreenView(bool showMask)
     {
         if (isScreenView || CustomLayout.isCustomLayout) return;

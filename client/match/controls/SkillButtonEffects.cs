@@ -10,19 +10,25 @@ public sealed class SkillButtonEffects(Node node)
 {
     const float FlashTime = .45f;
 
-    readonly Node button = node.Find("button"), notLevelUpMask = node.Find("notLevelUpMask"),
-        nonRelease = node.Find("nonRelease");
+    readonly Node button = node.Find("button");
+    readonly Node notLevelUpMask = node.Find("notLevelUpMask");             // shown until the skill has been learned
+    readonly Node nonRelease = node.Find("nonRelease");                     // shown while the hero can't use the skill
     readonly Widget image = node.Find<Widget>("image"), cdMask = node.Find<Widget>("cdMask"),
         ring = node.Find<Widget>("ring"), durationImage = node.Find<Widget>("durationImage");
+
+    /// <summary>Flashes for a skill that is used, becomes ready, or gets a new level.</summary>
     readonly Node activate = node.Find("activate"), ready = node.Find("ready"), lvlup = node.Find("lvlup");
-    readonly Node[] skillLevels = [.. node.FindAll<Node>("skillLevels")];
+    readonly Node[] skillLevels = [.. node.FindAll<Node>("skillLevels")];   // one mark for each level
     int shownLevel = -1;
 
     public void SetImage(string look) => image.Look = look;
     public void SetButtonScale(float scale) => button.Scale = scale;
+
     /// <summary>Makes the button translucent while a hero is behind it.</summary>
     public void FadeOverHero(bool isOverHero, float time) =>
         button.Alpha = Math.Clamp(button.Alpha + (isOverHero ? -time : time) * 4, .4f, 1);
+
+    /// <summary>Shows whether the hero can't use the skill at the moment.</summary>
     public void SetNonRelease(bool isLocked) => nonRelease.Visible = isLocked;
 
     public void SetLevel(int level)

@@ -5,6 +5,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class SkillCanceller : Component
 {
+    /// <summary>The buttons whose skills can be cancelled.</summary>
     public readonly List<UniversalButton> associateBtns = [];
     public ButtonState state;
     public bool isAnyFingerDown;

@@ -12,7 +12,7 @@ public sealed partial class InputManager
 
     protected override void OnUpdate(float time)
     {
-        if (GameManager.Instance is { IsGameEnded: true })                      // the result screen uses the keys now
+        if (GameManager.Instance is { IsGameEnded: true })                      // the result screen uses the same keys
         {
             inputUV = Vector2.Zero;
             curPressedSkillId = None;
@@ -59,8 +59,8 @@ public sealed partial class InputManager
     }
 
     /// <summary>
-    /// Requests attacks while an attack button is held, unless the hero keeps attacking by itself. It stops doing so
-    /// when it is stunned, is moved away or has no target.
+    /// Requests attacks while an attack button is held, unless the hero keeps attacking by itself. A hero no longer
+    /// attacks by itself after it was stunned, was moved away or had no target.
     /// </summary>
     void RepeatAttack(Frame frame, float time)
     {
@@ -102,8 +102,8 @@ public sealed partial class InputManager
     }
 
     /// <summary>
-    /// Disables the skills of a hero that is stunned or busy, and returns whether it is. A held skill is released
-    /// without being used.
+    /// Disables the hero's skills while it is stunned or busy, and returns whether it is stunned or busy. A held skill
+    /// is released without being used.
     /// </summary>
     unsafe bool LockSkills(Frame frame, in CharacterData unit)
     {

@@ -9,15 +9,21 @@ public class UniversalButton : Component
 {
     protected const int NoFinger = -99;
 
-    public bool isAimable, isActive = true, isFingerDown, isManualAimOverride, canActivateSkill;
-    public Node? aimer, pointer;
+    public bool isAimable, isActive = true, isFingerDown;
+    public bool isManualAimOverride;                    // whether the finger has moved since it pressed the button
+    public bool canActivateSkill;                       // whether releasing the button casts the skill
+    public Node? aimer;                                 // the disc on which the finger aims
+    public Node? pointer;                               // the knob that follows the finger on the disc
     public SkillCanceller? skillCanceller;
     public ButtonState state;
-    public int fingerId = NoFinger, btnIndex;
+    public int fingerId = NoFinger;
+    public int btnIndex;                                // passed to the callbacks, such as onPointerDown
     public Vector2 initialFingerPosition, fingerPosition;
 
     /// <summary>Direction of the aim: x to the right, y up, with a length of at most 1.</summary>
     public Vector2 direction;
+
+    /// <summary>Scale of the button while it is pressed.</summary>
     public float scalePressedMultiplier = 1;
 
     public Action<int>? onPointerDown, onDrag, onPointerUp, onActivateSkill, onCancelSkill;
@@ -41,7 +47,7 @@ public class UniversalButton : Component
         {
             case TouchPhase.Down: OnPointerDown(touch.Id, touch.Position); break;
             case TouchPhase.Move: OnDrag(touch.Id, touch.Position); break;
-            // The finger wasn't lifted, so nothing is cast.
+            // The system has ended the touch, not the player. Therefore nothing is cast.
             case TouchPhase.Cancel when touch.Id == fingerId: Cancel(); break;
             default: OnPointerUp(touch.Id); break;
         }
@@ -115,6 +121,10 @@ public class UniversalButton : Component
     /// </summary>
     protected float AimerScale => aimer!.Parent!.TotalScale * aimer.Zoom;
 
+    /// <summary>Moves the pointer, and sets <see cref="direction"/>.</summary>
+    /// <param name="offset">from the middle of the aimer to the finger, in canvas units</param>
+    /// <param name="max">maximum distance of the pointer from the middle</param>
+    /// <param name="radius">distance for a direction of length 1</param>
     protected void Aim(Vector2 offset, float max, float radius)
     {
         if (offset.Length() > max) offset *= max / offset.Length();

@@ -6,10 +6,11 @@ namespace Velmora.Client.Match;
 public sealed class AbilityInfo : Component
 {
     const int SkillCount = 3;
-    const float pressTime = 2;
+    const float pressTime = 2;                          // seconds for which a button must be held
 
     /// <summary>
-    /// A drag hides the explanation if its distance is between these two values, in canvas units.
+    /// If the player drags the button by a distance between these two values, in canvas units, the explanation is
+    /// hidden.
     /// </summary>
     const float MinDragDistance = 50, MaxDragDistance = 200;
 
@@ -25,8 +26,8 @@ public sealed class AbilityInfo : Component
     Widget skillName = null!, skillDesc = null!;
     int abilityIndex;
     float heldTime;
-    bool isStart;
-    Vector2? mousePosition;
+    bool isStart;                                       // whether a button is held, and the explanation isn't shown yet
+    Vector2? mousePosition;                             // where the drag began
 
     protected override void OnCreate()
     {
@@ -58,6 +59,7 @@ public sealed class AbilityInfo : Component
 
     void OnPointerUp() => isStart = popUp.Visible = false;
 
+    /// <summary>Hides the explanation if the player aims the skill.</summary>
     void OnDrag2(Vector2 at)
     {
         mousePosition ??= at;

@@ -20,12 +20,13 @@ public sealed class CharacterInfoUI()
 
     protected override void OnCreate()
     {
-        AbilityInfo.Destroy();
+        AbilityInfo.Destroy();                              // only the battle screen uses this part of the table
         numbers.Count = stats.Length;
         numbers.Bind = FillNumber;
         skills.Bind = SetAbilityInfo;
     }
 
+    /// <summary>Shows another hero.</summary>
     public void SetCharacterInfos(EntityRef heroEntity)
     {
         entity = heroEntity;

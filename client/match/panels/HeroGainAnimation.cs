@@ -11,7 +11,7 @@ static class HeroGainAnimation
     const float Duration = .5f, CurveHeight = 90, ScaleAtHero = .4f;
 
     /// <summary>
-    /// Shows a new level: the picture of a button that can now be used flies from the hero to its place.
+    /// Shows a new level: a picture of the button that has become available flies from the hero to the button's place.
     /// </summary>
     public static void FlyFromHero(Widget button)
     {

@@ -9,9 +9,10 @@ namespace Velmora.Client.Match;
 public abstract unsafe class HeroRow
 {
     readonly Node deathMask;
-    readonly NumberLabel deathCD, level;
-    readonly Toggle estoppelToggle;
-    EntityRef entityRef;
+    readonly NumberLabel deathCD;                       // seconds until the hero respawns
+    readonly NumberLabel level;
+    readonly Toggle estoppelToggle;                     // mutes the player
+    EntityRef entityRef;                                // the hero that the row shows
     bool isLocalHero;
 
     protected HeroRow(Node widgets)
@@ -45,7 +46,7 @@ public abstract unsafe class HeroRow
     /// <param name="localTeamID">the viewer's team</param>
     protected void Show(Frame frame, int localTeamID, in CharacterProxy hero)
     {
-        bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);               // changes for spectators
+        bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);  // spectators can follow another hero
         if (entityRef != hero.Entity || isLocalHero != isFollowed) Init(frame, localTeamID, hero, isFollowed);
         ref readonly var unit = ref *hero.CharacterData;
         estoppelToggle.Set(GameManager.Instance?.Estoppel.Contains(entityRef) == true, silent: true);

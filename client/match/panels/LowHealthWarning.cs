@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 public sealed class LowHealthWarning : Component
 {
     /// <summary>
-    /// Shares of full health. The warning appears below the first one, or if more than the second one was lost
+    /// Shares of full health. The warning appears if the hero has less than LowHealth, or has lost more than HighLoss
     /// recently.
     /// </summary>
     const float LowHealth = .2f, HighLoss = .25f;

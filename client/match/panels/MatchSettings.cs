@@ -5,8 +5,8 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The settings during a match. They also open the layout editor and start a surrender vote. In the tutorial, the
-/// button for the vote skips the tutorial instead. Spectators, and players without a connection, can leave the match
-/// here.
+/// button for the vote skips the tutorial instead. Spectators, and players without a connection, have a
+/// button that leaves the match.
 /// </summary>
 public sealed class MatchSettings() : SettingView("matchsettings")
 {
@@ -31,7 +31,7 @@ public sealed class MatchSettings() : SettingView("matchsettings")
             if (Node.GetComponent<SurrenderView>() is not { isCd: false } vote) return;
             if (MatchSimulation.Verified is not { } frame) return;
             int team = GameManager.GetLocalEntityTeamID();
-            // A running vote is visible now that the settings are closed.
+            // If a vote is running, its panel has become visible, because the settings are closed.
             if (frame.Global.Vote(team).IsSurrender) return;
             if (frame.Global.Voters(team) == 1) Confirm("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
             else Confirm("发起投降", "要请队友投票，一起投降吗？", "发起投票", vote.OnInitiateClick, "继续战斗");
@@ -45,7 +45,7 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         layoutBtn.Visible = !MatchSimulation.IsWatching;
     }
 
-    /// <summary>Opens the settings, during the tutorial in front of the teacher.</summary>
+    /// <summary>Opens the settings. During the tutorial, they appear in front of the lesson.</summary>
     public override void Open()
     {
         base.Open();
@@ -62,7 +62,7 @@ public sealed class MatchSettings() : SettingView("matchsettings")
 
     /// <summary>
     /// Opens the settings when the player presses Esc and no open panel uses the key. Without a connection,
-    /// <see cref="ConnectionLostPrompt"/> handles it.
+    /// <see cref="ConnectionLostPrompt"/> handles this key.
     /// </summary>
     protected override void OnLateUpdate(float time)
     {

@@ -11,6 +11,7 @@ public sealed class MatchSucceededView()
     : Panel("ready", opens: static sounds => sounds.PlayEnterConfirmationSound(),
         closes: static sounds => sounds.PlayEnterGameRoomSound())
 {
+    /// <summary>Number of seconds at the end of the countdown that have a sound.</summary>
     const int LastSeconds = 12;
     const string AnonymousAvatar = "avatar/cat";
     const float WaitingAlpha = .47f;
@@ -20,7 +21,7 @@ public sealed class MatchSucceededView()
         refuseBtn = null!;
     ReadyCheck? check;
     int shownTime = -1, shownReady = -1;
-    float tempTime;
+    float tempTime;                                     // seconds since the last sound of the countdown
     bool isAsking;
 
     /// <summary>Opens the panel if the match asks its players. Matches against bots alone don't.</summary>

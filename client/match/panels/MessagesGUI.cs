@@ -18,9 +18,17 @@ public readonly record struct KillMessageData(string Message, int TeamID, string
 /// <summary>Shows kills one after the other, and announces them.</summary>
 public sealed unsafe class MessagesGUI : Component
 {
-    const float InTime = .25f, StayTime = 1.5f, OutTime = .25f, MultiKillTime = 10;
+    const float InTime = .25f, StayTime = 1.5f, OutTime = .25f;
+
+    /// <summary>Maximum seconds between two kills that are announced as a double or triple kill.</summary>
+    const float MultiKillTime = 10;
+
+    /// <summary>
+    /// If the local hero dies after more kills in a row than this, the end of the streak is announced.
+    /// </summary>
     const int ShutdownStreak = 4;
 
+    /// <summary>The announcements for three and more kills in a row.</summary>
     static readonly string[] streaks =
     [
         EventAnnounceParam.KILLING_SPREE, EventAnnounceParam.DOMINATING,
@@ -50,8 +58,9 @@ public sealed unsafe class MessagesGUI : Component
     string lastAnnouncement = "";
     Node KillMessage = null!;
     Widget KillingContainer = null!, MessageText = null!, LeftPortrait = null!, RightPortrait = null!;
-    float multiKillingCountdown = -1;
-    int multiKillingCount, lastContinuousKills;
+    float multiKillingCountdown = -1;                   // seconds within which another kill makes a multiple kill
+    int multiKillingCount;                              // kills of the local hero in quick succession
+    int lastContinuousKills;                            // kills of the local hero without dying, at its last kill
 
     protected override void OnCreate()
     {

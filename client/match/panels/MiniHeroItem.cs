@@ -14,7 +14,8 @@ public sealed unsafe class MiniHeroItem
     static readonly Color SkillReadyGreen = new(80, 220, 60), SkillReadyGrey = new(70, 70, 70),
         NormalHealthColor = new(10, 170, 40), LowHealthColor = new(200, 70, 20);
 
-    readonly Node widgets, deathMask, HealthNode, SkillReadyNode, Raise;
+    readonly Node widgets, deathMask, HealthNode, SkillReadyNode;
+    readonly Node Raise;                                // the stake in a ladder match
     readonly Widget heroIcon, HealthBar, SkillReadyImage;
     readonly NumberLabel deathCD, level, RaiseCount;
     EntityRef entityRef;

@@ -4,13 +4,13 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The large map. Players press a place and pull up to call for an attack there, or down to call for help.
+/// The large map. To call their team to a place, players press the place and drag up for an attack, or down for help.
 /// </summary>
 public sealed class MinimapPins()
     : Panel("bigmap", "bigMap", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayBackReturnSound())
 {
-    const int ActiveThreshold = 20;
+    const int ActiveThreshold = 20;                     // minimum length of a drag, in canvas units
 
     static readonly MapSheet sheet = GameData.Map.BigMap;
 

@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// A map with the area that the viewer's team sees, the team's pins, and a dot for each visible hero. It is
-/// mirrored for the second team, whose palace is then on the left.
+/// A map with the area that the viewer's team sees, the team's pins, and a dot for each visible hero. It is mirrored
+/// for the second team, so that each team's own palace is on the left.
 /// </summary>
 public sealed class MinimapUI : Component
 {
@@ -18,7 +18,8 @@ public sealed class MinimapUI : Component
 
     readonly string screen, dot;
     readonly List<Widget> heroDots = [];
-    Widget? MapImage, Cells;
+    Widget? MapImage;
+    Widget? Cells;                                      // the area that the viewer's team sees
     Widget leftPalace = null!, rightPalace = null!;
 
     public MapSheet Sheet = GameData.Map.Minimap;
@@ -105,6 +106,7 @@ public sealed class MinimapUI : Component
     static Color GetTeamColour(bool isOwnTeam) =>
         isOwnTeam ? UISettings.Default.HeroFriendTeamHealthColor : UISettings.Default.HeroEnemyTeamHealthColor;
 
+    /// <summary>Shows the map only while the match is being played.</summary>
     void UpdateActiveState(Frame frame)
     {
         bool isPlaying = frame.Global.Status == GamePlayStatus.Game;

@@ -22,6 +22,7 @@ public sealed unsafe class RecordItem : HeroRow
         equipmentIcon = widgets.FindAll<Widget>("equipmentIcon");
     }
 
+    /// <summary>Returns a field of <see cref="Score"/> as a whole number.</summary>
     static int Read(byte* count, ShapeKind kind) => kind switch
     {
         ShapeKind.Long => ((Fp*)count)->FloorToInt,

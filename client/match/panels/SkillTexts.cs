@@ -8,7 +8,7 @@ static class SkillTexts
     /// <summary>
     /// Returns the description of a skill. The number that grows with the level is golden.
     /// </summary>
-    /// <param name="level">level that the hero has learned, 0 for none</param>
+    /// <param name="level">the skill's level; 0 if the hero hasn't learned it</param>
     public static string Describe(SkillInfo skill, in CharacterStats stats, int level)
     {
         int number = skill.NumberFor(stats, level);

@@ -15,9 +15,11 @@ public sealed unsafe class StatisticsView()
     readonly List<RecordItem> recordItems = [];
     readonly List<AttributeItem> attributeItems = [];
     MiniHeroItem[] miniHeroItems = [];
-    [Id] readonly Node pool = null!;
+    [Id] readonly Node pool = null!;                    // shows the pot, the sum of all stakes in a ladder match
     [Id("recordContent")] readonly ScrollList records = null!;
     [Id("attributeContent")] readonly ScrollList attributes = null!;
+
+    /// <summary>Blue is the viewer's team, red the opposing team.</summary>
     [Id] readonly Widget totalCoinBlue = null!, totalCoinRed = null!, totalPrizePool = null!;
     [Id("totalKillBlue")] readonly Widget killsBlue = null!;
     [Id("totalKillRed")] readonly Widget killsRed = null!;
@@ -49,6 +51,7 @@ public sealed unsafe class StatisticsView()
         attributeContent = ReplaceByPage(attributes);
     }
 
+    /// <summary>Creates the rows and portraits of the heroes that exist.</summary>
     public void Init()
     {
         if (MatchSimulation.Verified is not { } frame) return;
@@ -116,12 +119,14 @@ public sealed unsafe class StatisticsView()
     /// <summary>Whether any page of the scoreboard is open.</summary>
     public bool IsShown => IsOpen || heroContent.IsOpen;
 
+    /// <summary>Opens or closes the scoreboard.</summary>
     public void OnChangeActive()
     {
         if (heroContent.IsOpen) heroContent.Close();
         else SetActive();
     }
 
+    /// <summary>Called when the player has tapped the tab of a page.</summary>
     public void OnChangeToggle(int value)
     {
         GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
@@ -175,6 +180,7 @@ public sealed unsafe class StatisticsView()
 
     static string FormatThousands(int coins) => Numbers.FormatDecimal(coins / 1000f, "0.0") + "k";
 
+    /// <summary>Returns the gold that the heroes of a team have earned.</summary>
     public int GetTotalCoin(int team)
     {
         if (MatchSimulation.Verified is not { } frame) return 0;

@@ -4,6 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
+/// <summary>The quality of the connection.</summary>
 public enum WifiState { Green, Yellow, Red }
 
 /// <summary>
@@ -18,11 +19,17 @@ public sealed unsafe class TeamUI : Component
         [("WifiImageGreen", new(0, 255, 0)), ("WifiImageYellow", new(255, 235, 4)), ("WifiImageRed", new(255, 0, 0))];
 
     readonly StringBuilder ownLine = new(64, 1024), otherLines = new(64, 1024);
+
+    /// <summary>Kills of the viewer's team (A) and of the opposing team (B), and the viewer's own results.</summary>
     NumberLabel ScoreUITeamA = null!, ScoreUITeamB = null!, PlayerKillScore = null!, PlayerDeathScore = null!,
-        PlayerAssistScore = null!, PingText = null!;
-    Widget TimeUI = null!, FpsText = null!, WifiIcon = null!, FinalScoreTeam0 = null!, FinalScoreTeam1 = null!;
-    Node FinalScorePanel = null!;
-    float framesAccumulated, framesDrawnInTheInterval;
+        PlayerAssistScore = null!;
+    NumberLabel PingText = null!;
+    Widget TimeUI = null!, FpsText = null!, WifiIcon = null!;
+    Node FinalScorePanel = null!;                       // opened by a tap on the clock
+    Widget FinalScoreTeam0 = null!;                     // in that panel: results of the local player
+    Widget FinalScoreTeam1 = null!;                     // in that panel: results of all other players
+    float framesDrawnInTheInterval;                     // rendered frames since the frame rate was last updated
+    float framesAccumulated;                            // sum of their frame rates
     int shownSecond = -1, lastInterval = -1, currentFPS = -1;
     WifiState? wifiState;
     bool isOffline;
@@ -53,6 +60,7 @@ public sealed unsafe class TeamUI : Component
         if (FinalScorePanel.Visible) UpdateFinalScores(frame);
     }
 
+    /// <summary>Updates the kills of both teams, and the viewer's own results.</summary>
     void UpdateRuntimeScores(Frame frame)
     {
         int team = GameManager.GetLocalEntityTeamID();
@@ -70,6 +78,7 @@ public sealed unsafe class TeamUI : Component
         ScoreUITeamB.Show(scores[team == 0 ? 1 : 0].HeroKills);
     }
 
+    /// <summary>Updates the clock, the frame rate and the ping.</summary>
     void UpdateSysUI(Frame frame, float time)
     {
         int second = (int)frame.Global.GameTime;
@@ -109,6 +118,7 @@ public sealed unsafe class TeamUI : Component
         PingText.Label.Style = PingText.Label.Style with { Colour = signal.Colour };
     }
 
+    /// <summary>Updates the results of all players.</summary>
     void UpdateFinalScores(Frame frame)
     {
         ownLine.Clear();
@@ -128,6 +138,7 @@ public sealed unsafe class TeamUI : Component
     static void AppendNickLevel(string name, in CharacterData unit, StringBuilder text) =>
         text.Append(name).Append(" (").Append(unit.Level + 1).Append(')');
 
+    /// <summary>Adds a player's results to the text.</summary>
     static void GetScore(in Score score, StringBuilder text)
     {
         text.Append(" - ").Append(score.HeroKills).Append('/').Append(score.Deaths).Append('/')

@@ -64,6 +64,7 @@ public sealed class CoinAndExpView
         if (isVisible) lines.Add(line);
     }
 
+    /// <param name="plainZero">whether 0 is shown without a plus sign</param>
     void ShowAmount(string id, string label, int? amount, bool plainZero = false)
     {
         var line = panel.Find(id);

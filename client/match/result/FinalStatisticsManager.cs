@@ -4,15 +4,16 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// An alternative end screen, with a banner and the heroes of both teams. Its node decides which of them have widgets.
-/// The space key shows it at any time. No match uses it, because the space key attacks there.
+/// An alternative end screen, with a banner and the heroes of both teams. The pictures of the heroes are optional
+/// widgets. The space key opens the screen at any time. Matches don't use it, because this key attacks in a match.
 /// </summary>
 [PartnerApi]
 public sealed class FinalStatisticsManager : Component
 {
     static readonly string[] banners = ["TeamAVictory", "TeamBVictory", "TeamADefeat", "TeamBDefeat"];
 
-    [Id] readonly Node BG = null!, Teams = null!;
+    [Id] readonly Node BG = null!;                              // the background
+    [Id] readonly Node Teams = null!;                           // the heroes of both teams
 
     /// <summary>The stars beside the heroes of each team. Only one is shown.</summary>
     [Id] readonly Node[] StarsA = null!, StarsB = null!;

@@ -9,13 +9,13 @@ public sealed partial class FinishView
 {
     const int MatchesBeforeReview = 5, HighScore = 12;
 
-    [Id] readonly Node cashview = null!;
+    [Id] readonly Node cashview = null!;                        // the page with the stakes of a ladder match
     MatchEnd? end;
 
     /// <summary>Leaves the match. The argument is true to return to the friends with whom the player came.</summary>
     public Action<bool> Leave { get; set; } = static _ => { };
 
-    /// <summary>Opens the results. If the match hasn't ended, they show its current state.</summary>
+    /// <summary>Opens the results. If the match hasn't ended, the current scores are shown.</summary>
     public override void Open()
     {
         if (end != null || rows[0].Line != null || MatchSimulation.Verified is not { } frame)
@@ -56,7 +56,8 @@ public sealed partial class FinishView
 
     /// <summary>
     /// Places these buttons in the middle of the lower edge and hides all others. The last button is highlighted, and
-    /// Esc presses it, because most players choose it. If the player came with friends, it returns to them.
+    /// Esc presses it, because most players choose this one. If the player came with friends, the last button returns
+    /// to them.
     /// </summary>
     void ArrangeButtons(params Widget[] visibleButtons)
     {
@@ -120,6 +121,7 @@ public sealed partial class FinishView
 
     // ---- reports
 
+    /// <summary>Opens the dialog that reports a player.</summary>
     void ShowAccusationView(ResultLine line)
     {
         if (end == null) return;

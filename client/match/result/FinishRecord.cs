@@ -10,7 +10,7 @@ namespace Velmora.Client.Match;
 public sealed partial class FinishView
 {
     /// <summary>
-    /// Whether the match is from another player's history. The viewer can't open the players' cards there.
+    /// Whether the match is from another player's history. If so, the viewer can't open the cards of its players.
     /// </summary>
     bool isOtherPlayersHistory;
 
@@ -19,6 +19,7 @@ public sealed partial class FinishView
 
     /// <param name="userId">the player whose history contains the match</param>
     /// <param name="record">that player's own row about the match</param>
+    /// <param name="finished">the row with the results of all players</param>
     /// <returns>false if there is nothing to show, and the view stays closed</returns>
     public bool Show(string userId, Row record, Row finished)
     {
@@ -42,7 +43,7 @@ public sealed partial class FinishView
         // Old rows only have the data for the first page.
         dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];
         ShowPage(isData: false);
-        ShowPage(FinishAction.None);
+        ShowAction(FinishAction.None);
         Show(sheet);
         return true;
 

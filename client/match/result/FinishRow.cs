@@ -2,7 +2,9 @@ using System.Reflection;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The buttons at the right end of the result rows. None shows the scores there instead.</summary>
+/// <summary>
+/// The kind of buttons at the right end of the result rows. With None, the rows show the scores instead.
+/// </summary>
 public enum FinishAction { None, AddFriend, Report }
 
 /// <summary>A player's row in the results of a match.</summary>
@@ -10,9 +12,13 @@ public abstract class FinishRow
 {
     const string Blue = "fill/#3C93FF", Red = "fill/#FF5A48";
 
-    readonly Widget face, name, side, level, scoreTxt, cashTxt, addFriendBtn, accusationBtn;
-    readonly Node ownerBg, mvpWin, mvpFail, cashObj;
-    FinishAction action;
+    readonly Widget face, name, side, level, scoreTxt, addFriendBtn;
+    readonly Widget accusationBtn;                              // reports the player
+    readonly Node ownerBg;                                      // marks the row of the player whose results are shown
+    readonly Node mvpWin, mvpFail;                              // medals of the best player of each team
+    readonly Node cashObj;                                      // the tickets that a ladder match has brought
+    readonly Widget cashTxt;
+    FinishAction action;                                        // the buttons that are shown
 
     protected FinishRow(Node widgets, string face, string name)
     {
@@ -69,7 +75,7 @@ public abstract class FinishRow
     internal static string GetTeamLook(bool isTeamMate) => isTeamMate ? Blue : Red;
 
     /// <summary>
-    /// Shows the buttons for an action in place of the medal, the score and the tickets. None shows these three again.
+    /// Shows the buttons for an action in place of the medal, the score and the tickets. With None, shows these three.
     /// </summary>
     public void Show(FinishAction action)
     {
@@ -94,7 +100,7 @@ public sealed class FinishItem : FinishRow
     static readonly IReadOnlySet<string> knownItems =
         GameData.ShopEquipment.Select(static commodity => Numbers.Format(commodity.Index)).ToHashSet();
 
-    readonly Widget kda;
+    readonly Widget kda;                                        // kills, deaths and assists
     readonly ScrollList equipImgs;
     string[] itemIndexes = [];
 

@@ -12,21 +12,24 @@ public sealed partial class FinishView()
     const int TeamSize = 3;
 
     /// <summary>
-    /// Seconds that the best player's hero takes to appear. It begins to appear after a delay of the same length.
+    /// Seconds that the best player's hero takes to appear, and seconds before it begins to appear.
     /// </summary>
     const float StarEntranceTime = .3f;
 
-    [Id("overview")] readonly Node finishContent = null!;
-    [Id("dataview")] readonly Node finishDataContent = null!;
-    [Id] readonly Widget overviewBtn = null!, dataviewBtn = null!, accusationBtnBtn = null!, addFriendSwitch = null!;
-    [Id] readonly Widget win = null!, lost = null!, timeTxt = null!, gameTimeTxt = null!, totalKillBlue = null!,
-        totalKillRed = null!;
+    [Id("overview")] readonly Node finishContent = null!;       // the page with kills and equipment
+    [Id("dataview")] readonly Node finishDataContent = null!;   // the page with numbers such as damage
+    [Id] readonly Widget overviewBtn = null!, dataviewBtn = null!;
+    [Id] readonly Widget accusationBtnBtn = null!;              // shows a report button in each row
+    [Id] readonly Widget addFriendSwitch = null!;               // shows a friend request button in each row
+    [Id] readonly Widget win = null!, lost = null!;             // the titles
+    [Id] readonly Node evening = null!, dusk = null!;           // the backgrounds after a victory and a defeat
+    [Id] readonly Widget timeTxt = null!, gameTimeTxt = null!, totalKillBlue = null!, totalKillRed = null!;
     [Id] readonly Widget backLobbyBtn = null!, backRoomBtn = null!, continueBtn = null!;
-    [Id] readonly Node star = null!, evening = null!, dusk = null!;
+    [Id] readonly Node star = null!;                            // the best player of the winning team
     [Id] readonly Widget starCat = null!, starName = null!;
     PuppetNode bestHero = null!;
-    FinishRow[] rows = [];
-    FinishAction action;
+    FinishRow[] rows = [];                                      // the rows of both pages
+    FinishAction action;                                        // the buttons that the rows show
 
     protected override void OnCreate()
     {
@@ -81,8 +84,10 @@ public sealed partial class FinishView()
 
     // ---- pages, and the right end of the rows
 
+    /// <summary>Shows the page with kills and equipment.</summary>
     public void ShowOverview() => ShowPage(isData: false);
 
+    /// <summary>Shows the page with numbers such as damage.</summary>
     public void ShowDataview() => ShowPage(isData: true);
 
     void ShowPage(bool isData)
@@ -95,9 +100,9 @@ public sealed partial class FinishView()
     /// <summary>
     /// Shows the buttons for an action in all rows, or the scores if these buttons are already shown.
     /// </summary>
-    void ToggleAction(FinishAction newAction) => ShowPage(action == newAction ? FinishAction.None : newAction);
+    void ToggleAction(FinishAction newAction) => ShowAction(action == newAction ? FinishAction.None : newAction);
 
-    void ShowPage(FinishAction newAction)
+    void ShowAction(FinishAction newAction)
     {
         action = newAction;
         foreach (var row in rows) row.Show(action);
@@ -125,7 +130,7 @@ public sealed partial class FinishView()
         else TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => ShowToast(sent));
         ReplaceLine(line, line with { IsStranger = false });
         ShowFriendSwitch();
-        if (!addFriendSwitch.Visible) ShowPage(FinishAction.None);
+        if (!addFriendSwitch.Visible) ShowAction(FinishAction.None);
     }
 
     /// <summary>Changes the player's row on both pages.</summary>

@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The result of a match for the local player. The server calculates the rewards. Until they arrive, this device shows
-/// the rewards that it expects. Spectators get nothing. Works without a window.
+/// the rewards that it expects. Spectators get nothing. This class works without a window.
 /// </summary>
 /// <param name="matchId">the match's ID at the server; empty if it was played on this device</param>
 public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences preferences, string matchId = "")
@@ -88,7 +88,8 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     }
 
     /// <summary>
-    /// Finds the player's team in the lobby or, if the lobby doesn't know it, in the record of the search.
+    /// Finds the room of the player's team: in the lobby or, if the lobby doesn't know the room, in the record of the
+    /// team's search for a match.
     /// </summary>
     async Task LoadReturnPlan()
     {

@@ -15,8 +15,8 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     const float FlashAlpha = .8f;
 
     /// <summary>
-    /// Seconds from the last hit until the ball of yarn on the palace bursts. Until then, more hits are shown, with
-    /// pauses that get shorter from the first to the last.
+    /// Seconds from the last hit until the ball of yarn on the palace bursts; and the first and last pause between the
+    /// hits that are shown in this time. The pauses get shorter.
     /// </summary>
     const float BurstDelay = 3, FirstPause = .5f, LastPause = .1f;
 

@@ -5,17 +5,23 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// Animates the change of rank after a ranked match: the old badge and a star that appears or disappears, or the new
-/// badge. The server has stored the new rank before, so closing the client doesn't undo it.
+/// badge. The server has already stored the new rank, so closing the client doesn't undo it.
 /// </summary>
 /// <param name="rankChange">null if the player's rank is unknown</param>
 public sealed class QualifyingFinishView(RankChange? rankChange, Action showNextPage)
     : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
 {
+    /// <summary>
+    /// Durations and delays of the animation in seconds, and the height from which a badge falls in canvas units.
+    /// </summary>
     const float EntranceTime = .6f, SettleTime = 33 / 30f, StarChangeDelay = 1.36f, FallTime = .1f, FallHeight = 1200,
         BreakTime = 22 / 30f, NewStarsDelay = 2.2f;
 
-    [Id] readonly Widget skipBtn = null!, continueBtn = null!, contentTxt = null!, addIntegralTxt = null!,
-        maxIntegralTxt = null!, protectIntegralTxt = null!;
+    [Id] readonly Widget skipBtn = null!, continueBtn = null!;
+    [Id] readonly Widget contentTxt = null!;                    // how the rank has changed
+    [Id] readonly Widget addIntegralTxt = null!;                // points that the match has brought
+    [Id] readonly Widget maxIntegralTxt = null!;                // points that give an extra star
+    [Id] readonly Widget protectIntegralTxt = null!;            // points that prevent the loss of a star
     [Id("QualifyingFinishView")] readonly Node stage = null!;
     [Id] readonly Node firstStarTxt = null!;
     RankBadge picture = null!;

@@ -15,7 +15,7 @@ public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsTeamMate, 
     /// <summary>Whether the player can be reported.</summary>
     public bool IsReportable { get; init; }
 
-    /// <summary>Tickets that a ladder match has brought; null for other matches.</summary>
+    /// <summary>Tickets that the player has won or lost in a ladder match; null for other matches.</summary>
     public int? Cash { get; init; }
 
     /// <summary>The player's score, truncated to one decimal.</summary>
@@ -24,7 +24,11 @@ public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsTeamMate, 
 
 /// <summary>The results of a match.</summary>
 /// <param name="Left">the team on the left; a fourth player on either side isn't shown</param>
-/// <param name="Above">upper one of the two lines at the top left</param>
-/// <param name="Below">lower one of these lines</param>
+/// <param name="Above">
+/// the upper text at the top left: when the match was played or, in the history, its mode and duration
+/// </param>
+/// <param name="Below">
+/// the lower text at the top left: the duration or, in the history, when the match was played
+/// </param>
 public sealed record ResultSheet(bool IsWin, string KillsLeft, string KillsRight, string Above, string Below,
     IReadOnlyList<ResultLine> Left, IReadOnlyList<ResultLine> Right);

@@ -5,7 +5,7 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The end of a match: the fall of the palace, the winner and the rewards, the results, and the way back to the menu.
-/// Only shows the result. <see cref="MatchEnd"/> handles the rewards.
+/// This class only shows the result. <see cref="MatchEnd"/> handles the rewards.
 /// </summary>
 public sealed class ResultUI(GameScene match) : Component
 {
@@ -26,12 +26,15 @@ public sealed class ResultUI(GameScene match) : Component
     const float WeakLightAlpha = .22f, LightTime = 1.2f, FullLightDelay = 1.1f, FullLightTime = .9f, HeroesDelay = .65f,
         NextHeroDelay = .12f,
         HeroEntranceTime = .3f;
+
+    /// <summary>Where the camera looks when the palace of the first or second team falls.</summary>
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
 
     MatchEnd? end;
     Node title = null!, light = null!;
     QualifyingFinishView? rankPanel;
-    bool isShowFinishView, isLeaving, hasWon;
+    bool isShowFinishView;                              // whether the player has left the title for the results
+    bool isLeaving, hasWon;
 
     /// <summary>The looks of the light after a victory, for a fallen palace on the right and on the left.</summary>
     const string VictoryLight = "glory", VictoryLightLeft = "glory_left";
@@ -169,7 +172,7 @@ public sealed class ResultUI(GameScene match) : Component
     }
 
     /// <summary>
-    /// Returns the width of the part of a hero's face that another hero would hide in front of it, in canvas units.
+    /// Returns how much of a hero's face another hero would hide, if it stood in front: a width in canvas units.
     /// </summary>
     internal static float GetHiddenFaceWidth(PuppetNode hero, PuppetNode other) =>
         GetBounds(hero, "face").Intersect(GetBounds(other)) is { IsEmpty: false } hidden ? hidden.Width : 0;

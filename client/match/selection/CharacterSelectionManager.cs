@@ -6,12 +6,27 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// Hero selection before a match. Players have thirty seconds to choose a hero, and five more for the
-/// skin and heirlooms. The match decides when it begins and ends.
+/// skin and heirlooms. The match decides when the selection begins and ends.
 /// </summary>
 public sealed partial class CharacterSelectionManager() : Panel("picker", closes: static _ => { })
 {
-    const int AdjustmentTime = 5, CountdownSoundTime = 4, MaxTicksWithoutCatchUp = 200;
+    /// <summary>
+    /// Seconds at the end in which players can only change skin and heirlooms, and how many of them have a sound.
+    /// </summary>
+    const int AdjustmentTime = 5, CountdownSoundTime = 4;
+
+    /// <summary>If more ticks than this pass between two rendered frames, the match is catching up.</summary>
+    const int MaxTicksWithoutCatchUp = 200;
+
+    /// <summary>
+    /// Seconds of play until the selection closes; and seconds from the end of the ready check until the player leaves
+    /// a match that hasn't begun.
+    /// </summary>
     const float CloseDelay = .2f, AbortDelay = 1;
+
+    /// <summary>
+    /// Distance of the connection banner from the upper edge of the window, in canvas units. It replaces the clock.
+    /// </summary>
     const float ClockHeight = 44;
     const string AdjustmentHint = "最后调整";
 
@@ -29,7 +44,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     PlayerRecords records = null!;
     string hint = "";
     int shownSeconds = -1, lastTick;
-    float tempTime;
+    float tempTime;                                         // seconds since the last sound of the countdown
     bool hasBegun, isLeaving;
 
     static MenuManager? Lobby => MenuManager.Instance;
@@ -106,8 +121,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     }
 
     /// <summary>
-    /// Returns whether the match is catching up after a reconnection. The selection must not open then, because it may
-    /// be over.
+    /// Returns whether the match is catching up after a reconnection. Until the match has caught up, it is unknown
+    /// whether the selection is over.
     /// </summary>
     bool IsCatchingUp(Frame frame)
     {
@@ -130,7 +145,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Open();
         MessagesUI.AddTo(Scene).Move(messageArea);
         ArrangeSeats(frame.Global.isBanPick);
-        if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ClockHeight;      // replaces the clock
+        if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ClockHeight;
         // A player who reconnects keeps their hero.
         if (frame.GetPlayerData(Slot) is { HeroIndex: >= 0 and var hero }) ChoseHero(hero, isLock: true);
     }
@@ -139,9 +154,9 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         ref var global = ref frame.Global;
         tryTxt.Visible = canTryHeroes
-            && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // toasts have the same place
+            && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // toasts appear in the same place
         bool isAdjusting = global.Status == GamePlayStatus.Prepare;
-        TimeLeft.Visible = HintTitle.Visible = !Cloud.Connectivity.IsMatchStalled;      // unknown without a connection
+        TimeLeft.Visible = HintTitle.Visible = !Cloud.Connectivity.IsMatchStalled;      // outdated without a connection
         bool mustWait = isLock || isBanPickMatch && !isBanPick;
         string term = mustWait ? "等待其他玩家选择英雄" : "选择您的英雄";
         ShowHint(isAdjusting ? AdjustmentHint : term);
@@ -173,6 +188,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         if (term == AdjustmentHint) GUISoundManager.Instance?.PlayFinalAdjustmentSound();
     }
 
+    /// <summary>Removes the selection, because play has begun.</summary>
     void SelfDisable()
     {
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);

@@ -10,10 +10,13 @@ sealed class CharacterSelectionPlayer
 {
     const float ChatTime = 3;
 
-    [Id] readonly Node heroSelectFrame = null!, ownerHeroSelectFrame = null!, selected = null!, ownerSelected = null!,
-        unSelectedAvatar = null!, unSelectedAvatarHighlight = null!, Lock = null!;
-    [Id] readonly Widget HeroPortrait = null!, nameText = null!, heroNameText = null!, banPlckTimeTxt = null!,
-        chatMessagesPopup = null!;
+    [Id] readonly Node heroSelectFrame = null!;
+    [Id] readonly Node ownerHeroSelectFrame = null!;            // marks the local player's seat
+    [Id] readonly Node selected = null!;                        // marks another player's turn
+    [Id] readonly Node ownerSelected = null!;                   // marks the local player's turn
+    [Id] readonly Node unSelectedAvatar = null!, unSelectedAvatarHighlight = null!, Lock = null!;
+    [Id] readonly Widget HeroPortrait = null!, nameText = null!, heroNameText = null!, chatMessagesPopup = null!;
+    [Id] readonly Widget banPlckTimeTxt = null!;                // seconds that are left of the player's turn
 
     readonly Node seat;
     readonly NumberLabel seconds;
@@ -94,6 +97,7 @@ sealed class CharacterSelectionPlayer
         seat.Scene!.App.Tweens.Run(HeroPortrait, .25f, t => HeroPortrait.Scale = .8f + .2f * t, Ease.OutBack);
     }
 
+    /// <summary>Shows whether it is the player's turn, and how many seconds are left.</summary>
     void UpdateBanPick(bool isOwner, bool isTurn, int secondsLeft)
     {
         (selected.Visible, ownerSelected.Visible) = (isTurn && !isOwner, isTurn && isOwner);

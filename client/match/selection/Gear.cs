@@ -2,10 +2,14 @@ using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Lets the player choose the heirlooms for the hero.</summary>
+/// <summary>
+/// Lets the player choose the heirlooms for the hero. Players arrange their heirlooms in sets, which are called
+/// "inherit pages" in names.
+/// </summary>
 public sealed partial class CharacterSelectionManager
 {
-    [Id] readonly Widget inheritPageObj = null!, inheritPageLevelTxt = null!, inheritPageNameTxt = null!;
+    [Id] readonly Widget inheritPageObj = null!;                // the button that shows the current set
+    [Id] readonly Widget inheritPageLevelTxt = null!, inheritPageNameTxt = null!;
 
     string HeroName => heroes[CurrentHeroIndex].Info.HeroName;
 

@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 sealed class HeroSelectButton
 {
     /// <param name="getOwnRecord">
-    /// returns the player's data in the match; once the match has begun, it lists the available heroes
+    /// returns the player's data in the match, which lists the available heroes once the match has begun
     /// </param>
     public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> getOwnRecord)
     {
@@ -21,9 +21,10 @@ sealed class HeroSelectButton
     public HeroInfo Info { get; }
 
     readonly Func<RuntimePlayer?> getOwnRecord;
-    readonly bool limitedExemption;
+    readonly bool limitedExemption;                         // whether the hero is free for all players in this match
     bool isOwned, isNew;
 
+    /// <summary>Whether the player may use the hero in this match.</summary>
     public bool isUnLock
     {
         get
@@ -34,6 +35,7 @@ sealed class HeroSelectButton
         }
     }
 
+    /// <summary>Called when the player has bought the hero.</summary>
     public void OnUnLock() => isOwned = isNew = true;
 
     public void Show(Node row, bool isChosen, bool isAvailable)

@@ -13,7 +13,8 @@ sealed class HeroSheet
 
     [Id] readonly Widget model = null!, name = null!, skillText = null!;
     [Id] readonly ScrollList stats = null!, skills = null!;
-    [Id] readonly Node nobody = null!, somebody = null!;
+    [Id] readonly Node nobody = null!;                      // shown until the player has tapped a hero
+    [Id] readonly Node somebody = null!;                    // contains the information about the hero
 
     readonly HeroStage stage;
     HeroInfo? hero;

@@ -8,6 +8,7 @@ namespace Velmora.Client.Match;
 /// <param name="onRenamed">called when a set has been renamed</param>
 sealed class InheritPageSelection(Func<int> getPage, Action<int> usePage, Action onRenamed) : Panel("", "inheritPages")
 {
+    /// <summary>The list of sets, and the list of attributes that the current set improves.</summary>
     [Id] readonly ScrollList itemParent = null!, attributeItemParent = null!;
 
     InheritPageItems items = null!;

@@ -17,7 +17,8 @@ public sealed partial class CharacterSelectionManager
         ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter),
     ];
 
-    [Id] readonly ScrollList toggles = null!, HeroesContainer = null!;
+    [Id] readonly ScrollList toggles = null!;               // the buttons that show only heroes of one role
+    [Id] readonly ScrollList HeroesContainer = null!;
     [Id] readonly Widget LockInButton = null!, InputField = null!, tryTxt = null!;
 
     string lockInText = "";
@@ -25,9 +26,11 @@ public sealed partial class CharacterSelectionManager
     List<HeroSelectButton> filteredHeroes = [];
     int role;
 
-    /// <summary>Whether a hero has been chosen, or drawn because the player didn't choose.</summary>
+    /// <summary>Whether the player has chosen a hero, or got a random hero because they didn't choose.</summary>
     bool isSelectionHero;
-    bool isLock, isClone, canTryHeroes;
+    bool isLock;                                            // whether the player can no longer choose another hero
+    bool isClone;                                           // whether several players may choose the same hero
+    bool canTryHeroes;                                      // whether to say that all heroes are free in custom rooms
 
     /// <summary>Index of the hero that is shown as chosen, or -1.</summary>
     public int CurrentHeroIndex { get; private set; } = -1;
@@ -184,7 +187,7 @@ public sealed partial class CharacterSelectionManager
     }
 
     /// <summary>
-    /// Chooses a random hero for a player who hasn't chosen: one that they own and no team mate has. Done only once.
+    /// Chooses a random hero for a player who hasn't chosen. The player may use this hero, and no team mate has it.
     /// </summary>
     void HelpSelectionHero()
     {

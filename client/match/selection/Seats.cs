@@ -6,14 +6,17 @@ namespace Velmora.Client.Match;
 /// <summary>The seats of both teams, and which heroes are taken.</summary>
 public sealed partial class CharacterSelectionManager
 {
+    /// <summary>Canvas units by which the list of heroes makes room for the opponents' seats.</summary>
     const float BanShift = 50;
 
-    [Id] readonly Node EnemyHeroSelection = null!;
+    [Id] readonly Node EnemyHeroSelection = null!;          // the opponents' seats; visible if teams choose in turns
 
     readonly CharacterSelectionPlayer[] playersTeamA = new CharacterSelectionPlayer[3],
         playersTeamB = new CharacterSelectionPlayer[3];
 
-    /// <summary>Heroes that other players have, by index.</summary>
+    /// <summary>
+    /// Whether another player has a hero, by the hero's index: now, and in the previous rendered frame.
+    /// </summary>
     bool[] isTaken = [], wasTaken = [];
 
     /// <summary>Whether the teams choose in turns, and whether it is the player's turn.</summary>
@@ -97,6 +100,7 @@ public sealed partial class CharacterSelectionManager
         if (isLock || CurrentHeroIndex != ownRecord.HeroIndex) RevertHero(ownRecord.HeroIndex);
     }
 
+    /// <summary>Returns whether the player can no longer choose another hero.</summary>
     static bool IsDecided(Frame frame, RuntimePlayer player) =>
         player.HeroIndex >= 0 && (player.Lock || frame.Global.Status == GamePlayStatus.Prepare);
 
@@ -113,7 +117,8 @@ public sealed partial class CharacterSelectionManager
         isBanPick = ownRecord.IsBanPick;
         if (!IsDecided(frame, ownRecord) || heroOnStage == ownRecord.HeroIndex) return;
         ShowLock();
-        // If the match has chosen a random hero, adds the skin and heirlooms that the player uses with it.
+        // If the match has chosen a random hero, adds the skin and heirlooms that the player usually uses for this
+        // hero.
         if (ownRecord.HeroIndex != CurrentHeroIndex)
         {
             Select(ownRecord.HeroIndex);

@@ -9,9 +9,11 @@ public sealed partial class CharacterSelectionManager
 {
     const float SkinGap = 22;
 
-    [Id] readonly Node Content = null!, locked = null!, CharacterInfoUI = null!;
-    [Id] readonly ScrollList SkinParent = null!;
-    [Id] readonly Widget heroOrSkin = null!;
+    [Id] readonly Node Content = null!;                     // the list of heroes
+    [Id] readonly Node locked = null!;                      // the chosen hero and its skins
+    [Id] readonly Node CharacterInfoUI = null!;             // information about a hero from the list
+    [Id] readonly ScrollList SkinParent = null!;            // the list of skins
+    [Id] readonly Widget heroOrSkin = null!;                // where the chosen hero stands
 
     HeroSheet sheet = null!;
     HeroStage stage = null!;
@@ -22,6 +24,7 @@ public sealed partial class CharacterSelectionManager
     /// </summary>
     int? triedSkin;
 
+    /// <summary>The data of the signed-in player.</summary>
     static UserManager CurrentUser => UserManager.Instance;
     static bool IsPractice => MatchSimulation.ModeType == MatchModeType.Practice;
 

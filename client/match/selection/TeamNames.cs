@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 /// <summary>Shows the names of both teams in the last seconds of hero selection.</summary>
 public sealed partial class CharacterSelectionManager
 {
-    [Id] readonly Node FinalScorePanel = null!;
+    [Id] readonly Node FinalScorePanel = null!;             // contains the names
     [Id] readonly Widget Team0Text = null!, Team1Text = null!;
 
     /// <summary>Lists the players, but not bots. Ladder matches show the seats of both teams instead.</summary>

@@ -46,8 +46,16 @@ public sealed partial class NoviceGuidanceGameView
     const float SurvivalNoticeTime = 4;
 
     double survivalNoticeUntil, busyUntil;
-    Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
-    float moveDis, moveCameraDis;
+
+    /// <summary>Where the hero began to walk, its last position, and the length of its path.</summary>
+    Vector2 beginMovePos, movePos;
+    float moveDis;
+
+    /// <summary>
+    /// Where the player began to look around, the camera's last position, and the length of its path.
+    /// </summary>
+    Vector2 beginMoveCameraPos, moveCameraPos;
+    float moveCameraDis;
     bool isWalking, isLooking, isScoreShown, isOpponentNear, isTowerNear, isUnderTower, isInDanger, isInMiddle, hasTip,
         maySkip;
 
@@ -107,8 +115,8 @@ public sealed partial class NoviceGuidanceGameView
     bool IsBusy => step >= Attack && App.Time < busyUntil;
 
     /// <summary>
-    /// Whether the current lesson has to wait. General lessons wait until the hero is safe, lessons about attacking
-    /// until no tower reaches the hero.
+    /// Whether the current lesson has to wait. General lessons wait until the hero is safe. Lessons about attacking
+    /// wait until no tower can hit the hero.
     /// </summary>
     bool MustWait =>
         (step is >= BuyMore and <= Score && isInDanger && !isShownAsTip || step is Attack or Cast && isUnderTower)
@@ -120,8 +128,8 @@ public sealed partial class NoviceGuidanceGameView
     bool IsSurvivalNoticeShown => App.Time < survivalNoticeUntil;
 
     /// <summary>
-    /// Heroes don't die in the tutorial. After a deadly hit, a message says so. Without it, players would think that
-    /// towers are harmless.
+    /// Heroes don't die in the tutorial. After a hit that would have killed the hero, a message warns the player, who
+    /// might otherwise think that towers are harmless.
     /// </summary>
     void OnChangesHealth(in EventChangesHealth e)
     {
@@ -170,8 +178,8 @@ public sealed partial class NoviceGuidanceGameView
     }
 
     /// <summary>
-    /// Stops a hero that reaches the middle of the lane before the minions. A tower stands behind it, and the player
-    /// hasn't learned to fight.
+    /// Stops a hero that reaches the middle of the lane before the minions. Behind the middle stands a tower, and the
+    /// player hasn't learned to fight.
     /// </summary>
     void WatchMiddle(Vector2 place)
     {
@@ -192,6 +200,7 @@ public sealed partial class NoviceGuidanceGameView
         isWalking = walks;
     }
 
+    /// <summary>Called when the hero begins to walk.</summary>
     void OnStepBeginMove(Vector2 place)
     {
         beginMovePos = place;
@@ -199,6 +208,7 @@ public sealed partial class NoviceGuidanceGameView
         moveDis = 0;
     }
 
+    /// <summary>Called while the hero walks, and when it stops. Checks whether it has walked far enough.</summary>
     void OnStepEndMove(Vector2 place)
     {
         moveDis += Vector2.Distance(movePos, place);
@@ -225,6 +235,9 @@ public sealed partial class NoviceGuidanceGameView
         isLooking = looks;
     }
 
+    /// <summary>
+    /// Called while the player looks around, and when they stop. Checks whether the camera has moved far enough.
+    /// </summary>
     void OnStepEndMoveCamera(Vector2 place)
     {
         moveCameraDis += Vector2.Distance(moveCameraPos, place);
@@ -245,6 +258,7 @@ public sealed partial class NoviceGuidanceGameView
         ShowStepAfter(wait);
     }
 
+    /// <summary>Called when the player has opened the scoreboard.</summary>
     void OnNoviceGuidanceStepViewMatchInfo()
     {
         isNoviceGuidanceViewMatchInfo = true;
@@ -253,6 +267,7 @@ public sealed partial class NoviceGuidanceGameView
         RunAfter(3, HideStatisticsView);
     }
 
+    /// <summary>Teaches the player to close the scoreboard.</summary>
     void HideStatisticsView()
     {
         if (!statisticsView.IsShown)
@@ -265,6 +280,7 @@ public sealed partial class NoviceGuidanceGameView
         else Teach(CloseScore, 1);
     }
 
+    /// <summary>Called when the player has closed the scoreboard.</summary>
     void OnCloseStatisticsViewEvent()
     {
         if (step == DestroyTower) ShowStep();

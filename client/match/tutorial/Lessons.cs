@@ -5,12 +5,13 @@ namespace Velmora.Client.Match;
 /// <summary>Decides which lesson comes next, and when it is shown.</summary>
 public sealed partial class NoviceGuidanceGameView
 {
+    /// <summary>The lessons, in their order.</summary>
     const int Buy = 0, Learn = 1, Move = 2, Attack = 3, Cast = 4, Farm = 5, BuyMore = 6, LookAround = 7, Score = 8,
         DestroyTower = 9, DestroyPalace = 10;
 
     /// <summary>
-    /// Lessons outside the sequence: a tower is near, a tower aims at the hero, and the scoreboard must be closed. The
-    /// numbers are also those of their scripts.
+    /// Lessons outside the sequence: a tower is near, a tower aims at the hero, and the scoreboard must be closed.
+    /// Their scripts have the same numbers.
     /// </summary>
     const int TowerNear = 11, TowerAims = 12, CloseScore = 13, NoLesson = -1;
 
@@ -24,6 +25,7 @@ public sealed partial class NoviceGuidanceGameView
     double stepTime;
     string tip = "";
 
+    /// <summary>The current lesson.</summary>
     int step
     {
         get;
@@ -40,6 +42,8 @@ public sealed partial class NoviceGuidanceGameView
     /// paw, because the player is busy.
     /// </summary>
     bool isTutorial, isShownAsTip;
+
+    /// <summary>Whether the player has looked around, and whether they have opened the scoreboard.</summary>
     bool isNoviceGuidanceMoveCamera, isNoviceGuidanceViewMatchInfo;
 
     static NoviceGuidanceDate Progress => MatchSimulation.Predicted?.Global.NoviceGuidance ?? default;
@@ -53,6 +57,7 @@ public sealed partial class NoviceGuidanceGameView
         App.Scheduler.After(Node, seconds, next);
     }
 
+    /// <summary>Shows the current lesson, or the next one that the player hasn't completed.</summary>
     void ShowStep()
     {
         if (Panel.IsAnyOpen(Scene))                            // the player has to close the panel first
@@ -184,6 +189,7 @@ public sealed partial class NoviceGuidanceGameView
     /// </summary>
     bool LacksPractice => step == Attack && !Progress.Attack || step == Cast && !Progress.ReleaseSkill;
 
+    /// <summary>Returns whether the match has reached the goal of the current lesson.</summary>
     bool IsTutorialNext() => step switch
     {
         Learn => Progress.LearningSkill,
@@ -198,6 +204,7 @@ public sealed partial class NoviceGuidanceGameView
         _ => false,
     };
 
+    /// <summary>Called when the match reports a milestone.</summary>
     void OnNoviceGuidanceStep(in EventNoviceGuidanceStep e)
     {
         if (e.Owner != localEntity) return;

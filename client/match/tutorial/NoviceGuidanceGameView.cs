@@ -5,7 +5,8 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The tutorial, a player's first match. Its eleven lessons lead from the first purchase to the fall of the palace.
-/// Each lesson shows what to do and waits until the player has done it. The match reports most of that as milestones.
+/// Each lesson shows what to do and waits until the player has done it. For most lessons, the match reports a milestone
+/// when this has happened.
 /// </summary>
 public sealed partial class NoviceGuidanceGameView : Component
 {
@@ -15,9 +16,15 @@ public sealed partial class NoviceGuidanceGameView : Component
     /// </summary>
     const float PawMovement = 20;
 
+    Node tipsObj = null!;                               // the line at the top that says what to do
     Widget tipsTxt = null!;
-    Node arrow = null!, tipsObj = null!, skipTutorialObj = null!, softMask = null!, killMessage = null!,
-        handClick = null!, handMoveRight = null!, handMoveLeft = null!;
+    Node softMask = null!;                              // darkens the screen, except for the button of the lesson
+    Node arrow = null!, skipTutorialObj = null!, killMessage = null!;
+
+    /// <summary>Groups of paws, which show where to tap or in which direction to swipe.</summary>
+    Node handClick = null!, handMoveRight = null!, handMoveLeft = null!;
+
+    /// <summary>Let players swipe anywhere on the screen: to walk, and to look around.</summary>
     SwipeMask step3Mask = null!, step7Mask = null!;
     AnalogStick cameraStick = null!;
     TutorialEmergencyButtons emergencyButtons = null!;
@@ -64,7 +71,7 @@ public sealed partial class NoviceGuidanceGameView : Component
         statisticsView = Scene.Root.GetComponentInChildren<StatisticsView>()!;
         skipTutorialObj = Node.Find("skipTutorialObj");
         ((Widget)skipTutorialObj).Clicked += OnSkipTutorial;
-        // The mask has a hole above the button of a lesson. It only passes on clicks, so touches never reach the
+        // The mask has a hole above the button of a lesson. The hole only passes on clicks, so touches never reach the
         // button.
         Scene.Root.Find<Widget>("Atk0").Clicked += OnStepAttack;
         Scene.Root.Find<Widget>("Skill0").Clicked += OnStepReleaseSkill;
@@ -121,6 +128,7 @@ public sealed partial class NoviceGuidanceGameView : Component
 
     void OnSkipTutorial() => LocalInputNew.SendCommand(new NoviceGuidanceCommand());
 
+    /// <summary>Called when the player has tapped the attack button through the hole in the mask.</summary>
     void OnStepAttack()
     {
         if (!isTutorial) return;

@@ -4,7 +4,7 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// Keeps important buttons usable during all lessons: healing, recall, and the settings, where players can leave the
-/// tutorial. While the hero needs healing, that button isn't darkened.
+/// tutorial. While the hero needs healing, the button for healing isn't darkened.
 /// </summary>
 sealed class TutorialEmergencyButtons(Node healButton, Node recallButton, Node settingsButton) : Node
 {

@@ -9,12 +9,14 @@ public sealed unsafe partial class AnimationSystem
     /// <summary>Attacks that take no longer than this many seconds play no clip.</summary>
     static readonly Fp MinAttackTime = Fp.FromRaw(654);
 
+    /// <summary>Returns whether the unit's drawing has this clip.</summary>
     public bool IsContains(string name) => Clip.Has(name);
 
     /// <summary>
     /// Starts a clip, unless a more important one is playing. In order of importance: death and the fall of a
     /// palace, being airborne, clips that play once, walking and standing.
     /// </summary>
+    /// <param name="time">seconds for which the clip blocks less important ones; 0 for the usual time</param>
     public void PlayAnim(string name, Fp time, bool isLoop)
     {
         var clip = Clip;
@@ -40,7 +42,7 @@ public sealed unsafe partial class AnimationSystem
         var clip = Clip;
         if (isDead && name is not ("death_explosion" or "broken_loop")) return true;
         if (clip.Sequence == name && name != "attack") return true;
-        // These clips interrupt all others. Towers, for example, usually fall while they shoot.
+        // These clips interrupt all others. A tower, for example, usually falls while its attack clip is playing.
         bool interrupts = name is "death" or "skill_3_loop_death" or "airborne" or "explosion" or "death_loop";
         if (isAirborne && !interrupts) return true;
         bool mustWait = isPlayPreAnim
@@ -54,8 +56,9 @@ public sealed unsafe partial class AnimationSystem
     bool IsOnLastFrame => (int)Clip.Frame >= Clip.FrameCount - 1;
 
     /// <summary>
-    /// Returns the seconds that an ability takes for its clip. Speed 0 means the clip's own speed.
+    /// Returns for how many seconds an ability plays this clip; 0 if the clip belongs to no ability.
     /// </summary>
+    /// <param name="speed">rate of the clip; 0 for the normal rate</param>
     Fp GetAnimationTime(string name, out Fp startFrame, out Fp speed)
     {
         startFrame = 0;
@@ -81,8 +84,8 @@ public sealed unsafe partial class AnimationSystem
     }
 
     /// <summary>
-    /// Returns the frame at which the walk clip continues after a skill that was used on the move; −1 after any other
-    /// clip.
+    /// Returns the frame from which the walk clip must continue, if a skill that was used while walking is playing.
+    /// Returns −1 during any other clip.
     /// </summary>
     int GetCurrentFrame()
     {
@@ -92,6 +95,7 @@ public sealed unsafe partial class AnimationSystem
         return name.Length == walking.Length ? 1 : name[^1] - '0' + 1;
     }
 
+    /// <summary>Makes the unit visible if an ability has hidden it.</summary>
     public void ShowHeroImage()
     {
         if (Clip.Alpha < 1) Clip.Alpha = 1;

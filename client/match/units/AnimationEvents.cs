@@ -8,16 +8,19 @@ namespace Velmora.Client.Match;
 public sealed unsafe partial class AnimationSystem
 {
     /// <summary>
-    /// Angles in degrees between a hero's direction and the aim. Between these two values, an attack has its own clip.
+    /// Minimum and maximum angle, in degrees, between the direction that a hero faces and the aim, for which attacks
+    /// have separate clips.
     /// </summary>
     static readonly Fp minSteepAngle = Fp.FromRaw(2949121), maxSteepAngle = Fp.FromRaw(8847359);
 
+    /// <summary>Seconds for which a tower collapses before dust appears, and the radius of the dust.</summary>
+    const float CollapseTime = .75f, DustRadius = 3.2f;
+
     /// <summary>
-    /// The collapse of a tower: its duration in seconds and the radius of the dust. Then, for the clouds of dust that
-    /// appear from bottom to top: the seconds between two, their offset to the side, their size and their spacing.
+    /// The clouds of dust, which appear from bottom to top: seconds between two clouds, offset to the side, size and
+    /// spacing.
     /// </summary>
-    const float CollapseTime = .75f, DustRadius = 3.2f, NextCloudDelay = .05f, CloudOffset = .7f, CloudSize = 2.2f,
-        CloudSpacing = .8f;
+    const float NextCloudDelay = .05f, CloudOffset = .7f, CloudSize = 2.2f, CloudSpacing = .8f;
     const int CloudCount = 6;
 
     static readonly Random random = Random.Shared;
@@ -31,8 +34,8 @@ public sealed unsafe partial class AnimationSystem
             (component, e) => component.OnHideHeroImage(e.IsHide));
         events.Route<AnimationSystem, EventCharacterState>(e => e.Owner, (component, e) =>
         {
-            if (component.isMortal)
-                component.SetDead(e.IsDead, e.Type);               // the match removes the unit in the next tick
+            // The match removes minions and creatures in the next tick, too early for ReadDeath.
+            if (component.isMortal) component.SetDead(e.IsDead, e.Type);
         });
         events.Route<AnimationSystem, EventAbilityTriggered>(e => e.Owner,
             (component, e) => component.OnAbilityTriggered(e));
@@ -113,7 +116,7 @@ public sealed unsafe partial class AnimationSystem
         isPlayPreAnim = false;
     }
 
-    /// <summary>Returns whether an ability can be used during another attack, whose clip it then interrupts.</summary>
+    /// <summary>Returns whether an ability can be used during another one, and therefore interrupts its clip.</summary>
     bool InterruptsAttack(Frame frame, AbilityType type)
     {
         var abilities = frame.Find<Abilities>(View.Entity);
@@ -145,7 +148,7 @@ public sealed unsafe partial class AnimationSystem
     string PickAvailableClip(string name, string other) => IsContains(name) ? name : other;
     static string PickRandomClip(string name, string other) => random.NextSingle() > .5f ? name : other;
 
-    /// <summary>Returns the clip of an attack. Some have other clips if they are aimed up or down the screen.</summary>
+    /// <summary>Returns the clip of an attack or skill. Some have separate clips for aiming up and down.</summary>
     string PickSteepClip(string name, string up, string down, FpVec2 aim)
     {
         if (!IsContains(name + up)) return name;
@@ -179,6 +182,7 @@ public sealed unsafe partial class AnimationSystem
         if (Clip.Sequence == name) Clip.Rate = moveAnimSpeed.ToFloat();
     }
 
+    /// <summary>Plays the wind-up of an attack or skill, while the player holds the button.</summary>
     void OnAbilityTriggeredPre(AbilityType type, Fp time)
     {
         if (View.Frame is not { } frame) return;
@@ -197,6 +201,7 @@ public sealed unsafe partial class AnimationSystem
         animationTime = time;
     }
 
+    /// <summary>Plays the next clip of a skill whose animation has three parts: start, loop and end.</summary>
     void OnPlayCompositeAnimation(in EventPlayCompositeAnimation e)
     {
         if (View.Frame == null) return;
@@ -232,8 +237,8 @@ public sealed unsafe partial class AnimationSystem
     // ---- death
 
     /// <summary>
-    /// Reads from the frame whether the unit is dead. There are no events for that after the end of the match, or while
-    /// the match fast-forwards.
+    /// Reads from the frame whether the unit is dead. After the end of the match, and while it fast-forwards, deaths
+    /// send no event.
     /// </summary>
     void ReadDeath()
     {
@@ -315,8 +320,10 @@ public sealed unsafe partial class AnimationSystem
             Clip.Play(unit.TeamID == winner ? "cheers" : "cry", loops: true);
     }
 
+    /// <summary>Called when a spectator starts or stops looking around by dragging the map.</summary>
     void OnScreenView(UEvent e) => isScreenView = e.eventParams is BoolData { value: true };
 
+    /// <summary>Called when a spectator follows another hero.</summary>
     void OnChangePlayer(UEvent e)
     {
         BindToLocalHero();

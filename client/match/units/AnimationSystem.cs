@@ -14,10 +14,11 @@ public sealed unsafe partial class AnimationSystem : Component
     public static readonly Fp MinMovingSpeed = Fp.FromRaw(3276);
 
     /// <summary>
-    /// A speed, and the rate of the walk clip at which the feet don't slide over the ground at that speed.
+    /// A walking speed, and the rate of the walk clip that fits this speed: the feet don't slide over the ground.
     /// </summary>
     static readonly Fp moveSpeed = 4, baseMoveAnimSpeed = (Fp)1.6;
 
+    /// <summary>The rate of clips whose ability sets no other rate.</summary>
     const float rateScale = 1;
 
     /// <summary>Size of a hero's second form, relative to the first.</summary>
@@ -30,11 +31,17 @@ public sealed unsafe partial class AnimationSystem : Component
     public bool isHide { get => View.IsHiddenByAbility; private set => View.IsHiddenByAbility = value; }
     public bool isDead { get; private set; }
 
-    /// <summary>Whether the unit is dead and won't respawn.</summary>
+    /// <summary>Whether the unit is a dead minion or creature, which fades out and never respawns.</summary>
     internal bool IsFading => isMortal && (isDead || hasLostEntity);
 
-    Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;
-    bool isStunned, isAirborne, isPlayPreAnim, isMortal, hasLostEntity, isScreenView, hasMatchEnded;
+    Fp frameTime;
+    Fp moveAnimSpeed;                                   // rate of the walk clip
+    Fp animationTime;                                   // seconds for which the current clip blocks less important ones
+    Fp abilityDuration;                                 // seconds for which the hero runs with skill 1
+    Fp reductionFactor;                                 // bonus to the attack speed, or the cooldown reduction
+    bool isStunned, isAirborne, isMortal, hasLostEntity, hasMatchEnded;
+    bool isPlayPreAnim;                                 // whether the wind-up of an attack or skill is playing
+    bool isScreenView;                                  // whether a spectator looks around by dragging the map
 
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.ClipPlayer!;
@@ -212,6 +219,7 @@ public sealed unsafe partial class AnimationSystem : Component
         View.Height = 0;
     }
 
+    /// <summary>Moves the unit up and down while it is airborne.</summary>
     void OnAirborne()
     {
         if (!isAirborne) return;
@@ -229,7 +237,10 @@ public sealed unsafe partial class AnimationSystem : Component
 
     // ---- the fall of a palace
 
+    /// <summary>Whether a palace has lost all its health and will explode, and whether it is exploding.</summary>
     bool basePreExplodeStart, baseBrokenStart;
+
+    /// <summary>Seconds until the palace explodes, and duration of the explosion.</summary>
     Fp preBaseExplodeTime = 3, baseExplodeTime = (Fp)1.75;
 
     void UpdateBaseDestruction()

@@ -8,6 +8,7 @@ public struct ChangeDetector<T> where T : struct, IEquatable<T>
 {
     T? lastValue;
 
+    /// <summary>The value of the last call.</summary>
     public readonly T Value => lastValue.GetValueOrDefault();
 
     /// <summary>

@@ -9,12 +9,13 @@ namespace Velmora.Client.Match;
 /// </summary>
 static unsafe class EffectSizes
 {
-    /// <summary>Maximum factor by which a picture can be enlarged and look good.</summary>
+    /// <summary>Maximum factor by which a picture can be enlarged without looking blurred.</summary>
     const float MaxEnlargement = 1.2f;
 
     /// <summary>Scales for a line, which is as long as the distance between two units.</summary>
     public static readonly float[] Line = [.3f, .37f, .45f, .55f, .66f, .8f, 1, 1.2f];
 
+    /// <summary>Returns the scales in which the drawing may be shown.</summary>
     public static IReadOnlyList<float> Predict(Puppet puppet, EntityPrototype prototype)
     {
         var kind = PooledEntityView.KindOf(puppet);

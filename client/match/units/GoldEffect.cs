@@ -5,7 +5,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>When the local hero kills a unit, coins jump out of it and fly to the hero.</summary>
+/// <summary>When the local hero kills a unit, coins jump out of the dead unit and fly to the hero.</summary>
 public sealed unsafe class GoldEffect : Component
 {
     const float OffsetBehindUnit = .4f, FlightTime = .5f;

@@ -6,9 +6,10 @@ namespace Velmora.Client.Match;
 /// <summary>Shows a hero whose passive skill makes it grow with every hundred points of health.</summary>
 public sealed class GolemGrowView : PolledStateView<Fp>
 {
+    /// <summary>Scale of the hero before it grows.</summary>
     const float animScale = 1;
 
-    /// <summary>Above the first scale, growth counts half. The scale jumps from 2.6 to 2.8 there.</summary>
+    /// <summary>Above the first scale, growth counts half. At this point, the scale jumps from 2.6 to 2.8.</summary>
     const float SlowGrowthScale = 2.6f, SlowGrowthBase = 2.2f;
 
     public static bool IsFor(EntityView view) =>

@@ -24,7 +24,8 @@ public sealed class HitReaction : Component
     /// </summary>
     const float FlashTime = .08f, FlashPause = .35f;
 
-    float strength, direction = 1, timeSinceFlash = FlashPause;
+    float strength, timeSinceFlash = FlashPause;
+    float direction = 1;                                // direction of the push on the ground: 1 for right, −1 for left
 
     EntityView View => (EntityView)Node;
 

@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Shows a tower's range to a hero nearby: green while the tower has other targets, yellow
-/// close to the range, red if the tower may shoot at the hero.
+/// Shows a tower's range to a hero nearby. The circle is green while the tower has other targets, yellow if the hero is
+/// only close to the range, and red if the tower may shoot at the hero.
 /// </summary>
 public sealed class RangeWarningUI : Component
 {
@@ -14,8 +14,8 @@ public sealed class RangeWarningUI : Component
     float radius;
 
     /// <summary>
-    /// The colour of the circle; null while it is hidden. The match sends the event for it several times a
-    /// second, so a missed or mispredicted event is soon corrected.
+    /// The colour of the circle; null while it is hidden. The match repeats <see cref="EventShowRangeCircle"/> several
+    /// times a second, so a missed or mispredicted event is soon corrected.
     /// </summary>
     internal Color? Circle { get; private set; }
 

@@ -29,8 +29,8 @@ public sealed class StateEffects : Component
     }
 
     /// <summary>
-    /// Shows the hit of a skill object that had no view, because it hit in the tick in which it appeared. Other objects
-    /// show the hit with their closing clip.
+    /// Shows the hit of a skill object that has no view, because the object hit in the tick in which it appeared. An
+    /// object with a view shows the hit with its closing clip.
     /// </summary>
     void ShowHit(in EventItemHit hit)
     {
@@ -51,7 +51,7 @@ public sealed class StateEffects : Component
         EndStateEffect();
         shownState = state;
         string look = LookOf(state);
-        // If the frost hero stuns or holds a unit, ice is shown around its feet.
+        // If the frost hero stuns or holds a unit, ice is shown around the unit's feet.
         if (look is "stun" or "root" && IsStruckByFrost(unit)) look = "frozen";
         if (look.Length > 0 && !IsShowing(look)) stateEffect = Views.ShowEffect(look, View);
     }
@@ -75,7 +75,8 @@ public sealed class StateEffects : Component
     }
 
     /// <summary>
-    /// Returns whether the unit shows this effect. Many skills that cause a state also create the effect for it.
+    /// Returns whether a skill object already shows this effect on the unit. Many skills that cause a state also create
+    /// an object with its effect.
     /// </summary>
     bool IsShowing(string look)
     {

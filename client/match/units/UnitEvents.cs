@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Passes the events of the match to the components of the entity's view, so that views needn't subscribe themselves.
-/// Creates the view first if the entity has only appeared in this tick.
+/// Passes each event of an entity to the components of the entity's view, so that views needn't subscribe themselves.
+/// If the entity has appeared in this tick, its view is created first.
 /// </summary>
 public sealed class UnitEvents : Component
 {
@@ -34,6 +34,7 @@ public sealed class UnitEvents : Component
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
+    /// <summary>Passes events of a type to one component of the view of the entity that getEntity returns.</summary>
     internal void Route<TPart, TEvent>(Func<TEvent, EntityRef> getEntity, Action<TPart, TEvent> handle)
         where TPart : Component where TEvent : unmanaged, IFrameEvent =>
         Events.Subscribe<TEvent>(this, e =>
@@ -41,6 +42,7 @@ public sealed class UnitEvents : Component
             if (Views.Show(getEntity(e))?.GetComponent<TPart>() is { } component) handle(component, e);
         });
 
+    /// <summary>Passes events of a type to this component of all views.</summary>
     internal void RouteToAll<TPart, TEvent>(Action<TPart, TEvent> handle)
         where TPart : Component where TEvent : unmanaged, IFrameEvent =>
         Events.Subscribe<TEvent>(this, e =>

@@ -9,6 +9,7 @@ namespace Velmora.Client.Match;
 /// <summary>An upright object on the battlefield. Nearer objects are drawn over farther ones.</summary>
 public interface IDepthSorted
 {
+    /// <summary>Position in the drawing order. Objects with a lower value are nearer to the viewer.</summary>
     float SortingY { get; }
 
     /// <summary>
@@ -39,8 +40,8 @@ public sealed class Battlefield
         public float X => at.X;
         public float SortingY => at.Y;
 
-        // Drawn once, for the size after the opening zoom, and stretched while the camera zooms. Drawing it again for
-        // each size would take too long.
+        // The piece is drawn once, for the size after the opening zoom, and stretched while the camera zooms. Drawing a
+        // piece again for each size would take too long.
         public Picture GetPicture(Painter painter)
         {
             float size = Math.Abs(scale) * world.DefaultUnit / World.PixelsPerUnit * painter.PixelsPerUnit;
@@ -53,12 +54,13 @@ public sealed class Battlefield
         {
             get
             {
-                float size = Math.Abs(scale) * world.Unit / World.PixelsPerUnit;
+                float density = Math.Abs(scale) * world.Unit / World.PixelsPerUnit;
                 var box = part.Rect!.Value;
                 var pivot = part.Pivot!.Value - box.Position;
                 if (IsFlipped) pivot.X = box.Width - pivot.X;
                 var foot = world.Bounds.Position + world.ToCanvas(at);
-                return new(foot.X - pivot.X * size, foot.Y - pivot.Y * size, box.Width * size, box.Height * size);
+                return new(foot.X - pivot.X * density, foot.Y - pivot.Y * density, box.Width * density,
+                    box.Height * density);
             }
         }
 
@@ -77,7 +79,7 @@ public sealed class Battlefield
         foreach (var sheet in places.RootElement.EnumerateObject())
         {
             var parts = art.ReadParts("battle/" + sheet.Name).Parts.ToDictionary(p => p.Id);
-            foreach (var piece in sheet.Value.EnumerateArray())
+            foreach (var piece in sheet.Value.EnumerateArray())                    // [part ID, x, y, scale]
             {
                 string name = piece[0].GetString()!;
                 Vector2 at = new(piece[1].GetSingle(), piece[2].GetSingle());
@@ -90,7 +92,7 @@ public sealed class Battlefield
         }
     }
 
-    /// <summary>Adds the scenery near the visible area, which is drawn among the units.</summary>
+    /// <summary>Adds the upright scenery near the visible area to the objects that are drawn with the units.</summary>
     public void Collect(List<IDepthSorted> objects)
     {
         float halfWidth = world.LocalSize.X / 2 / world.Unit + 10;
@@ -98,6 +100,7 @@ public sealed class Battlefield
             if (Math.Abs(piece.X - world.Center.X) < halfWidth) objects.Add(piece);
     }
 
+    /// <summary>Draws the ground and flat objects, below all units.</summary>
     public void DrawBelow(Painter painter)
     {
         if (cacheEdition != painter.LookCache.Version) light = null;
@@ -129,7 +132,7 @@ public sealed class Battlefield
         return picture;
     }
 
-    /// <summary>Loads the drawings of the garden. Can run on any thread.</summary>
+    /// <summary>Loads the drawings of the ground. Can run on any thread.</summary>
     public void Read()
     {
         foreach (var strip in map.Ground) art.ReadWhole(strip.Drawing);

@@ -97,9 +97,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     bool isHidden;
     float? adjustedSortingY;
 
-    /// <summary>
-    /// Whether the unit is shown through obstacles. Only heroes and the local hero's target are.
-    /// </summary>
+    /// <summary>Whether obstacles don't hide the unit: it is a hero, or the local hero's target.</summary>
     internal bool ShowsSilhouette =>
         !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && IsBodyShown;
 
@@ -129,6 +127,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     public override Box ScreenBounds => IsBuilding ? Figure : default;
 
+    /// <summary>The area that the unit's drawing covers, in canvas units of the window.</summary>
     internal Box Figure
     {
         get
@@ -159,7 +158,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
                 continue;
             if (other == this) continue;
             float otherDepth = other.Depth;
-            // Effects on a unit are sorted .01 before or behind it, so .02 is enough to pass them.
+            // The effects on a unit are sorted .01 in front of it or behind it. A difference of .02 also passes them.
             if (isLocalHero)
             {
                 bool isCovered = otherDepth <= ownDepth
@@ -174,6 +173,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         }
     }
 
+    /// <summary>Position in the drawing order before <see cref="AdjustSorting"/>.</summary>
     float Depth => base.SortingY + DeathFade;
 
     /// <summary>Returns the share of the other unit's face that this unit covers when it is drawn in front.</summary>
@@ -184,6 +184,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         return hidden.IsEmpty ? 0 : hidden.Width * hidden.Height / (face.Width * face.Height);
     }
 
+    /// <summary>Returns the silhouette to draw over the object that hides the unit, or null.</summary>
     /// <param name="coverSortingY">
     /// sorting position of the front object that hides the unit; the unit's own position if nothing hides it
     /// </param>

@@ -14,21 +14,23 @@ sealed class Contour(EntityView hero)
     static readonly Vector2[] directions = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
 
     /// <summary>
-    /// The part of the picture that is drawn, as shares of its size. Drawing less halves the cost, and few poses need
-    /// more.
+    /// The part of the picture that is drawn, as shares of its size. Few poses need more, and drawing the whole picture
+    /// would cost twice as much.
     /// </summary>
     static readonly Box drawnArea = new(.16f, .14f, .68f, .7f);
 
     /// <summary>
-    /// A hero that has grown by up to this factor fits into the picture. Larger heroes are drawn smaller there, and
-    /// enlarged on the screen.
+    /// A hero that has grown by up to this factor fits into the picture. A larger hero is drawn smaller in the picture,
+    /// and the picture is enlarged on the screen.
     /// </summary>
     const float MaxScale = 1.2f;
 
     int group = -1, lastGroup = -1;
 
+    /// <summary>Factor by which the picture is enlarged on the screen.</summary>
     float Size => Math.Max(1, hero.LookScale / EntityView.HeroScale / MaxScale);
 
+    /// <summary>Draws the hero's silhouette into a separate picture, which the next rendered frame uses.</summary>
     internal void DrawSeparately(Painter painter)
     {
         lastGroup = group;

@@ -6,7 +6,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// An entity's position between two ticks, its position in the last tick, and the rest of a corrected misprediction.
+/// An entity's smoothed position, its position in the last tick, and the offset that makes the correction of a
+/// misprediction gradual.
 /// </summary>
 public readonly record struct EntityTransform(Vector2 Position, Vector2 UninterpolatedPosition,
     Vector2 ErrorCorrection);
@@ -86,6 +87,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Rotation in radians, clockwise on the screen, and scale factors for squash and stretch.</summary>
     public float Rotation;
     public Vector2 Stretch = Vector2.One;
+
+    /// <summary>Opacity of the drawing, 0 to 1. The fog of war lowers it.</summary>
     public float LookAlpha = 1;
 
     /// <summary>Strength of the latest hit, 0 to 1. Negative if it came from the right on the ground.</summary>
@@ -101,7 +104,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>How far a dead hero has faded, 0 to 1.</summary>
     protected float DeathFade;
 
-    /// <summary>False for views that float above others.</summary>
+    /// <summary>Whether the view casts a shadow. Views that float in the air as decoration don't.</summary>
     public bool HasShadow = true;
 
     /// <summary>
@@ -138,7 +141,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     public bool Has<T>() where T : unmanaged => Frame?.Has<T>(Entity) ?? false;
 
-    /// <summary>The kind of the entity's sounds: from the local hero or from its surroundings.</summary>
+    /// <summary>The kind of the entity's sounds: sounds of the local hero, or of any other entity.</summary>
     internal SoundKind SoundKind => GameManager.IsLocalPlayer(Entity, true) ? SoundKind.Own : SoundKind.Around;
 
     /// <summary>Returns a component of the entity. Check with <see cref="Has{T}"/> first.</summary>
@@ -223,8 +226,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Returns the size of a square in which any hero fits in any pose, in canvas units.</summary>
     internal static float GroupSize(World world) => MaxDrawingReach * 2 * HeroScale * world.Unit / World.PixelsPerUnit;
 
+    /// <summary>Returns the position of the hero's feet in that square.</summary>
     internal static Vector2 FeetInGroup(World world) => new Vector2(.5f, .75f) * GroupSize(world);
 
+    /// <summary>Draws the figure into a separate picture, which the next rendered frame uses.</summary>
     internal void DrawSeparately(Painter painter)
     {
         lastGroup = group;
@@ -235,6 +240,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
         if (DeathFade > 0) painter.TintFigure(at, deadTint * DeathFade);
     }
 
+    /// <summary>Draws the figure fully opaque.</summary>
     internal void DrawSolid(Painter painter, Vector2 feet, bool hasShadow)
     {
         float alpha = ClipPlayer!.Alpha;
@@ -243,6 +249,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
         ClipPlayer.Alpha = alpha;
     }
 
+    /// <summary>Draws the figure from the separate picture, with one opacity for all its parts.</summary>
     protected void DrawAsOne(Painter painter, float alpha)
     {
         if (lastGroup < 0) return;

@@ -10,7 +10,8 @@ public abstract class EntityViews : Component
     const float TeleportDistanceSquared = 9;
 
     /// <summary>
-    /// Maximum number of ticks between two rendered frames. With more ticks, the player has missed what happened.
+    /// Maximum number of ticks between two rendered frames. After more ticks, views show the new state without
+    /// animating the change, because the player hasn't seen what happened.
     /// </summary>
     const int MaxVisibleTicks = 60;
 
@@ -76,8 +77,8 @@ public abstract class EntityViews : Component
         frame.Exists(view.Entity) && frame.Has<View>(view.Entity) && MatchesEntity(frame, view);
 
     /// <summary>
-    /// Returns whether the entity was mispredicted. Skill objects may disappear before the verified frame reaches the
-    /// tick in which they appeared. Until then, they don't count as mispredicted.
+    /// Returns whether the entity was mispredicted. A skill object may disappear before the verified frame reaches the
+    /// tick in which the object appeared. Such an object doesn't count as mispredicted.
     /// </summary>
     static bool WasMispredicted(ViewState state) =>
         !state.IsVerified
@@ -103,7 +104,7 @@ public abstract class EntityViews : Component
             || hero != lastHero;
         lastHero = hero;
         foreach (var state in viewStates) state.IsInFrame = false;
-        // Units come first, because the effects on them look for their views.
+        // Views of units are created first, because effects attach themselves to them.
         foreach (var unit in frame.With<View, Transform2D, CharacterData>())
             if (!views.ContainsKey(unit)) Add(frame, unit);
         foreach (var entity in frame.With<View, Transform2D>()) Update(frame, entity);
@@ -156,7 +157,7 @@ public abstract class EntityViews : Component
                 ? (place - state.LastPosition) / ticksPassed : default;
         }
         state.Error *= .85f;
-        // Interpolates between the positions of the last tick and of this one.
+        // Interpolates between the positions in the last two ticks.
         float tickFraction = (float)(MatchSimulation.Session?.TickFraction ?? 1);
         state.View.ApplyTransform(new(state.CurrentPosition - state.Step * (1 - tickFraction), place, state.Error));
         state.View.UpdatePosition();
@@ -184,7 +185,7 @@ public abstract class EntityViews : Component
             view.OnUnbound();
             DestroyEntityView(view);
         }
-        view.Entity = EntityRef.None;                          // the next entity with this reference gets its own view
+        view.Entity = EntityRef.None;                          // another entity may get the same reference later
     }
 
     public int Count => viewStates.Count;

@@ -3,7 +3,10 @@ using Velmora.Screen.Puppets;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Weather over the garden: a random drawing from art/weather.</summary>
+/// <summary>
+/// The weather over the garden, such as petals in the wind: a random drawing from art/weather. It isn't the fog of
+/// war.
+/// </summary>
 public sealed class FogEffect : Node
 {
     sealed class ClipUpdater : Component

@@ -8,8 +8,14 @@ public sealed class FogOfWarClient : Component
 {
     const float FadeTime = .15f;
 
+    /// <summary>The unit's team, or the team of a skill object's owner.</summary>
     public int teamID = -1;
-    public bool invisible, isOnlyToOneselfShow, isOneself;
+
+    /// <summary>Whether a skill makes the unit invisible to opponents.</summary>
+    public bool invisible;
+
+    /// <summary>Whether only one player sees the object, and whether that is the local player.</summary>
+    public bool isOnlyToOneselfShow, isOneself;
 
     bool hasUpdated, isHiddenAtEnd;
 
@@ -30,10 +36,11 @@ public sealed class FogOfWarClient : Component
     }
 
     /// <summary>
-    /// The position that decides whether the fog hides the unit: the real one, not where it is drawn.
+    /// The position at which the fog may hide the unit. This is its position in the match, not where it is drawn.
     /// </summary>
     Vector2 FogPosition => View is CharacterEntityView unit ? unit.MatchPosition : View.Ground;
 
+    /// <summary>Returns whether the viewer's team sees the unit.</summary>
     public bool IsVisibleForLocals() =>
         ForOfWar.Instance is not { } fog
         || fog.IsVisibleForLocals((Fp)(double)FogPosition.X, (Fp)(double)FogPosition.Y, teamID, invisible)

@@ -9,13 +9,19 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class ForOfWar : Component
 {
+    /// <summary>Number of columns and rows of map cells.</summary>
     public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
+
+    /// <summary>How many cells a unit sees in each direction.</summary>
     const int VisibleCells = 7;
 
     static readonly SingletonComponent<ForOfWar> instance = new();
     public static ForOfWar? Instance { get => instance.Value; private set => instance.Value = value; }
 
+    /// <summary>Whether the viewer's team sees each cell, row by row.</summary>
     public readonly bool[] Visible = new bool[VisibleWidthNum * VisibleHeightNum];
+
+    /// <summary>The viewer's team.</summary>
     public int teamID;
     public EntityRef localHero;
 
@@ -75,7 +81,7 @@ public sealed class ForOfWar : Component
         if ((left < 0 || right > VisibleWidthNum) && !hasWarned)
         {
             hasWarned = true;
-            // A unit is so near the end of the map that it sees beyond it. The text can't be changed.
+            // Harmless: a unit near the end of the map sees cells beyond the map. The text can't be changed.
             Log.Warning("Index was outside the bounds of the array");
         }
         (left, right) = (Math.Max(left, 0), Math.Min(right, VisibleWidthNum));
@@ -84,17 +90,21 @@ public sealed class ForOfWar : Component
             Visible.AsSpan(y * VisibleWidthNum + left, right - left).Fill(true);
     }
 
+    /// <summary>Returns whether the viewer's team sees a unit or object at a position.</summary>
     public bool IsVisibleForLocals(Fp x, Fp y, int team, bool invisible) =>
         team == teamID || MatchSimulation.IsWatching || !invisible && IsVisibleForLocals(VecToIndex(x, y));
 
+    /// <summary>Returns whether the viewer's team sees a cell.</summary>
     public bool IsVisibleForLocals(int index) => (uint)index < Visible.Length && Visible[index];
 
+    /// <summary>Returns the index in <see cref="Visible"/> of the cell at a position; −1 outside the map.</summary>
     public static int VecToIndex(Fp x, Fp y)
     {
         VecToXY(x, y, out int column, out int row);
         return (uint)column < VisibleWidthNum && (uint)row < VisibleHeightNum ? row * VisibleWidthNum + column : -1;
     }
 
+    /// <summary>Returns the column and row of the cell at a position.</summary>
     public static void VecToXY(Fp x, Fp y, out int column, out int row)
     {
         var map = GameData.Map;

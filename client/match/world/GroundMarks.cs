@@ -24,7 +24,7 @@ static class GroundMarks
     public static void DrawArrow(this World world, Painter painter, string arrow, Vector2 ground, Vector2 direction,
         float distance, Vector2 size, float height = 0)
     {
-        var pixels = size * world.DefaultUnit * painter.PixelsPerUnit;             // the same for all zoom levels
+        var pixels = size * world.DefaultUnit * painter.PixelsPerUnit;             // one picture for all zoom levels
         var picture = painter.LookCache.Get(Look.Of(arrow), (int)pixels.X, (int)pixels.Y, painter.PixelsPerUnit,
             LookDetail.None);
         if (picture == null) return;

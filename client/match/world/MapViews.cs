@@ -21,7 +21,7 @@ public sealed class FlatView : EntityView
 }
 
 /// <summary>
-/// A bush. Units inside are drawn between its back and front leaves. A long bush is drawn as a row of bushes.
+/// A bush. Units in the bush are drawn between its back and front leaves. A long bush is drawn as a row of bushes.
 /// </summary>
 public sealed class BushView : EntityView
 {

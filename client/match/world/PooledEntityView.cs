@@ -5,7 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Decides how an effect is drawn. <see cref="PooledEntityView.KindOf"/> finds the kind by the drawing's ground point.
+/// Decides how an effect is drawn. <see cref="PooledEntityView.KindOf"/> finds the kind by the position of the ground
+/// point in the drawing.
 /// </summary>
 public enum EffectKind
 {
@@ -115,7 +116,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>
-    /// Position in the drawing order. An effect on a unit has one part just behind the unit, and this one in front.
+    /// Position in the drawing order. For an effect on a unit, this is the part in front of the unit.
+    /// <see cref="BackPart"/> is the part behind the unit.
     /// </summary>
     public override float SortingY => Kind == EffectKind.OnUnit ? CarrierSortingY - .01f : Ground.Y;
 
@@ -160,7 +162,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         switch (Kind)
         {
             case EffectKind.Shot:
-                // The drawing points right. For shots to the left it is mirrored, because rotated it is upside down.
+                // The drawing points right. Shots to the left are mirrored, because a rotated drawing is upside down.
                 Vector2 direction = new(World.IsMirrored ? -Direction.X : Direction.X,
                     -Direction.Y * World.Depth - Climb);
                 float side = direction.X < 0 ? -1 : 1;

@@ -35,7 +35,7 @@ public sealed class ViewPool
     }
 }
 
-/// <summary>Creates the views of a match. Each unit gets a new view. Skill objects reuse views from the pool.</summary>
+/// <summary>Creates the views of a match. Units get new views. Skill objects reuse views from the pool.</summary>
 public sealed class PooledEntityViewUpdater : EntityViews
 {
     readonly ViewPool _viewPool = new();
@@ -111,7 +111,8 @@ public sealed class PooledEntityViewUpdater : EntityViews
     }
 
     /// <summary>
-    /// Sets the drawing for the entity's team. Drawings of opponents are red, except those of heroes.
+    /// Sets the drawing for the entity's team. Drawings of opponents are red, except those of heroes. A "!" after its
+    /// name makes a drawing red.
     /// </summary>
     void ApplyTeam(Frame frame, EntityView view, string look)
     {
@@ -129,8 +130,8 @@ public sealed class PooledEntityViewUpdater : EntityViews
     }
 
     /// <summary>
-    /// Shows an effect that isn't an object of the match, such as for a state, a hit or a kill. <see
-    /// cref="AutoSwitchAnimation.PlayClosingClip"/> ends it.
+    /// Shows an effect that has no entity in the match, such as for a state, a hit or a kill. To end the effect, call
+    /// <see cref="AutoSwitchAnimation.PlayClosingClip"/>.
     /// </summary>
     /// <param name="seconds">seconds until the effect ends by itself; 0 plays only its closing clip</param>
     public PooledEntityView ShowEffect(string look, EntityView carrier, float seconds = float.PositiveInfinity)

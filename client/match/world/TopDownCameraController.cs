@@ -9,18 +9,30 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class TopDownCameraController : Component
 {
-    const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30, CameraMoveInterpolationSpeed = 15,
-        SlowInterpolationSpeed = 2;
+    /// <summary>
+    /// Ground units by which the camera moves at full deflection, if the player drags the look-around button in the
+    /// corner, or drags the map itself.
+    /// </summary>
+    const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30;
+
+    /// <summary>
+    /// Share of the remaining distance that the camera covers per second, while the player looks around and when the
+    /// camera moves by itself.
+    /// </summary>
+    const float CameraMoveInterpolationSpeed = 15, SlowInterpolationSpeed = 2;
 
     static readonly SingletonComponent<TopDownCameraController> instance = new();
     public static TopDownCameraController? Instance { get => instance.Value; private set => instance.Value = value; }
 
+    /// <summary>Share of the remaining distance that the camera covers per second while it follows the hero.</summary>
     public float InterpolationSpeed = 6;
 
     /// <summary>
     /// Offset of the camera from the hero. It keeps the hero a little above the middle, clear of the buttons.
     /// </summary>
     public Vector2 BaseOffset = new(0, -.4f);
+
+    /// <summary>Horizontal distance to the hero from which the camera jumps to the hero, in ground units.</summary>
     public float MaxHorizontalOffset = GameData.Map.MaxHorizontalOffset;
 
     /// <summary>Limits of the camera's Y position, from which fighters in both lanes are visible.</summary>
@@ -34,7 +46,7 @@ public sealed class TopDownCameraController : Component
 
     /// <summary>
     /// Heights of the band at the top of the screen and of the area for announcements at the bottom, in canvas units.
-    /// The camera keeps heroes out of both.
+    /// The camera keeps heroes out of these two areas.
     /// </summary>
     const float TopBandHeight = 112, BottomBandHeight = 240;
 
@@ -47,7 +59,15 @@ public sealed class TopDownCameraController : Component
     /// <summary>The view of the local hero.</summary>
     public EntityView? Target;
     public bool Enabled = true, followCharacter = true;
-    bool gameEnded, isMovingCamera, hasLookedAround, isZoomInFinished, hasAnnounceWelcome;
+    bool gameEnded, isZoomInFinished, hasAnnounceWelcome;
+
+    /// <summary>Whether the player is looking around, and whether they have done so since their hero died.</summary>
+    bool isMovingCamera, hasLookedAround;
+
+    /// <summary>
+    /// Camera centres: where the player began to look around with the button in the corner, where they began to drag
+    /// the map, and the point to which the camera is moving.
+    /// </summary>
     Vector2 lastCornerCameraPos, lastScreenCameraPos, cameraMovedPos;
 
     World World => (World)Node;
@@ -125,6 +145,9 @@ public sealed class TopDownCameraController : Component
         else MoveTowards(aim, time * InterpolationSpeed);
     }
 
+    /// <summary>
+    /// Returns the camera centre for a hero at this point. As many heroes nearby as possible stay visible.
+    /// </summary>
     Vector2 FindCameraCenter(Vector2 ground)
     {
         var aim = ground + BaseOffset;
@@ -198,6 +221,10 @@ public sealed class TopDownCameraController : Component
 
     // ---- looking around
 
+    /// <summary>Moves the camera while the player looks around. The first call only remembers the start.</summary>
+    /// <param name="x">how far the player drags to the right on the ground; 1 is a full deflection</param>
+    /// <param name="y">how far the player drags up; 1 is a full deflection</param>
+    /// <param name="fromScreen">whether the player drags the map itself, and not the button in the corner</param>
     public void StartMoveCamera(float x, float y, bool fromScreen)
     {
         if (gameEnded) return;
@@ -215,6 +242,7 @@ public sealed class TopDownCameraController : Component
         cameraMovedPos = World.ClampCenter(aim);
     }
 
+    /// <summary>Prepares the camera for dragging the map: it begins at the hero.</summary>
     public void StartScreenMoveCamera()
     {
         if (gameEnded) return;
@@ -225,6 +253,7 @@ public sealed class TopDownCameraController : Component
         lastScreenCameraPos = cameraMovedPos;
     }
 
+    /// <summary>Lets the camera follow the hero after the player could drag the map.</summary>
     public void EndScreenMoveCamera()
     {
         if (gameEnded) return;
@@ -232,6 +261,10 @@ public sealed class TopDownCameraController : Component
         isMovingCamera = false;
     }
 
+    /// <summary>
+    /// Called while the player doesn't look around. After dragging the map, the camera stays where it is. Otherwise it
+    /// returns to the hero.
+    /// </summary>
     public void StopMoveCamera(bool fromScreen)
     {
         if (gameEnded) return;
@@ -240,6 +273,7 @@ public sealed class TopDownCameraController : Component
         else isMovingCamera = false;
     }
 
+    /// <summary>Moves the camera to the fallen palace after the end of the match.</summary>
     public void MoveTowardsBasePos(Vector2 endPoint)
     {
         gameEnded = true;

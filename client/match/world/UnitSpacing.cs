@@ -3,8 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Draws units a little apart that stand on the same spot in the match, so that all are visible. Minions make room for
-/// heroes. The local hero stays in place, because its player aims from there.
+/// Draws units that stand on the same spot a little apart, so that all are visible. Minions make room for heroes. The
+/// local hero isn't moved, because the player aims from its position.
 /// </summary>
 public sealed class UnitSpacing : Component
 {
@@ -39,13 +39,13 @@ public sealed class UnitSpacing : Component
     static readonly Vector2 defaultDirection = new(.25f, .12f);
 
     /// <summary>
-    /// Share of a unit's last offset with which the next computation begins. Without it, the unit would jump from side
-    /// to side when another unit walks past.
+    /// Share of a unit's last offset with which the next computation begins. If it began with no offset, the unit would
+    /// jump from side to side when another unit walks past.
     /// </summary>
     const float KeptOffsetShare = .8f;
 
     /// <summary>
-    /// Passes per rendered frame. One isn't enough, because a unit that is moved may overlap a third unit.
+    /// Passes per rendered frame. One pass isn't enough, because a unit that has been moved may overlap a third unit.
     /// </summary>
     const int Passes = 4;
 
@@ -118,7 +118,7 @@ public sealed class UnitSpacing : Component
             + Math.Min(crowdDistances[i], crowdDistances[k]);
         if (Math.Abs(displayPositions[i].X - displayPositions[k].X) >= minDistance) return;
         if (!IsVisible(unit) || !IsVisible(other))
-            return;                               // a gap would reveal a hidden unit
+            return;                               // otherwise, a gap would reveal the hidden unit
         var offset = (displayPositions[i] - displayPositions[k]
             + new Vector2(0, DistanceBehindGrownHero * (size - otherSize))) / new Vector2(1, DepthFactor);
         // Heroes are wide, so the area around each is a rounded square instead of a circle.

@@ -18,7 +18,7 @@ public sealed class World : Node
     public const float PixelsPerUnit = 62;
 
     /// <summary>
-    /// Ground units outside the window within which objects are drawn, because they may reach into it.
+    /// Objects up to this many ground units outside the window are drawn, too, because parts of them may be visible.
     /// </summary>
     const float Margin = 8;
 
@@ -35,11 +35,14 @@ public sealed class World : Node
     /// <summary>The ground point in the middle of the window.</summary>
     public Vector2 Center;
 
-    /// <summary>Half the height of the visible area, in ground units seen from the front.</summary>
+    /// <summary>
+    /// Half the height of the window, in ground units. More than this is visible of the ground, because the camera
+    /// shortens its depth.
+    /// </summary>
     public float OrthographicSize = 8.66f;
 
     /// <summary>
-    /// Whether the map is mirrored. It is for the second team, whose palace is then on the left, too.
+    /// Whether the map is mirrored, so that players of the second team also see their palace on the left.
     /// </summary>
     public bool IsMirrored;
 
@@ -47,8 +50,8 @@ public sealed class World : Node
     public float Unit => LocalSize.Y / (2 * OrthographicSize);
 
     /// <summary>
-    /// The <see cref="OrthographicSize"/> after the opening zoom. Narrow windows show no more than the garden's height,
-    /// wide windows at least both lanes.
+    /// The <see cref="OrthographicSize"/> after the opening zoom. Narrow windows show at most the garden's whole
+    /// height. Wide windows show at least both lanes.
     /// </summary>
     public float DefaultSize => Math.Clamp(LocalSize.Y * 2.2f / LocalSize.X * 7, MinSize, MaxSize);
 
@@ -60,6 +63,7 @@ public sealed class World : Node
     /// <summary>Canvas units per ground unit after the opening zoom.</summary>
     public float DefaultUnit => LocalSize.Y / (2 * DefaultSize);
 
+    /// <summary>The lawn, hedges, trees and light of the garden.</summary>
     public Battlefield? Ground { get; set; }
 
     /// <summary>The unit that the local hero attacks.</summary>
@@ -141,7 +145,7 @@ public sealed class World : Node
             : a.Index - b.Index);
     }
 
-    /// <summary>Finds units behind buildings, hedges and trees, so that they are drawn over these obstacles.</summary>
+    /// <summary>Finds units behind buildings, hedges and trees, and adds their silhouettes in front of these.</summary>
     void FindHidden()
     {
         int count = uprightObjects.Count;

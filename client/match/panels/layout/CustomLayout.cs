@@ -19,16 +19,19 @@ public sealed class CustomLayout()
     AnalogStick stick = null!;
     [Id("layoutShade")] readonly Node shade = null!;
     [Id("customLayout")] readonly Widget body = null!;
-    [Id] readonly Widget circleHighlight = null!, determine = null!, cancel = null!, reset = null!;
+    [Id] readonly Widget circleHighlight = null!;           // the ring around the selected control
+    [Id] readonly Widget determine = null!;                 // saves the layout
+    [Id] readonly Widget cancel = null!, reset = null!;
     [Id("slider")] readonly Node size = null!;
     [Id("slider2")] readonly Node opacity = null!;
-    SliderRow slider = null!, slider2 = null!;
+    SliderRow slider = null!;                               // changes the size of the selected control
+    SliderRow slider2 = null!;                              // changes its opacity
     LayoutElement? currentSelection;
     Vector2 dragOffset, panelDragOffset;
 
     static readonly PerGame<bool> current = new();
 
-    /// <summary>Whether the editor is open. The controls don't act on the match while it is.</summary>
+    /// <summary>Whether the editor is open. While it is open, the controls don't act on the match.</summary>
     public static bool isCustomLayout { get => current.Value; private set => current.Value = value; }
 
     Vector2 WindowSize => App.Stage.Root.Size;
@@ -96,6 +99,7 @@ public sealed class CustomLayout()
 
     void SaveCustomLayoutData(string key) => store.Save(key, controls.Write());
 
+    /// <summary>Applies a layout, and keeps all controls inside the window.</summary>
     void SetPos(string? text)
     {
         if (controls.Read(text) is { } record) controls.Apply(record);
@@ -114,6 +118,7 @@ public sealed class CustomLayout()
         Select(null);
     }
 
+    /// <summary>Saves the layout and closes the editor.</summary>
     public void DetermineCustomLayout()
     {
         SaveCustomLayoutData(LayoutStore.CurrentKey);

@@ -3,8 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Opens the layout editor from the main menu. Only matches have controls, so it starts a practice match for the
-/// editor, and returns to the menu when the editor is closed.
+/// Opens the layout editor from the main menu. Only matches have controls, so this component starts a practice match.
+/// When the player closes the editor, this component returns to the menu.
 /// </summary>
 public sealed class LayoutEditorSession : Component
 {

@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 /// <param name="ring">diameter of the mark around the control, in canvas units</param>
 sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? group, int ring)
 {
-    const float SettingsCorner = 120;
+    const float SettingsCorner = 120;                       // size of the corner with the settings button
 
     public Widget Control => control;
     public Node? Group => group;

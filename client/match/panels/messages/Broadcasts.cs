@@ -5,15 +5,18 @@ namespace Velmora.Client.Match;
 /// <summary>Shows messages to the player: a banner, lines above the battle, and emoticons.</summary>
 public sealed partial class SignalView
 {
+    /// <summary>
+    /// Canvas units between two lines, and canvas units by which all lines are lower for spectators.
+    /// </summary>
     const float Gap = 4, SpectatorOffset = 90;
 
-    readonly GameObjectPoolData messageItemPool = new();
+    readonly GameObjectPoolData messageItemPool = new();                    // creates and reuses the lines
 
     /// <summary>The lines above the battle, the newest first.</summary>
     readonly List<Node> lines = [];
-    QuickMessageBroadcast quickMessageBroadcast = null!;
-    ChatLines chatContent = null!;
-    Node scrollMsg = null!;
+    QuickMessageBroadcast quickMessageBroadcast = null!;                    // the banner
+    ChatLines chatContent = null!;                                          // the history in the message panel
+    Node scrollMsg = null!;                                                 // the area for the lines
 
     public void Init()
     {

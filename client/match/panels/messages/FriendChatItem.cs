@@ -2,7 +2,7 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The page with the messages between the player and a friend during a match.</summary>
+/// <summary>A private conversation with another player during a match, and the page that shows it.</summary>
 sealed class FriendChatItem
 {
     readonly ChatLines lines;

@@ -3,12 +3,13 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Private messages to the player during a match, and the player's replies.</summary>
+/// <summary>The private messages of a match: what the player receives, and their replies.</summary>
 public sealed partial class SignalView
 {
-    readonly List<FriendChatItem> friendChatItems = [];
-    [Id] readonly ScrollList friendContent = null!;
-    [Id] readonly Node friends = null!, friendChatContent = null!;
+    readonly List<FriendChatItem> friendChatItems = [];                     // all conversations
+    [Id] readonly ScrollList friendContent = null!;                         // the list of conversations
+    [Id] readonly Node friends = null!;                                     // contains that list and all conversations
+    [Id] readonly Node friendChatContent = null!;                           // a sample of a conversation
     [Id("friendInputField")] readonly Widget friendInput = null!;
     TextField friendInputField = null!;
 
@@ -17,7 +18,7 @@ public sealed partial class SignalView
 
     void BuildFriends()
     {
-        friendChatContent.Destroy();                                              // each conversation gets its own page
+        friendChatContent.Destroy();
         friendContent.Bind = (row, index) =>
         {
             row.Find<Widget>("friendName").Text = RichText.Escape(friendChatItems[index].Name);
@@ -46,12 +47,14 @@ public sealed partial class SignalView
         ShowFriendMessage(openConversation.UserId, "", text, isReply: true);
     }
 
+    /// <summary>Adds a private message to its conversation, and shows it above the battle.</summary>
+    /// <param name="isReply">whether the local player has written the message</param>
     public void ShowFriendMessage(string userId, string name, string content, bool isReply)
     {
         var item = friendChatItems.Find(chat => chat.UserId == userId);
         if (!IsOpen) redDot.Visible = true;
         else if (openConversation?.UserId == userId)
-            _ = TapChatAPI.Instance.OnRead(userId);          // the player reads it at once
+            _ = TapChatAPI.Instance.OnRead(userId);          // the player sees the message
         if (!isReply && openConversation?.UserId != userId && toggles.SelectedIndex != FriendsPage)
             toggleRedDot.Visible = true;
         if (item == null)

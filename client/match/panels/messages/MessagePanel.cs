@@ -2,7 +2,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The message panel, with quick messages, emoticons, friends, the history, and a text field.</summary>
+/// <summary>
+/// The message panel, with pages for quick messages, emoticons, private messages and the history, and a text field.
+/// </summary>
 public sealed partial class SignalView
 {
     const int FriendsPage = 2, AllPage = 3;
@@ -15,12 +17,14 @@ public sealed partial class SignalView
 
     [Id] readonly ScrollList quickMessageContent = null!, emoticonContent = null!;
     [Id("chatContent")] readonly ScrollList historyList = null!;
-    [Id] readonly Node toggleRedDot = null!, empty = null!, same = null!, all = null!;
-    [Id] readonly Node[] scrollRects = null!;
-    [Id] readonly Widget scope = null!;
+    [Id] readonly Node toggleRedDot = null!;                                // marks unread messages on the friends tab
+    [Id] readonly Node empty = null!;
+    [Id] readonly Widget scope = null!;                                     // switches between own team and all players
+    [Id] readonly Node same = null!, all = null!;                           // the two labels of that button
+    [Id] readonly Node[] scrollRects = null!;                               // the pages
     [Id("toggles")] readonly Widget[] tabs = null!;
     [Id("inputField")] readonly Widget input = null!;
-    Node redDot = null!;
+    Node redDot = null!;                                                    // marks unread messages on the button
     Widget messageBtnIcon = null!;
     Vector2 iconPlace;
     Tabs toggles = null!;
@@ -122,6 +126,7 @@ public sealed partial class SignalView
         input.Visible = scope.Visible = !isPrivate && !MatchSimulation.IsWatching;
     }
 
+    /// <summary>Switches between messages to the player's team and messages to all players.</summary>
     public void OnChangeMessageTeamType()
     {
         teamType = teamType == InputMessageTeamType.Same ? InputMessageTeamType.All : InputMessageTeamType.Same;
@@ -130,8 +135,8 @@ public sealed partial class SignalView
     }
 
     /// <summary>
-    /// Sends the text and closes the panel. Called only for Enter: players who leave the text field to walk may want to
-    /// finish their message later.
+    /// Sends the text and closes the panel. Called when the player presses Enter, but not when they only leave the text
+    /// field: they may want to walk first, and finish their message later.
     /// </summary>
     void SendAndClose(TextField field, Action<string> send)
     {

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>The banner with a player's call, beside the player's portrait.</summary>
+/// <summary>The banner that shows a signal or quick message beside the sender's portrait.</summary>
 sealed class QuickMessageBroadcast : Component
 {
     /// <summary>Seconds for which the banner is visible.</summary>

@@ -3,13 +3,17 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Messages between players. This part contains the three signals at the edge of the screen, and sends all messages of
-/// the local player.
+/// All messages between players during a match. This part of the class contains the three signals at the edge of the
+/// screen, and sends all messages of the local player.
 /// </summary>
 public sealed partial class SignalView()
     : Panel("messages", "quickMessage", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayBackReturnSound())
 {
+    /// <summary>
+    /// Seconds for which the signals are disabled after the player has sent one, and the message panel after an
+    /// emoticon.
+    /// </summary>
     const float btnTime = 5, msgBtnTime = 3;
     const int NoIndex = -1;
 

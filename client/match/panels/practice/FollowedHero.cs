@@ -29,12 +29,14 @@ public sealed partial class Setting
         followPanel.Find<Widget>("followedTxt").Text = GameManager.NameOf(frame, hero);
     }
 
+    /// <summary>Switches between following a hero and looking around by dragging the map.</summary>
     public void ChangeScreenViewToggle()
     {
         settingInfo.isScreenView = !settingInfo.isScreenView;
         DispatchEvent(EventTypeName.SCREEN_VIEW, new BoolData(settingInfo.isScreenView));
     }
 
+    /// <summary>Follows the next hero.</summary>
     public void OnChangePlayer()
     {
         if (!MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame) return;

@@ -46,6 +46,7 @@ public sealed partial class Setting : Component
         CreateFollowPanel();
     }
 
+    /// <summary>Opens or closes the settings.</summary>
     public void ChangeActive()
     {
         panel.Visible = !panel.Visible;
@@ -120,7 +121,11 @@ public sealed partial class Setting : Component
 
     public void ChangeInvincibleToggle() =>
         ToggleSetting(ref settingInfo.isInvincible, "invincible", EventTypeName.INVINCIBLE_TOGGLE);
+
+    /// <summary>Turns the cooldowns of skills off or on.</summary>
     public void ChangeCoolingToggle() => ToggleSetting(ref settingInfo.isCooling, "cooling", EventTypeName.COOLING);
+
+    /// <summary>Makes bots stand still, or lets them play.</summary>
     public void ChangeAiDisableToggle() =>
         ToggleSetting(ref settingInfo.isAiDisable, "aiDisable", EventTypeName.AI_DISABLE_TOGGLE);
 

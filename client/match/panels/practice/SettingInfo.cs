@@ -5,5 +5,8 @@ public sealed class SettingInfo
 {
     public bool isShowHud = true, isShowHealth = true, isShowSkillIndicator = true, isShowController = true,
         isShowPlayer = true, isShowMinion = true;
-    public bool isInvincible, isCooling, isAiDisable, isScreenView;
+    public bool isInvincible;                               // whether the hero takes no damage
+    public bool isCooling;                                  // whether skills have no cooldown
+    public bool isAiDisable;                                // whether bots stand still
+    public bool isScreenView;                               // whether a spectator can look around by dragging the map
 }

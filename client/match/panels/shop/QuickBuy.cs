@@ -15,12 +15,13 @@ public sealed unsafe partial class Shop
     /// </summary>
     const int Recompute = -1, BuildComplete = -2;
 
-    /// <summary>All equipment with a higher ID is boots.</summary>
+    /// <summary>Equipment with a higher ID than this is boots.</summary>
     const int FirstBoots = 4200;
 
     /// <summary>Two bows of which a hero needs only one.</summary>
     const int LongBow = 1303, ShortBow = 1208;
 
+    /// <summary>The builds of the three preset buttons: equipment IDs, in the order of purchase.</summary>
     static readonly int[][] presets =
     [
         [4204, 1305, 1301, 1303, 1304, 1306],
@@ -34,17 +35,24 @@ public sealed unsafe partial class Shop
     /// <summary>Equipment whose cooldowns aren't shown.</summary>
     static readonly int[] itemsWithoutCooldown = [3206, 3301, 3307];
 
-    readonly List<int> preOrderCommodityIndexs = [4204, 1305, 1305, 1303, 1304, 1306], preOrderIndexs = [],
-        synthesisIndexsList = [];
-    readonly GameObjectPoolData equipSkillCdPool = new();
+    /// <summary>The build that the player follows: equipment IDs, in the order of purchase.</summary>
+    readonly List<int> preOrderCommodityIndexs = [4204, 1305, 1305, 1303, 1304, 1306];
+
+    /// <summary>Buffers for the equipment that a build still needs, and for the parts of a piece.</summary>
+    readonly List<int> preOrderIndexs = [], synthesisIndexsList = [];
+
+    /// <summary>The cooldowns of equipment that are shown on the battle screen.</summary>
     readonly List<EquipSkillCd> equipSkillCds = [];
-    readonly ShopItem[] mainViewShopItems = new ShopItem[2];
-    int preOrderCommodityIndex = Recompute, manualPreOrderCommodityIndex = -1;
+    readonly GameObjectPoolData equipSkillCdPool = new();
+    readonly ShopItem[] mainViewShopItems = new ShopItem[2];            // the two buttons on the battle screen
+    int preOrderCommodityIndex = Recompute;                             // ID of the next purchase
+    int manualPreOrderCommodityIndex = -1;                              // ID of the purchase that the player plans
     [Id] readonly Widget preset0 = null!, preset1 = null!, preset2 = null!;
     Tabs builds = null!;
 
     /// <summary>
-    /// Time from which the two buttons accept presses. A new offer is ignored until the player has had time to read it.
+    /// Time from which the two buttons accept presses. After a new offer has appeared, presses are ignored until the
+    /// player has had time to read the offer.
     /// </summary>
     double pressesAcceptedFrom;
 
@@ -120,6 +128,7 @@ public sealed unsafe partial class Shop
 
     CommodityInfo? InfoOf(int commodity) => cabinets.InfoOf(commodity);
 
+    /// <summary>Called when the player has chosen one of the preset builds.</summary>
     public void OnChangepPreOrder(int value)
     {
         GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
@@ -128,6 +137,7 @@ public sealed unsafe partial class Shop
         isStale = true;
     }
 
+    /// <summary>Plans a purchase, or cancels it if it is planned.</summary>
     public void PreOrder(int commodity)
     {
         GUISoundManager.Instance?.PlayPurchaseInStoreSound();
@@ -141,9 +151,10 @@ public sealed unsafe partial class Shop
     }
 
     /// <summary>
-    /// Returns the first piece of a build that the hero needs. Equipment that the hero has isn't needed, nor are its
-    /// parts.
+    /// Returns the first piece of a build that the hero needs. Equipment that the hero has isn't needed, nor are the
+    /// parts of this equipment.
     /// </summary>
+    /// <param name="list">the build; the pieces that aren't needed are removed from it</param>
     int GetPreOrderIndex(List<int> list)
     {
         foreach (int item in purchasedIndexs)

@@ -14,18 +14,23 @@ public sealed unsafe partial class Shop()
         closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Slots = Inventory.MAX_ITEMS;
-    const float MaxResponseTime = 1, ReadingTime = .8f, PendingAlpha = .5f;
+
+    /// <summary>
+    /// Seconds for which the shop waits for the result of a purchase, and seconds that players get to read a new offer.
+    /// </summary>
+    const float MaxResponseTime = 1, ReadingTime = .8f;
+    const float PendingAlpha = .5f;                         // opacity of the offers while the shop waits
 
     readonly GameObjectPoolData pool = new();
-    readonly ShopItem?[] purchased = new ShopItem?[Slots];
-    readonly int[] purchasedIndexs = new int[Slots];
-    readonly List<NumberLabel> coinsTxts = [];
+    readonly ShopItem?[] purchased = new ShopItem?[Slots];  // the buttons of the hero's equipment, one for each slot
+    readonly int[] purchasedIndexs = new int[Slots];        // the IDs of this equipment; 0 for empty slots
+    readonly List<NumberLabel> coinsTxts = [];              // the labels that show the hero's gold
     [Id] readonly ScrollList scroll = null!, gaps = null!;
     [Id] readonly Node cabinet = null!, purchasedContent = null!;
     [Id] readonly Widget physicsToggle = null!, magicToggle = null!, defenseToggle = null!, moveToggle = null!;
     EquipmentCatalogue cabinets = null!;
     EntityRef localEntity;
-    int coins = -1;
+    int coins = -1;                                         // the hero's gold
 
     /// <summary>Whether something has changed that the shop shows.</summary>
     bool isStale = true;
@@ -106,6 +111,7 @@ public sealed unsafe partial class Shop()
         return true;
     }
 
+    /// <summary>Shows the hero's equipment in the slots.</summary>
     void UpdatePurchased(Frame frame)
     {
         pool.PutAll();
@@ -136,7 +142,8 @@ public sealed unsafe partial class Shop()
     int PriceOf(Frame frame, CommodityInfo info) => InventorySystem.GetSynthesisPrice(frame, localEntity, info, false);
 
     /// <summary>
-    /// Returns whether there is a slot for the equipment. If all six are full, one of them must contain a part of it.
+    /// Returns whether there is a slot for the equipment. If all six are full, one must contain a part of this
+    /// equipment.
     /// </summary>
     bool HasRoom(CommodityInfo info, int price) => FilledSlots < Slots || price != info.Price;
 
@@ -164,6 +171,7 @@ public sealed unsafe partial class Shop()
         if (MatchTime >= purchasesIgnoredUntil) Purchase(commodity);
     }
 
+    /// <summary>Requests a purchase. The simulation ignores the request if the hero can't pay.</summary>
     void Purchase(int commodity)
     {
         purchasesIgnoredUntil = MatchTime + MaxResponseTime;

@@ -11,7 +11,8 @@ public sealed partial class Shop
 
     [Id] readonly Widget detailsTxt = null!, preOrderTxt = null!, purchasePriceTxt = null!, sellPriceTxt = null!,
         preOrderBtn = null!, purchaseBtn = null!, sellBtn = null!;
-    CommodityInfo? detailsCommodityInfo;
+    CommodityInfo? detailsCommodityInfo;                    // the chosen equipment
+
     /// <summary>Time of the last tap on equipment, in seconds.</summary>
     double firstItemClicked;
     int detailsSlot = -1, tappedCommodity;
@@ -77,7 +78,8 @@ public sealed partial class Shop
     }
 
     /// <summary>
-    /// Shows the next purchase from another cabinet. Looks for it in the player's build, then in the cabinet's preset.
+    /// Shows the next purchase from another cabinet: equipment from the player's build or, if there is none, from the
+    /// preset build of this cabinet.
     /// </summary>
     void ShowNextIn(int cabinet)
     {

@@ -9,14 +9,16 @@ namespace Velmora.Client.Match;
 public sealed class SurrenderView : Component
 {
     readonly SurrenderVoteType[] votes = new SurrenderVoteType[SurrenderVotes.Seats];
-    Node panel = null!, initiate = null!, result = null!;
+    Node panel = null!;
+    Node initiate = null!;                                  // the question, until the player has voted
+    Node result = null!;                                    // the votes of the team
     ScrollList[] marks = [];
     Widget initiateCountDown = null!, resultCountDown = null!;
 
     /// <summary>Caption of the button that starts a vote.</summary>
     Widget surrenderLabel = null!;
     int secondsToWait = int.MinValue;
-    (Fp Since, Fp, Fp, Fp) shownVote;
+    (Fp Since, Fp, Fp, Fp) shownVote;                       // start of the vote that is shown, and its results
 
     /// <summary>Whether the team has to wait before the next vote.</summary>
     public bool isCd;

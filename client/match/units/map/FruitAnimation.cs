@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Shows a fruit, which grows, waits to be eaten, and shrinks to its seed.</summary>
+/// <summary>Shows a fruit. It grows until a hero can eat it, and then shrinks to a seed.</summary>
 public sealed class FruitAnimation : PolledStateView<bool>
 {
     /// <summary>Returns whether the fruit is ripe.</summary>

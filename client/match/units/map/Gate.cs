@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Shows a gate, which is tilted like its hedge and opens in the course of the match.</summary>
+/// <summary>Shows a gate in a hedge. It is tilted like the hedge, and opens in the course of the match.</summary>
 public sealed unsafe class Gate : PolledStateView<bool>
 {
     protected override void OnStart()

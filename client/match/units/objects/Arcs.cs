@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The height of an object that rises and falls, with its vertical speed and gravity.</summary>
+/// <summary>The movement of an object that rises and falls. Power is the vertical speed.</summary>
 public struct Arc
 {
     public float Height, Power, Gravity;
@@ -54,8 +54,8 @@ public sealed class ItemBezierCurve : Component
 }
 
 /// <summary>
-/// Throws an object in an arc to its target. The height of the arc varies at random. It is drawn lower than computed,
-/// because the camera looks from above.
+/// Throws an object in an arc to its target. The height of the arc varies at random. The arc is drawn lower than
+/// computed, because the camera looks from above.
 /// </summary>
 public unsafe class ItemGravity : LookComponent
 {
@@ -86,7 +86,7 @@ public unsafe class ItemGravity : LookComponent
 }
 
 /// <summary>
-/// A shell that rotates in the air. If the target is a walking minion, it hits where the minion will be.
+/// A shell that rotates in the air. If the target is a walking minion, the shell lands where the minion will be.
 /// </summary>
 public sealed unsafe class TankShell : ItemGravity
 {
@@ -120,6 +120,9 @@ public sealed class ItemFall : LookComponent
     /// <summary>Height of the middle of an object that lies on the ground.</summary>
     const float Rest = 1;
 
+    /// <summary>
+    /// Start height, gravity and vertical speed, in ground units and seconds.
+    /// </summary>
     public float height, gravity, power = -20;
 
     Arc arc;
@@ -141,7 +144,7 @@ public sealed class ItemFall : LookComponent
 public sealed class Jump : Component
 {
     Arc arc;
-    bool isJump;
+    bool isJump;                                        // whether the hero is in the air
 
     PooledEntityView View => (PooledEntityView)Node;
 

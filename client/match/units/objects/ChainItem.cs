@@ -10,7 +10,7 @@ public sealed unsafe class ChainItem : Component
     /// <summary>Names of the drawings that this component shows.</summary>
     internal static readonly string[] Lines = ["tether", "leap_line"];
 
-    PooledEntityView? line;
+    PooledEntityView? line;                             // the leash or grapple line between the owner and this object
 
     PooledEntityView View => (PooledEntityView)Node;
 

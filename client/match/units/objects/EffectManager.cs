@@ -4,11 +4,11 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Attaches a skill object to the unit that carries it, and hides it while its owner is hidden.
+/// Attaches a skill object to the unit that carries it. The object is hidden while the unit that created it is hidden.
 /// </summary>
 public sealed unsafe class EffectManager : Component
 {
-    FogOfWarClient? fowClient;
+    FogOfWarClient? fowClient;                          // the object's fog-of-war component
 
     PooledEntityView View => (PooledEntityView)Node;
 
@@ -39,7 +39,7 @@ public sealed unsafe class EffectManager : Component
             View.Direction = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
         View.FollowCarrier();
         if (IsBall && View.Carrier != null) View.Carrier.IsInside = true;
-        Hide(frame, *item);                                     // at once, so that it never reveals a hidden owner
+        Hide(frame, *item);                                     // at once, so that the object reveals no hidden owner
     }
 
     /// <summary>Whether the hero has turned into a ball, and this object is drawn instead.</summary>
@@ -65,6 +65,7 @@ public sealed unsafe class EffectManager : Component
         if (item != null) Hide(frame, *item);
     }
 
+    /// <summary>Copies the owner's team and invisibility, so that the object is as visible as its owner.</summary>
     void Hide(Frame frame, in ItemData item)
     {
         var owner = frame.Find<CharacterData>(item.Owner);

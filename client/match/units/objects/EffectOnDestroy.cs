@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 [PartnerApi]
 public sealed class EffectOnDestroy : LookComponent
 {
-    /// <summary>Name of the drawing of that effect.</summary>
+    /// <summary>Name of the other effect's drawing.</summary>
     public string effect = "";
 
     public override string Shows => effect;
@@ -20,6 +20,7 @@ public sealed class EffectOnDestroy : LookComponent
 /// <summary>Hides an object after some seconds, even if it exists longer.</summary>
 public sealed class Destroy : LookComponent
 {
+    /// <summary>Seconds until the object is hidden.</summary>
     public float Timeout = 2;
 
     float secondsLeft;
@@ -40,7 +41,9 @@ public sealed unsafe class BreaksWithShield : LookComponent
 
     bool hadShield;
 
-    /// <summary>Assumes a shield after a jump in time, because it may have broken in the skipped ticks.</summary>
+    /// <summary>
+    /// After a jump in time, assumes that there was a shield, which may have broken in the skipped ticks.
+    /// </summary>
     protected override void Begin() => hadShield = EntityViews.Instance!.HasJumped;
 
     protected override void OnUpdate(float time)
@@ -49,7 +52,7 @@ public sealed unsafe class BreaksWithShield : LookComponent
         if (View.Carrier is not { } unit || !unit.Has<CharacterData>()) return;
         bool hasShield = unit.Get<CharacterData>().BaseStats.Shield.Value > 0;
         hadShield |= hasShield;
-        // The view may have appeared just before the shield was granted, and begun to fade.
+        // If the view appeared just before the shield was granted, it has begun to fade.
         if (hasShield && View.ClipPlayer!.Alpha > 0) View.ClipPlayer.Alpha = 1;
         else if (hadShield && !hasShield) View.ClipPlayer!.Alpha = Math.Max(0, View.ClipPlayer.Alpha - time / FadeTime);
     }

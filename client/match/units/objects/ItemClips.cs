@@ -2,15 +2,15 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Plays several clips one after another, each for its time.</summary>
+/// <summary>Plays several clips one after another. Each has its own duration in seconds.</summary>
 [PartnerApi]
 public sealed class ItemSwitchAnimation : LookComponent
 {
     public string[] animNames = [];
     public float[] animTimes = [];
 
-    int index;
-    float time;
+    int index;                                          // index of the next clip
+    float time;                                         // seconds until the next clip
 
     protected override void Begin()
     {
@@ -40,6 +40,7 @@ public sealed class ItemSwitchAnimation : LookComponent
 /// <summary>Plays another clip when the object has caught a unit.</summary>
 public sealed class ItemSwitchImage : LookComponent
 {
+    /// <summary>Name of the other clip.</summary>
     public string animName = "";
 
     internal static void Subscribe(UnitEvents events) =>

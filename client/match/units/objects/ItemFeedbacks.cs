@@ -6,10 +6,13 @@ namespace Velmora.Client.Match;
 /// <summary>Shakes the screen and plays a sound for players whose heroes hit or are hit with this object.</summary>
 public sealed unsafe class ItemPlayMMFeedback : LookComponent
 {
+    /// <summary>Seconds for which the screen shakes, and how often it swings up and down.</summary>
     const float Time = .2f, Swings = 3;
 
     /// <summary>How far the screen shakes, in canvas units.</summary>
     public float shake;
+
+    /// <summary>Names of the sounds, of which one is played.</summary>
     public string[] clips = [];
 
     FeedbackPlayer set = null!;

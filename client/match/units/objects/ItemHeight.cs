@@ -1,5 +1,6 @@
 namespace Velmora.Client.Match;
 
+/// <summary>Where an object stays: above the upper or below the lower edge of its target's health bar.</summary>
 public enum HeightPosition { HealthBarUpper, HealthBarLower }
 
 /// <summary>Keeps an object just above or below its target's bar.</summary>

@@ -3,6 +3,7 @@ namespace Velmora.Client.Match;
 /// <summary>Shows an object only to the player whose hero owns it.</summary>
 public sealed unsafe class ItemInvisible : LookComponent
 {
+    /// <summary>Whether the component has any effect.</summary>
     public bool isOnlyToOneselfShow;
 
     protected override void Begin()

@@ -35,6 +35,7 @@ public sealed unsafe class ItemRotation : Component
             (component, e) => component.Follow(e.Direction));
     }
 
+    /// <summary>Points the shot in a direction on the ground.</summary>
     void Follow(FpVec2 direction)
     {
         if (direction != FpVec2.Zero) View.Direction = new(direction.X.ToFloat(), direction.Y.ToFloat());

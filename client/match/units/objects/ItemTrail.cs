@@ -8,8 +8,8 @@ public unsafe class ItemTrail : LookComponent
     const float LongFrameTime = .03f;
 
     /// <summary>
-    /// Seconds before the first piece and between pieces. Each piece adds intervalPerAdd to the pause, which never gets
-    /// shorter than minInterval.
+    /// Seconds before the first piece, and seconds between two pieces. Each piece adds intervalPerAdd to the pause,
+    /// which is at least minInterval.
     /// </summary>
     public float startInterval, interval, intervalPerAdd, minInterval;
 
@@ -22,9 +22,11 @@ public unsafe class ItemTrail : LookComponent
     /// <summary>Name of a piece's drawing.</summary>
     public string trailPrototype = "";
 
-    private protected readonly Queue<(PooledEntityView View, float Born)> trails = [];
+    /// <summary>The pieces, and the age that the object had when each appeared.</summary>
+    private protected readonly Queue<(PooledEntityView View, float CreationTime)> trails = [];
     private protected float secondsAlive;
-    float timed, pause;
+    float timed;                                        // seconds until the next piece
+    float pause;                                        // seconds between that piece and the one after it
 
     public override string Shows => trailPrototype;
 
@@ -41,7 +43,7 @@ public unsafe class ItemTrail : LookComponent
     {
         if (!View.IsAlive) return;
         secondsAlive += time;
-        while (trails.TryPeek(out var oldest) && secondsAlive - oldest.Born >= teailExistTime) trails.Dequeue();
+        while (trails.TryPeek(out var oldest) && secondsAlive - oldest.CreationTime >= teailExistTime) trails.Dequeue();
         UpdateData(time);
     }
 
@@ -72,8 +74,9 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
 {
     const float Speedup = 1.5f, PieceLength = .8f, Gap = .5f;
 
+    /// <summary>Whether a trail that has hit a unit is pulled back like any other trail.</summary>
     public bool isApplyTakeBack = true;
-    bool isExecuteOnlyOnce;
+    bool isExecuteOnlyOnce;                             // whether the trail has begun to be pulled back
 
     protected override void Begin()
     {
@@ -105,9 +108,9 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
     {
         isExecuteOnlyOnce = true;
         float stopTime = trail.TakeBack.StopTime.ToFloat();
-        foreach (var (piece, born) in trails)
+        foreach (var (piece, creationTime) in trails)
         {
-            float age = secondsAlive - born;
+            float age = secondsAlive - creationTime;
             float secondsLeft = !trail.IsApply || isApplyTakeBack ? stopTime + age / Speedup - time
                 : (trail.TakeBack.Timer.ToFloat() - age - stopTime) / Speedup;
             Hide(piece, secondsLeft);

@@ -58,7 +58,9 @@ public abstract class LookComponent : Component
         }
     }
 
-    /// <summary>Name of another drawing that this component shows, so that it can be prepared; null for none.</summary>
+    /// <summary>
+    /// Name of an additional drawing that this component shows; null for none. This drawing is prepared in advance.
+    /// </summary>
     public virtual string? Shows => null;
 
     protected override void OnCreate()

@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Keeps an effect as large as its object's collider. All areas have this component. Other drawings can name it in
-/// their JSON file.
+/// Keeps an effect as large as its object's collider. All areas have this component. Other drawings have the
+/// component if their JSON file names it.
 /// </summary>
 public sealed class ScaleWithCollider : LookComponent
 {

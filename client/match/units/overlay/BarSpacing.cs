@@ -10,14 +10,15 @@ namespace Velmora.Client.Match;
 public sealed class BarSpacing : Component
 {
     /// <summary>
-    /// Canvas units between two bars; the share of a move that is done per second; and the longest move, in canvas
-    /// units, for which a bar needn't disappear.
+    /// Canvas units between two bars; the rate per second at which a bar moves to its new place; and the longest move,
+    /// in canvas units, for which a bar needn't disappear.
     /// </summary>
     const float Gap = 4, MoveRate = 18, MaxVisibleMove = 24;
 
     /// <summary>
-    /// Maximum distance between a bar and its usual place, in canvas units: half the width of a bar. Farther away,
-    /// players would take it for another hero's bar. Only panels at the edge of the screen may push it farther.
+    /// Maximum distance between a bar and its usual place, in canvas units: half the width of a bar. At a greater
+    /// distance, players would take the bar for another hero's. Only panels at the edge of the screen may push a bar
+    /// farther.
     /// </summary>
     internal const float MaxDistance = 75;
     const float MaxDistanceFromPanel = 180;
@@ -29,8 +30,8 @@ public sealed class BarSpacing : Component
     const float FaceMargin = 8;
 
     /// <summary>
-    /// How much farther a line moves, in canvas units, to avoid a place that is nearer to another hero's head than that
-    /// hero's own bar. Whole bars always avoid such places.
+    /// How much farther a thin line moves, in canvas units, to avoid a place that is nearer to another hero's head than
+    /// that hero's own bar. Whole bars always avoid such places.
     /// </summary>
     const float MismatchPenalty = 200;
 
@@ -47,7 +48,7 @@ public sealed class BarSpacing : Component
     /// The bars of heroes and buildings, with the areas that they would have if no other bar were near. Long names make
     /// these areas wider.
     /// </summary>
-    readonly List<(CharacterEntityView View, CharacterUIMain Over, Box Home)> bars = [];
+    readonly List<(CharacterEntityView View, CharacterUIMain Overlay, Box UsualArea)> bars = [];
 
     /// <summary>Panels at the upper edge of the screen, which would cover bars.</summary>
     Node[] panels = [];
@@ -201,8 +202,8 @@ public sealed class BarSpacing : Component
     }
 
     /// <summary>
-    /// Returns how many heads would be nearer to another hero's bar than to their own bar, if the current bar were
-    /// placed here. Bars of buildings don't count, because they are far above all heads.
+    /// Returns how many heads would be nearer to another hero's bar than to their own bar, if the middle of the current
+    /// bar were at this point. Bars of buildings don't count, because they are far above all heads.
     /// </summary>
     int CountMismatches(Vector2 bar)
     {
@@ -258,7 +259,7 @@ public sealed class BarSpacing : Component
         bars.Sort(static (a, b) =>
         {
             int byRank = GetRank(a.View) - GetRank(b.View);
-            return byRank != 0 ? byRank : b.Home.Y.CompareTo(a.Home.Y);
+            return byRank != 0 ? byRank : b.UsualArea.Y.CompareTo(a.UsualArea.Y);
         });
         heads.Clear();
         foreach (var (view, _, area) in bars)

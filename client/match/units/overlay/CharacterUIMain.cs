@@ -33,6 +33,8 @@ public sealed class CharacterUIMain : Component
 
     /// <summary>Rate per second at which a hero's bar fades in.</summary>
     const float FadeRate = 6;
+
+    /// <summary>Seconds for which continuous damage or healing is added up in one number.</summary>
     static readonly Fp continuousTime = Fp.Half;
 
     readonly List<CharacterUIObserver> observers = [];
@@ -44,8 +46,9 @@ public sealed class CharacterUIMain : Component
     Puppet? look;
     float headHeight, lookScale, attackMarkTimeLeft;
     string barName = "";
-    Fp healthToastCD, healthToastAmount;
-    DamageType damageType;
+    Fp healthToastCD;                                   // seconds until the sum of continuous changes is shown
+    Fp healthToastAmount;                               // that sum; negative for damage
+    DamageType damageType;                              // the type of the continuous damage
     ChangeDetector<int> level;
 
     EntityView View => (EntityView)Node;
@@ -142,12 +145,14 @@ public sealed class CharacterUIMain : Component
         };
     }
 
+    /// <summary>Connects the panels of the screen that show the local hero.</summary>
     void RegisterUIs()
     {
         if (!IsLocal) return;
         foreach (var panel in Scene.Root.FindAll<Node>("Observers")) Register(new(panel));
     }
 
+    /// <summary>Adds a bar or panel that is updated with the unit's data.</summary>
     public void Register(CharacterUIObserver? observer)
     {
         if (observer == null) Log.Error("Trying to Register a null observer");
@@ -190,8 +195,8 @@ public sealed class CharacterUIMain : Component
     }
 
     /// <summary>
-    /// Places the bar above the unit's head, with its last offset from <see cref="BarSpacing"/>. That component calls
-    /// this for all units before it computes new offsets.
+    /// Places the bar above the unit's head, with its last offset from <see cref="BarSpacing"/>. For all units,
+    /// <see cref="BarSpacing"/> calls this method before it computes new offsets.
     /// </summary>
     internal void PlaceBar()
     {
@@ -259,6 +264,7 @@ public sealed class CharacterUIMain : Component
         healthToastAmount += e.Amount;
     }
 
+    /// <summary>Shows the number for damage or healing.</summary>
     void ShowChangesHealthFeedbacks(int value, DamageType type, bool immunity)
     {
         if (value == -1 || !View.Has<CharacterData>() || FloatingNumbers.Instance is not { } numbers) return;

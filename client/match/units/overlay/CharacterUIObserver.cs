@@ -10,7 +10,8 @@ public sealed unsafe class CharacterUIObserver
     readonly Node? health;
 
     /// <param name="widgets">
-    /// contains the widgets; each shows the <see cref="UIElementPropertyType"/> after which it is named
+    /// the node that contains the widgets; the ID of each is the name of the <see cref="UIElementPropertyType"/> that
+    /// it shows
     /// </param>
     public CharacterUIObserver(Node widgets)
     {

@@ -4,7 +4,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The panel with the seconds until the local hero respawns, in a ring that gets shorter with them.</summary>
+/// <summary>
+/// The panel with the seconds until the local hero respawns. The ring around the number gets shorter.
+/// </summary>
 public sealed class CountdownUI : Component
 {
     Widget ring = null!;

@@ -8,7 +8,10 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class DamageTakenLabel(Widget plate)
 {
-    /// <summary>Seconds after the last hit until the sum disappears, and for which it fades and pops up.</summary>
+    /// <summary>
+    /// Seconds from the last hit until the sum has disappeared; duration of the fade at the end; and seconds for which
+    /// the label is larger after a hit.
+    /// </summary>
     const float DisplayTime = 1.5f, FadeTime = .3f, PopTime = .15f;
 
     float sum, age = DisplayTime;

@@ -13,12 +13,14 @@ public sealed class EmoticonCat : Component
     const float Size = .26f, PopIn = .2f, PopOut = .3f, SideOffset = .8f, HeightOffset = .35f;
     const int IdleFrames = 8;
 
-    readonly FogOfWarClient? fowClient;
+    readonly FogOfWarClient? fowClient;                 // the hero's fog-of-war component
     readonly EntityView hero;
     readonly string clip;
     Vector2 startOffset, endOffset, offset;
-    bool isVisibleForLocals = true, isOpen;
-    int frameNumber, endedClips;
+    bool isVisibleForLocals = true;                     // false if the fog hid the hero when the cat popped up
+    bool isOpen;                                        // whether the cat has popped up and plays its clips
+    int frameNumber;                                    // rendered frames for which the fog has hidden the cat
+    int endedClips;
 
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.ClipPlayer!;
@@ -104,8 +106,9 @@ public sealed class EmoticonCat : Component
     }
 
     /// <summary>
-    /// If the hero was in the fog when the emoticon began, shows the clip as soon as the hero is visible. It starts at
-    /// the frame that it would have reached: some idle frames, then one frame for every two rendered frames.
+    /// If the hero was in the fog when the emoticon began, shows the clip as soon as the hero is visible. The clip
+    /// starts at the frame that it would have reached. Each frame lasts for two rendered frames, and some idle frames
+    /// come first.
     /// </summary>
     void CatchUp()
     {

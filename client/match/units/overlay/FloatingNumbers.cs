@@ -3,6 +3,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
+/// <summary>What a floating number shows. Each type has a colour.</summary>
 public enum FloatingNumberType { Damage, Health, Coin, Immunity, PhysicalDamage, MagicDamage, TrueDamage }
 
 /// <summary>The numbers that fly up from units. Their colours show what they mean, such as damage or gold.</summary>
@@ -26,7 +27,7 @@ public sealed class FloatingNumbers : Component
         new(0, -1), new(1, -1), new(-1, -1),
     ];
 
-    readonly GameObjectPoolData feedbacksPool = new();
+    readonly GameObjectPoolData feedbacksPool = new();                      // creates and reuses the labels
     readonly List<FlyingNumber> flyingNumbers = [];
 
     struct FlyingNumber
@@ -82,7 +83,7 @@ public sealed class FloatingNumbers : Component
 
     /// <summary>
     /// Removes the unit's latest number of this type, if it is recent, and returns its value. The next number includes
-    /// it.
+    /// this value.
     /// </summary>
     int RemoveRecent(FloatingNumberType type, EntityView view)
     {

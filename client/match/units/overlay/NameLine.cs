@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The line above a hero's bar. It shows the player's name, or a temporary state and a strip that gets shorter until
-/// the state ends.
+/// The line above a hero's bar. It shows the player's name. During a temporary state, it shows the state instead, and a
+/// strip that gets shorter until the state ends.
 /// </summary>
 public sealed unsafe class NameLine(Widget line)
 {

@@ -5,7 +5,9 @@ public enum OverlayLayer { Bars, Numbers, HeroBars, OwnBar }
 
 static class OverlayLayers
 {
-    /// <summary>Returns a layer of the canvas for bars. Its origin is the upper left corner of the canvas.</summary>
+    /// <summary>
+    /// Returns a layer of the canvas for bars. Positions in the layer start at the canvas's upper left corner.
+    /// </summary>
     public static Node LayerOf(this Node canvas, OverlayLayer layer)
     {
         while (canvas.Children.Count <= (int)layer)

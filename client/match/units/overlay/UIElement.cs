@@ -3,6 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
+/// <summary>
+/// A property of a unit. The widget that shows it has the same name. <see cref="UIElementPropertyType.Spliter"/> stands
+/// for the marks that divide the health bar.
+/// </summary>
 public enum UIElementPropertyType
 {
     Health, Energy, Nick, Level, Stats, AutoAttack, SpecialAttack, XP, InventoryItem, Cooldown, State, Spliter, Shield,
@@ -11,6 +15,7 @@ public enum UIElementPropertyType
 /// <summary>
 /// Shows one property of a unit in a widget of a bar or panel. The widget only changes when the value has changed.
 /// </summary>
+/// <param name="inverseFill">the widget that shows the missing health; null for other properties</param>
 public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Widget? inverseFill)
 {
     const float MaxInstantChange = .005f, GlideSpeed = 14, NotchHealth = 1000;

@@ -1,6 +1,9 @@
 namespace Velmora.Client.Match;
 
-/// <summary>The colours of bars and marks, by which players recognise teams and types of units.</summary>
+/// <summary>
+/// The colours of bars and marks, by which players recognise teams and types of units. Inverse colours show the missing
+/// health.
+/// </summary>
 public sealed record UISettings
 {
     public static UISettings Default { get; } = new();

@@ -20,8 +20,10 @@ public sealed unsafe class CharacterSound : Component
     FeedbackPlayer? sfxCompositeAnimationEnd;
     FogOfWarClient? fowClient;
     ChangeDetector<bool> isDead;
-    bool isPress;
-    float voiceoverMovePlayTimed, fadeDuration, startVoiceTimeout;
+    bool isPress;                                       // whether the player holds an attack or skill
+    float voiceoverMovePlayTimed;                       // seconds until the hero may say another line while walking
+    float startVoiceTimeout;                            // seconds of play before the first such line
+    float fadeDuration;                                 // seconds until the sound of a held skill has faded out
 
     EntityView View => (EntityView)Node;
     bool IsHidden => fowClient != null && !fowClient.IsVisibleForLocals() || !View.World.IsAudible(View.Ground);
@@ -112,6 +114,7 @@ public sealed unsafe class CharacterSound : Component
     SoundTrigger Find(BehaviorType behavior, TriggerType trigger) =>
         SoundBehavior.Find(SoundBehaviors, behavior, trigger);
 
+    /// <param name="checkPlaying">whether to do nothing if the sound is playing</param>
     public void PlayFeedbacks(FeedbackPlayer? set, bool checkPlaying)
     {
         if (set != null && !IsHidden && !(checkPlaying && set.IsPlaying)) Play(set);
@@ -144,6 +147,7 @@ public sealed unsafe class CharacterSound : Component
         return false;
     }
 
+    /// <summary>Plays a line with the given chance, unless the hero is saying one.</summary>
     public void PlayVoiceover(FeedbackPlayer? set, EntityRef entity, float chance)
     {
         if (!IsPlayVoiceover()) PlayLine(set, entity, chance);
@@ -289,6 +293,6 @@ public sealed unsafe class CharacterSound : Component
         if (e.eventParams is not PlayVoiceoverEventData line || line.entity != View.Entity) return;
         float originalChance = GetChance(line.voiceFeedbacks);
         PlayVoiceover(line.voiceFeedbacks, line.entity, originalChance);
-        SetChance(line.voiceFeedbacks, originalChance);                  // the sender will play this line again
+        SetChance(line.voiceFeedbacks, originalChance);                  // the sender uses this line several times
     }
 }

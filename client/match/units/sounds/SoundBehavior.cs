@@ -2,8 +2,10 @@ using Velmora.Screen.Sound;
 
 namespace Velmora.Client.Match;
 
+/// <summary>An action of a unit that has sounds.</summary>
 public enum BehaviorType { Attack, Skill_1, Skill_2, Skill_3, Death, Move, Kill }
 
+/// <summary>The moment of an action in which a sound is played. "Voiceover" marks the voice lines.</summary>
 public enum TriggerType
 {
     SfxRelease, SfxPress, SfxHold, SfxStrengthen, VoiceoverPress, VoiceoverRelease, VoiceoverIdle, Explosion,
@@ -39,7 +41,7 @@ public sealed record SoundBehavior(BehaviorType Type, params SoundTrigger[] Soun
 static class UnitSounds
 {
     /// <param name="hitDelay">
-    /// seconds from the start of an attack until it hits or its shot appears; its sound is played then
+    /// seconds from the start of an attack until it hits or its shot appears, which is when the sound is played
     /// </param>
     public static SoundBehavior[] OfHero(App app, string hero, float hitDelay)
     {
