@@ -13,8 +13,8 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// Starts the client. <see cref="StartOptions"/> has the command-line options, <see
-/// cref="ScriptPlayer"/> and <see cref="ScriptCommands"/> have the script commands.
+/// Starts the client. <see cref="StartOptions"/> contains the command-line options. <see cref="ScriptPlayer"/> and
+/// <see cref="ScriptCommands"/> contain the commands for scripts.
 /// </summary>
 static class Program
 {
@@ -44,8 +44,8 @@ static class Program
     }
 
     /// <summary>
-    /// Returns a message that helps to solve the problem, or null if there is none. Invalid data
-    /// cause all kinds of exceptions, so this checks the data first.
+    /// Returns a message that helps to solve the problem, or null if there is no such message. Invalid data files can
+    /// cause any exception, so they are checked first.
     /// </summary>
     static string? ExplainError(Exception error)
     {
@@ -108,14 +108,16 @@ static class Program
         }
     }
 
-    /// <summary>Returns the script to play, or one that saves a screenshot; null if there is none.</summary>
+    /// <summary>
+    /// Returns the script from the command line, or a script that saves a screenshot; null if neither was requested.
+    /// </summary>
     static ScriptPlayer? ReadScript(StartOptions options)
     {
         if (options.Script is { } file) return ScriptPlayer.Read(file);
         return options.Shot is { } shot ? new("--shot", [$"{options.At} shot {shot}", "+0.1 end"]) : null;
     }
 
-    /// <summary>Returns the resolution, such as 1920x1080; null for the size of the window.</summary>
+    /// <summary>Returns the resolution from a text such as 1920x1080; null for the size of the window.</summary>
     static (int, int)? ParseSize(string? text, bool isScripted)
     {
         if (text == null) return isScripted ? (1280, 720) : null;
@@ -124,7 +126,10 @@ static class Program
         throw new FormatException("--size must look like 1920x1080");
     }
 
-    /// <summary>Returns a working panel; null if the gallery only draws the widgets of this name.</summary>
+    /// <summary>
+    /// Returns the panel with this name. Null if there is none, or if one state of the screen's table was requested,
+    /// which the gallery draws without the panel's code.
+    /// </summary>
     static Panel? CreatePanel(string name, string? state) => state != null ? null : Panel.CreateFor(name);
 
     /// <summary>
@@ -142,10 +147,10 @@ static class Program
     {
         ConnectionBanner.ShowIn(app);
         var isShown = new TaskCompletionSource();
-        app.Scheduler.After(isShown, .05f, isShown.SetResult);            // the first frame needs all resources
+        app.Scheduler.After(isShown, .05f, isShown.SetResult);            // the first frame must appear quickly
         Cloud.Open(server == null ? null : ServerAddress.ParseAll(server), isShown.Task);
         var secrets = WindowFiles.OfThisWindow.Secrets();
-        app.Scheduler.Every(secrets, 1, secrets.Save);                    // tries again if the disk was full
+        app.Scheduler.Every(secrets, 1, secrets.Save);                    // saves secrets later if the disk was full
         LoginManager.Instance = new(new(secrets), app.Preferences);
         if (isAutomatic) _ = LoginManager.Instance.Start();
     }

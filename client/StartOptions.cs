@@ -19,7 +19,7 @@ sealed record StartOptions(string? Gallery, string? State, string? Shot, string 
             Mode: options.Text("mode", "mode of a match to start at once with bots, such as AIMatching"),
             Server: options.Text("server", "address of the server, such as 192.168.1.5; "
                 + "by default the edition's server, or one inside the client"),
-            Prepare: options.Text("prepare", "folder to prepare the drawings in, as the build does"));
+            Prepare: options.Text("prepare", "folder for the parsed drawings; used by the build"));
         options.RejectUnknown();
         return start;
     }

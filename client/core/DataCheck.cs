@@ -11,7 +11,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public static class DataCheck
 {
-    /// <param name="root">the data folder; null for the client's own</param>
+    /// <param name="root">the data folder; null for the folder of this client</param>
     /// <returns>one line per error with file, line and fix; empty if there are none</returns>
     public static IReadOnlyList<string> Run(string? root = null)
     {
@@ -34,8 +34,8 @@ public static class DataCheck
     }
 
     /// <summary>
-    /// Finds daily tasks that nobody could complete, because no match reports their action. The monthly card's task
-    /// needs no match.
+    /// Finds daily tasks that nobody could complete, because no match reports the action that they require. The task of
+    /// the monthly card needs no match.
     /// </summary>
     static List<string> CheckTasks(DataFolder data)
     {

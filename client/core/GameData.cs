@@ -26,7 +26,7 @@ public static class GameData
 
     static readonly Lazy<MapLook> map = new(static () => Content.Assets.Find<MapLook>("map/view")!);
 
-    /// <summary>Returns the hero with this number in a match record, or null if there is none.</summary>
+    /// <summary>Returns the hero that match records store with this number, or null if there is none.</summary>
     public static HeroInfo? HeroOf(long heroGuid) => Array.Find(Heroes, hero => hero.Player.Id == heroGuid);
 
     /// <summary>The equipment that heroes can buy in a match, in the shop's order.</summary>

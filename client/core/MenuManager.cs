@@ -3,8 +3,8 @@ using System.Globalization;
 namespace Velmora.Client;
 
 /// <summary>
-/// The lobby's main object. It exists from the main menu on, also during matches, but not in
-/// the login scene. This part contains what other scenes use.
+/// The lobby's main object. It is created with the main menu and also exists during matches, but not in the login
+/// scene. This part of the class contains the members that other scenes use.
 /// </summary>
 public partial class MenuManager : Component
 {
@@ -14,13 +14,17 @@ public partial class MenuManager : Component
     public static MenuManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     public MessagesUI? MessagesUI { get; set; }
+
+    /// <summary>The dialog that asks the player questions.</summary>
     public PopUpUI? popUp { get; set; }
 
-    /// <summary>The labels of the player's balances; null if the current screen has none.</summary>
+    /// <summary>The label for the player's coins; null if the current screen has none.</summary>
     public Widget? coinTxt { get; set; }
+
+    /// <summary>The label for the player's vouchers; null if the current screen has none.</summary>
     public Widget? voucherTxt { get; set; }
 
-    /// <summary>Whether a screen shows friends. Only then is the friend list updated.</summary>
+    /// <summary>Whether an open screen shows friends. The friend list is only updated while this is true.</summary>
     public bool needUpdateFriendList;
 
     /// <summary>The team room's panel.</summary>
@@ -61,8 +65,8 @@ public partial class MenuManager : Component
     public static string Localization(string term) => LocalizationUtil.Find(term, GetLookupKey(term));
 
     /// <summary>
-    /// Returns the key by which a text is looked up. It has no punctuation, so that a text finds its translation even
-    /// if the punctuation differs.
+    /// Returns the key by which a text is looked up. The key usually contains no punctuation, so that a text finds its
+    /// translation even if the punctuation differs. Texts with "+" or "{" stay as they are.
     /// </summary>
     internal static string GetLookupKey(string term)
     {

@@ -3,11 +3,12 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Equipment;
 
-/// <summary>Formats the shop's texts about a commodity from the lines of its description.</summary>
+/// <summary>Formats the descriptions of equipment for the shop.</summary>
 public static class CommodityTexts
 {
     const string Passive = "被动", SizeEnd = "</size>";
 
+    /// <summary>The effects that descriptions contain and that are translated one by one.</summary>
     static readonly string[] equipmentEffect =
         ["物理攻击", "法术攻击", "物理吸血", "法术吸血", "攻击速度", "暴击率", "冷却缩减", "最大生命", "物理防御", "法术防御", "每秒回血", "移动速度"];
 
@@ -15,7 +16,7 @@ public static class CommodityTexts
 
     static bool IsHeading(string line) => line.Contains(Passive) && line.Contains('-');
 
-    /// <summary>Returns the text for the details area.</summary>
+    /// <summary>Returns the complete description, with the name in the first line.</summary>
     public static string Details(CommodityInfo info, bool isChinese)
     {
         var text =
@@ -36,7 +37,7 @@ public static class CommodityTexts
             }
             else if (passive != "")
             {
-                // Items without a description of their own share the description of their passive effect.
+                // Several items may have the same passive effect. Some of them have a special description for it.
                 text.Append(LocalizationUtil.FindTranslation(info.Name + passive + "描述") ?? Localize(passive + "描述"));
                 if (line.Contains(SizeEnd)) text.Append(SizeEnd);
                 passive = "";

@@ -3,9 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Equipment;
 
 /// <summary>
-/// The equipment for sale in four categories, one for each tab. Basic items are on the left, the best on the right, and
-/// lines connect an item with its components. <c>new EquipmentCatalogue(scroll, tabs, first: default, column: 350,
-/// tapped: Show)</c>
+/// The equipment for sale in four categories, one for each tab. Basic items are on the left, and the best ones on the
+/// right. Lines connect the selected item with its components.
 /// </summary>
 public sealed class EquipmentCatalogue
 {
@@ -19,10 +18,11 @@ public sealed class EquipmentCatalogue
     readonly Node? shelves;
     readonly Dictionary<int, (CommodityInfo Info, ShopItem Item)> items = [];
 
-    /// <param name="scroll">a list whose row is one item</param>
-    /// <param name="tabs">physics, magic, defense, move</param>
+    /// <param name="scroll">the list that shows the items; its row is the template of an item</param>
+    /// <param name="tabs">the tabs for physical attack, magic, defence and movement</param>
     /// <param name="first">position of the first item in a category</param>
     /// <param name="column">distance between two columns</param>
+    /// <param name="tapped">runs when the player taps an item</param>
     /// <param name="shelves">a background for each row, which scrolls with the items</param>
     public EquipmentCatalogue(ScrollList scroll, Tabs tabs, Vector2 first, float column, Action<ShopItem> tapped,
         Node? shelves = null)
@@ -69,7 +69,7 @@ public sealed class EquipmentCatalogue
         ShowGroup(tabs.SelectedIndex);
     }
 
-    /// <summary>Highlights one item and no other; null for none.</summary>
+    /// <summary>Highlights one item instead of the last one; null highlights none.</summary>
     public void Choose(ShopItem? chosen)
     {
         foreach (var (_, item) in items.Values) item.IsChosen = item == chosen;
@@ -89,7 +89,7 @@ public sealed class EquipmentCatalogue
     }
 
     /// <summary>
-    /// Shows a category. The whole category is a single long row of the list, so that it scrolls like other lists.
+    /// Shows a category. All its items are in a single row of the list, which is as high as the category.
     /// </summary>
     void ShowGroup(int group)
     {

@@ -5,7 +5,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Equipment;
 
 /// <summary>
-/// The items that a hero buys in matches, in order. Stored on the device and in the account, where the match reads it.
+/// The items that a hero buys in matches, in order. The build is stored on the device and in the account. Matches read
+/// it from the account.
 /// </summary>
 public sealed class ItemBuild
 {
@@ -26,7 +27,7 @@ public sealed class ItemBuild
     static UserManager CurrentUser => UserManager.Instance;
 
     /// <summary>
-    /// Returns the player's build for a hero, which may be empty; null if there is none. The account's build has
+    /// Returns the build that the player has saved for a hero; null if there is none. The build in the account has
     /// priority over the build on this device, because another device may have changed it.
     /// </summary>
     public static List<int>? FindSaved(HeroInfo hero, Preferences preferences)
@@ -69,8 +70,8 @@ public sealed class ItemBuild
     }
 
     /// <summary>
-    /// Adds a build to the account for every hero that has none. Call this only after the account's builds have been
-    /// loaded; otherwise they would be lost.
+    /// Adds a build to the account for every hero that has none. Only call this after the account has been loaded,
+    /// because the new builds would replace those that haven't been loaded.
     /// </summary>
     public static Task AddMissingBuilds(Preferences preferences)
     {

@@ -4,7 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Equipment;
 
 /// <summary>
-/// Edits the items that each hero buys in matches, and their order. Below is all the equipment of the match shop.
+/// The page on which the player chooses the items that each hero buys in matches, and their order. The lower part shows
+/// all equipment of the match shop.
 /// </summary>
 public sealed class PreparationView() : Panel("builds", opens: static sounds => sounds.PlayEnterEquipmentSound())
 {
@@ -20,7 +21,12 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     ItemBuild build = null!;
     CommodityInfo? selectionCommodityInfo;
     int chosenSlot = -1;
-    bool isChangePreparation, isComplete;
+
+    /// <summary>Whether the player is editing the build.</summary>
+    bool isChangePreparation;
+
+    /// <summary>Whether the account has a build for every hero.</summary>
+    bool isComplete;
 
     protected override void OnCreate()
     {
@@ -73,6 +79,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         return this;
     }
 
+    /// <summary>Shows the build of a hero that the player has selected.</summary>
     void OnSelectionHeroAction(HeroInfo hero)
     {
         build = new(hero, App.Preferences);
@@ -125,7 +132,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         detailName.Text = MenuManager.Localization(info.Name);
         price.Text = Numbers.Format(info.Price);
         string description = CommodityTexts.Details(info, !App.Texts.IsLatin);
-        text.Text = description[(description.IndexOf('\n') + 1)..];                 // the name is already shown above
+        text.Text = description[(description.IndexOf('\n') + 1)..];                 // detailName shows the first line
         catalogue.ShowLines(info);
     }
 

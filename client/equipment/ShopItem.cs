@@ -7,7 +7,17 @@ public sealed class ShopItem : Component
 
     readonly Widget image;
     readonly Widget? nameTxt, coinsTxt, detailTxt;
-    readonly Node? mask, aperture, PreOrderIcon;
+
+    /// <summary>The shade behind a description.</summary>
+    readonly Node? mask;
+
+    /// <summary>The frame around the selected item.</summary>
+    readonly Node? aperture;
+
+    /// <summary>The mark on the item that the player wants to buy next.</summary>
+    readonly Node? PreOrderIcon;
+
+    /// <summary>Seconds until the description disappears.</summary>
     float showDetailTime;
 
     /// <summary>The index of the commodity.</summary>

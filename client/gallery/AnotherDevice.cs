@@ -34,7 +34,7 @@ static class AnotherDevice
         if (signIn != null) await signIn(device, login);
         else
             while (!await login.TryAgain()) await Task.Delay(RetryMilliseconds);
-        // Rewards of a day or season that has ended stay open until the next sign-in.
+        // Players can claim the rewards of a past day until their next sign-in. This sign-in must not count as one.
         UserManager.Instance.SignedInAt = signInTime;
         var result = await readState(device);
         await login.SignOut();

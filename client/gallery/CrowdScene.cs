@@ -3,7 +3,7 @@ using Velmora.Screen.Puppets;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>A hundred units at once, the most that a match has to draw. Shows whether that is fast enough.</summary>
+/// <summary>Draws a hundred units, the maximum of a match, to show whether they move smoothly.</summary>
 sealed class CrowdScene : Scene
 {
     readonly List<(SpriteClipPlayer Player, Vector2 At, float Scale)> units = [];

@@ -57,14 +57,15 @@ static partial class PageNumbers
     /// <returns>
     /// the number of compared texts, and the texts that differed in all attempts, by their positions
     /// </returns>
-    public static async Task<(int Compared, Dictionary<string, (string Own, string Anew)> Odd)> Compare(string[] pages,
+    public static async Task<(int Count, Dictionary<string, (string Shown, string Expected)> Errors)> Compare(
+        string[] pages,
         Func<string[], Task<Dictionary<string, string>>> readThisClient,
         Func<string[], Task<Dictionary<string, string>>> readNewClient)
     {
         int compared = 0;
-        Dictionary<string, (string Own, string Anew)> differences = [];
-        // Only count differences that are the same in each attempt. Others come from changes by other players, or from
-        // texts that depend on time or chance.
+        Dictionary<string, (string Shown, string Expected)> differences = [];
+        // Only count differences that are the same in each attempt. All other differences come from changes by other
+        // players, or from texts that depend on time or chance.
         for (int i = 0; i < Attempts && pages.Length > 0; i++)
         {
             var shownNumbers = await readThisClient(pages);

@@ -8,7 +8,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>A working panel above a drawing of the home screen, with the data of the sample account.</summary>
+/// <summary>
+/// A panel in front of the home screen, with the data of the sample account. The panel reacts to taps.
+/// </summary>
 sealed class PanelScene(Panel panel) : Scene
 {
     /// <summary>Returns the scene for a panel. Panels of a match open in a practice match.</summary>

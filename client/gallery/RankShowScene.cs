@@ -9,7 +9,7 @@ namespace Velmora.Client.Gallery;
 sealed class RankShowScene : Scene
 {
     /// <summary>
-    /// The examples, in order: one more star, a new level, one star less, one level less, a star saved by points, the
+    /// The examples: a star won, a rank won, a star lost, a rank lost, a star that points have saved, a victory at the
     /// highest rank, and a defeat that costs nothing.
     /// </summary>
     static readonly (Rank Before, bool IsWin, int Points)[] matches =

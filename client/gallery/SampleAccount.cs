@@ -20,8 +20,7 @@ public enum Sample { Usual, Newcomer, Veteran }
 /// </summary>
 public sealed class SampleAccount : IAsyncDisposable
 {
-    // Nickname, rank, stars, and whether the player is online.
-    static readonly (string Name, int Rank, int Stars, bool IsThere)[] usualPlayers =
+    static readonly (string Name, int Rank, int Stars, bool IsOnline)[] usualPlayers =
     [
         ("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true),
         ("三花队长", 14, 4, false), ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true),
@@ -60,10 +59,12 @@ public sealed class SampleAccount : IAsyncDisposable
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora-gallery");
     readonly List<Connection> players = [];
+
+    /// <summary>The account IDs of the other players, by name.</summary>
     readonly ConcurrentDictionary<string, string> ids = [];
     readonly Sample kind;
     readonly string ownName;
-    readonly (string Name, int Rank, int Stars, bool IsThere)[] otherPlayers;
+    readonly (string Name, int Rank, int Stars, bool IsOnline)[] otherPlayers;
     VelmoraServer server = null!;
     SignIn signIn = null!;
 
@@ -99,11 +100,13 @@ public sealed class SampleAccount : IAsyncDisposable
     static UserManager CurrentUser => UserManager.Instance;
     static TapFriendsAPI Social => TapFriendsAPI.Instance;
 
-    /// <summary>Signs in, for programs with a window. Returns when the account is ready.</summary>
+    /// <summary>Creates the account and signs in. Blocks until the account is ready.</summary>
     public static SampleAccount Open(App app) => MainLoop.Run(() => SignIn(app.Preferences));
 
     /// <summary>Runs a function on another device of the same player.</summary>
-    /// <param name="signIn">see <see cref="AnotherDevice"/>, which also explains the other parameters</param>
+    /// <param name="preferences">the preferences file of this device</param>
+    /// <param name="signIn">signs the player in on the other device; null to sign in at once</param>
+    /// <param name="interceptor">see <see cref="Connection.Interceptor"/></param>
     internal Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> readState,
         Func<App, LoginManager, Task>? signIn = null,
         Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null) =>
@@ -178,7 +181,7 @@ public sealed class SampleAccount : IAsyncDisposable
         await Store.LoadAll();
     }
 
-    /// <summary>Accepts the first friend requests.</summary>
+    /// <summary>Accepts friend requests until the player has the usual number of friends.</summary>
     async Task AcceptFriends()
     {
         var requests = await Social.QueryFriendRequestList() ?? [];
@@ -191,7 +194,7 @@ public sealed class SampleAccount : IAsyncDisposable
     }
 
     /// <summary>Adds another player, who sends a friend request.</summary>
-    async Task AddPlayer((string Name, int Rank, int Stars, bool IsThere) other)
+    async Task AddPlayer((string Name, int Rank, int Stars, bool IsOnline) other)
     {
         var connection = new Connection(server.Address) { RequestTimeout = answerTimeout };
         lock (players) players.Add(connection);
@@ -218,14 +221,14 @@ public sealed class SampleAccount : IAsyncDisposable
             profile.win = 1;
             profile.score = 3 + other.Rank % 5;
         });
-        // Searches for matches begin in an hour, so the number of minutes that pages show doesn't change.
+        // The search begins an hour in the future, so that pages always show a duration of one minute.
         string? status = (other.Rank % 4) switch
         {
             1 => "房间中",
             2 => $"匹配&{DateTimeUtil.GetSecondsTimestamp() + 3600}",
             _ => null,
         };
-        var presence = new SetPresence(other.IsThere, new() { ["status"] = status });
+        var presence = new SetPresence(other.IsOnline, new() { ["status"] = status });
         await connection.Request(presence);
         connection.Reconnected += () => _ = Cloud.RunAndLogErrors(() => connection.Request(presence));
         await connection.Request(new AskFriendship(Id: CurrentUser.ObjectId));
@@ -240,7 +243,7 @@ public sealed class SampleAccount : IAsyncDisposable
             account.cash = 900 * WealthFactor;
             account.voucher = 330;
             account.unlockHero = heroes;
-            // A skin for a hero that the player doesn't own yet.
+            // The last skin is for a hero that the player doesn't own.
             string missing = heroes.First(static hero => !hero.Value).Key;
             string[] skins = ["圣女_1", "电猫_1", "悟空_1", missing + "_1"];
             account.unlockSkins = skins.ToDictionary(static skin => skin, static _ => true);

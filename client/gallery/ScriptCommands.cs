@@ -69,8 +69,8 @@ static class ScriptCommands
     }
 
     /// <summary>
-    /// Returns free memory to the system. Free memory between allocations of the graphics driver would otherwise count
-    /// as used, and its amount differs from run to run.
+    /// Returns free memory to the system. Otherwise, gaps between allocations of the graphics driver would count as
+    /// used memory, and their size differs from run to run.
     /// </summary>
     [DllImport("libc")] static extern int malloc_trim(nuint keep);
 

@@ -16,7 +16,10 @@ sealed class HeroAbilities
 
     [Id] readonly ScrollList abilitySlots = null!, levels = null!;
     [Id] readonly Widget skillName = null!, skillDesc = null!, cd = null!, passive = null!;
-    [Id] readonly Node cdIcon = null!, effectWhat = null!, pauseWhat = null!;
+    [Id] readonly Node cdIcon = null!;
+
+    /// <summary>The headings above the value and the cooldown for each level.</summary>
+    [Id] readonly Node effectWhat = null!, pauseWhat = null!;
 
     HeroInfo hero = null!;
     CharacterStats startStats;
@@ -73,7 +76,7 @@ sealed class HeroAbilities
         levels.Refresh();
     }
 
-    /// <summary>Shows the skill's number and its cooldown at this level.</summary>
+    /// <summary>Shows the value and the cooldown of a skill at one level.</summary>
     void ShowLevel(Node row, SkillInfo info, int level)
     {
         row.Find<Widget>("lv").Text = Numbers.FormatLevel(level);

@@ -19,7 +19,7 @@ public static class HeroCollection
     public static bool Owns(HeroInfo hero, int look) =>
         look == 0 ? Owns(hero) : CurrentUser.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{look}");
 
-    /// <summary>Returns whether everybody may play the hero for now.</summary>
+    /// <summary>Returns whether all players can temporarily play the hero.</summary>
     public static bool IsFree(HeroInfo hero) => CurrentUser.Prices.limitedHeroExemption.ContainsKey(hero.HeroName);
 
     /// <summary>
@@ -29,7 +29,7 @@ public static class HeroCollection
         CurrentUser.skinSelectedIndex.GetValueOrDefault(hero.HeroName) is > 0 and var look && look <= hero.Skins.Length
             && Owns(hero, look) ? look : 0;
 
-    /// <summary>Changes the look of a hero from the next match on.</summary>
+    /// <summary>Changes the look of a hero for the next matches.</summary>
     public static void SelectSkin(HeroInfo hero, int look)
     {
         CurrentUser.skinSelectedIndex[hero.HeroName] = look;

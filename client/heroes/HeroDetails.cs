@@ -12,6 +12,10 @@ public sealed class HeroDetails()
 
     [Id] readonly Widget HeroName = null!, occupationTxt = null!, model = null!, arrowLeftBtn = null!,
         arrowRightBtn = null!;
+
+    /// <summary>
+    /// The button to wear a skin, the text that the hero wears it, and the text that explains how to get it.
+    /// </summary>
     [Id] readonly Widget wearBtn = null!, wearedTxt = null!, skinDescribe = null!;
     [Id] readonly Widget unlockHeroBtn = null!, unlockCoinObj = null!, unlockVoucherObj = null!, unlockCoinTxt = null!,
         unlockVoucherTxt = null!, unlockVoucherOriginalTxt = null!;
@@ -23,6 +27,8 @@ public sealed class HeroDetails()
     HeroSkinManager carousel = null!;
     HeroInfo hero = null!;
     Panel? hiddenPage;
+
+    /// <summary>The shown look: 0 for the original hero, otherwise the number of a skin.</summary>
     int heroOrSkinIndex;
     float coinPlace, voucherPlace;
 
@@ -54,7 +60,8 @@ public sealed class HeroDetails()
             PurchaseDialog.Open(Scene, offer, () =>
             {
                 ShowOffer();
-                if (CurrentOffer.Key == offer.Key) stage.CelebratePurchase();  // the player may have switched
+                // The player may have switched to another hero before the purchase was complete.
+                if (CurrentOffer.Key == offer.Key) stage.CelebratePurchase();
             });
         };
         wearBtn.Clicked += () =>

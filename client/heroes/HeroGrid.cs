@@ -45,7 +45,7 @@ sealed class HeroGrid
             roles[1..].Where(role => type.HasFlag(role.Role))
                 .Select(static role => MenuManager.Localization(role.Term)));
 
-    /// <summary>Shows all heroes from the beginning.</summary>
+    /// <summary>Shows the heroes of all roles.</summary>
     public void Open() => Filter(0);
 
     public void Refresh() => content.Refresh();

@@ -4,7 +4,9 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Heroes;
 
 /// <summary>Replaces a still image by an animated hero, which plays its show animation once and then idles.</summary>
-/// <param name="above">how far a spear may stick out at the top; heroes with longer ones are drawn smaller</param>
+/// <param name="above">
+/// how far a hero's weapon may extend above the image; heroes with longer weapons are drawn smaller
+/// </param>
 public sealed class HeroStage(Widget image, float above = float.MaxValue)
 {
     const float Height = 500;               // height of the stage, in units of the drawings

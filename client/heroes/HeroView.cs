@@ -29,11 +29,11 @@ public sealed class HeroView() : Panel("heroes")
 
     protected override void OnDataChanged() => grid.Refresh();
 
-    /// <summary>Also runs when the player returns from the details of a hero, who may have been bought there.</summary>
+    /// <summary>Updates the locks, because the player may have bought a hero on the page with its details.</summary>
     protected override void OnShow()
     {
         grid.Refresh();
-        // Prepares the next page before it is needed.
+        // Creates the page with the details in advance, so that it opens quickly.
         App.Scheduler.After(Widgets, .5f, () => GetOrCreate<HeroDetails>(Scene));
     }
 }

@@ -2,16 +2,17 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>Covers a page with all heroes, so that the player can choose one for it.</summary>
+/// <summary>A page with all heroes, on which the player chooses the hero for the page behind it.</summary>
 public sealed class SelectionHero : Component, IQuestion
 {
     [Id] readonly Widget back = null!;
 
     HeroGrid grid = null!;
 
+    /// <summary>Receives the hero that the player has chosen.</summary>
     public Action<HeroInfo>? SelectionAction;
 
-    /// <summary>Returns the scene's dialog. The first call creates it.</summary>
+    /// <summary>Returns this page of the scene. The first call creates it.</summary>
     public static SelectionHero GetOrCreate(Scene scene, Action<HeroInfo> onChosen)
     {
         var picker = scene.Root.GetComponentInChildren<SelectionHero>();
@@ -38,6 +39,7 @@ public sealed class SelectionHero : Component, IQuestion
         });
     }
 
+    /// <summary>Opens the page if it is closed, and closes it if it is open.</summary>
     public void ChangeActive()
     {
         Node.Visible = !Node.Visible;

@@ -70,7 +70,7 @@ public sealed class LocalReplay : Component
         app.Scenes.Load(scene);
     }
 
-    /// <summary>Shows a message if the replay ends before the match, because the player had left it early.</summary>
+    /// <summary>Shows a message if the replay ends early, because the player had left the match.</summary>
     protected override void OnUpdate(float time)
     {
         if (isOver || !session.IsOver) return;

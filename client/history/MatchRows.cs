@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Client.History;
 
 /// <summary>
-/// Shows rows of old matches. Other versions of the client may have written them. Heroes and equipment that this
-/// version doesn't know stay empty.
+/// Shows old matches in lists. Other versions of the game may have stored them, so they may contain heroes and
+/// equipment that this version doesn't have. Their images stay empty.
 /// </summary>
 static class MatchRows
 {

@@ -26,7 +26,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     static UserManager CurrentUser => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>Opens the first page of the profile; null hides the tabs.</summary>
+    /// <summary>Opens the first page of the profile. If it is null, the tabs are hidden.</summary>
     public Action? HomePage
     {
         get;
@@ -67,8 +67,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     protected override void OnHide() => requestedUserId = "";
 
     /// <summary>
-    /// Loads the matches of a player. The response is ignored if another player has been requested since. Without a
-    /// response, the page loads the matches again when it is next opened.
+    /// Loads the matches of a player. If the page shows another player when the response arrives, ignores the response.
+    /// Without a response, the page loads the matches again when it is next opened.
     /// </summary>
     async Task Load(string player)
     {

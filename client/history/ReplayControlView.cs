@@ -37,7 +37,7 @@ public sealed class ReplayControlView : Component
         if (Progress > slider.Value) slider.Set(Progress, silent: true);
     }
 
-    /// <summary>Hides or shows the controls. A tap on the portrait below the controls calls this.</summary>
+    /// <summary>Hides or shows the controls. Runs when the player taps the portrait below them.</summary>
     public void ChangeActive() => Node.Visible = !Node.Visible;
 
     /// <summary>Jumps forward. A replay can't go back.</summary>
@@ -47,7 +47,7 @@ public sealed class ReplayControlView : Component
         else Send(EventTypeName.REPLAY_SLIDER, value);
     }
 
-    /// <summary>Changes the speed. A paused replay uses it when it continues.</summary>
+    /// <summary>Changes the speed. A paused replay stays paused, and later continues with the new speed.</summary>
     public void OnSpeedChanged(int index)
     {
         if (index >= 0 && index < speeds.Length)
@@ -66,6 +66,7 @@ public sealed class ReplayControlView : Component
         Show();
     }
 
+    /// <summary>Plays the replay from the beginning.</summary>
     public void OnReload() => Scene.Root.GetComponent<LocalReplay>()?.Play(App);
 
     void Show()

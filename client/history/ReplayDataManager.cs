@@ -11,11 +11,13 @@ public static class ReplayDataManager
 {
     public const string Replay = "replay", Db = "db", Checksum = "checksum", Extension = ".json";
 
-    /// <summary>The running matches. Each has checksums by tick, one for every second.</summary>
+    /// <summary>For each running match, a checksum per second, by tick.</summary>
     static readonly PerGame<ConditionalWeakTable<Session, SortedDictionary<int, ulong>>> checksumsByMatch =
         new(static () => []);
 
     static readonly PerGame<string> ownFolderPath = new(static () => UserFolder.Combine("Replay"));
+
+    /// <summary>The folder that contains the folders of all replays.</summary>
     public static string folderPath { get => ownFolderPath.Value; set => ownFolderPath.Value = value; }
 
     static readonly PerGame<bool> ownSupportReplay = new();
@@ -38,6 +40,7 @@ public static class ReplayDataManager
     /// <summary>Maximum number of replays. If the disk is full, fewer are kept.</summary>
     public const int MaxReplays = 50;
 
+    /// <summary>Digits of a Unix time in seconds, with which the name of a replay's folder begins.</summary>
     const int SecondsDigits = 10;
 
     /// <summary>The folders of all replays, newest first. Their names are times of equal length.</summary>
@@ -62,7 +65,7 @@ public static class ReplayDataManager
     }
 
     /// <summary>
-    /// Saves a match that the player leaves. Does nothing if the match has been saved already, or has never begun.
+    /// Saves a match as a replay when the player leaves it. Does nothing if it was saved before, or has never begun.
     /// </summary>
     public static void ExportDialogReplayAndDB(Session game, string extension = Extension)
     {

@@ -31,7 +31,7 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
         content.Refresh();
     }
 
-    /// <summary>Loads a replay and plays it, unless the player has closed the page in the meantime.</summary>
+    /// <summary>Loads a replay and plays it, unless the player closes the page first.</summary>
     async Task OnReplay(string folder)
     {
         if (isReading) return;

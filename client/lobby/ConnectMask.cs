@@ -3,7 +3,7 @@ namespace Velmora.Client.Lobby;
 /// <summary>
 /// Blocks all input while the player is entering a room or a match. After a moment, a walking cat appears. If the
 /// server doesn't respond, a message and a button to the home screen appear, too. Esc doesn't press that button,
-/// because leaving may cost players their place.
+/// because players may lose their place in the room or match.
 /// </summary>
 sealed class ConnectMask : Component
 {
@@ -40,7 +40,7 @@ sealed class ConnectMask : Component
         mask.MoveToFront();
         blockedTime += time;
         bool isOffline = MenuManager.Instance is { IsOffline: true };
-        goHomeBtn.Visible = isOffline && blockedTime >= CatDelay;  // the penalty for leaving is shown at the same time
+        goHomeBtn.Visible = isOffline && blockedTime >= CatDelay;  // together with the warning about the penalty
         bool isMatch = MenuManager.Instance is { gameHasStarted: true };
         // Outside a match, the offline banner already shows this message.
         noLineTxt.Visible = isOffline && (isMatch || !Cloud.Connectivity.IsOffline);

@@ -31,6 +31,7 @@ public sealed class CustomRooms(GameLobby lobby)
         lobby.NotifyChanged();
     }
 
+    /// <summary>Enters or creates the room of this state.</summary>
     public static void FindRoom(RoomClient client, LobbyState.CustomRoom state)
     {
         if (state.Key is { } key) client.CreateRoom(state.Room, CreateOptions(state.Mode, key));
@@ -62,7 +63,8 @@ public sealed class CustomRooms(GameLobby lobby)
     };
 
     /// <summary>
-    /// Asks the room for a place. After its match has started, only players who return to the room can enter.
+    /// Requests a seat: in a team if one is free, otherwise among the spectators. After the match has started, only
+    /// players who return to the room can stay.
     /// </summary>
     public void OnJoined(Online.Room room)
     {
@@ -86,7 +88,7 @@ public sealed class CustomRooms(GameLobby lobby)
     public void OnRoomChanged(Online.Room room)
     {
         if (!room.Properties.Get(RoomProperties.HasStarted)) return;
-        // all players of the match have left
+        // Both teams are empty.
         if (lobby.State is LobbyState.CustomRoom { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0)
             lobby.Handle(new Rejected("该房间已关闭"));
         else if (lobby.State is LobbyState.CustomRoom state)
@@ -147,7 +149,7 @@ public sealed class CustomRooms(GameLobby lobby)
         if (lobby.RequireRoom() is not { } room || !MenuManager.IsMaster
             || lobby.State is not LobbyState.CustomRoom { Mode: var mode }) return;
         int count0 = Count(room, 0), count1 = Count(room, 1);
-        // In a duel a bot takes the free seat.
+        // In a duel, a bot takes the free seat.
         bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(RoomProperties.HasBots);
         if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.ShowToast("每边至少要有一位玩家");
         else if (mode == MatchModeType.CreateRoom && (count0 != TeamSize || count1 != TeamSize))

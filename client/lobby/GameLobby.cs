@@ -10,7 +10,7 @@ namespace Velmora.Client.Lobby;
 /// </summary>
 public sealed class GameLobby : IRoomListener
 {
-    /// <summary>Seconds after which the state is saved again.</summary>
+    /// <summary>Seconds between two times when the state is saved, even if it hasn't changed.</summary>
     const float SaveInterval = 10;
 
     static readonly PerPlayer<GameLobby> instance = new(static () => new());
@@ -58,7 +58,7 @@ public sealed class GameLobby : IRoomListener
     public ModeAccess ModeAccess { get; }
     public PresenceReporter Presence { get; }
 
-    /// <summary>The mode of the current state, or the last one if that has none.</summary>
+    /// <summary>The mode of the current state. If it has none, the mode of the last state with a mode.</summary>
     public MatchModeType Mode { get; private set; }
 
     /// <summary>0 or 1 for a team, 2 for spectators.</summary>
@@ -79,7 +79,7 @@ public sealed class GameLobby : IRoomListener
     /// <summary>Raised when screens must refresh.</summary>
     public event Action? Changed;
 
-    /// <summary>Messages to show as soon as there is a menu.</summary>
+    /// <summary>Messages that wait until a menu can show them.</summary>
     readonly Queue<string> pendingToasts = [];
 
     /// <summary>
@@ -96,7 +96,10 @@ public sealed class GameLobby : IRoomListener
         hasRoomChanged = true;
     }
 
-    /// <summary>Returns the player to where they were when the client exited. Their account must be known.</summary>
+    /// <summary>
+    /// Returns the player to the room or match in which they were when the client exited. Call this after the account
+    /// has been loaded.
+    /// </summary>
     public void RestoreState()
     {
         if (State is LobbyState.Match { Where: "" }) return;
@@ -114,8 +117,8 @@ public sealed class GameLobby : IRoomListener
     public Task SendPendingChanges() => Outbox.Instance.Deliver();
 
     /// <summary>
-    /// Ends the lobby when the player signs out. They leave their room, so that friends stop waiting. They can return
-    /// to a running match after the next sign-in.
+    /// Ends the lobby when the player signs out. The player leaves their room, so that friends don't wait for them.
+    /// After the next sign-in, they can return to a running match.
     /// </summary>
     /// <returns>a task that completes when the server has been notified</returns>
     public Task Close()
@@ -170,8 +173,8 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>
-    /// Shows why the player can't enter a room or a match, and leaves its lobby state. If the client is outdated, also
-    /// shows where to update it.
+    /// Handles that the player can't enter a room or a match: shows the reason and leaves the lobby state that belongs
+    /// to it. If the client is outdated, also shows where to get the new version.
     /// </summary>
     public void LeaveWithError(string reason)
     {
@@ -214,8 +217,7 @@ public sealed class GameLobby : IRoomListener
 
     /// <summary>
     /// Saves the state on the device. Does nothing until <see cref="RestoreState"/> has read the last saved state,
-    /// because
-    /// that state may contain a running match.
+    /// because it may contain a running match.
     /// </summary>
     void SaveState()
     {
@@ -223,10 +225,10 @@ public sealed class GameLobby : IRoomListener
         if (hasRestoredState) Navigator.Save(App!.Preferences, showedResult ? new LobbyState.Home() : State);
     }
 
-    /// <summary>Tells the screens to refresh.</summary>
+    /// <summary>Makes all screens of the lobby refresh.</summary>
     public void NotifyChanged() => Changed?.Invoke();
 
-    /// <summary>Shows a message as soon as there is a menu.</summary>
+    /// <summary>Shows a message. Without a menu, the message appears when the next menu opens.</summary>
     public void ShowToast(string term)
     {
         if (term != "") ShowRawToast(MenuManager.Localization(term));
@@ -302,7 +304,7 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>
-    /// Returns the player to the home screen from any state. If the client is offline, friends see that later.
+    /// Returns the player to the home screen from any state. This also works while the client is offline.
     /// </summary>
     public void GoHome()
     {
@@ -333,8 +335,8 @@ public sealed class GameLobby : IRoomListener
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Navigator.OnDisconnected(cause);
 
     /// <summary>
-    /// Returns whether this refusal is normal, because a room has closed or a connection has failed. Other refusals are
-    /// reported to analytics.
+    /// Returns whether the server refuses players normally with this code, for example because a room has closed. All
+    /// other codes are reported to analytics.
     /// </summary>
     static bool IsExpected(JoinFailure code) =>
         code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation

@@ -4,15 +4,19 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Handles invitations from friends, their answers, and ended friendships, while the menu exists.</summary>
-/// <param name="requestDot">shown while there are friend requests that the player hasn't read</param>
+/// <summary>
+/// Handles invitations from friends, friends who decline the player's invitations, and ended friendships.
+/// </summary>
+/// <param name="requestDot">the dot that is visible while there are new friend requests</param>
 public sealed class Invitations(Node requestDot) : Component
 {
-    /// <summary>Invitations that have been handled already, by the friend's account ID.</summary>
+    /// <summary>
+    /// The invitations so far, with the friend's account ID. If the same invitation arrives again, it is ignored.
+    /// </summary>
     static readonly PerPlayer<HashSet<(string From, Invitation)>> handledInvitations = new(static () => []);
 
     /// <summary>
-    /// The latest invitation of each friend, in the order in which they came. The player is asked about the first.
+    /// The latest invitation of each friend, the oldest first. The dialog shows the first one.
     /// </summary>
     static readonly PerPlayer<List<(FriendRecord From, Invitation Invitation)>> pendingInvitations =
         new(static () => []);
@@ -21,7 +25,7 @@ public sealed class Invitations(Node requestDot) : Component
     const string Declined = "declined";
 
     /// <summary>
-    /// The dialog with the invitation. The scene's dialog isn't used, because it may show another question.
+    /// The dialog with the invitation. The scene's other dialog may show another question at the same time.
     /// </summary>
     PopUpUIText? popUp;
 
@@ -100,8 +104,8 @@ public sealed class Invitations(Node requestDot) : Component
     }
 
     /// <summary>
-    /// Returns whether the friend has withdrawn the invitation or gone offline. That can happen while the player is
-    /// asked about another invitation.
+    /// Returns whether the friend has withdrawn the invitation or gone offline. This can happen while the dialog shows
+    /// another invitation.
     /// </summary>
     static bool IsOver((FriendRecord From, Invitation Invitation) call) =>
         Friends.GetFriendInfo(call.From.User.Id) is not { Online: true } friend
@@ -129,7 +133,8 @@ public sealed class Invitations(Node requestDot) : Component
     }
 
     /// <summary>
-    /// Tells each friend with a presence change of its own, because friends only see the last of several quick changes.
+    /// Notifies the friend that the player declines their invitation. Each call is a separate change of the presence,
+    /// because friends only see the last of several quick changes.
     /// </summary>
     static void Decline(FriendRecord friend) =>
         _ = Cloud.RunAndLogErrors(() => Friends.SetRichPresenceAwait(Declined, friend.User.Id));
@@ -163,7 +168,7 @@ public sealed class Invitations(Node requestDot) : Component
     {
         var lobby = GameLobby.Instance;
         if (!lobby.Presence.IsFree) Decline(friend);
-        // The players have invited each other. Only the one with the lower ID keeps their room.
+        // Both players have invited each other. The player with the lower ID ignores the friend's invitation.
         else if (lobby.Team.HasInvited(friend.User.Id)
             && string.CompareOrdinal(CurrentUser.ObjectId, friend.User.Id) < 0)
             lobby.ShowToastWithName("{0}也邀请了你，你的房间等着", friend.User.Nickname);
@@ -172,7 +177,7 @@ public sealed class Invitations(Node requestDot) : Component
         else pendingInvitations.Value.Add((friend, invitation));
     }
 
-    /// <summary>Tells the player that a friend has declined, so that they don't keep waiting.</summary>
+    /// <summary>Shows the player that a friend has declined their invitation.</summary>
     void HandleDecline(FriendRecord friend)
     {
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;

@@ -9,6 +9,7 @@ sealed class InviteFriends : Component
 {
     const float RefreshInterval = 1;
 
+    /// <summary>The lists of friends and of players from recent matches.</summary>
     [Id] readonly ScrollList friendsParent = null!, recentlyParent = null!;
     [Id] readonly Node emptyFriends = null!;
 
@@ -19,6 +20,8 @@ sealed class InviteFriends : Component
     /// </summary>
     readonly List<FriendRecord> friends = [], recentPlayers = [];
     Pages pages = null!;
+
+    /// <summary>Seconds until the next refresh.</summary>
     float updateStatusCd;
 
     static UserManager CurrentUser => UserManager.Instance;
@@ -58,7 +61,7 @@ sealed class InviteFriends : Component
         updateStatusCd -= time;
         if (updateStatusCd > 0) return;
         updateStatusCd = RefreshInterval;
-        Lobby.needUpdateFriendList = true;                  // closing a page above the room may have reset it
+        Lobby.needUpdateFriendList = true;                  // a page that has closed may have reset it
         Refresh();
     }
 

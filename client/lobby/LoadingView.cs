@@ -1,6 +1,6 @@
 namespace Velmora.Client.Lobby;
 
-/// <summary>The screen between finding a match and entering it.</summary>
+/// <summary>The screen that is shown while the client enters a match.</summary>
 public sealed class LoadingView() : Panel("loading", opens: static _ => { }, closes: static _ => { })
 {
     const float WalkingSpeed = 1.4f;
@@ -21,7 +21,7 @@ public sealed class LoadingView() : Panel("loading", opens: static _ => { }, clo
     protected override void OnShow()
     {
         tips.Restart();
-        tips.Next();                          // skips the first text, which is the number of players in the lobby
+        tips.Next();                          // skips the number of players in the lobby
         tipTxt_1.Text = tips.GetText(tips.Next(), 0);
     }
 }

@@ -6,7 +6,7 @@ namespace Velmora.Client.Lobby;
 /// Opens the panel that belongs to the lobby's state: the team room, the list of rooms, a custom room, the running
 /// search or the loading screen.
 /// </summary>
-/// <param name="play">the home screen's play button, which is disabled during a search</param>
+/// <param name="play">the play button of the home screen, which is disabled during a search</param>
 public sealed class LobbyPages(Widget play) : Component
 {
     RoomView? team;
@@ -16,8 +16,8 @@ public sealed class LobbyPages(Widget play) : Component
     LoadingView? loading;
 
     /// <summary>
-    /// The list of rooms or the custom room, if one of them was open in the last frame. The two pages replace each
-    /// other directly, so that the home screen doesn't appear between them.
+    /// The list of rooms or the custom room, if one of them was open in the last frame. These two pages replace each
+    /// other directly, so that the home screen doesn't appear for a moment.
     /// </summary>
     Panel? lastRoomPanel;
 
@@ -38,8 +38,8 @@ public sealed class LobbyPages(Widget play) : Component
     }
 
     /// <summary>
-    /// Disables the play button during a search. When a search for a match against bots is cancelled, opens the choice
-    /// of modes.
+    /// Disables the play button during a search. When the player cancels a search for a match against bots, opens the
+    /// page for choosing a mode.
     /// </summary>
     void UpdatePlayButton(bool isSearching)
     {

@@ -4,8 +4,9 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>Players who search for a match together.</summary>
-/// <param name="Room">the team room, to which they return after the match</param>
-/// <param name="All">the IDs of all accounts, including the leader's</param>
+/// <param name="Room">the team room, to which the players return after the match</param>
+/// <param name="All">the account IDs of all players, including the leader</param>
+/// <param name="Leader">the account ID of the player who has started the search</param>
 public sealed record Party(string Room, string[] All, string Leader)
 {
     public static Party Of(Online.Room room) => new(room.Name, room.Properties.Get(RoomProperties.SearchingPlayers),
@@ -37,14 +38,14 @@ public abstract record LobbyState
     /// <summary>Returns whether the client may request a new room if it can't return to the old one.</summary>
     public virtual bool CanSearchAgain(JoinFailure reason) => reason == JoinFailure.GameDoesNotExist;
 
-    /// <summary>Returns the message for players who aren't admitted; null for the default message.</summary>
-    /// <param name="wasAway">whether the client was offline for long</param>
+    /// <summary>Returns the message for players who can't enter the room; null for the default message.</summary>
+    /// <param name="wasAway">whether the client has been offline for some time</param>
     public virtual string? GetRefusalMessage(JoinFailure code, bool wasAway) => null;
 
-    /// <summary>Called when this state replaces <paramref name="before"/>.</summary>
+    /// <summary>Called when this state begins.</summary>
     public virtual void Begin(GameLobby lobby, LobbyState before) { }
 
-    /// <summary>Called when <paramref name="next"/> replaces this state.</summary>
+    /// <summary>Called when another state replaces this one.</summary>
     public virtual void End(GameLobby lobby, LobbyState next) { }
 
     /// <summary>Requests the room of this state.</summary>
@@ -56,7 +57,8 @@ public abstract record LobbyState
     /// <summary>Called when the room has changed.</summary>
     public virtual void OnRoomChanged(GameLobby lobby, Online.Room room) { }
 
-    /// <param name="Why">the message if the player was sent home</param>
+    /// <summary>The player is on the home screen.</summary>
+    /// <param name="Why">the message that explains why the player is on the home screen; empty for none</param>
     public sealed record Home(string Why = "") : LobbyState
     {
         public override void Begin(GameLobby lobby, LobbyState before)
@@ -82,12 +84,16 @@ public abstract record LobbyState
     }
 
     /// <summary>The player is in a custom room or a duel.</summary>
-    /// <param name="Room">empty for any open room</param>
+    /// <param name="Room">the name of the room; empty for any open room</param>
     /// <param name="Key">the key of the room to create, or "0" for a public one; null to enter an existing room</param>
-    /// <param name="Number">distinguishes repeated requests for any open room</param>
+    /// <param name="Number">makes each request for any open room different from the last one</param>
     /// <param name="IfNone">the message if the room doesn't exist</param>
-    /// <param name="HasSeen">whether the player has stopped watching the room's match, which continues</param>
-    /// <param name="Listed">the room's name in the list, if the player has chosen it there and typed its key</param>
+    /// <param name="HasSeen">
+    /// whether the player has stopped watching the match of this room, so that they don't return to that match
+    /// </param>
+    /// <param name="Listed">
+    /// the room that the player has chosen in the list before typing its key; null for none
+    /// </param>
     public sealed record CustomRoom(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0,
         string IfNone = "该房间已解散", bool HasSeen = false,
         string? Listed = null) : LobbyState
@@ -113,14 +119,14 @@ public abstract record LobbyState
 
     /// <summary>The player is in a team room, which friends can enter.</summary>
     /// <param name="IsGuest">
-    /// whether the player was invited. Guests don't create the room again if it has closed
+    /// whether the player was invited. If the room has closed, guests don't create it again
     /// </param>
     /// <param name="Ended">
-    /// the number of the search that is over for the player, although the room may not know that yet; 0 for none
+    /// the number of a search that the player has left. The room may still report this search for a moment; 0 for none
     /// </param>
     /// <param name="SearchesAgain">
-    /// whether the leader searches again as soon as all friends have returned, because other players of the match
-    /// weren't ready
+    /// whether the leader starts another search as soon as all friends have returned. This happens if the last match
+    /// was called off because other players didn't confirm it
     /// </param>
     public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0,
         bool SearchesAgain = false) : LobbyState
@@ -157,7 +163,7 @@ public abstract record LobbyState
     }
 
     /// <summary>The player searches for a match, and waits in their team room.</summary>
-    /// <param name="Number">0 until the room has begun the search</param>
+    /// <param name="Number">the number that the room has given to the search; 0 before that</param>
     public sealed record Search(MatchModeType Mode, Party Party, long Number = 0) : LobbyState
     {
         /// <summary>Whether the mode has a team room. Otherwise, players search from the home screen.</summary>
@@ -280,10 +286,10 @@ public abstract record LobbyState
 /// <summary>An event that may change the player's state.</summary>
 public abstract record LobbyEvent;
 
-/// <summary>The player has chosen a mode, or accepted an invitation.</summary>
+/// <summary>The player has chosen a mode or a room, or has accepted an invitation.</summary>
 public sealed record PlaceChosen(LobbyState Destination) : LobbyEvent;
 
-/// <summary>The player goes one step back.</summary>
+/// <summary>The player leaves a page, a room or a search.</summary>
 public sealed record WentBack : LobbyEvent;
 
 /// <summary>The player can't enter a room or a match, or can't stay there.</summary>

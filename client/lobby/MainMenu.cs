@@ -10,7 +10,7 @@ namespace Velmora.Client.Lobby;
 /// <summary>The home screen, with buttons that lead to everything else.</summary>
 public sealed class MainMenu : Scene
 {
-    /// <summary>Widgets of the home screen, and the table of the panel that each opens.</summary>
+    /// <summary>Buttons of the home screen, and for each button the table of the panel that it opens.</summary>
     static readonly (string Widget, string Table)[] panels =
     [
         ("heroBtn", "heroes"), ("shopBtn", "shop"), ("preparationBtn", "gear"), ("taskBtn", "tasks"),
@@ -110,7 +110,7 @@ public sealed class MainMenu : Scene
     }
 
     /// <summary>
-    /// Makes a button open a panel. The panel opens when the player's data have been loaded, because it shows them.
+    /// Makes a button open a panel. The panel opens when the player's data have been loaded, because it needs them.
     /// </summary>
     void OpenOnTap(Widget button, string table) => button.OnTapAsync(async () =>
     {
@@ -120,7 +120,7 @@ public sealed class MainMenu : Scene
     });
 
     /// <summary>
-    /// Returns whether the player has pressed no other button since this press, and the home screen is shown.
+    /// Returns whether this press was the last one, and the player hasn't left the home screen.
     /// </summary>
     bool IsLatest(int press) => press == presses && home.IsShown;
 
@@ -132,7 +132,7 @@ public sealed class MainMenu : Scene
     }
 
     /// <summary>
-    /// Moves a light across the button from time to time. The light is invisible at the button's rounded ends.
+    /// Moves a light across the play button from time to time. The light fades out at the rounded ends of the button.
     /// </summary>
     static void Shine(Widget play)
     {

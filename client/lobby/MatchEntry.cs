@@ -8,28 +8,34 @@ namespace Velmora.Client.Lobby;
 public sealed class MatchEntry(GameLobby lobby)
 {
     const int MaxRecentPlayers = 10, MaxAttempts = 4, MaxRateLimitedAttempts = 40;
+
+    /// <summary>
+    /// Seconds after which a client that has returned to a match normally shows the current state of the match.
+    /// </summary>
     public const float CatchUpTime = 5;
 
     static readonly PerGame<Action<App, Session>> open =
         new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
 
-    /// <summary>Shows a match that has begun, above the menu. Programs without a window replace this.</summary>
+    /// <summary>
+    /// Opens the scene of a match in front of the menu. Programs without a window replace this function.
+    /// </summary>
     public static Action<App, Session> Open { get => open.Value; set => open.Value = value; }
 
     string enteredMatch = "";
 
     /// <summary>
-    /// The ID of a match to which the player doesn't return: the last match on this device, or a match that they have
-    /// agreed to leave.
+    /// The ID of the match that the player leaves if they enter another one: the last match on this device, or a match
+    /// that they have agreed to leave.
     /// </summary>
     string leftMatch = "";
 
     static UserManager CurrentUser => UserManager.Instance;
 
-    /// <summary>The player's data in the current match, or in the last one; null before the first.</summary>
+    /// <summary>The player's data in the current or last match; null before the first match.</summary>
     public PlayerRecords? Records { get; private set; }
 
-    /// <summary>The ladder scores with which the players came to this match, by account ID.</summary>
+    /// <summary>The ladder scores that the players had before this match, by account ID.</summary>
     public Dictionary<string, int> LadderScores { get; } = [];
 
     /// <summary>
@@ -51,11 +57,12 @@ public sealed class MatchEntry(GameLobby lobby)
         Publisher.ShowFloatingWindow(false);
         if (match.Opened != null)
         {
-            // Without a start time, the server has failed before any player had entered. The match then begins now.
+            // If the room has no start time, the server has failed before any player could enter. In that case, the
+            // match begins only now.
             IsReturning &= room.Properties.Get(RoomProperties.StartTime) > 0;
             if (!IsReturning) room.SetProperties(new() { { RoomProperties.StartTime, DateTimeUtil.GetTimestamp() } });
         }
-        CurrentUser.isCompletedNoviceGuidance = true;  // any match shows that the player knows where to start one
+        CurrentUser.isCompletedNoviceGuidance = true;  // players who have entered a match need no guidance
         lobby.Search?.Report(room, "开始游戏", MatchMode.Of(match.Mode).Seats);
         _ = Cloud.RunAndLogErrors(() => Enter(match, IsReturning));
     }
@@ -73,7 +80,7 @@ public sealed class MatchEntry(GameLobby lobby)
         // Without a menu, the player is in a scene such as a replay, which the match replaces.
         if (MenuManager.Instance == null) app.Scenes.Load(GameScene.Next());
         Records = new(session, app.Preferences, isKnown: session is not LocalSession);
-        if (session.LocalSlots.Count == 0) lobby.BecomeSpectator();          // both sides may have been full
+        if (session.LocalSlots.Count == 0) lobby.BecomeSpectator();          // both teams are full
         if (session is LocalSession) Records.SendProfile();
         Open(app, session);
         MenuManager.Instance?.HideBehindMatch();
@@ -86,7 +93,7 @@ public sealed class MatchEntry(GameLobby lobby)
         var client = UIMain.Client!.Guest!;
         try
         {
-            // If the server limits the player's rate, the client tries again for a while, because the other players are
+            // If the server limits the player's rate, the client tries again many times, because the other players are
             // waiting.
             var session = await Retry.Run(() => OpenWithRetries(match, OpenMatch), MaxRateLimitedAttempts,
                 canRetry: exception => exception is CloudException { Code: CloudError.RateLimited }
@@ -130,8 +137,8 @@ public sealed class MatchEntry(GameLobby lobby)
     }
 
     /// <summary>
-    /// Opens the match in several attempts. One lost response mustn't keep the player out of a match that the other
-    /// players have entered.
+    /// Opens the match, in several attempts if necessary. A single lost response mustn't prevent the player from
+    /// entering a match in which the other players are.
     /// </summary>
     async Task<Session> OpenWithRetries(LobbyState.Match match, Func<Task<Session>> open)
     {
@@ -152,8 +159,8 @@ public sealed class MatchEntry(GameLobby lobby)
     /// Returns whether the player may search for a match. An account can only be in one match. If the player is in a
     /// match, perhaps on another device, a dialog asks whether to leave it.
     /// </summary>
-    /// <param name="home">the node that shows that the client waits for the server</param>
-    /// <param name="isWanted">returns whether the player still wants to search when the server has responded</param>
+    /// <param name="home">the node on which a walking cat appears while the client waits for the server</param>
+    /// <param name="isWanted">returns false if the player has changed their mind before the server responds</param>
     public async Task<bool> CanSearch(Node home, Func<bool> isWanted)
     {
         if (lobby.Navigator.IsOffline) return true;

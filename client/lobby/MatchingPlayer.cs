@@ -12,13 +12,19 @@ public sealed class MatchingPlayer
 {
     static readonly Color ownColour = Colours.Parse("#FFD800");
 
-    [Id] readonly Widget stage = null!, invite = null!, avatrImg = null!, cat = null!, nameTxt = null!,
-        addFriendBtn = null!,
-        homeownerIcon = null!, rankIcon = null!, rankName = null!, glow = null!;
+    [Id] readonly Widget stage = null!, invite = null!, cat = null!, nameTxt = null!, addFriendBtn = null!,
+        rankIcon = null!, rankName = null!, glow = null!;
+
+    /// <summary>The player's avatar.</summary>
+    [Id] readonly Widget avatrImg = null!;
+
+    /// <summary>The mark of the leader.</summary>
+    [Id] readonly Widget homeownerIcon = null!;
     readonly Node canvasGroup;
     readonly TextStyle style;
     readonly HeroStage figure;
 
+    /// <param name="befriend">sends a friend request to this account ID</param>
     /// <param name="showCard">shows a player's card beside their avatar</param>
     /// <param name="inviteFriend">handles a tap on the empty seat</param>
     public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> showCard,
@@ -48,7 +54,7 @@ public sealed class MatchingPlayer
     public void ClearUserInfo() => Show("", "", 0);
 
     /// <param name="nickname">the name from the room, which is shown until the account has been loaded</param>
-    /// <param name="alpha">lower for players whose connection is broken</param>
+    /// <param name="alpha">opacity of the seat, which is lower while the player's connection is broken</param>
     public async void SetUserInfo(string id, string nickname, bool isMasterClient, float alpha)
     {
         (homeownerIcon.Visible, canvasGroup.Alpha) = (isMasterClient, alpha);

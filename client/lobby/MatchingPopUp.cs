@@ -5,19 +5,21 @@ namespace Velmora.Client.Lobby;
 /// <summary>The state and the actions of the pop-up that is shown during a search.</summary>
 public sealed class MatchingPopUp(GameLobby lobby)
 {
-    /// <summary>Seconds before friends can cancel, so that all of them see that the search has begun.</summary>
+    /// <summary>
+    /// Seconds before the players of a team room can cancel a search, so that all of them see that it has begun.
+    /// </summary>
     const float CancelAfter = 5;
 
     LobbyState.Search? Search => lobby.State as LobbyState.Search;
 
-    /// <summary>Whether a search runs, or its match is still loading.</summary>
+    /// <summary>Whether a search is running, or the match that it has found is loading.</summary>
     public bool IsShown =>
         lobby.Search != null
             && (Search is { } search ? MatchMode.Of(search.Mode).Seats > 1 : Match.MatchSimulation.Session == null);
 
     public string Content => Search == null ? MenuManager.Localization("游戏加载中") : lobby.Search!.Text;
 
-    /// <summary>Whether the cancel button is shown. The client needn't be online for that.</summary>
+    /// <summary>Whether the cancel button is shown, also while the client is offline.</summary>
     public bool HasCancel => Search != null;
     public bool CanCancel =>
         Search is { } search

@@ -7,7 +7,10 @@ namespace Velmora.Client.Lobby;
 public sealed class MatchingPopUpView()
     : Panel("matching", "MatchingPopUpView", opens: static _ => { }, closes: static _ => { })
 {
-    const float ReadingTime = 3, LineHeight = 60, SlideShare = .1f, FrameRate = 60;
+    const float ReadingTime = 3, LineHeight = 60;
+
+    /// <summary>Each text slides by this share of the remaining distance in a frame, at this frame rate.</summary>
+    const float SlideShare = .1f, FrameRate = 60;
 
     [Id] readonly Widget roomReturnBtn = null!, tipTxt_0 = null!, tipTxt_1 = null!;
     [Id] readonly Node ticker = null!;
@@ -15,6 +18,8 @@ public sealed class MatchingPopUpView()
     MatchingPopUp search = null!;
     Widget currentLabel = null!, nextLabel = null!;
     int currentTip, nextTip;
+
+    /// <summary>Seconds until the next text slides in.</summary>
     float tipsCD;
 
     protected override void OnCreate()

@@ -9,10 +9,12 @@ public enum Channel { Online, Debug, QQGroup }
 /// <summary>The page of the lobby that is shown.</summary>
 public enum MenuPage { Home, TeamRoom, RoomList, Room }
 
-/// <summary>The lobby as screens see it. The <see cref="GameLobby"/> behind it outlives the menu.</summary>
+/// <summary>
+/// The members through which screens use the lobby. The <see cref="GameLobby"/> itself continues when the menu closes.
+/// </summary>
 public partial class MenuManager
 {
-    /// <summary>Players of different versions never share a match.</summary>
+    /// <summary>The version of the client. Players of different versions can't play together.</summary>
     public static string matchVersion { get; } = typeof(MenuManager).Assembly.GetName().Version!.ToString(3);
 
     /// <summary>The team number of a spectator.</summary>
@@ -28,22 +30,33 @@ public partial class MenuManager
     /// <summary>The player's room; null outside a room and while the client is offline.</summary>
     public static Online.Room? Room => UIMain.Client is { InRoom: true } client ? client.CurrentRoom : null;
 
+    /// <summary>Whether the player is the host of their room.</summary>
     public static bool IsMaster => UIMain.Client is { InRoom: true, LocalPlayer.IsMasterClient: true };
 
+    /// <summary>The mode of the player's room, search or match.</summary>
     public MatchModeType modeType => lobby.Mode;
     public int TeamSize => MatchMode.Of(modeType).TeamSize;
+
+    /// <summary>0 or 1 for a team, 2 for spectators.</summary>
     public int TeamID => lobby.Side;
+
+    /// <summary>The number of players in all rooms.</summary>
     public int lobbyPlayerCount => lobby.OnlinePlayerCount;
 
+    /// <summary>Whether the player is searching for a match.</summary>
     public bool isMatching => lobby.State is LobbyState.Search;
     [PartnerApi] public bool isLadderMatching =>
         lobby.State is LobbyState.Search { Mode: MatchModeType.LadderMatching };
+
+    /// <summary>Whether the player is in a match.</summary>
     public bool gameHasStarted => lobby.State is LobbyState.Match;
 
     /// <summary>Whether the player is in no room, search or match.</summary>
     public bool IsAtHome => lobby.State is LobbyState.Home;
 
     public TeamRoom Team => lobby.Team;
+
+    /// <summary>The pop-up that is shown during a search.</summary>
     public MatchingPopUp PopUp { get; } = new(GameLobby.Instance);
     public PlayerRecords? Records => lobby.MatchEntry.Records;
 
@@ -59,7 +72,7 @@ public partial class MenuManager
     public MenuPage Page => lobby.State switch
     {
         LobbyState.Search { HasTeamRoom: true } => MenuPage.TeamRoom,
-        // players enter and leave custom rooms through the list
+        // The list of rooms stays open until the player has entered a custom room.
         LobbyState.List or LobbyState.CustomRoom { Mode: MatchModeType.CreateRoom } when !lobby.Navigator.HasArrived =>
             MenuPage.RoomList,
         _ when !lobby.Navigator.HasArrived => MenuPage.Home,
@@ -102,7 +115,7 @@ public partial class MenuManager
         if (CurrentUser.SuspensionTime <= 0) await Store.GetSuspensionForm();
     }
 
-    /// <summary>Disconnects the menu from the lobby, which outlives it.</summary>
+    /// <summary>Disconnects the menu from the lobby, which continues without it.</summary>
     void Close()
     {
         lobby.Changed -= NotifyChanged;
@@ -113,7 +126,7 @@ public partial class MenuManager
     void ShowSuspension(float seconds) => Suspended?.Invoke(seconds);
     void ConfirmIncompleteStart(Action begin) => IncompleteStartRequested?.Invoke(begin);
 
-    /// <summary>Tells the screens to refresh.</summary>
+    /// <summary>Makes all screens of the lobby refresh.</summary>
     internal void NotifyChanged() => Changed?.Invoke();
 
     /// <summary>
@@ -122,9 +135,9 @@ public partial class MenuManager
     /// </summary>
     internal void HideBehindMatch()
     {
-        Panel.CloseAll(Scene);  // so no text field takes the match's keys, and no dialog reappears after the match
+        Panel.CloseAll(Scene);  // otherwise, text fields would take keys during the match
         Scene.Root.Visible = false;
-        MessagesUI = null;                                      // messages wait for the next menu
+        MessagesUI = null;                                      // messages wait until a menu opens
         NotifyChanged();
     }
 
@@ -135,14 +148,17 @@ public partial class MenuManager
 
     public void PlayGame(int mode) => StartMode((MatchModeType)mode);
 
+    /// <summary>Starts the mode for ranked matches.</summary>
     public void PlayQualifying() => PlayGame((int)MatchModeType.Qualifying);
     public void LadderMatching() => StartMode(MatchModeType.LadderMatching);
     [PartnerApi] public void AIMatchPlay() => StartMode(MatchModeType.AIMatching);
+
+    /// <summary>Starts the tutorial match.</summary>
     public void NoviceGuidance() => StartMode(MatchModeType.NoviceGuidance);
 
     /// <summary>
     /// Starts a mode when the server has confirmed that the player can search. Practice needs no confirmation. The mode
-    /// doesn't start if the player has opened another page in the meantime, nor in the gallery.
+    /// doesn't start if the player opens another page before that.
     /// </summary>
     void StartMode(MatchModeType mode) => _ = PressHandler.Run(App, async () =>
     {
@@ -179,7 +195,7 @@ public partial class MenuManager
     /// <summary>
     /// Warns the player before a ladder search if too few players are online. The ladder has no bots.
     /// </summary>
-    /// <returns>false if nobody can ever join, or if the player doesn't want to wait</returns>
+    /// <returns>false if no other player can join, or if this player doesn't want to wait</returns>
     async Task<bool> ConfirmWait(MatchModeType mode, Func<bool> isWanted)
     {
         if (mode != MatchModeType.LadderMatching) return true;
@@ -221,7 +237,9 @@ public partial class MenuManager
         lobby.Handle(new PlaceChosen(new LobbyState.Team(mode, room, IsGuest: true)));
     }
 
-    /// <summary>Returns whether the friend has time, and there is or will be a free seat for them.</summary>
+    /// <summary>
+    /// Returns whether the friend is available, and the player has or can open a room with a free seat.
+    /// </summary>
     public bool CanInvite(FriendRecord friend) =>
         FriendStatus.CanBeInvited(friend) && (IsAtHome || Team.HasFreeSeat && Room!.FindPlayer(friend.User.Id) == null);
 
@@ -232,7 +250,7 @@ public partial class MenuManager
         if (IsAtHome) PlayGame((int)MatchModeType.Matching);
     }
 
-    /// <summary>Goes one step back.</summary>
+    /// <summary>Leaves the current page, room or search.</summary>
     public void Leave() => lobby.Handle(new WentBack());
 
     // ---- rooms that players open themselves
@@ -268,8 +286,14 @@ public partial class MenuManager
 
     public int CountTeam(int team) => CustomRooms.Count(Room, team);
     public void SwitchTeam() => lobby.Rooms.SwitchTeam();
+
+    /// <summary>Moves the player to the spectators.</summary>
     public void SwitchObserver() => lobby.Rooms.BecomeSpectator();
+
+    /// <summary>Turns bots for free seats on or off.</summary>
     public void ChangeFillAiState() => lobby.Rooms.Toggle(RoomProperties.HasBots, RoomProperties.AreClones);
+
+    /// <summary>Turns clones on or off: with clones, all players of a team have the same hero.</summary>
     public void ChangeCloneState() => lobby.Rooms.Toggle(RoomProperties.AreClones, RoomProperties.HasBots);
 
     /// <summary>
@@ -286,8 +310,8 @@ public partial class MenuManager
     public void SendChat(string text) => lobby.Chat.SendChat(text);
 
     /// <summary>
-    /// Selects a hero on the hero selection screen, and locks the choice if the bool is true. Null while that screen
-    /// isn't shown.
+    /// Selects a hero during the hero selection. If the second parameter is true, the player can't change the hero any
+    /// more. Null outside the hero selection.
     /// </summary>
     [PartnerApi] public Action<int, bool>? ChoseHeroEvent { get; set; }
 
@@ -295,11 +319,11 @@ public partial class MenuManager
 
     static readonly PerPlayer<bool> hasMissedMatch = new();
 
-    /// <summary>Whether the player wasn't ready for the last match. The next menu shows their suspension.</summary>
+    /// <summary>Whether the player hasn't confirmed the last match. The next menu shows their suspension.</summary>
     public static bool HasMissedMatch { get => hasMissedMatch.Value; set => hasMissedMatch.Value = value; }
 
     /// <summary>
-    /// Returns how the player would return to their friends if the match ended now; null for the home screen.
+    /// Returns how the player returns from the current match to their friends; null if they return to the home screen.
     /// </summary>
     public ReturnPlan? GetReturnPlan(string[] unreadyPlayers, bool searchesAgain) =>
         lobby.State is LobbyState.Match { Party: { } party } match

@@ -10,6 +10,7 @@ public sealed class ModeAccess(GameLobby lobby)
     /// <summary>Raised when a suspended player tries to play, with the remaining seconds.</summary>
     public event Action<float>? Suspended;
 
+    /// <summary>Returns whether the player is suspended. If so, shows for how long.</summary>
     public bool IsSuspended()
     {
         if (CurrentUser.SuspensionTime <= 0) return false;
@@ -30,8 +31,8 @@ public sealed class ModeAccess(GameLobby lobby)
     }
 
     /// <summary>
-    /// Loads and shows the player's suspension. The client may not know it, because a match can be called off after the
-    /// player has left it.
+    /// Loads and shows the player's suspension. The server may have suspended the player for a match that they had left
+    /// before it was called off.
     /// </summary>
     public async Task ShowSuspension()
     {

@@ -6,7 +6,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The choice of a match mode, on three pages. A widget that has the name of a mode starts that mode.
+/// Lets the player choose a match mode, on three pages. A widget whose ID is the name of a mode starts that mode.
 /// </summary>
 public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.PlayCommonButtonClick())
 {
@@ -37,14 +37,14 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
     void StartOnTap(string widget, MatchModeType mode) =>
         Widgets.Find<Widget>(widget).Clicked += () => MenuManager.Instance?.PlayGame((int)mode);
 
-    /// <summary>Opens on the first page.</summary>
+    /// <summary>Opens the panel with its first page.</summary>
     public override void Open()
     {
         pages.Show(0);
         base.Open();
     }
 
-    /// <summary>Hides the page during a search, because the player can't choose another mode then.</summary>
+    /// <summary>Hides the panel during a search, because the player can't choose another mode.</summary>
     protected override void OnUpdate(float time)
     {
         mask.Visible = MenuManager.Instance is { IsConnecting: true };

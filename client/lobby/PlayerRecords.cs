@@ -6,11 +6,11 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Sends the player's choices to a match: whether they are ready, and their hero with skin and heirlooms. Each choice
-/// is shown at once. When the match has received the choice, the match's record replaces it. The two can differ,
-/// because the match never gives one hero to two team mates.
+/// Sends the player's choices to a match: whether they are ready, and their hero with skin and heirlooms. Screens show
+/// each choice at once. When the match has received the choice, they show the record of the match. That record may
+/// contain another hero, because two team mates can't have the same one.
 /// </summary>
-/// <param name="isKnown">whether a server already knows the player, so that only their choices are sent</param>
+/// <param name="isKnown">whether the match runs on a server, which adds the player's profile to their choices</param>
 public sealed class PlayerRecords(Session session, Preferences preferences, bool isKnown = false)
 {
     readonly Dictionary<int, RuntimePlayer> sentRecords = [];
@@ -27,7 +27,7 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
     }
 
     /// <summary>
-    /// Sends the player's profile to a match on this machine. For all other matches, the server does that.
+    /// Sends the player's profile to a match on this device. In all other matches, the server adds the profile.
     /// </summary>
     public void SendProfile()
     {
@@ -55,7 +55,7 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
         }
     }
 
-    /// <summary>Changes the hero in practice, where that is possible at any time.</summary>
+    /// <summary>Changes the hero in practice, where players can do this at any time.</summary>
     public void SwitchHero(int hero) => UpdateAll(player => WithHero(player, hero, null, isLock: true));
 
     public int GetHeirloomSet(string hero) => HeirloomSets.GetSelectedSet(hero, preferences);

@@ -15,9 +15,19 @@ public sealed class PlayerSummary(Node home) : Component
     /// <summary>Seconds between updates of values that change with time.</summary>
     const float RefreshInterval = 1;
 
-    Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!,
-        creditScoreTxt = null!;
+    Widget NameText = null!, creditScoreTxt = null!;
+
+    /// <summary>The player's level.</summary>
+    Widget PlayerLvlText = null!;
+
+    /// <summary>The player's experience, such as "120/400".</summary>
+    Widget LevelNumText = null!;
+
+    /// <summary>The bar for the experience, and its rounded end.</summary>
+    Widget PlayerLvlBar = null!, PlayerLvlEnd = null!;
     Node monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
+
+    /// <summary>The dots on the buttons to the player community.</summary>
     Node[] discordRedDots = [];
     float untilRefresh;
 
@@ -31,7 +41,7 @@ public sealed class PlayerSummary(Node home) : Component
         (PlayerLvlBar, PlayerLvlEnd) = (home.Find<Widget>("PlayerLvlBar"), home.Find<Widget>("PlayerLvlEnd"));
         creditScoreTxt = home.Find<Widget>("creditScoreTxt");
         creditScoreTxt.Attach(new Tooltip(home.Find("creditScoreRuleDetail")));
-        // Other components show these dots when their data have been loaded.
+        // Other components show these dots when the player's data have been loaded.
         foreach (string dot in (string[])["taskRedDot", "greenDot"]) home.Find(dot).Visible = false;
         home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");
         monthlyCard = home.Find("monthlyCard");
@@ -102,7 +112,7 @@ public sealed class PlayerSummary(Node home) : Component
         if (info.levelUp) Publisher.SyncPlayerInfoOru(Publisher.PlayerEvent.LevelUp);
     }
 
-    // ---- credit score: drops for misconduct in a match and recovers with time
+    // ---- credit score: misconduct in a match lowers it, and it slowly recovers
 
     async Task InitCreditScore()
     {
@@ -135,6 +145,7 @@ public sealed class PlayerSummary(Node home) : Component
         ShowCommunityDot(share?.joinDiscord != true);
     }
 
+    /// <summary>Saves that the player has joined the community, and hides its red dots.</summary>
     public void JoinDiscord()
     {
         ShowCommunityDot(false);

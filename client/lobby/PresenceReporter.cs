@@ -3,15 +3,15 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Reports the player's status to friends whenever it changes. The status allows invitations only while the player
-/// would notice them.
+/// Reports the player's status to friends whenever it changes. While the player wouldn't notice an invitation, the
+/// status tells friends that they are busy.
 /// </summary>
 public sealed class PresenceReporter(GameLobby lobby)
 {
     const string Key = "status", Unknown = "?";
 
     string? lastSentStatus = Unknown;
-    (LobbyState.Match? Match, long Begun) currentMatch;
+    (LobbyState.Match? Match, long StartTime) currentMatch;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
@@ -36,7 +36,7 @@ public sealed class PresenceReporter(GameLobby lobby)
     long GetStartTime(LobbyState.Match match)
     {
         if (currentMatch.Match?.Where != match.Where) currentMatch = (match, DateTimeUtil.GetSecondsTimestamp());
-        return currentMatch.Begun;
+        return currentMatch.StartTime;
     }
 
     /// <summary>Sends the status if it has changed. Called for each rendered frame.</summary>

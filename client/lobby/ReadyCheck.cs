@@ -31,18 +31,18 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     /// <summary>Whether the player can confirm or refuse now.</summary>
     public bool CanConfirm => !IsConfirming && !HasConfirmed && OwnRecord != null;
 
-    /// <summary>Whether the player has answered, but the match hasn't received it yet.</summary>
+    /// <summary>Whether the player has confirmed or refused, and the match hasn't received the answer yet.</summary>
     public bool IsConfirming => hasAnswered && !HasConfirmed;
     public bool HasConfirmed { get; private set; }
     bool hasAnswered;
 
-    /// <summary>Whether the player has refused, even if the match hasn't received it yet.</summary>
+    /// <summary>Whether the player has refused. The match may not have received the answer yet.</summary>
     public bool HasRefused { get; private set; }
 
     /// <summary>Whether the match was called off and the player has left it.</summary>
     public bool IsOver { get; private set; }
 
-    /// <summary>Whether this player was the one who refused or didn't confirm.</summary>
+    /// <summary>Whether the match was called off because this player has refused or hasn't confirmed.</summary>
     public bool HasCausedCancellation { get; private set; }
 
     /// <summary>The seats of both teams, one team after the other.</summary>
@@ -57,7 +57,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         lobby.Records?.Confirm();
     }
 
-    /// <summary>Refuses the match, so that the other players don't have to wait until time is up.</summary>
+    /// <summary>Refuses the match, so that the other players don't have to wait for the end of the time.</summary>
     public void Refuse()
     {
         if (!CanConfirm) return;
@@ -122,7 +122,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
             GameLobby.Instance.Leave(lobby.GetReturnPlan(unreadyPlayers, searchesAgain: unreadyPlayers.Length == 0));
             return;
         }
-        // The server applies the suspension. The client predicts its length, so that it is shown at once.
+        // The server suspends the player. The client predicts for how long, so that it can show the time at once.
         TapDataStorage.Instance.PredictSuspension();
         MenuManager.HasMissedMatch = true;
         GameLobby.Instance.Leave(null);

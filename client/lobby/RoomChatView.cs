@@ -28,7 +28,7 @@ sealed class RoomChatView : Component
         field.Submitted += _ =>
         {
             field.SendText(Lobby.SendChat);
-            App.Stage.SetFocus(field);                          // for the next message
+            App.Stage.SetFocus(field);                          // the player may write another message
         };
         field.Node.Find<Widget>("send").Clicked += () => field.SendText(Lobby.SendChat);
         Lobby.Changed += Refresh;

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>A custom room, as the list shows it.</summary>
-/// <param name="Name">null if the host gave it none</param>
-/// <param name="IsLocked">whether players need its key to enter</param>
-/// <param name="Since">when its match began, in Unix milliseconds; 0 while it waits for players</param>
+/// <param name="Name">the name that the host has given to the room; null for none</param>
+/// <param name="IsLocked">whether players need a key to enter the room</param>
+/// <param name="Since">when the match began, in Unix milliseconds; 0 while the room waits for players</param>
 public readonly record struct RoomListEntry(string Room, int Number, string? Name, bool IsLocked, long Since,
     int Players, int MaxPlayers)
 {
@@ -12,8 +12,8 @@ public readonly record struct RoomListEntry(string Room, int Number, string? Nam
     public bool IsRunning => Since > 0;
 
     /// <summary>
-    /// Returns the rows of the list. Rooms that players can enter come first, the newest at the top. Rooms with a
-    /// running match follow.
+    /// Returns the rows of the list: first the rooms that players can enter, the newest at the top, then the rooms with
+    /// a running match.
     /// </summary>
     public static List<RoomListEntry> Of(IEnumerable<RoomEntry> rooms)
     {

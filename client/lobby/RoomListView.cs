@@ -37,7 +37,7 @@ public sealed class RoomListView() : Panel("rooms")
 
     protected override void OnDestroy() => lobby.Changed -= UpdateRoomList;
 
-    /// <summary>Closes the list at the player's request, and leaves the room service.</summary>
+    /// <summary>Closes the list and leaves the room service, because the player goes back to the home screen.</summary>
     public override void Close()
     {
         base.Close();

@@ -21,7 +21,7 @@ public sealed class RoomMessages(GameLobby lobby)
     (string Room, long Number) lastRead;
 
     /// <summary>
-    /// The chat of the room, the newest line last. The player's own messages are grey until the room has them.
+    /// The chat of the room, the newest line last. The player's messages are grey until the room has confirmed them.
     /// </summary>
     public IReadOnlyList<string> Lines =>
         [.. lines, .. unsent.Select(text => $"<color={Grey}>{Name}：{RichText.Escape(text)}{Sending}</color>")];
@@ -40,7 +40,7 @@ public sealed class RoomMessages(GameLobby lobby)
             if (message.UserId == UserManager.Instance.ObjectId) unsent.Remove(message.Text);
             if (string.IsNullOrWhiteSpace(message.Text)) continue;
             if (message.Key == PlayerProperties.ChatText.Name) Show(message, room.FindPlayer(message.UserId));
-            // Players who have just entered don't need to know why an earlier search has ended.
+            // When the player enters the room, its messages may explain the end of an old search.
             else if (!isFirst || lobby.State is LobbyState.Search) lobby.Team.ReportSearchObstacle(message.Text);
         }
     }
@@ -77,7 +77,8 @@ public sealed class RoomMessages(GameLobby lobby)
     }
 
     /// <summary>
-    /// Clears the chat when the player goes to another room. If unconfirmed messages are lost, a toast says so.
+    /// Clears the chat when the player goes to another room. Shows a message if the room hasn't confirmed all of the
+    /// player's messages, because the others are lost.
     /// </summary>
     public void Clear()
     {

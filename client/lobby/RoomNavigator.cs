@@ -4,16 +4,16 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Brings the player to the room that belongs to the lobby's state. It connects, finds the room, and returns there
-/// after a lost connection. It leaves every other room, for example if the server's response came after the state had
-/// changed. It repeats requests that fail.
+/// Brings the player to the room that belongs to the lobby's state: connects, enters the room, and enters it again
+/// after a lost connection. Requests that fail are repeated. If the state has changed before the player enters a room,
+/// they leave that room.
 /// </summary>
 /// <param name="requestRoom">requests the state's room if the player has no place in a room</param>
-/// <param name="onRefused">called with the reason when the player can't enter</param>
+/// <param name="onRefused">called with a message when the player can't enter the room</param>
 public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener, Action<RoomClient> requestRoom,
     Action<string> onRefused)
 {
-    /// <summary>Seconds between attempts, and until the client counts as offline.</summary>
+    /// <summary>Seconds between two attempts, and seconds after which the client counts as offline.</summary>
     const float RetryDelay = 1, OfflineAfter = 3;
 
     /// <summary>
@@ -22,15 +22,18 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     /// </summary>
     const int MaxAttempts = 20;
 
-    /// <summary>The room in which the player has a place.</summary>
-    /// <param name="For">the <see cref="LobbyState.DestinationKey"/> for which the player entered it</param>
-    /// <param name="IsKept">whether the place is reserved; otherwise the player enters like anybody else</param>
+    /// <summary>A room in which the player has a place.</summary>
+    /// <param name="For">
+    /// the <see cref="LobbyState.DestinationKey"/> of the state for which the player entered it
+    /// </param>
+    /// <param name="IsKept">whether the room has reserved the place for the player</param>
     public sealed record RoomMembership(string For, string Room, bool IsKept = true);
 
     string requestedDestination = "";
     float secondsToRetry, secondsAway;
     int attempts;
 
+    /// <summary>The player's place in a room; null if they have none.</summary>
     public RoomMembership? Membership { get; set; }
 
     /// <summary>
@@ -39,7 +42,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     /// </summary>
     public string KnownMatch { get; set; } = "";
 
-    /// <summary>Whether the player already had a place in the room when they last entered it.</summary>
+    /// <summary>Whether the player has returned to a room in which they had a place.</summary>
     public bool HasReturned { get; private set; }
 
     static RoomClient? Client => UIMain.Client;
@@ -94,12 +97,12 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         Cloud.Edition.Rooms with { AppVersion = GameData.Content.Fingerprint,
             FixedRegion = UserManager.Instance.FixedRegion };
 
-    /// <summary>Continues at once, because the delay is only meant for failed attempts.</summary>
+    /// <summary>Allows the next request at once, because only failed requests need a delay.</summary>
     public void OnConnected() => secondsToRetry = 0;
 
     /// <summary>
-    /// Returns to the room in which the player has a place, even if only to leave it properly. If the player has none,
-    /// requests the room of the current state.
+    /// Returns to the room in which the player has a place, even if they no longer need it, because they must leave it
+    /// properly. Without such a room, requests the room of the current state.
     /// </summary>
     void GoToRoom(RoomClient client)
     {
@@ -133,7 +136,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         if (code == JoinFailure.JoinFailedFoundInactiveJoiner)
             Membership = new(oldMembership?.For ?? requestedDestination, room);
         else if (oldMembership != null && oldMembership.For != DestinationKey)
-            secondsToRetry = 0;  // the player only returned to leave it
+            secondsToRetry = 0;  // the player had only returned to leave that room
         else if (oldMembership is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound)
             Membership = oldMembership with { IsKept = false };
         else if (oldMembership != null && currentState.CanSearchAgain(code)) secondsToRetry = 0;
@@ -152,7 +155,9 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         _ => ErrorTexts.GetMessage((int)code)
     };
 
-    /// <summary>Handles a lost connection. If connecting again would fail, too, shows a message.</summary>
+    /// <summary>
+    /// Handles a lost connection. If a new connection would fail for the same reason, shows a message.
+    /// </summary>
     public void OnDisconnected(DisconnectCause cause)
     {
         Log.Message("Disconnected:" + cause);
@@ -161,8 +166,10 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
             onRefused(ErrorTexts.ServerBusy);
     }
 
-    // ---- what the device remembers
+    // ---- the state that is saved on the device
 
+    /// <param name="Here">the player's place in a room</param>
+    /// <param name="When">when the state was saved, as a Unix time in seconds</param>
     sealed record SavedLobby(LobbyState State, RoomMembership? Here, long When);
 
     /// <summary>
@@ -178,8 +185,8 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     }
 
     /// <summary>
-    /// Returns the saved state of the lobby; null if it is too old to return to. A match waits for the player for an
-    /// hour, a room for a minute.
+    /// Returns the saved state of the lobby; null if there is none or it is too old. Players can return to a match for
+    /// an hour, and to a room for a minute.
     /// </summary>
     public static (LobbyState, RoomMembership)? ReadSavedState(Screen.Storage.Preferences preferences)
     {

@@ -15,7 +15,7 @@ public sealed class RoomPanel() : Panel("room")
         start = null!, modeTxt = null!;
     [Id("switch")] readonly Widget change = null!;
 
-    /// <summary>The seats of spectators: enough for all members of a room except two players.</summary>
+    /// <summary>The seats of spectators. A match needs two players, so all others can be spectators.</summary>
     Widget[] spectators = [];
     TeamSeat[][] teams = [];
     MenuManager lobby = null!;
@@ -79,7 +79,7 @@ public sealed class RoomPanel() : Panel("room")
         modeTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
-        // A match can't start without players, so the button appears when the room has assigned the host to a side.
+        // The start button appears when the room has given the host a place in a team or among the spectators.
         start.Visible = isMaster && !properties.Get(RoomProperties.HasStarted)
             && UIMain.Client!.LocalPlayer.Properties.Has(PlayerProperties.Side);
         Switch(fillAi, properties.Get(RoomProperties.HasBots), "填充AI", "不填充AI");

@@ -3,12 +3,17 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>The team room: its members, friends to invite, and the button that starts a search for all.</summary>
+/// <summary>
+/// The team room: its members, friends to invite, and the button with which the leader starts a search.
+/// </summary>
 public sealed class RoomView()
     : Panel("team", opens: static sounds => sounds.PlayBackReturnSound(),
         closes: static sounds => sounds.PlayBackReturnSound())
 {
-    [Id] readonly Widget titleTxt = null!, closeBtn = null!, startMatchingBnt = null!;
+    [Id] readonly Widget titleTxt = null!, closeBtn = null!;
+
+    /// <summary>The button that starts a search.</summary>
+    [Id] readonly Widget startMatchingBnt = null!;
     [Id] readonly Node search = null!;
     MatchingPlayer[] players = [];
     MenuManager lobby = null!;
@@ -33,7 +38,7 @@ public sealed class RoomView()
     protected override void OnDestroy() => lobby.Changed -= Refresh;
 
     /// <summary>
-    /// Closes the room at the player's request, and leaves the team. Nobody can leave during a search.
+    /// Closes the page and leaves the team, because the player goes back. Does nothing during a search.
     /// </summary>
     public override void Close()
     {

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The state of a search, shown above the menu and in the team room: a walking cat, the waiting time, and the buttons
-/// to cancel or to go home.
+/// Shows the state of a search, in front of the menu and in the team room: a walking cat, the waiting time, and the
+/// buttons that cancel the search or lead to the home screen.
 /// </summary>
 sealed class SearchIndicator : Component
 {

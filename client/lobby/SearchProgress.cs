@@ -3,8 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The search for a match, as the client shows it. The server finds the other players and decides when the match
-/// starts. The player waits in the team room, whose properties report the progress.
+/// Shows the progress of a search for a match. The server finds the other players and starts the match. The player
+/// waits in the team room, whose properties contain the progress.
 /// </summary>
 public sealed class SearchProgress(GameLobby lobby)
 {
@@ -20,7 +20,7 @@ public sealed class SearchProgress(GameLobby lobby)
 
     public float WaitingSeconds { get; private set; }
 
-    /// <summary>Whether the player has read why the search has ended.</summary>
+    /// <summary>Whether a message has explained why the search has ended.</summary>
     public bool IsEndExplained { get; set; }
 
     /// <summary>Counts the waiting time, even while the client is offline.</summary>
@@ -40,7 +40,7 @@ public sealed class SearchProgress(GameLobby lobby)
             hasExplainedPriority = true;
             lobby.ShowToast("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
         }
-        // The player has just opened the room in order to search.
+        // The player has created the room only to search, so start the search now.
         else if (number == 0 && search.Number == 0) TeamRoom.StartSearch(room);
         else
         {
@@ -59,7 +59,7 @@ public sealed class SearchProgress(GameLobby lobby)
             int second = (int)WaitingSeconds;
             int players = lobby.Navigator.Room?.Properties.Get(RoomProperties.FoundPlayers) ?? 1;
             string clock = $"{second / 60:D2}:{second % 60:D2}";
-            if (lobby.Navigator.IsOffline || lobby.Navigator.Room is { } here && IsHeldUp(here))
+            if (lobby.Navigator.IsOffline || lobby.Navigator.Room is { } room && IsHeldUp(room))
                 return $"<size=27>{MenuManager.Localization("匹配暂停中")}</size>\n{clock}";
             if (MatchMode.Of(lobby.Mode).Opponents == Opponents.Bots)
                 return $"<size=27>{MenuManager.Localization("预计匹配时间")}  00:{expectedSeconds:D2}</size>\n{clock}";

@@ -3,12 +3,14 @@ using System.Globalization;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Shows how long players who missed a match must wait before they can search again. It closes when that time is over.
+/// Shows for how long the player can't search for a match, because they haven't confirmed the last one. It closes when
+/// that time is over.
 /// </summary>
 public sealed class SuspensionPopUp : PopUpUI
 {
     const int ClockTextSize = 72;
 
+    /// <summary>The label with the remaining time.</summary>
     Widget time_ = null!;
     int shownSeconds = -1;
 

@@ -14,9 +14,10 @@ public sealed class TeamRoom(GameLobby lobby)
 
     static UserManager CurrentUser => UserManager.Instance;
 
-    /// <summary>Whether the team searches for a match or plays one.</summary>
+    /// <summary>Whether the player is in a search or a match.</summary>
     public bool isMatching => lobby.State is LobbyState.Search or LobbyState.Match;
 
+    /// <summary>The players of the current search or match who belong to this team; null without a search.</summary>
     public Party? Party => lobby.State switch
     {
         LobbyState.Search search => search.Party,
@@ -28,7 +29,7 @@ public sealed class TeamRoom(GameLobby lobby)
     [PartnerApi] public bool IsTeamMatching => Party is { IsTeam: true };
 
     /// <summary>
-    /// Friends who weren't ready for the last match. When the player has returned to the room, it removes them.
+    /// Friends who didn't confirm the last match. They are removed from the room when the player has returned to it.
     /// </summary>
     string[] unreadyFriends = [];
 
@@ -44,14 +45,14 @@ public sealed class TeamRoom(GameLobby lobby)
         set;
     }
 
-    /// <summary>Shows the room, with empty seats at first.</summary>
+    /// <summary>Shows the room with empty seats. They are filled when the client has entered the room.</summary>
     public void Open()
     {
         IsShown = true;
         Array.Clear(Seats);
     }
 
-    /// <summary>Forgets which friends the player wanted to invite to the last room or remove from it.</summary>
+    /// <summary>Clears the friends that the player wanted to invite to the last room or remove from it.</summary>
     public void Forget() => (PendingInvitee, unreadyFriends) = (null, []);
 
     /// <summary>Stores which friends must leave the room to which the player returns.</summary>
@@ -137,7 +138,7 @@ public sealed class TeamRoom(GameLobby lobby)
                     IsBack: !member.IsInactive && !IsStillPlaying(member));
     }
 
-    /// <summary>Returns the name of a team mate, who needn't be the player's own friend.</summary>
+    /// <summary>Returns the name of a team mate, who may be a friend of another member.</summary>
     public string NameOf(string player)
     {
         if (TapFriendsAPI.Instance.GetFriendInfo(player)?.User.Nickname is { Length: > 0 } name) return name;
@@ -162,7 +163,7 @@ public sealed class TeamRoom(GameLobby lobby)
     }
 
     /// <summary>
-    /// Asks the room for a search. Because of the number, a repeated request doesn't start another search.
+    /// Requests a search. It contains the number of the last search, so that the room ignores repeated requests.
     /// </summary>
     public static void StartSearch(Online.Room room) =>
         room.SetProperties(new() { { RoomProperties.IsSearching, true },
@@ -202,7 +203,7 @@ public sealed class TeamRoom(GameLobby lobby)
 
     // ---- invitations
 
-    /// <param name="Invitation">what the friend's client reads</param>
+    /// <param name="When">when the player has sent the invitation, in seconds of <see cref="App.Time"/></param>
     readonly record struct SentInvitation(Invitation Invitation, double When);
 
     /// <summary>

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The texts that a waiting player reads: first the number of players in the lobby, then advice in random order.
+/// The texts for players who wait for a match: first the number of players in the lobby, then advice in random order.
 /// </summary>
 public sealed class Tips(Random random)
 {

@@ -4,8 +4,8 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Starts the tutorial match for new players as soon as the menu opens. When they return, they get their first
-/// reward, and the teacher shows them where to start the next match.
+/// Starts the tutorial match for new players when the menu opens. After that match, they get their first reward, and
+/// the teacher shows them where to start the next match.
 /// </summary>
 sealed class TutorialStarter : Component
 {
@@ -14,12 +14,12 @@ sealed class TutorialStarter : Component
     static readonly PerGame<bool> current = new();
 
     /// <summary>
-    /// Whether the tutorial may start by itself. It does so only once per start of the client, so that players can
-    /// leave it. With a script, it never does.
+    /// Whether the tutorial may start automatically. It starts only once after each start of the client, so that
+    /// players can leave it. While a script is playing, it never starts.
     /// </summary>
     public static bool IsOffered { get => current.Value; set => current.Value = value; }
 
-    /// <summary>Whether the tutorial match is about to start. The player can't start another match then.</summary>
+    /// <summary>Whether the tutorial match is about to start, so that the player can't start another match.</summary>
     public bool IsTutorialStarting { get; private set; }
 
     Action? pendingAction;
@@ -32,8 +32,8 @@ sealed class TutorialStarter : Component
             UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false };
 
     /// <summary>
-    /// Shows where to start the next match, after the player has seen their rewards. Without a server there are no
-    /// rewards, so the wait is limited.
+    /// Shows where to start the next match when the player has seen their rewards. If the server doesn't respond, there
+    /// are no rewards, so this waits for a limited time.
     /// </summary>
     void ShowGuidanceWhenQuiet(float time)
     {
@@ -54,9 +54,9 @@ sealed class TutorialStarter : Component
     }
 
     /// <summary>
-    /// Runs the action of the play button, unless the tutorial must come first. Waits until the account has been
-    /// loaded, because only the account says whether the tutorial is complete. Doesn't wait if this device remembers
-    /// that it is complete, or if the client is offline.
+    /// Runs the action of the play button, unless the player must complete the tutorial first. This waits for the
+    /// player's account, which says whether the tutorial is complete. It doesn't wait if this device has stored that
+    /// the tutorial is complete, or if the client is offline.
     /// </summary>
     public void RunAfterTutorial(Action match)
     {
@@ -72,7 +72,7 @@ sealed class TutorialStarter : Component
     }
 
     /// <summary>
-    /// Whether the account has been loaded, or the first attempt has failed. Further attempts may take long.
+    /// Whether the account has been loaded, or the first attempt has failed. After a failure, loading may take long.
     /// </summary>
     bool HasLoadedOrFailed
     {

@@ -34,9 +34,10 @@ public static class Cloud
     public static double UnansweredSeconds => connection.Value?.TimeWithoutResponse.TotalSeconds ?? 0;
 
     /// <summary>
-    /// Connects to these servers; null for the servers of this edition. If the edition has none, a server starts in
-    /// this process and stores everything in a file. Returns at once: requests wait until a server can respond.
+    /// Connects to a server. If this edition has no server, one starts in this process and stores everything in a file.
+    /// The method returns at once: requests wait until a server can respond.
     /// </summary>
+    /// <param name="servers">the addresses of the servers; null for the servers of this edition</param>
     /// <param name="startSignal">completes when the processor has time to start a server</param>
     public static void Open(Uri[]? servers, Task startSignal)
     {
@@ -67,7 +68,8 @@ public static class Cloud
     }
 
     /// <summary>
-    /// Sends the last changes for up to <see cref="closeTimeout"/>, then disconnects. Called when the client exits.
+    /// Waits until the last changes have been sent, but at most for <see cref="closeTimeout"/>, then disconnects.
+    /// Called when the client exits.
     /// </summary>
     public static void Close()
     {
@@ -84,7 +86,8 @@ public static class Cloud
     }
 
     /// <summary>
-    /// Returns how the local server's database file was damaged; null if it wasn't, or if this was reported before.
+    /// Returns how the local server's database file was damaged. Null if it wasn't damaged, or if an earlier call has
+    /// returned the damage.
     /// </summary>
     public static async Task<Damage?> FindUnreportedDamage()
     {
@@ -98,7 +101,7 @@ public static class Cloud
 
     static readonly PerGame<Edition> edition = new(static () => Edition.Read(DataPath.Root));
 
-    /// <summary>Where and how this build is sold.</summary>
+    /// <summary>The store for which this build was made, its servers and its payment method.</summary>
     public static Edition Edition { get => edition.Value; set => edition.Value = value; }
 
     /// <summary>

@@ -9,7 +9,10 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class ConnectivityMonitor
 {
-    /// <summary>Seconds. <see cref="OfflineAfter"/> counts from the first probe.</summary>
+    /// <summary>
+    /// Seconds. <see cref="ProbeAfter"/> counts from the server's last message, <see cref="OfflineAfter"/> from the
+    /// first probe. A probe is a request that only tests the connection.
+    /// </summary>
     const float ProbeAfter = 2.1f, ProbeInterval = 1, OfflineAfter = .8f, MatchOfflineAfter = 1.7f;
 
     App? watchedApp;
@@ -25,7 +28,7 @@ public sealed class ConnectivityMonitor
     /// <summary>Whether the running match gets no data, so that its state is out of date.</summary>
     public bool IsMatchStalled => matchStalledSeconds > MatchOfflineAfter;
 
-    /// <summary>Starts monitoring, as part of the app's frames.</summary>
+    /// <summary>Starts monitoring. The state is updated in each rendered frame of the app.</summary>
     public void Watch(App app)
     {
         if (watchedApp == app) return;

@@ -15,8 +15,8 @@ public sealed partial class TapCloud
     /// payment, so repeated calls do no harm, even after the client has crashed.
     /// </summary>
     /// <returns>
-    /// the products that the server couldn't hand out, such as a pack whose contents the player must choose; null if
-    /// the client doesn't know them
+    /// the products that the server couldn't hand out, such as a pack whose contents the player must choose; null if a
+    /// request has failed or the player has signed out
     /// </returns>
     public async Task<List<string>?> CollectPaid()
     {

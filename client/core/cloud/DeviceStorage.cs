@@ -26,7 +26,7 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
         }
     }
 
-    /// <summary>Returns null if nothing is stored, or nothing that this version can read.</summary>
+    /// <summary>Returns null if nothing is stored, or if this version can't read it.</summary>
     static T? Parse(string stored)
     {
         try { return stored == "" ? null : JsonSerializer.Deserialize<T>(stored); }
@@ -46,7 +46,7 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
         preferences.Save();
     }
 
-    /// <summary>Forgets the collection in memory. The stored one stays on this device.</summary>
+    /// <summary>Removes the collection from memory. It remains stored on this device.</summary>
     public void DropCache() => value = null;
 }
 
@@ -54,5 +54,6 @@ static class DeviceStorage
 {
     static readonly PerGame<Preferences?> device = new();
 
+    /// <summary>The file that stores all these collections; null before the client has opened it.</summary>
     public static Preferences? Device { get => device.Value; set => device.Value = value; }
 }

@@ -17,11 +17,11 @@ public static class ErrorTexts
 
     internal static readonly IReadOnlyDictionary<int, string> Messages = new Dictionary<int, string>
     {
-        [CloudError.NotSignedIn] = "",                     // the player has signed out in the meantime
+        [CloudError.NotSignedIn] = "",                     // no message, because the player has signed out
         [CloudError.NoResponse] = NoConnection,
         [CloudError.Outdated] = Outdated,
         [CloudError.WrongHostName] = WrongHostName,
-        // The screen showed the player something out of date.
+        // The player's screen was out of date.
         [CloudError.NotAvailable] = SituationChanged, [CloudError.NotFound] = SituationChanged,
         [CloudError.Gone] = SituationChanged, [CloudError.Changed] = SituationChanged,
         [CloudError.AlreadyDone] = SituationChanged, [CloudError.InsufficientBalance] = SituationChanged,

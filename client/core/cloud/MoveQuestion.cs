@@ -1,12 +1,12 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Asks players whether their server has moved to this address. It appears if this server knows none of the device's
-/// accounts. Until the player answers, the client tries no other key and creates no account.
+/// Asks players whether their server has moved to this address. The question appears if this server knows none of the
+/// device's accounts. Until the player answers, the client tries no other key and creates no account.
 /// </summary>
 /// <param name="otherServers">
-/// the addresses of the servers where the device has accounts; empty if it has one for this server, but the server
-/// doesn't know it
+/// the addresses of the servers where the device has accounts; empty if the device has an account for this server that
+/// the server doesn't know
 /// </param>
 public sealed class MoveQuestion(string[] otherServers)
 {
@@ -21,7 +21,7 @@ public sealed class MoveQuestion(string[] otherServers)
         const string startOver = "从头开始";
         if (otherServers.Length == 0 || Cloud.HasOwnServer)
         {
-            // Starting from scratch loses nothing here, because the player's other account remains.
+            // Starting from scratch needs no confirmation here, because the player doesn't lose an account.
             var question = otherServers.Length == 0 ? "这个服务器不认识你的账号，要从头开始吗"
                 : new LocalizedText("你的账号在{0}，这个游戏现在不连那里。要在这里从头开始吗", ServerNames);
             popUp.ShowPopUp("提示", question, startOver, "退出游戏", () => answer.TrySetResult(false), quit, onClosed);

@@ -28,7 +28,7 @@ public sealed class Outbox
     /// <summary>Raised when a change has arrived, or can't arrive any more.</summary>
     public event Action<PostedChange, Response>? Completed;
 
-    /// <summary>Raised when the server limits the player's rate, so that a change arrives a little later.</summary>
+    /// <summary>Raised when a change arrives a little later, because the player has sent too many.</summary>
     public event Action? Delayed;
 
     /// <summary>
@@ -102,7 +102,7 @@ public sealed class Outbox
     void CompleteChange(PostedChange posted, Response response)
     {
         int removedCount = storage.Value.RemoveAll(waiting => waiting.Number == posted.Number);
-        if (removedCount == 0) return;               // the player has signed out; their outbox keeps the change
+        if (removedCount == 0) return;               // the player has signed out; the device keeps the change
         storage.Save();
         Completed?.Invoke(posted, response);
         if (arrivalCallbacks.Remove(posted.Number, out var onArrival) && response.Code == 0) onArrival();

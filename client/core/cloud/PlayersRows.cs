@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Other players' rows of a class with one row per player. Lists look up their players one by one. All lookups at the
-/// same moment share a request.
+/// Other players' rows of one kind, such as their accounts. Each player has at most one such row. Lists look up each
+/// player separately, but all lookups at the same moment are sent as one request.
 /// </summary>
 sealed class PlayersRows(string className)
 {
@@ -12,7 +12,7 @@ sealed class PlayersRows(string className)
         public Task<Dictionary<string, Row>> Rows = null!;
     }
 
-    /// <summary>The batch that hasn't been sent yet; null if there is none.</summary>
+    /// <summary>The players of the next request; null if no request is planned.</summary>
     Batch? nextBatch;
 
     /// <summary>Returns the player's row, or null if they have none.</summary>

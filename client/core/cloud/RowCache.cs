@@ -1,13 +1,13 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Holds the newest version of the player's row of one class, or of a row that all players share. The server sends it
+/// Holds the newest version of one of the player's rows, or of a row that all players share. The server sends the row
 /// after sign-in and whenever it changes.
 /// </summary>
 sealed class RowCache(string className)
 {
     Task lastChange = Task.CompletedTask;
-    (Row? Row, object Held)? cached;
+    (Row? Row, object Data)? cached;
 
     public string Class => className;
 
@@ -49,11 +49,11 @@ sealed class RowCache(string className)
     /// <summary>Returns the row with the player's latest settings, or the default values if there is no row.</summary>
     public T GetData<T>() where T : class, IRow, new()
     {
-        if (cached is { } cachedRow && cachedRow.Row == Latest) return (T)cachedRow.Held;
+        if (cached is { } cachedRow && cachedRow.Row == Latest) return (T)cachedRow.Data;
         var row = Latest?.Copy() ?? Row.Empty(className);
         UnsyncedSettings.ApplyTo(row);
         cached = (Latest, row.As<T>());
-        return (T)cached.Value.Held;
+        return (T)cached.Value.Data;
     }
 
     /// <summary>Applies a version that the server has sent, unless it is older than the current one.</summary>
@@ -73,7 +73,7 @@ sealed class RowCache(string className)
         else if (row != null) Apply(row);
     }
 
-    /// <summary>Makes this the newest version, even if it is older than <see cref="Latest"/>.</summary>
+    /// <summary>Replaces <see cref="Latest"/>, even if the given version is older.</summary>
     public void Replace(Row? row)
     {
         (Latest, IsKnown) = (row, true);
@@ -82,7 +82,7 @@ sealed class RowCache(string className)
     }
 
     /// <summary>
-    /// Requests the row. Necessary only before all rows have been loaded, or if the client may have missed a change.
+    /// Requests the row. Only necessary before all rows have been loaded, or if the client may have missed a change.
     /// </summary>
     public async Task<Row?> Request()
     {

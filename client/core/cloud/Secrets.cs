@@ -11,7 +11,7 @@ public sealed class Secrets(string? file = null)
     readonly string file = file ?? UserFolder.Combine("secrets.json");
     Preferences[]? files;
 
-    /// <summary>Both files. If reading them fails, the next use tries again.</summary>
+    /// <summary>Both files. If they can't be read, the next access reads them again.</summary>
     Preferences[] Files => files ??= Read();
 
     /// <summary>The secret with this name; null if there is none.</summary>
@@ -39,8 +39,8 @@ public sealed class Secrets(string? file = null)
     }
 
     /// <exception cref="IOException">
-    /// No secret was found, but one of the files can't be read. The player's account may be in that file, so they mustn't
-    /// get a new one.
+    /// No secret was found, but one of the files can't be read. It may contain the key of the player's account, so the
+    /// client mustn't create another account.
     /// </exception>
     Preferences[] Read()
     {

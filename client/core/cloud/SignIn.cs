@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Signs in and out. The device has a key for each account that it has used, and tries the last one first. It uses a
-/// key only at the server where the key was created. Any other server could forward the signature to that server, and
-/// sign in as the player. For accounts on this machine, see <see cref="IsOfThisMachine"/>.
+/// Signs in and out. The device has a key for each account that it has used, and tries the last one first. A key is
+/// only used at the server where it was created. Otherwise, a malicious server could forward the signature to that
+/// server, and sign in as the player. <see cref="IsOfThisMachine"/> describes the only exception.
 /// </summary>
 public sealed class SignIn(Secrets secrets)
 {
@@ -24,7 +24,7 @@ public sealed class SignIn(Secrets secrets)
     public TimeSpan SignOutTimeout { get; set; } = TimeSpan.FromSeconds(3);
 
     /// <summary>
-    /// Whether the player has signed out. The client then doesn't sign in by itself until its next start.
+    /// Whether the player has signed out. If so, the client doesn't sign in automatically until its next start.
     /// </summary>
     public bool IsSignedOut { get; private set; }
 
@@ -46,8 +46,12 @@ public sealed class SignIn(Secrets secrets)
     /// Signs in with an account of this device, or with a new one. If the device has accounts at other servers, the
     /// player is asked first.
     /// </summary>
-    /// <param name="ignoresPlatforms">whether to ignore platform accounts, even if the last one was such an
-    /// account</param>
+    /// <param name="isTestUser">
+    /// whether this is a build for testers. Such builds have their own accounts, which other builds ignore
+    /// </param>
+    /// <param name="ignoresPlatforms">
+    /// whether to ignore accounts of platforms such as the store, even if the player has last used one
+    /// </param>
     public async Task SignInWithDeviceAccount(bool isTestUser = false, bool ignoresPlatforms = false)
     {
         if (await Resume(isTestUser, ignoresPlatforms)) return;
@@ -55,7 +59,7 @@ public sealed class SignIn(Secrets secrets)
         string[] accounts = GetAccounts(isTestUser, ignoresPlatforms);
         string[] otherServers = [.. accounts.Where(account => !IsUsedAt(account, servers) && !IsOfThisMachine(account))
             .SelectMany(GetServersOf).Distinct()];
-        // A server on this machine may be a different one each time, so it needn't know the account.
+        // The server on this machine may be another one than last time, so it is normal if it doesn't know the account.
         bool isForgotten = accounts.Any(account => IsUsedAt(account, servers))
             && servers.Any(static server => server != LocalServerName);
         if (keepsAccount == null && (isForgotten || otherServers.Length > 0))
@@ -81,7 +85,8 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>Signs in with an account of this device. Returns false if this server knows none of them.</summary>
-    /// <param name="isTestUser">whether to use the account of a build for testers, which other builds ignore</param>
+    /// <param name="isTestUser">whether this is a build for testers, which has its own accounts</param>
+    /// <param name="ignoresPlatforms">whether to ignore accounts of platforms such as the store</param>
     /// <param name="hasMoved">
     /// whether to try accounts of other servers, too, because the player has said that their server has moved here
     /// </param>
@@ -121,8 +126,8 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>
-    /// Returns the names that the account's server had at the last sign-in. Empty if none were stored: the account may
-    /// belong to any server then.
+    /// Returns the names that the account's server had at the last sign-in. If no names were stored, the result is
+    /// empty, and the account may belong to any server.
     /// </summary>
     string[] GetServersOf(string account) => secrets[ServersPrefix + account]?.Split(',') ?? [];
 
@@ -133,9 +138,9 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>
-    /// Returns whether the account was used at "localhost". That server may have another address now, so the client
-    /// tries the key at every server. This is safe: a signature includes the server's address, so it is invalid at
-    /// "localhost".
+    /// Returns whether the account was used at a server on this machine. That server may have another address now, so
+    /// the client tries the key at every server. This is safe: each signature contains the address of the server that
+    /// receives it, so that server can't use the signature to sign in at "localhost".
     /// </summary>
     bool IsOfThisMachine(string account) => GetServersOf(account).Contains(LocalServerName);
 
@@ -148,8 +153,10 @@ public sealed class SignIn(Secrets secrets)
         await UseAccount(user, key);
     }
 
-    /// <summary>Signs in with an account of a platform, which is the same on every device.</summary>
-    /// <param name="name">the wanted name, if the account is new</param>
+    /// <summary>
+    /// Signs in with an account of a platform such as the store. The player can use this account on every device.
+    /// </summary>
+    /// <param name="name">the player's name, if the account is new</param>
     /// <returns>whether the account is new</returns>
     public async Task<bool> SignInWithPlatform(string platform, Dictionary<string, string> credentials,
         string name = "")
@@ -198,7 +205,7 @@ public sealed class SignIn(Secrets secrets)
         finally { Cloud.Connectivity.IsInLoginQueue = false; }
     }
 
-    /// <summary>Saves the tokens that the store requires to return the player's avatar.</summary>
+    /// <summary>Saves the tokens with which the client can get the player's avatar from the store.</summary>
     /// <param name="openid">
     /// the account to which the tokens belong. Other accounts on this device don't get them
     /// </param>
@@ -238,8 +245,10 @@ public sealed class SignIn(Secrets secrets)
         if (IsSignedOut) throw SignedOutError;
     }
 
-    /// <summary>Sends the player's last changes for up to <see cref="SignOutTimeout"/>, then signs out.</summary>
-    /// <param name="otherTask">another task to wait for</param>
+    /// <summary>
+    /// Waits until the player's changes have been sent, but at most for <see cref="SignOutTimeout"/>, then signs out.
+    /// </summary>
+    /// <param name="otherTask">another task that must complete before the sign-out, within the same time</param>
     public Task SignOut(Task? otherTask = null)
     {
         IsSignedOut = true;

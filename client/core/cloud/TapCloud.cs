@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Requests about the client's version and about the player's account at the store.</summary>
+/// <summary>Requests that concern the store: the client's version, the player's avatar, and purchases.</summary>
 public sealed partial class TapCloud
 {
     static readonly PerGame<TapCloud> instance = new(static () => new());
@@ -9,6 +9,7 @@ public sealed partial class TapCloud
 
     static UserManager CurrentUser => UserManager.Instance;
 
+    /// <summary>Asks the server whether this version of the client may sign in; null if the request fails.</summary>
     public async Task<CloudResult?> VerifyVersion(string gameVersion, string appChannel)
     {
         try

@@ -31,13 +31,16 @@ public sealed class TapGiftPack : Component
     }
 }
 
-// The types below have the names of the gift service's responses.
+// The types below and their fields are named like the responses of the gift service. The client doesn't use all fields.
 
 public sealed class GiftPackageSuccessData
 {
     public string activity_id = "";
     public PrizeInfo content = new();
+
+    /// <summary>The prizes that the player has received.</summary>
     public List<PrizeInfo> content_obj = [];
+
     public string nonce_str = "", sign = "";
     public long timestamp;
     public bool success;
@@ -61,7 +64,7 @@ public sealed class GiftPackageFailData
 {
     public int error;
 
-    /// <summary>Why the code couldn't be checked; empty if the service has rejected it.</summary>
+    /// <summary>Why the code couldn't be checked; empty if the service has checked and rejected it.</summary>
     public string message = "";
     public FailInfo info = new();
 }

@@ -14,7 +14,10 @@ public sealed class TapLeaderboard
 
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
 
+    /// <summary>Returns the best players; null if the request fails, as in the methods below.</summary>
     public Task<RankingRow[]?> GetLeaderboard() => Read(new ListLeaderboard(0, ListLeaderboard.MaxEntries));
+
+    /// <summary>Returns the entries of these players, ranked among each other.</summary>
     public async Task<RankingRow[]?> GetGroupLeaderboard(IEnumerable<string> ids)
     {
         var responses = await Task.WhenAll(ids.Chunk(ListLeaderboard.MaxEntries)
@@ -23,6 +26,8 @@ public sealed class TapLeaderboard
         return [.. responses.SelectMany(static rows => rows!).OrderByDescending(static row => row.Value)
             .Select(static (row, place) => row with { Rank = place })];
     }
+
+    /// <summary>Returns the entry of one player.</summary>
     public Task<RankingRow[]?> GetOwnerLeaderboard(string userId) => Read(new FindOnLeaderboard(userId));
 
     static async Task<RankingRow[]?> Read(IRequest<RankingRow[]> request) =>

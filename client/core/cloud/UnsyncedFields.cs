@@ -15,6 +15,8 @@ sealed class UnsyncedFields(RowCache row)
 
     /// <summary>The fields that are stored on this device, by name.</summary>
     readonly DeviceStorage<Dictionary<string, UnsyncedField>> storage = new("unheard-" + row.Class);
+
+    /// <summary>The fields that <see cref="RetryUntilSent"/> is sending; null if it isn't running.</summary>
     Dictionary<string, UnsyncedField>? retriedFields;
 
     /// <summary>Settings that the player has changed before the sign-in was complete.</summary>
@@ -22,6 +24,9 @@ sealed class UnsyncedFields(RowCache row)
 
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
 
+    /// <summary>
+    /// The unsynced fields of the signed-in player, by name. For another player, this returns another object.
+    /// </summary>
     Dictionary<string, UnsyncedField> Unsynced
     {
         get
@@ -35,7 +40,7 @@ sealed class UnsyncedFields(RowCache row)
 
     public bool HasFields => Unsynced.Count > 0;
 
-    /// <param name="fields">as in <see cref="SaveSettings"/></param>
+    /// <param name="fields">new values by name; "map/entry" changes one entry of a map</param>
     public Task Set(Fields fields)
     {
         foreach (var (field, wanted) in fields)
@@ -71,6 +76,7 @@ sealed class UnsyncedFields(RowCache row)
     async Task Send(Fields fields)
     {
         if (fields.Count == 0) return;
+        // Another player may sign in during the request, so remember whose fields are sent.
         var accountFields = Unsynced;
         try { await (row.SendSettings?.Invoke(fields) ?? row.RunInOrder(() => row.Write(fields))); }
         catch (CloudException exception)

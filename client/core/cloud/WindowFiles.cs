@@ -37,7 +37,7 @@ public sealed class WindowFiles : IDisposable
     }
 
     /// <summary>
-    /// Whether another window was open before this one. This device's usual player is signed in in that window.
+    /// Whether another window was open before this one. That window has the account that this device usually uses.
     /// </summary>
     public bool HasOtherWindow => suffix != "";
 

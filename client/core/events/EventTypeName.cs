@@ -1,40 +1,87 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The event names of the bus, each with the type of its payload.</summary>
+/// <summary>
+/// The names of the events on the client's event bus. The comment at the end of a line names the type of the payload;
+/// without one, the event has no payload.
+/// </summary>
 public static class EventTypeName
 {
+    /// <summary>A hero speaks a line.</summary>
     public const string PLAY_VOICEOVER = "play_voiceover";                                    // PlayVoiceoverEventData
     public const string HUD_TOGGLE = "hud_toggle";                                            // BoolData
-    public const string HEALTH_TOGGLE = "health_toggle";
+    public const string HEALTH_TOGGLE = "health_toggle";                                      // never raised
     public const string SKILL_INDICATOR_TOGGLE = "skill_indicator_toggle";                    // BoolData
+
+    /// <summary>Shows or hides the joystick and the attack buttons.</summary>
     public const string CONTROLLER_TOGGLE = "controller_toggle";                              // BoolData
+
+    /// <summary>Shows or hides the effects on the attack buttons.</summary>
     public const string CONTROLLER_TOGGLE_FX = "controller_toggle_FX";                        // BoolData
-    public const string SHOW_PLAYER_TOGGLE = "show_player_toggle";
+    public const string SHOW_PLAYER_TOGGLE = "show_player_toggle";                            // never raised
     public const string INVINCIBLE_TOGGLE = "invincible_toggle";                              // BoolData
+
+    /// <summary>The volume of the music, from 0 to 1.</summary>
     public const string MUSIC_VALUE_SLIDER = "music_value_slider";                            // FloatData
+
+    /// <summary>Raises the hero's level in practice.</summary>
     public const string LEVEL_UP = "level_up";
     public const string RESET_LEVEL = "reset_level";
+
+    /// <summary>Whether skills have no cooldown in practice.</summary>
     public const string COOLING = "cooling";                                                  // BoolData
+
+    /// <summary>Whether bots stand still.</summary>
     public const string AI_DISABLE_TOGGLE = "ai_disable";                                     // BoolData
+
+    /// <summary>Whether a spectator moves the camera freely.</summary>
     public const string SCREEN_VIEW = "screen_view";                                          // BoolData
+
+    /// <summary>A spectator follows another hero.</summary>
     public const string CHANGE_PLAYER = "change_player";
+
+    /// <summary>The speed of a replay; 0 pauses it.</summary>
     public const string REPLAY_SPEED = "replay_speed";                                        // FloatData
+
+    /// <summary>Jumps to a position in a replay, from 0 to 1.</summary>
     public const string REPLAY_SLIDER = "replay_slider";                                      // FloatData
+
+    /// <summary>The index of the equipment in the shop.</summary>
     public const string PURCHASE_EQUIPMENT = "purchase_equipment";                            // FloatData
+
+    /// <summary>The hero's slot, then the index of the equipment in the shop.</summary>
     public const string SELL_EQUIPMENT = "sell_equipment";                                    // IntListData
+
+    /// <summary>Gives the hero gold in practice.</summary>
     public const string ADD_COINS = "add_coins";
+
+    /// <summary>Starts the battle music.</summary>
     public const string MUSIC_BATTLE_TOGGLE = "music_battle_toggle";
     public const string MUSIC_STOP = "music_stop";
-    public const string ANNOUNCE_VOICE =
-        "announce_voice";                                    // one of EventAnnounceParam
-    public const string CALL_VOICE =
-        "call_voice";                                            // a team mate's signal: a file in data/sounds/signals
+
+    /// <summary>Plays a line of the announcer, which <see cref="EventAnnounceParam"/> names.</summary>
+    public const string ANNOUNCE_VOICE = "announce_voice";                                    // string
+
+    /// <summary>Plays a team mate's signal. The payload names a file in data/sounds/signals.</summary>
+    public const string CALL_VOICE = "call_voice";                                            // string
+
     public const string SEND_MESSAGE = "send_message";                                        // InputMessageData
+
+    // The events below report changed settings. Each contains the value that the device stores.
+
+    /// <summary>Whether the player can choose their target with portraits of the opponents.</summary>
     public const string CHANGE_PORTRAIT_LOCK = "change_portrait_lock";                        // FloatData
     public const string CHANGE_AUTO_ATTACK_MODE = "change_auto_attack_mode";                  // FloatData
+
+    /// <summary>Whether the basic attack shows its range.</summary>
     public const string CHANGE_ATTACK_INDICATOR = "change_attack_indicator";                  // FloatData
+
+    /// <summary>How the joystick follows the finger.</summary>
     public const string CHANGE_ANALOG_MODE = "change_analog_mode";                            // FloatData
+
+    /// <summary>How fast dragging moves the camera.</summary>
     public const string CHANGE_DRAG_FIELD_SENSITIVITY = "change_drag_field_sensitivity";      // FloatData
+
+    /// <summary>Whether attacks stay on one target.</summary>
     public const string CHANGE_ATTACK_FIXED = "change_attack_fixed";                          // FloatData
     public const string SURRENDER_INITIATE = "surrender_initiate";                            // BoolData
     public const string SURRENDER_VOTE = "surrender_vote";                                    // BoolData

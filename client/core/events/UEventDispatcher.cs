@@ -13,10 +13,11 @@ public sealed class UEvent(string eventType, object? eventParams = null)
     public readonly string eventType = eventType;
     public readonly object? eventParams = eventParams;
 
-    /// <summary>The sender, set on delivery.</summary>
+    /// <summary>The object that has sent the event. The dispatcher sets it.</summary>
     public object? target;
 }
 
+/// <summary>The handlers of one event.</summary>
 public sealed class UEventListener
 {
     public delegate void EventListenerDelegate(UEvent evt);

@@ -1,22 +1,23 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A set of effects that start together, such as sounds, fades and motions. Each effect has its own probability and
-/// delay.
+/// Feedbacks that start together. A feedback is a sound, a fade or a motion that accompanies an event in the game. Each
+/// has its own probability and delay.
 /// </summary>
 public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
 {
     static readonly Random chance = Random.Shared;
 
-    /// <summary>Creates a set whose only effect plays one of the clips, chosen at random.</summary>
+    /// <summary>Creates a player that plays one of these sounds, chosen at random.</summary>
     public static FeedbackPlayer OfSound(App app, params string[] clips) =>
         new(app, new SoundFeedback { Clips = clips });
 
     public List<Feedback> Feedbacks => feedbacks;
     public bool IsPlaying => feedbacks.Exists(static f => f.IsPlaying);
 
-    /// <summary>Starts all active effects, including those that are already playing.</summary>
-    /// <param name="position">position on the map; null if the effect has none</param>
+    /// <summary>Starts all active feedbacks. Those that are playing start over.</summary>
+    /// <param name="position">position on the map; null for feedbacks that have no place on the map</param>
+    /// <param name="intensity">factor for the volume of sounds</param>
     public void Play(Vector2? position = null, float intensity = 1)
     {
         foreach (var feedback in feedbacks)
@@ -34,7 +35,7 @@ public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
     }
 }
 
-/// <summary>One effect of a <see cref="FeedbackPlayer"/>.</summary>
+/// <summary>A sound, a fade or a motion of a <see cref="FeedbackPlayer"/>.</summary>
 public abstract class Feedback
 {
     bool isWaiting;
@@ -48,7 +49,9 @@ public abstract class Feedback
     /// <summary>Delay in seconds.</summary>
     public float InitialDelay { get; set; }
 
-    /// <summary>Whether the last play skipped this effect because of its probability.</summary>
+    /// <summary>
+    /// Whether the <see cref="FeedbackPlayer"/> has skipped this feedback the last time, because of its probability.
+    /// </summary>
     public bool MissedChance { get; internal set; }
     public bool IsPlaying => isWaiting || IsRunning;
 

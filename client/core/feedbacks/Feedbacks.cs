@@ -3,7 +3,7 @@ using Velmora.Screen.Sound;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Plays one of its clips, chosen at random.</summary>
+/// <summary>Plays one of several sounds, chosen at random.</summary>
 public sealed class SoundFeedback : Feedback
 {
     static readonly Random choice = Random.Shared;
@@ -46,7 +46,7 @@ public sealed class SoundFeedback : Feedback
     protected override void End(App app) => playing?.Stop();
 }
 
-/// <summary>Fades out the sound of another effect.</summary>
+/// <summary>Fades out a sound that another feedback has started.</summary>
 public sealed class SoundFadeFeedback(SoundFeedback sound) : Feedback
 {
     public float FadeDuration { get; init; } = .5f;
@@ -67,14 +67,15 @@ public class MotionFeedback(float seconds, Action<float> step, Ease ease = Ease.
     protected override void End(App app) => tween?.Kill();
 }
 
-/// <summary>Makes a node swell and shrink back.</summary>
+/// <summary>Enlarges a node for a moment.</summary>
 public sealed class ScaleFeedback(Node node, float seconds = .2f, float max = 1.15f)
     : MotionFeedback(seconds, t => node.Scale = 1 + (max - 1) * 4 * t * (1 - t), Ease.Linear)
 {
+    /// <summary>Duration in seconds.</summary>
     public float AnimateScaleDuration => Duration;
 }
 
-/// <summary>Plays a set of effects several times in a row.</summary>
+/// <summary>Plays other feedbacks several times in a row.</summary>
 public sealed class LooperFeedback(FeedbackPlayer effects) : Feedback
 {
     bool isRunning;

@@ -19,10 +19,14 @@ public sealed class GUIFeedbacksManager : Component
     /// <summary>The panels that hide the main buttons while they are shown.</summary>
     public List<Node> views = [];
     public bool isMainButtonShown;
+
+    /// <summary>The animations that slide the main buttons in and out.</summary>
     public FeedbackPlayer? ShowMainButtonFeedbacks, HideMainButtonFeedbacks;
 
+    /// <summary>Returns whether a panel is open that hides the main buttons.</summary>
     public bool IsExistShowView() => views.Exists(static v => v.IsShown);
 
+    /// <summary>Slides the main buttons in, unless a panel or a match covers the home screen.</summary>
     public void PlayShowMainButtonFeedbacks()
     {
         if (IsExistShowView() || RunningMatches.Current != null) return;
@@ -30,6 +34,7 @@ public sealed class GUIFeedbacksManager : Component
         if (Play(ShowMainButtonFeedbacks)) isMainButtonShown = true;
     }
 
+    /// <summary>Slides the main buttons out if a panel covers the home screen.</summary>
     public void PlayHideMainButtonFeedbacks()
     {
         if (!IsExistShowView()) return;
@@ -37,7 +42,9 @@ public sealed class GUIFeedbacksManager : Component
         if (Play(HideMainButtonFeedbacks)) isMainButtonShown = false;
     }
 
-    /// <summary>Raised when a panel closes. The player may have changed something there, such as their name.</summary>
+    /// <summary>
+    /// Raised when a panel closes. The player may have used it to change something, such as their name.
+    /// </summary>
     public event Action? PanelClosed;
 
     /// <summary>Called when a panel opens. A page hides the main buttons.</summary>
@@ -56,7 +63,7 @@ public sealed class GUIFeedbacksManager : Component
     }
 
     /// <summary>
-    /// Returns whether a match covers the menu. The main buttons stay hidden then, even if panels open or close.
+    /// Returns whether a match covers the menu. During a match, the main buttons stay hidden, even if panels close.
     /// </summary>
     bool IsCoveredByMatch(Panel panel) => panel.Node.Scene != Node.Scene || RunningMatches.Current != null;
 
@@ -83,6 +90,7 @@ public sealed class GUIFeedbacksManager : Component
         else PlayShowMainButtonFeedbacks();
     }
 
+    /// <summary>Starts an animation of the main buttons. Returns false if it is already playing.</summary>
     static bool Play(FeedbackPlayer? effects)
     {
         if (effects is not { IsPlaying: false }) return false;

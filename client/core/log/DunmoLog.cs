@@ -3,9 +3,10 @@ using Velmora.Engine;
 
 namespace DunmoTools;
 
-/// <summary>The client's log on this device, for support. Warnings are left out.</summary>
+/// <summary>Writes the client's log to files on this device, for support. Warnings are left out.</summary>
 public sealed class DunmoLog : IDisposable
 {
+    /// <summary>Days for which log files are kept.</summary>
     public const int SaveDays = 30;
     const string LogFileName = "Log{0:_yyyy_MM_dd}.txt";
     const string LogContent = "--------------------------{0}--------------------------\n{1}\n{2}";

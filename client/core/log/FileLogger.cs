@@ -4,7 +4,7 @@ using System.Text;
 namespace DunmoTools;
 
 /// <summary>
-/// Writes one text file per day and deletes the oldest. Errors in here are ignored, because logging must never stop the
+/// Writes one text file per day and deletes the oldest. File errors are ignored, because logging must never stop the
 /// client.
 /// </summary>
 public sealed class FileLogger
@@ -12,7 +12,12 @@ public sealed class FileLogger
     static readonly string line = new('*', 57);
 
     readonly Lock writeLock = new();
-    readonly string filename, filePath;
+
+    /// <summary>File name with {0} for the day.</summary>
+    readonly string filename;
+
+    /// <summary>The folder of the files.</summary>
+    readonly string filePath;
     StreamWriter? fileWriter;
 
     /// <param name="pattern">file name with {0} for the day; sorting the files by name must sort them by day</param>

@@ -3,7 +3,7 @@ using Velmora.Screen.Sound;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A background sound that loops while its page is shown. Without it, the page would be silent if the music is off.
+/// A background sound that loops while a page is shown. It plays even if the music is off.
 /// </summary>
 public sealed class Ambience(string clip) : Component
 {

@@ -3,23 +3,31 @@ using Velmora.Screen.Sound;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The music: one playlist in the lobby, silence while a match begins, then another playlist for the fight. Events
-/// control it. The menu's component also exists during a match, so only the newest component plays battle music.
+/// Plays the music: one playlist in the lobby, silence while a match begins, then another playlist for the fight.
+/// Events start and stop the music. The menu and the match each have an instance of this class. During a match both
+/// exist, so only the newest one plays battle music.
 /// </summary>
 public sealed class LoopPlaybackClip : Component
 {
     const float MaxVolume = .3f;
 
     /// <summary>
-    /// Seconds of the fade-out when a track is interrupted. The fade continues even if the scene has ended.
+    /// Seconds of the fade-out when a track is interrupted. The fade continues even if the scene closes.
     /// </summary>
     const float FadeTime = 1.5f;
 
     static readonly PerGame<List<LoopPlaybackClip>> instances = new(static () => []);
 
     IReadOnlyList<string> clips = [];
-    int playIndex, lastPlayedIndex = -1;
+
+    /// <summary>Index of the track that must start next; -1 while a track plays, or if the music is off.</summary>
+    int playIndex;
+    int lastPlayedIndex = -1;
+
+    /// <summary>Whether the music has stopped, so that no other track starts.</summary>
     bool isBgmStop;
+
+    /// <summary>The volume of the music.</summary>
     float musicValue;
 
     public IReadOnlyList<string> LobbyBgmClips { get; init; } = ["music/lobby"];

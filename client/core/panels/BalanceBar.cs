@@ -15,8 +15,8 @@ public sealed class BalanceBar : Component
     readonly List<(Widget Label, CountingLabel Balance)> shownBalances = [];
 
     /// <summary>
-    /// Whether the player's account has loaded. The home screen may appear before that. The first balance isn't income,
-    /// so it is shown without counting.
+    /// Whether the player's account has loaded. The home screen may appear earlier. The first balance isn't income, so
+    /// it is shown without counting.
     /// </summary>
     bool isLoaded;
 

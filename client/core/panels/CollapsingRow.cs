@@ -16,7 +16,7 @@ public sealed class CollapsingRow(Vector2 step, params Node[] buttons) : Compone
             if (!buttons[i].Visible) continue;
             if (places[i] != nextPlace)
             {
-                // An animation may be moving the whole line, so move relative to the current position.
+                // An animation may be moving all buttons, so move them relative to their current positions.
                 buttons[i].Position += step * (nextPlace - places[i]);
                 places[i] = nextPlace;
             }

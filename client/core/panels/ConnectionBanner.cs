@@ -12,7 +12,7 @@ public sealed class ConnectionBanner : Component
     Widget band = null!;
     string offlineText = "";
 
-    /// <summary>Adds the banner to every scene, now and in the future.</summary>
+    /// <summary>Adds the banner to all open scenes, and to each scene that opens later.</summary>
     public static void ShowIn(App app)
     {
         Cloud.Connectivity.Watch(app);

@@ -1,12 +1,14 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Rows that are created from one template and reused. A hidden row is free. To fill a list, call <see
+/// The rows of a list. Hidden rows are reused instead of creating new ones. To fill the list, call <see
 /// cref="PutAll"/>, then <see cref="Get"/> for each row, show it and fill it.
 /// </summary>
 public sealed class GameObjectPoolData
 {
     public bool isInit;
+
+    /// <summary>Creates a row.</summary>
     public Func<Node>? template;
     public Node? parent;
 

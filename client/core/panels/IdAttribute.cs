@@ -3,8 +3,8 @@ using System.Reflection;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Binds a field to the widget with the field's name as its ID, or with the given ID. An array receives all widgets
-/// with that ID. The fields of a panel are set before its OnCreate runs.
+/// Binds a field to the widget with the given ID. Without an ID, the name of the field is used. An array receives all
+/// widgets with that ID. The fields of a panel are set before its OnCreate runs.
 /// </summary>
 [AttributeUsage(AttributeTargets.Field)]
 public sealed class IdAttribute(string? id = null) : Attribute
@@ -15,7 +15,7 @@ public sealed class IdAttribute(string? id = null) : Attribute
     static readonly MethodInfo findAll = typeof(Node).GetMethod(nameof(Node.FindAll))!;
 
     /// <summary>
-    /// Fills the fields of an object with widgets from this node and below. Throws if one is missing.
+    /// Fills the fields of an object with widgets from this node and its descendants. Throws if a widget is missing.
     /// </summary>
     public static void Bind(object owner, Node node)
     {
@@ -28,7 +28,7 @@ public sealed class IdAttribute(string? id = null) : Attribute
     object Find(Node node, FieldInfo field)
     {
         string name = id ?? field.Name;
-        // Without this widget, the panel might cover the screen and never close.
+        // Throw at once: a panel without one of its widgets might cover the screen and never close.
         var widget = node.FindOrNull(name)
             ?? throw new KeyNotFoundException($"{node.SourceFile} has no widget \"{name}\"");
         if (field.FieldType.GetElementType() is { } elementType)

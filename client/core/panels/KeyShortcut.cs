@@ -1,25 +1,28 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Makes Esc press its button if nothing covers the button. Panels don't need this: Esc also presses their
-/// <see cref="Panel.CloseButton"/>.
+/// Lets Esc press the button to which this component is attached, unless something covers the button. The <see
+/// cref="Panel.CloseButton"/> of a panel doesn't need this component.
 /// </summary>
 sealed class KeyShortcut : Component
 {
-    /// <summary>A node that may cover the button. Esc works as long as nothing covers this node.</summary>
+    /// <summary>
+    /// The node that normally covers the button, such as a drawer that opens in front of it; null if there is none. Esc
+    /// works unless something else covers this node.
+    /// </summary>
     public Node? Backdrop { get; init; }
 
     protected override void OnUpdate(float time) => Poll((Widget)Node, Backdrop);
 
     /// <summary>
-    /// Presses the button if the player has just pressed the key and nothing covers the button. Call this for each
-    /// rendered frame.
+    /// Presses the button if the player has just pressed the key, unless something covers the button. Call this for
+    /// each rendered frame.
     /// </summary>
     /// <param name="cover">
-    /// a node that may cover the button, such as a drawer in front of its shade; the key works if nothing covers this
-    /// node
+    /// the node that normally covers the button, such as a drawer that opens in front of it; the key works unless
+    /// something else covers this node
     /// </param>
-    /// <param name="action">runs instead of a click on the button</param>
+    /// <param name="action">runs instead of a click on the button; null to click</param>
     public static void Poll(Widget button, Node? cover = null, Key key = Key.Escape, Action? action = null)
     {
         if (TutorialController.instance?.FindHiddenButtonOver(button) is { } hole) (button, cover) = (hole, null);

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Ends all running matches and opens a scene. Used by a button.</summary>
+/// <summary>Ends all running matches and opens a scene.</summary>
 public sealed class LevelLoader : Component
 {
-    /// <summary>Creates the scene.</summary>
+    /// <summary>Creates the scene to open.</summary>
     public required Func<Scene> Level { get; init; }
 
     public void Load()

@@ -6,8 +6,8 @@ public static class LoadingOverlay
     const float ShowDelay = .3f;
 
     /// <summary>
-    /// Waits for a response that the panel needs. After a moment a shade with a walking cat covers the panel. The shade
-    /// blocks all touches except those that close something. If the client is offline, the response may take long.
+    /// Waits for a response that the panel needs. After a moment, a shade with a walking cat covers the panel. The
+    /// shade blocks all touches except those that close something, because the response may take long.
     /// </summary>
     public static Task<T> ShowWhile<T>(Node panel, Task<T> response) => ShowWhile(panel, response, isBlocking: true);
 
@@ -17,7 +17,7 @@ public static class LoadingOverlay
 
     static async Task<T> ShowWhile<T>(Node panel, Task<T> response, bool isBlocking)
     {
-        // The scene has closed in the meantime.
+        // The scene has closed, so there is nothing to cover.
         if (panel.Scene?.App is not { } app) return await response;
         var shade = new LoadingShade(isBlocking) { Size = Stage.DesignSize, DesignSize = Stage.DesignSize,
             Grow = Vector2.One };
@@ -42,7 +42,7 @@ public static class LoadingOverlay
     /// Loads the content of a page: <c>if (await LoadingOverlay.Load(Node, LoadMatches) is { } matches)
     /// Fill(matches);</c> If there is no response, the page says so, and a tap sends the request again.
     /// </summary>
-    /// <returns>null if the page has closed in the meantime</returns>
+    /// <returns>null if the page has closed before there was a response</returns>
     public static async Task<T?> Load<T>(Node panel, Func<Task<T?>> request) where T : class
     {
         do

@@ -2,8 +2,10 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Core;
 
+/// <summary>The kind of a message, which determines how it looks.</summary>
 public enum MessageLevel { None, Bad, Good, Local }
 
+/// <param name="Time">when the message was added, in seconds since the client has started</param>
 public readonly record struct MessageData(string Header, string Message, float Time, MessageLevel Level);
 
 /// <summary>Short messages at the top of the screen, the newest at the bottom. Each stays for three seconds.</summary>
@@ -34,10 +36,12 @@ public sealed class MessagesUI : Component
 
     /// <summary>Whether rows glide to their positions.</summary>
     public bool LerpMessages { get; init; }
+
+    /// <summary>How fast rows glide to their positions; higher values are faster.</summary>
     public float LerpSpeed { get; init; } = 2;
 
     /// <summary>
-    /// Adds the messages on top of everything else in a scene, or returns the existing ones. The
+    /// Returns the messages of a scene, which appear in front of everything else. The first call creates them. The
     /// column is drawn at double size, its rows at normal size.
     /// </summary>
     /// <param name="top">
@@ -96,7 +100,7 @@ public sealed class MessagesUI : Component
     public void AddMessage(LocalizedText header, string message, MessageLevel level) =>
         AddMessageRaw($"{header}", MenuManager.Localization(message), level);
 
-    /// <summary>Does nothing if the scene has closed.</summary>
+    /// <summary>Adds a message without translating it. Does nothing if the scene has closed.</summary>
     public void AddMessageRaw(string header, string message, MessageLevel level)
     {
         if (Node.Scene == null) return;

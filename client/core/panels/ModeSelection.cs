@@ -13,7 +13,9 @@ public sealed class ModeSelection : Component
     public required Widget Text { get; init; }
     public required IReadOnlyList<string> Names { get; init; }
 
-    /// <summary>The selected mode. The arrows reach 0 to 3; the lobby also sets other modes.</summary>
+    /// <summary>
+    /// The selected mode. Players can select 0 to 3 with the arrows. The lobby also sets other modes.
+    /// </summary>
     public int modeType
     {
         get => mode;

@@ -33,7 +33,7 @@ public sealed class NewNameView : Component, IQuestion
         confirmBtn = Node.Find<Widget>("nameConfirm");
         cancelBtn = Node.Find<Widget>("nameCancel");
         var field = Node.Find<Widget>("nameInput");
-        field.Text = "";                                        // the sample text in the table is not a placeholder
+        field.Text = "";                                        // removes the sample text of the table
         input = new(field);
         input.Changed += typed =>
         {
@@ -57,8 +57,8 @@ public sealed class NewNameView : Component, IQuestion
     public bool IsShown => Node.Visible;
 
     /// <summary>
-    /// Returns a function that tells whether the current question is open. Later the dialog may be closed, or show
-    /// another question.
+    /// Returns a function that tells whether the current question is still open. When it is called, the dialog may have
+    /// closed, or may show another question.
     /// </summary>
     public Func<bool> TrackQuestion()
     {
@@ -66,7 +66,8 @@ public sealed class NewNameView : Component, IQuestion
         return () => !IsDestroyed && IsShown && questionNumber == shownQuestion;
     }
 
-    /// <summary>Opens the dialog. Either button closes it. The text is passed on as it was typed.</summary>
+    /// <summary>Opens the dialog. Both buttons close it.</summary>
+    /// <param name="onConfirm">receives the text exactly as it was typed</param>
     /// <param name="filter">returns the part of the text to keep; called at each change</param>
     public void Show(string title, string content, Action<string> onConfirm, Action? onCancel = null,
         Func<string, string>? filter = null) =>
@@ -76,6 +77,7 @@ public sealed class NewNameView : Component, IQuestion
             return Task.FromResult(true);
         }, onCancel, filter: filter);
 
+    /// <summary>Opens the dialog. It stays open until a text is accepted or the player cancels.</summary>
     /// <param name="accepts">returns whether the text is accepted; if not, the player can try another one</param>
     /// <param name="filter">returns the part of the text to keep; called at each change</param>
     public void Open(string title, string content, Func<string, Task<bool>> accepts, Action? onCancel = null,
@@ -96,7 +98,7 @@ public sealed class NewNameView : Component, IQuestion
 
     public void Hide() => Node.Visible = false;
 
-    /// <summary>Disables the button until the text has been accepted or rejected.</summary>
+    /// <summary>Checks the text. The button is disabled until the text has been accepted or rejected.</summary>
     async Task Confirm()
     {
         var isStillOpen = TrackQuestion();

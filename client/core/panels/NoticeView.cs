@@ -9,6 +9,7 @@ public sealed class NoticeView : Component
 
     public required Node Popup { get; init; }
 
+    /// <summary>Whether the player has seen the news on this device.</summary>
     public bool readNotice_1_3_0
     {
         get => App.Preferences.Has(Key) && App.Preferences.GetInt(Key) == 1;

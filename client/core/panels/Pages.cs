@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Tabs with a page each: <c>pages = new(Node, ["toggle0", "toggle1"], ["friends", "requests"], Fill)</c>.
-/// A page is filled when it is first shown. Tabs may share a page.
+/// Tabs that each show a page: <c>pages = new(Node, ["toggle0", "toggle1"], ["friends", "requests"], Fill)</c>.
+/// Several tabs may show the same page.
 /// </summary>
 public sealed class Pages
 {
@@ -11,7 +11,9 @@ public sealed class Pages
     readonly bool[] isFilled;
     readonly Action<int>? fill;
 
-    /// <param name="fill">fills the page with this index; called when it is first shown</param>
+    /// <param name="buttons">IDs of the tabs</param>
+    /// <param name="pages">for each tab, the ID of its page</param>
+    /// <param name="fill">fills the page; called with the tab's index when the tab is first selected</param>
     public Pages(Node screen, string[] buttons, string[] pages, Action<int>? fill = null)
     {
         this.pages = [.. pages.Select(screen.Find)];

@@ -13,7 +13,8 @@ sealed class Celebration : Component;
 /// node contains all widgets of its table. client/README.md has an example.
 /// </summary>
 /// <param name="table">
-/// name of its table in data/screens; "" for a window in the table of another panel, see <see cref="AddWindow"/>
+/// name of the panel's table in data/screens; "" for a window in the table of another panel, see <see
+/// cref="AddWindow"/>
 /// </param>
 /// <param name="popUp">ID of the widget that pops up; "" for a page</param>
 /// <param name="opens">
@@ -51,7 +52,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         scene.Root.GetComponentInChildren<T>() ?? AddTo(scene, new T());
 
     /// <summary>
-    /// Returns a panel of this type that isn't open. Several may be open at once, such as the pages of several players.
+    /// Returns a closed panel of this type, and creates one if all are open. Several panels of a type may be open at
+    /// once, such as the pages of several players.
     /// </summary>
     protected T GetClosed<T>() where T : Panel, new() =>
         Scene.Root.Children.Select(static child => child.GetComponent<T>())
@@ -70,7 +72,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public static T AddTo<T>(Scene scene, T panel, Node? host = null) where T : Panel =>
         Attach(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)), host);
 
-    /// <summary>Adds a window whose widgets are hidden in this panel's own table.</summary>
+    /// <summary>Adds a window. Its widgets belong to this panel's table and are hidden until it opens.</summary>
     protected T AddWindow<T>(string id, T window) where T : Panel => Attach(window, Widgets.Find(id));
 
     /// <summary>All tables that have a panel.</summary>
@@ -121,7 +123,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         else
             Body = node.FindOrNull(popUp)
                 ?? throw new KeyNotFoundException($"{node.SourceFile} has no widget \"{popUp}\"");
-        // Windows close by their close button. Drawers also close by a tap next to them.
+        // Windows only have a close button. Drawers also close if the player taps next to them.
         var closeButton = IsPage
             ? node.Children.FirstOrDefault(static child => child.Name is "back" or "close" or "closeBtn")
             : Body.FindOrNull("close") ?? Body.FindOrNull("closeBtn");
@@ -149,7 +151,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     public virtual void Open()
     {
-        if (IsOpen || IsDestroyed) return;                      // the scene may have closed in the meantime
+        if (IsOpen || IsDestroyed) return;                      // the scene may have closed
         Play(opens ?? (table == "" ? click : static sounds => sounds.PlayEnterHeroRoomSound()));
         Widgets.Visible = true;
         BringToFront();
@@ -187,7 +189,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         Widgets.Visible = false;
     }
 
-    /// <summary>Replaces this panel with another page, as a tab does, without the opening animation.</summary>
+    /// <summary>Closes this panel and opens another page without an animation, like a tab.</summary>
     public void SwitchTo(Panel page)
     {
         Play(static sounds => sounds.PlaySwitchCategoryOp2Sound());

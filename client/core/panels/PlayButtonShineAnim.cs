@@ -8,6 +8,8 @@ public sealed class PlayButtonShineAnim : Component
     const float Interval = 5;
 
     public required Animator anim { get; init; }
+
+    /// <summary>Seconds until the next shine.</summary>
     public float playInterval = Interval;
 
     protected override void OnStart()

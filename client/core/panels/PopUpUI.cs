@@ -14,7 +14,7 @@ public class PopUpUI : Component, IQuestion
     Action? confirmAction, cancelAction, closed;
     Widget title = null!, message = null!, confirmLabel = null!, cancelLabel = null!;
 
-    /// <summary>Returns the scene's dialog for questions of its panels.</summary>
+    /// <summary>Returns the dialog in which all panels of a scene ask their questions.</summary>
     public static PopUpUI GetOrCreate(Scene scene) =>
         scene.Root.FindOrNull("popUpLayer")?.GetComponent<PopUpUIText>() ?? AddTo<PopUpUIText>(scene);
 
@@ -53,7 +53,9 @@ public class PopUpUI : Component, IQuestion
     protected override void OnUpdate(float time) =>
         KeyShortcut.Poll(cancelLabel.Visible ? cancelLabel : confirmLabel, action: CloseUnanswered);
 
-    /// <summary>Closes the question and runs neither answer, because either may cost the player something.</summary>
+    /// <summary>
+    /// Closes the question without running the action of an answer, because each answer may cost the player something.
+    /// </summary>
     void CloseUnanswered()
     {
         GUISoundManager.Instance?.PlayBackReturnSound();
@@ -109,7 +111,7 @@ public class PopUpUI : Component, IQuestion
     protected void Show(string title, string message, string confirmLabel, string cancelLabel,
         Action? confirmAction = null, Action? cancelAction = null, Action? closed = null)
     {
-        if (Node.Scene == null) return;             // the scene has closed in the meantime
+        if (Node.Scene == null) return;             // the scene has closed
         (this.title.Text, this.message.Text) = (title, message);
         (this.confirmLabel.Text, this.cancelLabel.Text) = (confirmLabel, cancelLabel);
         this.title.Visible = title != "";

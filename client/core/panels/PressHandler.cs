@@ -2,7 +2,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// Runs an action that a player started with a tap. If the action fails, a message on the current screen says so, even
-/// if the player has left the screen of the tap. For actions that no tap has started, use
+/// if the player has changed to another screen. For actions that start without a tap, use
 /// <see cref="Cloud.RunAndLogErrors"/>.
 /// </summary>
 public static class PressHandler
@@ -22,7 +22,7 @@ public static class PressHandler
         Run(button.Scene?.App, isBusy => button.Busy = isBusy, work);
 
     /// <summary>
-    /// Runs the action for an answer to a question. The question closes with the answer, so no button must be disabled.
+    /// Runs the action for an answer to a question. The answer closes the question, so there is no button to disable.
     /// </summary>
     public static Task Run(App app, Func<Task> work) => Run(app, static _ => { }, work);
 

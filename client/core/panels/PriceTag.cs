@@ -1,14 +1,14 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Shows whether the player can afford a price. Buttons with a price stay enabled. If the player can't pay, a tap says
-/// what is missing, or offers to sell it.
+/// Shows whether the player can afford a price. Buttons with a price stay enabled: if the player can't pay, a tap
+/// explains what is missing, or opens the page that sells it.
 /// </summary>
 static class PriceTag
 {
     const float UnaffordableAlpha = .4f;
 
-    /// <summary>Styles a button that pays.</summary>
+    /// <summary>Styles a button that buys something.</summary>
     /// <param name="look">the look of the button if the price is affordable</param>
     public static void ApplyStyle(Widget button, string look, bool isPayable)
     {

@@ -38,7 +38,8 @@ public sealed class SliderRow
     /// <summary>Raised when the player moves the slider.</summary>
     public event Action<float>? Changed;
 
-    /// <summary>Shows a value without raising <see cref="Changed"/>, and whether the slider can be moved.</summary>
+    /// <summary>Shows a value without raising <see cref="Changed"/>.</summary>
+    /// <param name="isUsable">whether the player can move the slider</param>
     public void Show(float value, bool isUsable = true)
     {
         slider.Set((value - minimum) / (maximum - minimum), silent: true);

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A development tool to try out a set of effects: Space plays it.</summary>
+/// <summary>A development tool to try out feedbacks: the space bar plays them.</summary>
 [PartnerApi]
 public sealed class Test : Component
 {

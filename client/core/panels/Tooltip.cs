@@ -1,7 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Explains a widget while the player presses it. After a tap the text stays until the next tap anywhere.
+/// Shows a text that explains a widget while the player presses the widget. After a short tap, the text stays until the
+/// player taps anywhere.
 /// </summary>
 public sealed class Tooltip(Node text) : Component
 {

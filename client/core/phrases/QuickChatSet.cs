@@ -10,9 +10,10 @@ namespace Velmora.Client.Core;
 /// <param name="key">the preference that stores the IDs, each followed by "&amp;"</param>
 /// <param name="places">maximum number of entries</param>
 /// <param name="defaultIds">IDs for players who haven't chosen any yet</param>
+/// <param name="isKnown">returns whether this version of the client has the phrase or emoticon with this ID</param>
 public sealed class QuickChatSet(string key, int places, int[] defaultIds, Predicate<int> isKnown)
 {
-    /// <summary>The messages; an ID is an index into this list.</summary>
+    /// <summary>The phrases. The ID of a phrase is its index in this list.</summary>
     public static readonly string[] quickMessageString =
     [
         "666", "冷静别上头", "我的失误了", "没事不急", "等我复活再团", "打团请保护我", "别团等人齐", "小心草丛",

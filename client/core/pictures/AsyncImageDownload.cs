@@ -52,7 +52,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         }
         if (url.StartsWith(RandomAvatarData.AddressPrefix))
         {
-            // Players choose these addresses. Of the built-in images only the heroes' faces are allowed.
+            // Players choose these addresses. Only the heroes' faces are allowed, not all built-in images.
             Show(RandomAvatarData.IsKnown(url) ? url : DefaultAvatar);
             return;
         }
@@ -75,7 +75,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
                 if (isLocal) UserManager.Instance.AvatarSprite = "photo/" + name;
                 Show("photo/" + name);
             }
-            catch (Exception)                                      // players choose these URLs, so none may do any harm
+            catch (Exception)                                      // players choose the URLs, so expect any error
             {
                 loadFailUrls.Add(url);
                 Show(DefaultAvatar);

@@ -5,6 +5,7 @@ public static class ImageMogr2Util
 {
     const string Http = "http://";
 
+    /// <summary>The width and height of the image in pixels.</summary>
     public enum ImageMogrSize { SIZE_60, SIZE_80, SIZE_270 }
 
     public static string ConvertImageUrl(string originUrl, ImageMogrSize size)

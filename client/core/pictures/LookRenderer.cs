@@ -6,7 +6,7 @@ using Velmora.Screen.Puppets;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Draws looks that aren't widgets: heroes as still images, portraits, goods, skills and scenes.</summary>
+/// <summary>Draws looks that aren't widgets: heroes as still images, portraits, items, skills and scenes.</summary>
 sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
 {
     static readonly SKColorFilter grey = SKColorFilter.CreateColorMatrix(

@@ -10,7 +10,7 @@ public static class PlayerAvatars
 {
     const string DefaultFace = "avatar/cat";
 
-    // By widget: the URL of the shown avatar, the player of the shown avatar, the player of the shown rank.
+    // What each widget shows: the URL of an avatar, the player whose avatar it is, or the player whose rank it is.
     static readonly PerGame<ConditionalWeakTable<Widget, string>> shownAvatars = new(static () => []);
     static readonly PerGame<ConditionalWeakTable<Widget, string>> avatarOwners = new(static () => []);
     static readonly PerGame<ConditionalWeakTable<Widget, string>> rankOwners = new(static () => []);
@@ -22,7 +22,7 @@ public static class PlayerAvatars
     /// <summary>
     /// The latest rank requests by player ID. A player who chats a lot appears in many rows, which share one request.
     /// </summary>
-    static readonly PerPlayer<Dictionary<string, (double When, Task<int> Level)>> rankRequests = new(static () => []);
+    static readonly PerPlayer<Dictionary<string, (double Time, Task<int> Level)>> rankRequests = new(static () => []);
 
     /// <param name="avatar">URL of the avatar; "" for the default one</param>
     public static void ShowAvatar(this Widget image, string avatar)
@@ -72,7 +72,7 @@ public static class PlayerAvatars
         rankOwners.Value.AddOrUpdate(badge, player);
         if (knownLevel > 0 || !isSame) badge.ShowRank(knownLevel, neighbour);
         bool isRecentlyRequested = rankRequests.Value.TryGetValue(player, out var request)
-            && now < request.When + RequestInterval;
+            && now < request.Time + RequestInterval;
         if (knownLevel > 0 || isSame && isRecentlyRequested) return;
         if (rankRequests.Value.Count > MaxRemembered) rankRequests.Value.Clear();
         if (!isRecentlyRequested)

@@ -2,14 +2,15 @@ namespace Velmora.Client;
 
 public sealed partial class UserManager
 {
+    /// <summary>The part of a rank's name that is translated, and the key of its short form.</summary>
     static readonly (string Word, string Code)[] tiers =
         [("传奇", "CQ"), ("钻石", "ZS"), ("铂金", "BJ"), ("黄金", "HJ"), ("白银", "BY"), ("青铜", "QT"), ("黑铁", "HT")];
 
     static readonly string[] skinWords = ["原力武士", "僵尸猫", "霸天机甲", "钢铁之心", "丽丽", "天师钟馗", "雪猿大圣", "水冰月", "福虎女郎", "地狱玄甲"];
 
     /// <summary>
-    /// Returns the name of a rank in the player's language. The home page gets a short form. Empty if the ranks haven't
-    /// been loaded yet.
+    /// Returns the name of a rank in the player's language, or "" if the ranks haven't been loaded yet. The home page
+    /// shows a short form.
     /// </summary>
     public string GetQualifyingLevelName(int index, bool isHomePage)
     {
@@ -22,6 +23,7 @@ public sealed partial class UserManager
         return name.Replace(word, needsSpace ? translated + " " : translated);
     }
 
+    /// <summary>Returns the name of a skin in the player's language.</summary>
     public string GetLocalizationSkinName(string skinName) =>
         skinWords.FirstOrDefault(skinName.Contains) is { } word
             ? skinName.Replace(word, MenuManager.Localization(word)) : skinName;

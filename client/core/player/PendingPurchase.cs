@@ -16,8 +16,8 @@ public static class PendingPurchase
     public static void StoreIn(Preferences preferences) => device.Value = preferences;
 
     /// <summary>
-    /// Null if this player has no pending choice on this device. An empty key means that the player owned every hero,
-    /// or every skin, on offer.
+    /// The chosen hero and skin; null if this player has chosen none on this device. An empty hero or skin means that
+    /// the player already owned all that the pack offers.
     /// </summary>
     public static (string Hero, string Skin)? Pack
     {

@@ -5,8 +5,8 @@ namespace Velmora.Client.Core;
 public readonly record struct LevelInfo(int currentXp, int playerLevel, int nextLevelXP, bool levelUp);
 
 /// <summary>
-/// The player's level, from 1 to 99, from the account. Experience comes from matches and from other actions on the
-/// server.
+/// The player's level, from 1 to 99. The server calculates it from the experience that players gain in matches and by
+/// other actions.
 /// </summary>
 public static class PlayerLevel
 {
@@ -23,7 +23,7 @@ public static class PlayerLevel
             levelUp: false);
 
     /// <summary>
-    /// Adds a listener for all changes. It is called at once with the current state, if that is known.
+    /// Adds a listener for all changes. If the level has been loaded, the listener is also called at once.
     /// </summary>
     public static void AddOnXpChangeListener(Action<LevelInfo> listener)
     {

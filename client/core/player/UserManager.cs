@@ -3,8 +3,8 @@ using System.Reflection;
 namespace Velmora.Client;
 
 /// <summary>
-/// This device's knowledge of the signed-in player. Created on first use, and kept as long as the client runs. The
-/// player's records are in <see cref="TapDataStorage.GetOwn{T}"/>; the most common values have a shortcut here.
+/// The signed-in player: identity, balances, possessions and settings. <see cref="TapDataStorage.GetOwn{T}"/> returns
+/// all of the player's rows. This class has shortcuts for the most common values.
 /// </summary>
 public sealed partial class UserManager
 {
@@ -16,17 +16,30 @@ public sealed partial class UserManager
 
     // ---- the player's identity and this edition: sign-in and sign-out set these fields one by one
 
+    /// <summary>The player as the server described them at sign-in; null if nobody is signed in.</summary>
     [KeptAtSignOut] public User? CurrentUser;
 
-    /// <summary>The player with their current name and avatar.</summary>
+    /// <summary>Like <see cref="CurrentUser"/>, but with the player's current name and avatar.</summary>
     public User? OwnUser => CurrentUser == null ? null : CurrentUser with { Nickname = UserName, Avatar = Avatar };
     [KeptAtSignOut] public ChatClient? Chat;
+
+    /// <summary>
+    /// The player's name, the URL of their avatar, and the short ID by which other players find them.
+    /// </summary>
     [KeptAtSignOut] public string UserName = "", Avatar = "", ShortId = "";
 
-    /// <summary>The account ID, which is the "userId" of all its records. Empty if nobody is signed in.</summary>
+    /// <summary>
+    /// The account ID, which all of the player's rows contain as "userId"; empty if nobody is signed in.
+    /// </summary>
     [KeptAtSignOut] public string ObjectId = "";
+
+    /// <summary>The region of the servers that the player has chosen; empty before that choice.</summary>
     [KeptAtSignOut] public string FixedRegion = "";
+
+    /// <summary>The player's tokens at the store, and the account ID to which the tokens belong.</summary>
     [KeptAtSignOut] public string TapAuthAccessToken = "", TapAuthMacKey = "", TapAuthOpenid = "";
+
+    /// <summary>Whether this is the account of a build for testers.</summary>
     [KeptAtSignOut] public bool isTestUsers;
     [KeptAtSignOut] public IapMode iapMode;
     [KeptAtSignOut] public AppChannel appChannel;
@@ -42,17 +55,27 @@ public sealed partial class UserManager
 
     /// <summary>The ID of the account's row; empty until it has loaded.</summary>
     public string userDataObjectId => Store.GetOwn(Account.Class)?.Id ?? "";
+
+    /// <summary>The look of the player's avatar in a large size; null until it has been loaded.</summary>
     public string? AvatarSprite;
     public int Coin => Account.coin;
     public int Voucher => Account.voucher;
+
+    /// <summary>The balance of tickets.</summary>
     public int Cash => Account.cash;
+
+    /// <summary>How often the player has changed their name, and how many changes are free.</summary>
     public int ChangeNameCount => Account.changeNameCount;
     public int FreeChangeNameCount => Account.freeChangeNameCount;
+
+    /// <summary>How reliable the player is in matches. Some modes require a minimum.</summary>
     public int CreditScore => Store.GetOwn<Credit>().ScoreAt(DateTimeUtil.GetWorldTime());
 
     /// <summary>Seconds until the player may search for a match again.</summary>
     public float SuspensionTime => Math.Max(Store.GetOwn<Suspension>().SecondsLeft(DateTimeUtil.GetBeiJingTime()), 0);
     public int LadderScore => TapLeaderboard.FirstScore + (Store.GetOwn<PlayerProfile>().score ?? 0);
+
+    /// <summary>The number of the player's rank; 1 is the lowest.</summary>
     public int qualifyingLevel => Store.GetOwn<PlayerRank>().level;
     public int PlayerLevel => Store.GetOwn<Experience>().xpLevel;
     public int PlayerXP => Store.GetOwn<Experience>().xpValue;
@@ -62,6 +85,8 @@ public sealed partial class UserManager
 
     /// <summary>The statistics by which matchmaking finds players of similar experience.</summary>
     public MatchData matchData => Store.GetOwn<MatchStatistics>().matchData;
+
+    /// <summary>The number of matches that the player has played.</summary>
     public int totalField => matchData.totalField;
 
     /// <summary>Whether the player has played only a few matches.</summary>
@@ -76,14 +101,27 @@ public sealed partial class UserManager
 
     // ---- the player's possessions, and prices
 
+    /// <summary>Whether the player owns a hero, by name.</summary>
     public Dictionary<string, bool> unlockHero => Account.unlockHero;
+
+    /// <summary>Whether the player owns a skin, by keys such as "圣女_1".</summary>
     public Dictionary<string, bool> unlockSkin => Account.unlockSkins;
+
+    /// <summary>Whether the player owns an emoticon, by key.</summary>
     public Dictionary<string, bool> unlockEmoticon => Account.unlockEmoticon;
+
+    /// <summary>The skin that each hero wears; 0 for none.</summary>
     public Dictionary<string, int> skinSelectedIndex => Account.skinsIndex;
     public Prices Prices => Store.GetOwn<Prices>();
+
+    /// <summary>The prices of heroes in coins.</summary>
     public Dictionary<string, int> herosPrice => Prices.heroPrice;
+
+    /// <summary>The prices of heroes in vouchers.</summary>
     public Dictionary<string, int> heroVoucher => Prices.heroVoucher;
     public List<Discount> discounts => Prices.discounts;
+
+    /// <summary>The prices of skins.</summary>
     public List<Skin> skinInfos => Prices.skins;
     public HeirloomInventory Heirlooms => Store.GetOwn<HeirloomInventory>();
     public SeasonPass Season => Store.GetOwn<SeasonPass>();
@@ -95,19 +133,30 @@ public sealed partial class UserManager
 
     /// <summary>The current state. Don't keep a reference: each action on the pet home replaces the object.</summary>
     public PetInfo petInfo => Store.GetOwn<PetInfo>();
+
+    /// <summary>The stake on the dice board, which multiplies costs and rewards.</summary>
     public int DiceMultiple;
+
+    /// <summary>The position of the marker on the dice board.</summary>
     public int CurrentDicePosition => petInfo.dicePosition;
+
+    /// <summary>For each rarity, whether the player can draw cards for the collection.</summary>
     public bool[] CollectRarityUnlocked = new bool[5];
 
     // ---- settings
 
     /// <summary>The player's own item builds by hero name.</summary>
     public Dictionary<string, string> preparation => Store.GetOwn<PlayerSettings>().preparation;
+
+    /// <summary>The positions of the buttons in a match.</summary>
     public Dictionary<string, string> customLayout => Store.GetOwn<PlayerSettings>().customLayout;
+
+    /// <summary>Whether the match history is hidden from other players.</summary>
     public bool hideRecord => Store.GetOwn<PrivacySettings>().hideRecord;
 
     // ---- other players
 
+    /// <summary>Friends, and players from recent matches.</summary>
     public List<FriendRecord> friendInfos = [], recentlyInfos = [];
 
     /// <summary>Friend requests that the player hasn't answered yet.</summary>
@@ -115,6 +164,8 @@ public sealed partial class UserManager
 
     /// <summary>Whether the server has sent the friend list, which may be empty.</summary>
     public bool areFriendsKnown;
+
+    /// <summary>The ranks of friends, by account ID.</summary>
     public Dictionary<string, PlayerRank> friendRankData = [];
 
     /// <summary>Returns the rank of a friend or of the player; 0 if there is none or it isn't known.</summary>
@@ -124,18 +175,24 @@ public sealed partial class UserManager
         return friendRankData.GetValueOrDefault(player)?.level ?? 0;
     }
 
+    /// <summary>The account IDs of players whom the player has blocked.</summary>
     public List<string> friendBlockList = [];
 
     /// <summary>Whether messages from this player are hidden: in rooms, in matches and in private chats.</summary>
     public bool HasBlocked(string player) => friendBlockList.Contains(player);
 
-    /// <summary>Avatars of players, and rank badges with the lowest first.</summary>
     public Dictionary<string, string> avatarSprites = [];
+
+    /// <summary>The looks of the rank badges, lowest rank first.</summary>
     public List<string> rankingSmallIcons = [.. "1112223333444455555666667".Select(static badge => "rank/" + badge)];
+
+    /// <summary>Whether the player is a chat moderator.</summary>
     public bool isChatAdministrators =>
         Store.GetGlobalRows(ChatModerators.Class)
             .FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers)
             ?.As<ChatModerators>().administrators.Contains(ObjectId) == true;
+
+    /// <summary>The time until which the player can't write messages.</summary>
     public DateTime endChatBannedTime => Mute.EndOf(Store.GetOwn(Mute.Class), DateTimeUtil.GetWorldTime());
 
     /// <summary>
@@ -153,6 +210,8 @@ public sealed partial class UserManager
     [AttributeUsage(AttributeTargets.Field)] sealed class KeptAtSignOutAttribute : Attribute;
 }
 
-/// <summary>The store where this build is sold, and its way of payment.</summary>
+/// <summary>The store or publisher that sells this build.</summary>
 public enum AppChannel { tap, vesk, oru, google, kestrane }
+
+/// <summary>The payment service of this build; "empty" if players can't pay with real money.</summary>
 public enum IapMode { empty, easy, tap, vesk, oru, kestrane }

@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>The account: name, balances, unlocked items.</summary>
 public partial class TapDataStorage
 {
-    /// <summary>Returns an account's row. Without arguments, or with empty ones, it is the player's own.</summary>
+    /// <summary>Returns the row of an account. Without IDs, returns the row of the signed-in player.</summary>
     public async Task<Row?> GetUserData(string? objectId = null, string? userId = null,
         Action<bool, Row?>? onCompleted = null)
     {

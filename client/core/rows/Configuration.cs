@@ -5,6 +5,7 @@ public partial class TapDataStorage
 {
     const int PriceAttempts = 3;
 
+    /// <summary>Returns the daily sign-in rewards.</summary>
     [PartnerApi] public async Task<SignInRewards?> GetSignInData() =>
         IsSignedIn ? (await Read<SignInRewards>(null))?.As<SignInRewards>() : null;
 

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Heirlooms, and the keys of treasure chests.</summary>
+/// <summary>The player's sets of heirlooms.</summary>
 public partial class TapDataStorage
 {
     const string Pages = nameof(HeirloomInventory.inheritPageInfos);

@@ -4,9 +4,11 @@ namespace Velmora.Client.Core;
 public partial class TapDataStorage
 {
     /// <summary>Returns the player's mails, newest first.</summary>
+    /// <param name="isNewMail">whether to return only unread mails</param>
     public Task<List<Row>?> GetMail(bool isNewMail) =>
         RequestIfSignedIn(() => ListAll(last => new ListMail(isNewMail, last)));
 
+    /// <param name="type"><see cref="PlayerMail.Opened"/> or <see cref="PlayerMail.Deleted"/></param>
     public async Task SetMailType(int type, params string[] mails)
     {
         foreach (string[] batch in mails.Chunk(Online.SetMailType.MaxMails))

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Rewards and losses from matches. The server decides on them. Until it responds, the client shows its own prediction.
+/// Rewards and losses from matches. The server decides on them. Until it responds, the client shows a prediction.
 /// </summary>
 public partial class TapDataStorage
 {
@@ -19,7 +19,7 @@ public partial class TapDataStorage
     public int DeclineSuspensionSeconds => Suspension.Suspend(Copy([Suspension.Class]));
 
     /// <summary>
-    /// Shows the suspension of a player who wasn't ready for a match. The server applies it, too, but a moment later.
+    /// Suspends a player who hasn't confirmed a match. The server does the same, but its response arrives later.
     /// </summary>
     public void PredictSuspension()
     {
@@ -32,7 +32,7 @@ public partial class TapDataStorage
         new(DateTimeUtil.GetWorldTime(), new Random(0), classes.Append(Account.Class).SelectMany(Copy));
 
     /// <summary>
-    /// Returns a copy of the player's row of this class, or the class's rows if all players share them.
+    /// Returns a copy of the player's row of this class. If all players share the rows of this class, returns those.
     /// </summary>
     Row[] Copy(string name)
     {

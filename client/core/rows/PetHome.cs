@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The adventures of players' cats.</summary>
+/// <summary>The pet homes of other players.</summary>
 public partial class TapDataStorage
 {
     /// <summary>Returns the pet homes of these players with their stories.</summary>

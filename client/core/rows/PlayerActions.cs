@@ -1,22 +1,23 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Sends actions that change what the player owns. The server's response contains the changed rows, which also update
-/// the values in <see cref="UserManager"/>.
+/// Sends actions that change what the player owns. The response contains the changed rows, so the values in <see
+/// cref="UserManager"/> change, too.
 /// </summary>
 public partial class TapDataStorage
 {
     /// <summary>
+    /// Sends an action and waits for the response.
     /// <code>
     /// var (outcome, gift) = await TapDataStorage.Instance.Execute(new ClaimSignInReward(3));
     /// if (outcome == Outcome.Done) Show(RewardInfo.Of(gift!));
     /// </code>
     /// </summary>
     /// <returns>the outcome; if it is <see cref="Outcome.Done"/>, also what the player has received</returns>
-    public Task<(Outcome Outcome, T? Got)> Execute<T>(PlayerAction<T> action) => Execute(action, action.Classes);
+    public Task<(Outcome Outcome, T? Result)> Execute<T>(PlayerAction<T> action) => Execute(action, action.Classes);
 
     /// <param name="classes">classes of the player's rows that may change in addition to the account</param>
-    public async Task<(Outcome Outcome, T? Got)> Execute<T>(IChange<ActionResult<T>> action, params string[] classes)
+    public async Task<(Outcome Outcome, T? Result)> Execute<T>(IChange<ActionResult<T>> action, params string[] classes)
     {
         if (!IsSignedIn) return (Outcome.Failed, default);
         classes = [Account.Class, .. classes];
@@ -35,17 +36,17 @@ public partial class TapDataStorage
                 var affected = rowCaches.Where(row => row.Class == Prices.Class || classes.Contains(row.Class));
                 await Cloud.TryRequest(() => Task.WhenAll(affected.Select(static row => row.RunInOrder(row.Request))));
             }
-            return (Of(exception), default);
+            return (GetOutcome(exception), default);
         }
         // The connection has been closed because the client exits.
         catch (OperationCanceledException) { return (Outcome.Failed, default); }
     }
 
     /// <summary>
-    /// Returns what an action would cost and yield now, for buttons and prices. Changes nothing and sends nothing.
-    /// Random results differ from those of the real action.
+    /// Calculates the result that an action would have now, without sending it, so that buttons can show prices. Random
+    /// results differ from those of the real action.
     /// </summary>
-    public (Outcome Outcome, T? Got) Preview<T>(PlayerAction<T> action)
+    public (Outcome Outcome, T? Result) Preview<T>(PlayerAction<T> action)
     {
         var rows = new List<Row>();
         foreach (string name in (string[])[Account.Class, Prices.Class, .. action.Classes])
@@ -56,10 +57,10 @@ public partial class TapDataStorage
             rows.Add(cache.Latest?.Copy() ?? Row.Empty(name));
         }
         try { return (Outcome.Done, action.Apply(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
-        catch (CloudException exception) { return (Of(exception), default); }
+        catch (CloudException exception) { return (GetOutcome(exception), default); }
     }
 
-    static Outcome Of(CloudException exception) => exception.Code switch
+    static Outcome GetOutcome(CloudException exception) => exception.Code switch
     {
         CloudError.NoResponse => Outcome.Failed,
         CloudError.Outdated => Outcome.Outdated,

@@ -7,8 +7,10 @@ public partial class TapDataStorage
 
     public Task<Experience?> GetPlayerXpInfo() => Get<Experience>();
 
+    /// <summary>Returns whether the player has joined the community; null without a response.</summary>
     public Task<CommunityStatus?> GetShareForm() => Get<CommunityStatus>();
 
+    /// <summary>Saves whether the player has joined the community.</summary>
     public Task UpdateShareForm(bool joinDiscord)
     {
         var fields = new Fields { [nameof(CommunityStatus.joinDiscord)] = joinDiscord };

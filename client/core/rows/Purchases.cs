@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>The monthly card and orders for real money.</summary>
 public partial class TapDataStorage
 {
-    /// <param name="isNewRequest">whether to request the row even if it is already known</param>
+    /// <param name="isNewRequest">whether to request the row even if the client has it</param>
     public async Task<MonthlyCard?> GetMonthlyCardInfo(bool isNewRequest) =>
         (await RequestIfSignedIn(() => isNewRequest ? Of<MonthlyCard>().Request()
             : Read<MonthlyCard>(null)))?.As<MonthlyCard>();

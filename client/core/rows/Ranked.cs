@@ -1,11 +1,12 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Ranks, and the players' positions in them.</summary>
+/// <summary>The ranks, and which rank each player has.</summary>
 public partial class TapDataStorage
 {
-    /// <summary>The ranks, lowest first. They stay when another player signs in.</summary>
+    /// <summary>The ranks, lowest first. They are the same for all players.</summary>
     public List<RankLevel> Tiers { get; internal set; } = [];
 
+    /// <summary>Returns the ranks, lowest first.</summary>
     public async Task<List<RankLevel>> GetQualifyingConfigData()
     {
         if (Tiers.Count > 0) return Tiers;
@@ -14,6 +15,7 @@ public partial class TapDataStorage
         return Tiers;
     }
 
+    /// <summary>Returns a player's rank; null if they have none or the request fails.</summary>
     public Task<PlayerRank?> GetQualifyingData(string? userId = null) => Get<PlayerRank>(userId);
 
     /// <summary>Returns the player's rank, or null if they haven't played a ranked match yet.</summary>

@@ -5,6 +5,7 @@ using Texts = Dictionary<string, string>;
 /// <summary>The player's settings and match statistics.</summary>
 public partial class TapDataStorage
 {
+    /// <summary>Returns the player's settings.</summary>
     [PartnerApi] public Task<PlayerSettings?> GetCustomData() => Get<PlayerSettings>();
 
     /// <summary>Saves the given entries and leaves all others unchanged.</summary>
@@ -17,5 +18,6 @@ public partial class TapDataStorage
             .. Entries(nameof(PlayerSettings.internalSetting), internalSetting)
         ]));
 
+    /// <summary>Returns the match statistics of a player.</summary>
     [PartnerApi] public Task<MatchStatistics?> GetBattleData(string userId) => Get<MatchStatistics>(userId);
 }

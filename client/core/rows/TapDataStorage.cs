@@ -115,14 +115,14 @@ public sealed partial class TapDataStorage
         });
     }
 
-    /// <summary>Returns changes for single entries of a map. All other entries stay as they are.</summary>
+    /// <summary>Creates fields that change single entries of a map. All other entries stay as they are.</summary>
     static Fields Entries<T>(string map, Dictionary<string, T>? entries) =>
         new((entries ?? []).Select(entry => KeyValuePair.Create($"{map}/{entry.Key}", CloudJson.Write(entry.Value))));
 
     static async Task<Row?> Find(string className, string id) =>
         await Cloud.Connection.Request(new GetRow(className, id)) is { } row ? new(row) : null;
 
-    /// <summary>Requests one page after the other, until it has all rows or the wanted number of rows.</summary>
+    /// <summary>Requests one page after the other, until all rows or the maximum number of rows have arrived.</summary>
     /// <param name="request">creates the request for the page after the row with this ID, or for the first page</param>
     static async Task<List<Row>> ListAll(Func<string?, IRequest<RowData[]>> request, int maxRows = int.MaxValue)
     {

@@ -15,8 +15,8 @@ static class FriendOrder
     }
 
     /// <summary>
-    /// A merge sort, because the comparison isn't consistent: some friends count as equal to all others. The built-in
-    /// sort doesn't tolerate that.
+    /// Sorts by merging. The built-in sort needs a consistent comparison, but <see cref="Compare"/> treats some friends
+    /// as equal to all others.
     /// </summary>
     public static T[] Sort<T>(T[] items, Comparison<T> compare)
     {

@@ -11,7 +11,7 @@ public sealed partial class TapFriendsAPI
 
     static readonly PerPlayer<List<FriendRequest>> declinedRequests = new(static () => []);
 
-    /// <summary>Whether the server has more requests than the first page, which it has sent.</summary>
+    /// <summary>Whether the server may have more requests than the first page, which the client has loaded.</summary>
     bool hasMoreRequests;
 
     public bool HasNewRequests =>
@@ -26,10 +26,10 @@ public sealed partial class TapFriendsAPI
     public void MarkRequestsSeen() =>
         seenRequestIds.Value.UnionWith(CurrentUser.friendRequests.Select(static request => request.Id));
 
-    /// <summary>Answers that haven't reached the server yet, by request.</summary>
+    /// <summary>Answers that haven't reached the server yet, by the ID of the request.</summary>
     static Dictionary<string, FriendAnswer> UnsentAnswers => Outbox.Instance.Pending
-        .Where(static posted => posted.Name == nameof(AnswerFriendRequest))
-        .Select(static posted => CloudJson.Read<AnswerFriendRequest>(posted.Body))
+        .Where(static change => change.Name == nameof(AnswerFriendRequest))
+        .Select(static change => CloudJson.Read<AnswerFriendRequest>(change.Body))
         .GroupBy(static answer => answer.Request)
         .ToDictionary(static answers => answers.Key, static answers => answers.Last().Answer);
 
@@ -41,6 +41,7 @@ public sealed partial class TapFriendsAPI
         return firstPage?.Where(request => !unsentAnswers.ContainsKey(request.Id)).ToArray();
     });
 
+    /// <summary>Reloads the requests that the player has declined.</summary>
     public async Task LookForDeclinedRequests()
     {
         var shownRequests = declinedRequests.Value;
@@ -58,7 +59,7 @@ public sealed partial class TapFriendsAPI
         requests.Value.OnEntryChanged(request.Id, request);
     }
 
-    /// <summary>Removes this player's friend request, if there is one.</summary>
+    /// <summary>Removes the friend request from this sender, if there is one.</summary>
     static void RemoveRequest(string senderId) =>
         requests.Value.OnEntryChanged(FriendRequest.GetId(CurrentUser.ObjectId, senderId), null);
 }

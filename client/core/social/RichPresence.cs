@@ -2,7 +2,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// The status that friends see: whether the player is online, their activity and their invitations. The server notifies
-/// friends of each change at once. Changes are sent half a second apart, so that friends receive every one.
+/// friends of each change at once. The client waits half a second between two changes, so that friends receive both.
 /// </summary>
 public partial class TapFriendsAPI
 {
@@ -22,6 +22,7 @@ public partial class TapFriendsAPI
     /// </summary>
     readonly Dictionary<string, string?> sentValues = [];
 
+    /// <summary>Reports to the server that the player is online, and restores the status that friends see.</summary>
     public Task Online() => Cloud.RunAndLogErrors(() =>
         Send(new(Online: true, Keys: sentValues.Count == 0 ? null : new(sentValues) { [LatestChangeKey] = null })));
 
@@ -34,9 +35,10 @@ public partial class TapFriendsAPI
         await RefreshFriendInfos();
     }
 
+    /// <summary>Reports to the server that the player is offline.</summary>
     public Task Offline() => Cloud.RunAndLogErrors(() => Send(new(Online: false)));
 
-    /// <summary>Sends one change at a time, because friends only see the latest.</summary>
+    /// <summary>Sends one change at a time, because friends would only see the last of several changes.</summary>
     async Task Send(SetPresence change)
     {
         string accountId = CurrentUser.ObjectId;
@@ -64,7 +66,7 @@ public partial class TapFriendsAPI
             var (key, value) = changes.GetAt(0);
             changes.RemoveAt(0);
             try { await SetRichPresenceAwait(key, value); }
-            catch (CloudException) { return; }                  // the rest is sent with the next change
+            catch (CloudException) { return; }                  // the other changes are sent together with the next one
             if (changes.Count > 0) await Task.Delay(sendInterval, DateTimeUtil.Clock);
         }
     }
@@ -72,7 +74,7 @@ public partial class TapFriendsAPI
     /// <summary>Drops all pending changes when the player signs out.</summary>
     public void ForgetRichPresence()
     {
-        pending.Clear();                                        // ends the loop that is sending them
+        pending.Clear();                                        // ends the loop in SendPending
         (pending, sendTask) = ([], Task.CompletedTask);           // the next account needs its own list
         sentValues.Clear();
     }
@@ -90,6 +92,7 @@ public partial class TapFriendsAPI
         return Clear(key);
     }
 
+    /// <summary>Clears the status and the invitations that friends see.</summary>
     public Task ClearAllRichPresence() => Clear("status", "inviteable", "delete");
 
     Task Clear(params string[] keys)
@@ -99,7 +102,9 @@ public partial class TapFriendsAPI
             Send(new(Keys: keys.Append(LatestChangeKey).ToDictionary(key => key, string? (_) => null))));
     }
 
-    /// <summary>Subscribes to changes of friends and friend requests. A later call replaces the earlier one.</summary>
+    /// <summary>
+    /// Subscribes to changes of friends and friend requests. Each call replaces the last subscription.
+    /// </summary>
     public void AddFriendStatusChangedDelegate(
         Action<FriendRecord, Dictionary<string, string>> onRichPresenceChanged) =>
         Cloud.Connection.Subscribe<FriendNotification>(notice =>

@@ -9,7 +9,8 @@ namespace Velmora.Client.Core;
 /// <param name="onChanged">runs after each change</param>
 sealed class SyncedList<T>(Func<T, string> getId, Func<List<T>> getList, Action? onChanged = null) where T : class
 {
-    readonly List<(string Id, T? Now)> recentChanges = [];
+    /// <summary>Changes that have arrived during a load; the entry is null if it was removed.</summary>
+    readonly List<(string Id, T? Entry)> recentChanges = [];
     int requestCount, lastAppliedRequest, openRequests;
 
     /// <returns>false if there was no response, or if the response to a later request has arrived first</returns>

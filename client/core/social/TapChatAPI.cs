@@ -9,7 +9,7 @@ public sealed class TapChatAPI
     public const string MessageLost = "消息没有送达";
     const int PageSize = 20;
 
-    /// <summary>How long a message to a room may wait for a connection. Later it would be out of date.</summary>
+    /// <summary>How long a message to a room may wait for a connection. Older messages are dropped.</summary>
     static readonly TimeSpan roomMessageLifetime = TimeSpan.FromMinutes(1);
 
     static readonly PerGame<TapChatAPI> instance = new(static () => new());
@@ -21,10 +21,18 @@ public sealed class TapChatAPI
 
     public static TapChatAPI Instance => instance.Value;
 
-    /// <summary>Players with private messages, the latest last.</summary>
+    /// <summary>
+    /// The IDs of players with whom the player has exchanged private messages. The latest conversation is last.
+    /// </summary>
     public readonly List<string> friendChatOrder = [];
+
+    /// <summary>The private messages, by the ID of the other player.</summary>
     public readonly Dictionary<string, List<ChatMessage>> messageRecordings = [];
+
+    /// <summary>Whether there are unread private messages, by the ID of the other player.</summary>
     public readonly Dictionary<string, bool> isUnreadMessages = [];
+
+    /// <summary>Conversations, by the key of the chat room or the ID of the other player.</summary>
     public readonly Dictionary<string, Conversation> conversations = [];
 
     /// <summary>The oldest message that has been loaded from each chat room.</summary>
@@ -36,8 +44,9 @@ public sealed class TapChatAPI
     static ChatClient? Chat => CurrentUser.Chat;
 
     /// <summary>
-    /// Subscribes to new messages, replacing any earlier listener, and replays the private messages so far.
+    /// Subscribes to new messages. Each call replaces the last subscription.
     /// </summary>
+    /// <param name="onShowMessageRecordings">receives the private messages that have arrived earlier</param>
     public Task AddListener(MessageHandler handler, RecordHandler? onShowMessageRecordings = null) =>
         RunWithClient(async chat =>
     {
@@ -60,6 +69,7 @@ public sealed class TapChatAPI
                     onShowMessageRecordings(userId, sender, storedMessage, isUnreadMessages.GetValueOrDefault(userId));
     });
 
+    /// <summary>Unsubscribes from new messages, and clears all private messages on this device.</summary>
     public void RemoveListener()
     {
         if (Chat is not { } chat) return;
@@ -72,7 +82,7 @@ public sealed class TapChatAPI
     }
 
     /// <summary>Joins a chat room and loads its latest page.</summary>
-    /// <returns>false if a response was lost; then the caller must try again</returns>
+    /// <returns>false if there was no response, so that the caller must try again</returns>
     public async Task<bool> JoinComprehensiveChatRoom(ChatRoom chatRoom, HistoryHandler handler)
     {
         bool isLost = Chat != null;
@@ -99,7 +109,7 @@ public sealed class TapChatAPI
         return !isLost;
     }
 
-    /// <summary>Loads the page before the oldest known message.</summary>
+    /// <summary>Loads the messages before the oldest one that has been loaded.</summary>
     /// <returns>whether the request succeeded</returns>
     public async Task<bool> RefreshComprehensiveChat(ChatRoom chatRoom, HistoryHandler handler)
     {
@@ -117,7 +127,9 @@ public sealed class TapChatAPI
         return isRead;
     }
 
-    /// <summary>Sends a message, now or when the client is online again. Returns null if nobody is signed in.</summary>
+    /// <summary>
+    /// Sends a message. If the client is offline, the message is sent later. Returns null if nobody is signed in.
+    /// </summary>
     /// <param name="key">the key of a chat room, or a player's ID</param>
     public PostedChange? SendChat(string key, string content)
     {
@@ -129,11 +141,11 @@ public sealed class TapChatAPI
     }
 
     /// <summary>Returns the messages to a player that haven't been sent yet.</summary>
-    public static IEnumerable<(PostedChange Posted, string Text)> GetUnsentMessages(string userId) =>
-        Outbox.Instance.Pending.Where(static posted => posted.Name == nameof(WriteTo))
-            .Select(static posted => (Posted: posted, Message: CloudJson.Read<WriteTo>(posted.Body)))
-            .Where(unsent => unsent.Message.To == userId)
-            .Select(static unsent => (unsent.Posted, unsent.Message.Text));
+    public static IEnumerable<(PostedChange Change, string Text)> GetUnsentMessages(string userId) =>
+        Outbox.Instance.Pending.Where(static change => change.Name == nameof(WriteTo))
+            .Select(static change => (Change: change, Message: CloudJson.Read<WriteTo>(change.Body)))
+            .Where(entry => entry.Message.To == userId)
+            .Select(static entry => (entry.Change, entry.Message.Text));
 
     void OnSent(PostedChange posted, Response response)
     {
@@ -146,6 +158,7 @@ public sealed class TapChatAPI
         AddToHistory(request.To, message);
     }
 
+    /// <summary>Marks all messages from a player as read.</summary>
     public Task OnRead(string userId) => RunWithClient(async chat =>
     {
         if (isUnreadMessages.TryGetValue(userId, out bool isUnread) && !isUnread) return;

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The player's friends, and the status that they see of the player. If nobody is signed in, all methods do nothing.
+/// The player's friends, and the player's status that friends see. If nobody is signed in, all methods do nothing.
 /// </summary>
 public sealed partial class TapFriendsAPI
 {
@@ -20,9 +20,8 @@ public sealed partial class TapFriendsAPI
         IsSignedIn ? await Cloud.Connection.Request(request) : default;
 
     /// <summary>
-    /// Sends a change and then runs <paramref name="onSuccess"/>. Failures are thrown, so that the caller can report
-    /// them to
-    /// the player.
+    /// Sends a change and then runs <paramref name="onSuccess"/>. Throws if the change fails, so that the caller can
+    /// report the failure to the player.
     /// </summary>
     static async Task SendChange<T>(IRequest<T> request, Func<Task>? onSuccess = null)
     {
@@ -31,7 +30,8 @@ public sealed partial class TapFriendsAPI
         if (onSuccess != null) await onSuccess();
     }
 
-    /// <summary>Requests one page after the other, until one isn't full. Returns null if nobody is signed in.</summary>
+    /// <summary>Requests all pages of a list. Returns null if nobody is signed in.</summary>
+    /// <param name="page">creates the request for the page that begins at this index</param>
     static async Task<FriendRecord[]?> RequestAllPages(Func<int, IRequest<FriendRecord[]>> page)
     {
         var entries = new List<FriendRecord>();
@@ -72,6 +72,7 @@ public sealed partial class TapFriendsAPI
     static readonly PerPlayer<SyncedList<FriendRecord>> friends =
         new(static () => new(static friend => friend.User.Id, static () => CurrentUser.friendInfos, Instance.Sort));
 
+    /// <summary>Loads the friends and the blocked players after sign-in.</summary>
     public async Task InitFriendInfos()
     {
         if (!IsSignedIn) return;
@@ -134,7 +135,9 @@ public sealed partial class TapFriendsAPI
 
     // ---- friendship
 
-    /// <summary>Sends a friend request, now or when the client is online again. Unblocks the player.</summary>
+    /// <summary>
+    /// Sends a friend request and unblocks the player. If the client is offline, the request is sent later.
+    /// </summary>
     /// <param name="onReceived">runs when the server has received the request</param>
     public void AddFriend(string objectId, Action? onReceived = null) => PostRequest(new(Id: objectId), () =>
     {

@@ -25,6 +25,7 @@ public static partial class LocalizationUtil
     /// <summary>The separator between a name and a description.</summary>
     public static string Colon => Table is { IsLatin: true } ? ": " : "：";
 
+    /// <summary>Returns a text in the current language.</summary>
     public static string Localization(string term) => Find(term, GetLookupKey(term));
 
     /// <summary>

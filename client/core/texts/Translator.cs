@@ -14,7 +14,9 @@ public static class Translator
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromSeconds(15),
         MaxResponseContentBufferSize = 1 << 20 };
 
-    /// <returns>null if there is no service or it failed</returns>
+    /// <param name="from">the language of the text, such as "zh-CN"</param>
+    /// <param name="to">the language of the translation</param>
+    /// <returns>null if there is no service or it has failed</returns>
     public static async Task<string?> Translate(string text, string from, string to)
     {
         if (Cloud.Edition.Translator.Length == 0 || from == to) return null;

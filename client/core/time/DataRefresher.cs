@@ -7,7 +7,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class DataRefresher
 {
-    /// <summary>Seconds between two checks, and after a reload.</summary>
+    /// <summary>Seconds between two checks, and between a reload and the next check.</summary>
     const float CheckInterval = 1, ReloadPause = 10;
 
     static readonly PerGame<DataRefresher> instance = new(static () => new());
@@ -53,7 +53,7 @@ public sealed class DataRefresher
         secondsToCheck -= time;
         if (secondsToCheck > 0) return;
         secondsToCheck = CheckInterval;
-        // No player has signed in yet, and there may be no server.
+        // Before the first sign-in, there is nothing to reload.
         if (loadedDays == "") return;
         if (isLoading || RunningMatches.Current != null || connection!.SignedIn == null) return;
         if (Volatile.Read(ref reconnectCount) == loadedReconnectCount && loadedDays == CurrentDays) return;

@@ -5,19 +5,22 @@ namespace Velmora.Client.Core;
 /// <summary>Unix times and Beijing time, which determines the days and weeks of the game.</summary>
 public static class DateTimeUtil
 {
+    /// <summary>Public holidays.</summary>
     static readonly string[] lawHolidays =
     [
         "2023-04-29", "2023-04-30", "2023-05-01", "2023-05-02", "2023-05-03", "2023-06-22", "2023-06-23", "2023-06-24",
         "2023-09-29", "2023-09-30", "2023-10-01", "2023-10-02", "2023-10-03", "2023-10-04", "2023-10-05", "2023-10-06"
     ];
+
+    /// <summary>Weekend days on which people work to make up for a public holiday.</summary>
     static readonly string[] extraWorkdays = ["2023-05-06", "2023-06-25", "2023-10-07", "2023-10-08"];
 
     static readonly PerGame<TimeProvider> current = new(static () => SteadyClock.Instance);
 
-    /// <summary>The server's time, and the timestamp of this device's monotonic clock when it arrived.</summary>
-    static readonly PerGame<(DateTime Now, long At)?> serverTime = new();
+    /// <summary>The server's time, and the timestamp of this device's clock when the server's time arrived.</summary>
+    static readonly PerGame<(DateTime Time, long Timestamp)?> serverTime = new();
 
-    /// <summary>The clock that is used until the server has sent its time. Tests set their own.</summary>
+    /// <summary>The clock of this device. It is used until the server has sent its time. Tests replace it.</summary>
     public static TimeProvider Clock
     {
         get => current.Value;
@@ -27,11 +30,16 @@ public static class DateTimeUtil
     /// <summary>Uses the server's time from now on, because the device's clock may be wrong.</summary>
     public static void UseServerTime(DateTime now) => serverTime.Value = (now, Clock.GetTimestamp());
 
+    /// <summary>Returns the Unix time in milliseconds.</summary>
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
+
+    /// <summary>Returns the Unix time in seconds.</summary>
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
     public static DateTime GetBeiJingTime() => Beijing.FromUtc(GetWorldTime());
     [PartnerApi] public static long GetBeiJingSecondsTimestamp() =>
         (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
+
+    /// <summary>Returns the current time in UTC.</summary>
     public static DateTime GetWorldTime() =>
         serverTime.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
 
@@ -43,7 +51,9 @@ public static class DateTimeUtil
     [PartnerApi] public static DateTime FormatTimestamp(long timestamp) =>
         new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
 
-    /// <summary>Returns the day in Beijing in the format of the records, the same on every device.</summary>
+    /// <summary>
+    /// Formats the day of a Beijing time as in the player's rows. The device's language has no effect.
+    /// </summary>
     public static string ShortDate(DateTime time) => Beijing.FormatDay(time);
 
     /// <summary>Formats a time for a player, relative to today. Both times are local.</summary>
@@ -62,7 +72,11 @@ public static class DateTimeUtil
         ? $"{seconds / 60:D2}:{seconds % 60:D2}"
         : $"{seconds / 3600:D2}:{seconds / 60 % 60:D2}:{seconds % 60:D2}";
 
+    /// <param name="calendar">a day, such as 2023-10-01</param>
     public static bool IsLawHoliday(string calendar) => lawHolidays.Contains(calendar);
+
+    /// <summary>Returns whether people work on this weekend day to make up for a holiday.</summary>
+    /// <param name="calendar">a day, such as 2023-10-07</param>
     [PartnerApi] public static bool IsExtraWorkday(string calendar) => extraWorkdays.Contains(calendar);
     public static bool IsWeekends(DateTime dateTime) => dateTime.DayOfWeek is DayOfWeek.Saturday or DayOfWeek.Sunday;
 
@@ -70,6 +84,7 @@ public static class DateTimeUtil
     [PartnerApi] public static bool IsHoliday(DateTime dateTime) =>
         IsLawHoliday(dateTime.ToString("yyyy-MM-dd", CultureInfo.InvariantCulture)) || IsWeekends(dateTime);
 
+    /// <summary>Returns whether players can search for ladder matches at this time of the day: always.</summary>
     [PartnerApi] public static bool IsOpenLadderMatching() => true;
 
     static TimeSpan SinceStart(DateTime time) => time - DateTime.UnixEpoch;

@@ -18,7 +18,7 @@ sealed class FocusHole : Node
     /// <summary>Opacity of the dimmed area, from 0 to 1.</summary>
     public float Shade = 1;
 
-    /// <summary>Replaces a widget from the tables and takes over its colours and its place.</summary>
+    /// <summary>Replaces a widget of a table by a hole with the widget's colours, size and position.</summary>
     public static FocusHole Replace(Widget widget)
     {
         var look = Look.Of(widget.Look);
@@ -38,7 +38,7 @@ sealed class FocusHole : Node
 
     protected override void Draw(Painter painter)
     {
-        // A hole that is opening up to disappear has no rim.
+        // The rim fades out while the hole grows to disappear.
         float rimOpacity = Math.Clamp(2 - Opening.X / Math.Max(RestWidth, 1), 0, 1);
         painter.DrawAroundHole(Bounds, new(Bounds.Middle + Middle - Opening / 2, Opening), RestWidth,
             shade * (Shade * TotalAlpha), rim * (rimOpacity * TotalAlpha), rimWidth);

@@ -1,7 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The tutorial over the menu: a teacher greets new players before their first match, and explains the menu after it.
+/// The tutorial in front of the menu. A teacher greets new players before their first match. After that match, the
+/// teacher explains the menu.
 /// </summary>
 public sealed class NoviceGuidanceView : Component
 {
@@ -18,7 +19,7 @@ public sealed class NoviceGuidanceView : Component
         CurrentUser.isCompletedNoviceGuidance || CurrentUser.isCompletedNoviceGuidanceGame
             && !TutorialController.IsTutorialActive;
 
-    /// <summary>Adds the hidden tutorial on top of a scene.</summary>
+    /// <summary>Adds the tutorial to a scene, hidden and in front of everything else.</summary>
     public static NoviceGuidanceView AddTo(Scene scene)
     {
         var screen = scene.Root.Add(scene.App.Screens.Build("tutorial"));
@@ -58,7 +59,7 @@ public sealed class NoviceGuidanceView : Component
         TutorialLoader.instance!.Load("Greeting", sendLoadedEvent: true);
     }
 
-    /// <summary>Explains the menu. The player can dismiss the teacher for good.</summary>
+    /// <summary>Explains the menu. If the player closes the teacher's window, it never appears again.</summary>
     public void ShowGuidance()
     {
         TutorialController.isSkippable = true;
@@ -74,7 +75,7 @@ public sealed class NoviceGuidanceView : Component
     /// <summary>Marks the tutorial as complete.</summary>
     static void Finish() => CurrentUser.isCompletedNoviceGuidance = true;
 
-    /// <summary>Shows the text about a page that has just opened, unless all texts have been shown.</summary>
+    /// <summary>Explains a page that has just opened, unless the tutorial is complete.</summary>
     public static void ExplainPage(int page)
     {
         if (CurrentUser.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete) return;

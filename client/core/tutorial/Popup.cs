@@ -4,8 +4,7 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A small window that fades in and out. It is hidden at first. While it is open, the rest of its panel is dimmed and
-/// takes no touches.
+/// A small window that fades in and out. While it is open, the rest of the panel is dimmed and takes no touches.
 /// </summary>
 public class Popup : Component
 {
@@ -17,7 +16,7 @@ public class Popup : Component
 
     public Color backgroundColor = Colours.Parse("#0A0A0A99");
 
-    /// <summary>Whether the popup dims the rest of its panel itself.</summary>
+    /// <summary>Whether to dim the rest of the panel while the popup is open.</summary>
     public bool createBackground = true;
 
     protected override void OnCreate()

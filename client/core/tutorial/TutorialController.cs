@@ -45,7 +45,11 @@ public sealed partial class TutorialController : Component
     FocusHole hole = null!;
     TutorialStep current;
     Node? currentTarget;
+
+    /// <summary>When the delay before the next step began.</summary>
     double nextTime;
+
+    /// <summary>Whether a step has waited once for a target that wasn't visible.</summary>
     bool retried;
 
     /// <summary>Areas that the teacher must not cover, in canvas units of the window.</summary>
@@ -100,6 +104,7 @@ public sealed partial class TutorialController : Component
     /// </summary>
     public string GetStepText(int step) => steps[step + 1].text;
 
+    /// <summary>Shows the next step at once.</summary>
     public void ForceNext()
     {
         ShowTutorial();
@@ -122,6 +127,8 @@ public sealed partial class TutorialController : Component
         tutorialState = State.Playing;
     }
 
+    /// <summary>Shows the next step, or hides the tutorial until the next step is due.</summary>
+    /// <param name="force">whether to show the step at once, even if it isn't due yet</param>
     public void InternalNext(bool force)
     {
         if (!autoNext && tutorialState != State.Playing) ShowTutorial();
@@ -149,7 +156,7 @@ public sealed partial class TutorialController : Component
         if (target != null) Focus(target);
         else if (current.target_obj != "" && !retried)
         {
-            retried = true;                                    // the target may be about to appear
+            retried = true;                                    // the target may appear a moment later
             currentStep--;
             App.Scheduler.After(hiddenBtn, RetryDelay, () => InternalNext(force: true));
         }
@@ -185,7 +192,7 @@ public sealed partial class TutorialController : Component
         TutorialEvents.Progress(currentStep, steps.Length);
     }
 
-    /// <summary>Hides the invisible button over the target. If the button is about to appear, cancels that.</summary>
+    /// <summary>Removes the invisible button over the target, or prevents it from appearing after its delay.</summary>
     void HideButton()
     {
         App.Scheduler.Cancel(hiddenBtn);

@@ -17,12 +17,14 @@ public class TutorialLoader : Component
         if (instance == this) instance = null;
     }
 
+    /// <param name="sendLoadedEvent">whether the script must start at once</param>
     public virtual void Load(string name, bool sendLoadedEvent)
     {
         (currentTutorial, loadedTutorialName) = (Tutorial.Read(name), name);
         ProcessTutorial(sendLoadedEvent);
     }
 
+    /// <summary>Raises the events for the script that has been loaded.</summary>
     public virtual void ProcessTutorial(bool sendLoadedEvent)
     {
         if (currentTutorial == null) return;

@@ -8,10 +8,15 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed partial class TutorialController
 {
-    const float OffScreen = 7000, ArrivalDistance = 100, size1Duration = .2f;
+    const float OffScreen = 7000, ArrivalDistance = 100;
+
+    /// <summary>Seconds for which the hole is squeezed when it begins to move to another target.</summary>
+    const float size1Duration = .2f;
 
     Spring2 popupPlace = new(2.5f, .8f), maskPlace = new(2.5f), maskSize = new(3);
     Spring shade;
+
+    /// <summary>When the hole began to move to the current target.</summary>
     double currentEndPositionChangeTime;
 
     /// <summary>Dims the screen, and starts the motion of the hole from above.</summary>

@@ -45,9 +45,8 @@ public sealed class TutorialPopup : Popup
     }
 
     /// <summary>
-    /// Returns the position nearest to <paramref name="preferred"/> where neither the teacher nor the text covers any
-    /// of these
-    /// areas.
+    /// Returns the position nearest to <paramref name="preferred"/> where neither the teacher nor the text covers one
+    /// of the areas.
     /// </summary>
     public Vector2 FindFreePosition(Vector2 preferred, ReadOnlySpan<Box> areas)
     {

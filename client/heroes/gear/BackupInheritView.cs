@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>All heirlooms for one slot of a set, and the value of the selected one.</summary>
+/// <summary>All heirlooms for one slot of a set, and the attributes of the selected heirloom.</summary>
 sealed class BackupInheritView
 {
     static readonly string[] qualities = ["空", "普通", "稀有", "史诗"];
@@ -19,7 +19,7 @@ sealed class BackupInheritView
     InheritInfoAsset? shownPiece;
     int equippedId;
 
-    /// <param name="showMessage">shows a message</param>
+    /// <param name="showMessage">tells the player why they can't select an heirloom</param>
     public BackupInheritView(Node view, Action<string> showMessage)
     {
         this.view = view;
@@ -43,6 +43,7 @@ sealed class BackupInheritView
     /// <summary>The selected heirloom; null if the player doesn't own it.</summary>
     public InheritInfo? Chosen { get; private set; }
 
+    /// <param name="place">the slot, from 0</param>
     /// <param name="id">the heirloom in this slot</param>
     public void Show(int place, int id)
     {
@@ -52,6 +53,7 @@ sealed class BackupInheritView
         Choose(HeirloomSets.FindHeirloom(id));
     }
 
+    /// <summary>Marks an heirloom as equipped.</summary>
     public void Equip(int id)
     {
         equippedId = id;
@@ -65,7 +67,7 @@ sealed class BackupInheritView
         foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems])
             part.Visible = piece != null;
         (tips.Visible, tips.Text) = (piece == null, InheritItem.Advice);
-        // Without an heirloom the buttons are grey but enabled, because a tap says what is missing.
+        // Without an heirloom, the buttons are grey. They stay enabled, because a tap explains what is missing.
         var screens = view.Scene!.App.Screens;
         screens.ApplyLook(equip, Chosen == null || Chosen.id == equippedId ? "btn_disabled" : "btn_blue");
         screens.ApplyLook(upgrade, Chosen == null ? "btn_disabled" : "btn_gold");

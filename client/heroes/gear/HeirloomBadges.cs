@@ -3,14 +3,16 @@ using Velmora.Sim;
 namespace Velmora.Client.Heroes;
 
 /// <summary>
-/// Finds what could be improved in a set. A red dot means that the slot itself can be improved now. A green
-/// number counts other heirlooms for this slot that can be upgraded.
+/// Finds what could be improved in a set. A red dot means that the player can fill an empty slot, or upgrade the
+/// heirloom in it. A green number counts the other heirlooms for this slot that can be upgraded.
 /// </summary>
 public static class HeirloomBadges
 {
+    /// <summary>Returns whether the player has an heirloom of this type.</summary>
     static bool IsExistTypeInherit(InheritType type) =>
         UserManager.Instance.Heirlooms.infos.Exists(heirloom => HeirloomSets.FindHeirloom(heirloom.id)?.Type == type);
 
+    /// <summary>Returns how many heirlooms of this type can be upgraded.</summary>
     static int GetCanUpgradeCount(InheritType type) =>
         HeirloomSets.GetHeirlooms(type)
             .Count(static piece => HeirloomSets.FindOwned(piece.PieceId) is { } heirloom
@@ -25,7 +27,7 @@ public static class HeirloomBadges
         return (isRed, isRed ? 0 : GetCanUpgradeCount((InheritType)place));
     }
 
-    /// <summary>Returns the dots for a whole set. Red hides green.</summary>
+    /// <summary>Returns the dots for a whole set. If there is a red dot, the green number is 0.</summary>
     public static void GetRedDotData(InheritPage? page, out bool isRedDot, out int canUpgradeCount)
     {
         (isRedDot, canUpgradeCount) = (false, 0);

@@ -2,7 +2,7 @@ using Velmora.Client.Shop;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>Pays for upgrades and for sets.</summary>
+/// <summary>Pays for upgrades of heirlooms and for new sets.</summary>
 static class HeirloomPayment
 {
     /// <summary>Prevents a second payment while one is in progress.</summary>

@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>The value of a set of heirlooms: its level, and what it adds to the hero who wears it.</summary>
+/// <summary>The heirlooms, the set that each hero wears, and what a set adds to the hero.</summary>
 public static class HeirloomSets
 {
     public const int SlotCount = Heirlooms.SlotCount;
@@ -23,12 +23,13 @@ public static class HeirloomSets
     public static IEnumerable<InheritInfoAsset> GetHeirlooms(InheritQuality quality) =>
         pieces.Values.Where(piece => piece.Quality == quality);
 
+    /// <summary>Returns the level and the parts of an heirloom; null if the player doesn't own it.</summary>
     public static InheritInfo? FindOwned(int id) => CurrentUser.Heirlooms.infos.Find(heirloom => heirloom.id == id);
 
     // ---- the set that a hero wears
 
     /// <summary>
-    /// Returns the index of the set that this device remembers for the hero; 0 if the set no longer exists.
+    /// Returns the index of the set that the hero wears, which this device stores; 0 if there is no such set.
     /// </summary>
     public static int GetSelectedSet(string hero, Preferences preferences) =>
         preferences.GetInt("inherit-" + hero) is > 0 and var page && page < CurrentUser.Heirlooms.inheritPageInfos.Count
@@ -55,6 +56,9 @@ public static class HeirloomSets
 
     // ---- value
 
+    /// <summary>Returns the level of a set.</summary>
+    /// <param name="ids">the heirlooms of the set</param>
+    /// <param name="totals">the sums of their attributes</param>
     public static int GetInheritPageInfo(IReadOnlyList<int> ids, out List<AttributeInfo> totals) =>
         Heirlooms.SumAttributes(ids, CurrentUser.Heirlooms.infos, pieces, out totals);
 }

@@ -49,7 +49,7 @@ static class InheritItem
         row.Find("selectionFrame").Visible = isChosen;
         var (icon, name) = (row.Find<Widget>("iconImg"), row.Find<Widget>("nameTxt"));
         row.Find("levelTxt").Visible = row.Find("typeTxt").Visible = piece != null;
-        // An empty slot shows the silhouette of what belongs there.
+        // An empty slot shows the silhouette of an heirloom that fits into it.
         (icon.Tint, icon.Alpha) = piece == null ? (Colour("#1C0F34"), .45f) : (Color.White, 1);
         if (piece == null) (icon.Look, name.Text) = ($"item/h_{place + 1}01", MenuManager.Localization(Types[place]));
         else

@@ -8,13 +8,18 @@ namespace Velmora.Client.Heroes;
 /// </summary>
 sealed class InheritPageItems
 {
+    /// <summary>Stands for a set that the player hasn't bought.</summary>
     const int Locked = -1;
 
     [Id] readonly Node attributeView = null!;
 
     readonly ScrollList items, attributes;
     readonly Func<int> getWornSet;
+
+    /// <summary>The index of each row in the list.</summary>
     readonly Dictionary<Node, int> rows = [];
+
+    /// <summary>The set in each row.</summary>
     readonly List<int> shownSets = [];
     List<AttributeInfo> totals = [];
 

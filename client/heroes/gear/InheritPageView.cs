@@ -40,6 +40,6 @@ sealed class InheritPageView(Func<int> getWornSet, Action<int> wearSet, Action o
         bool isBought = await HeirloomPayment.Pay(this, new BuyHeirloomSet(setCount), FailureTexts.GearForTickets);
         if (IsDestroyed) return;
         if (isBought) items.Unlock(entry);
-        else items.Show(BuyHeirloomSet.Prices.Length);                 // another device may have bought it first
+        else items.Show(BuyHeirloomSet.Prices.Length);                 // another device may have bought a set
     }
 }

@@ -5,7 +5,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>Nine heirlooms around the hero who wears them, their value, and the alternatives for each slot.</summary>
+/// <summary>
+/// A hero with the nine heirlooms that it wears, the attributes that they add, and the other heirlooms for each slot.
+/// </summary>
 public sealed class InheritView() : Panel("gear", opens: static sounds => sounds.PlayEnterEquipmentSound())
 {
     const float GloryDelay = .08f;
@@ -18,7 +20,12 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     InheritStatisticsView statisticsView = null!;
     BackupInheritView backupInheritView = null!;
     OneClickUpgradeView oneClickUpgradeView = null!;
-    int pageIndex, equipIndex = -1;
+
+    /// <summary>The selected set.</summary>
+    int pageIndex;
+
+    /// <summary>The selected slot; -1 for none.</summary>
+    int equipIndex = -1;
 
     static UserManager CurrentUser => UserManager.Instance;
 
@@ -28,8 +35,8 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
             : null;
 
     /// <summary>
-    /// Shows on a button of the home screen what could be improved in the set that was viewed last. Works even if this
-    /// page has never been opened.
+    /// Shows dots on a button of the home screen if the player can improve the set that they have viewed last. Works
+    /// even if this page has never been opened.
     /// </summary>
     public static void ShowDots(Node button, Preferences preferences)
     {
@@ -91,6 +98,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         return this;
     }
 
+    /// <summary>Shows the set of a hero that the player has selected.</summary>
     void OnSelectionHeroAction(HeroInfo chosen)
     {
         wearer = chosen;
@@ -107,7 +115,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         CloseAlternatives();
     }
 
-    /// <summary>Refreshes the page, because players open chests above it and get new heirlooms.</summary>
+    /// <summary>Refreshes the page, because players can open chests in front of it and get new heirlooms.</summary>
     protected override void OnDataChanged() => UpdateInfo();
 
     /// <summary>Updates everything after heirlooms, levels or names have changed.</summary>
@@ -118,7 +126,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         TreasureChestView.ShowOn(chest);
         if (Page == null) return;
         statisticsView.UpdateInfo(Page);
-        // Gold marks the next step: players without heirlooms need a chest.
+        // The gold button is the next step. Players without heirlooms must open a chest.
         bool hasPieces = CurrentUser.Heirlooms.infos.Count > 0;
         App.Screens.ApplyLook(chest, hasPieces ? "btn_blue" : "btn_gold");
         App.Screens.ApplyLook(oneClickUpgradeBtn, hasPieces ? "btn_gold" : "btn_blue");
@@ -135,6 +143,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
 
     // ---- slots and their alternatives
 
+    /// <summary>Shows all heirlooms for the slot that the player has tapped.</summary>
     void OnSelectionInheritItem(int place)
     {
         equipIndex = place;
@@ -163,6 +172,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         Save();
     }
 
+    /// <summary>Removes all heirlooms from the set.</summary>
     void OnOneClickUnload()
     {
         Page!.ids = [.. new int[HeirloomSets.SlotCount]];

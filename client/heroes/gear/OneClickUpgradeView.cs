@@ -4,11 +4,13 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>Upgrades heirlooms: a whole set as far as its parts allow, or a single heirloom level by level.</summary>
+/// <summary>
+/// The window that upgrades heirlooms: all heirlooms of a set as far as possible, or a single heirloom by one level.
+/// </summary>
 /// <param name="onUpgraded">receives the heirlooms that have been upgraded</param>
 sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : Panel("")
 {
-    /// <summary>How much further right a single heirloom stands than the left one of two.</summary>
+    /// <summary>Two heirlooms are shown side by side. A single heirloom is this much further to the right.</summary>
     const float ToMiddle = 174;
 
     static readonly Color affordableColour = Screen.Drawing.Colours.Parse("#F0E9C9"),
@@ -17,6 +19,8 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
     [Id] readonly Widget titleTxt = null!, cashCountTxt = null!, currentLevelTxt = null!, upgradedLevelTxt = null!,
         tipsTxt = null!;
     [Id] readonly Widget cashBtn = null!, voucherBtn = null!, cashPrice = null!, voucherPrice = null!;
+
+    /// <summary>The heirloom before and after the upgrade, and the arrow between them.</summary>
     [Id] readonly Node currentInherit = null!, upgradedInherit = null!, upgradeIcon = null!;
     [Id] readonly ScrollList stats = null!;
 
@@ -37,6 +41,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
         voucherBtn.OnTapAsync(() => Upgrade(PayVouchers));
     }
 
+    /// <summary>Shows the upgrade of a whole set.</summary>
     public void ShowOneClickUpgrade(IReadOnlyList<int> ids)
     {
         plan = UpgradePlan.OfPage(ids);
@@ -45,6 +50,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
         Show();
     }
 
+    /// <summary>Shows the upgrade of a single heirloom.</summary>
     public void ShowInheritUpgrade(InheritInfo heirloom)
     {
         plan = UpgradePlan.OfPiece(heirloom);
@@ -79,6 +85,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
         Open();
     }
 
+    /// <summary>The reason why nothing can be upgraded.</summary>
     string Obstacle => plan.IsHighest ? "物品已升至最高等级" : "物品不足";
 
     void ShowPrices()
@@ -136,7 +143,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
             ShowToast(Obstacle);
             return;
         }
-        // Keep the plan whose price the player saw, because the fields may change while the server responds.
+        // Keep the plan whose price the player has seen, because the fields may change before the server responds.
         var boughtPlan = plan;
         var upgradedPiece = piece;
         var upgradedPage = page;

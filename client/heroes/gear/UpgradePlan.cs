@@ -4,7 +4,7 @@ namespace Velmora.Client.Heroes;
 
 /// <summary>
 /// The levels that heirlooms can reach with the available parts, the price, and the attributes at the new levels. A
-/// plan never changes, so players get exactly what they saw the price for.
+/// plan never changes, so that players get exactly the upgrade whose price they have seen.
 /// </summary>
 public sealed class UpgradePlan
 {
@@ -23,7 +23,7 @@ public sealed class UpgradePlan
     public int UpgradedLevel { get; private set; }
 
     /// <summary>
-    /// The attributes that the heirlooms add now. <see cref="AttributeInfo.UpgradeableValue"/> has the increase.
+    /// The attributes before the upgrade. <see cref="AttributeInfo.UpgradeableValue"/> is the increase.
     /// </summary>
     public List<AttributeInfo> Attributes { get; } = [];
 

@@ -102,7 +102,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
         var (_, changes) = await PageNumbers.Compare([table], _ => ReadNewPage(), pages =>
             account.RunOnOtherDevice(test.PreferencesFile, device => PageNumbers.Read(device, pages, withWords: true)));
         Assert.True(await TapDataStorage.Instance.LoadAll());       // the other device has changed the cat
-        return changes.Select(static text => $"{text.Key} shows \"{text.Value.Own}\" instead of \"{text.Value.Anew}\"");
+        return changes.Select(static text =>
+            $"{text.Key} shows \"{text.Value.Shown}\" instead of \"{text.Value.Expected}\"");
     }
 
     async Task<Dictionary<string, string>> ReadNewPage()

@@ -51,7 +51,7 @@ public sealed class SignInTests
         await Store.GetHeroPriceList();
         var reward = new ClaimSignInReward(0);
         var preview = Store.Preview(reward);
-        Assert.Equal((Outcome.Done, 500), (preview.Outcome, preview.Got!.Count));
+        Assert.Equal((Outcome.Done, 500), (preview.Outcome, preview.Result!.Count));
 
         device.IsOffline = true;
         var offlineClaim = await Store.Execute(reward);

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The editor for tutorial scripts, with one row for each step. Saving prints the script, to be copied into
-/// data/tutorials. Ctrl+S saves, Ctrl+E starts the tutorial match.
+/// The editor for tutorial scripts, with one row for each step. Ctrl+S prints the script, so that you can copy it into
+/// data/tutorials. Ctrl+E starts the tutorial match.
 /// </summary>
 public sealed class TutorialEditorController : TutorialLoader
 {
