@@ -43,7 +43,8 @@ public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> 
         balance -= price;
     }
 
-    /// <returns>what the player really gets: coins instead of a hero or skin that they already have</returns>
+    /// <summary>Gives the player a reward.</summary>
+    /// <returns>what the player gets: coins instead of a hero or skin that they already have</returns>
     public Reward Grant(Reward reward)
     {
         if (reward.IsHeroOrSkin && Owns(reward.Key)) reward = reward.DuplicateCompensation;
@@ -65,10 +66,11 @@ public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> 
         return reward;
     }
 
+    /// <summary>Returns whether the player owns a hero or skin.</summary>
     /// <param name="look">the key of a hero or skin, such as "圣女" or "圣女_1"</param>
     public bool Owns(string look) => Owns(look.Contains('_') ? RewardKind.Skin : RewardKind.Hero, look);
 
-    /// <summary>Heroes without a price belong to all players.</summary>
+    /// <summary>Returns whether the player owns an item. Heroes without a price belong to all players.</summary>
     public bool Owns(RewardKind kind, string key) => kind switch
     {
         RewardKind.Hero => Account.unlockHero.GetValueOrDefault(key) || !Get<Prices>().heroPrice.ContainsKey(key),

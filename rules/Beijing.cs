@@ -2,7 +2,9 @@ using System.Globalization;
 
 namespace Velmora.Rules;
 
-/// <summary>Converts between UTC and the time in Beijing, by which the game counts days and weeks.</summary>
+/// <summary>
+/// Converts between UTC and Beijing time. The daily content of the game changes at midnight in Beijing.
+/// </summary>
 public static class Beijing
 {
     static readonly TimeSpan utcOffset = TimeSpan.FromHours(8);

@@ -3,8 +3,8 @@ using System.Text.Json.Serialization;
 namespace Velmora.Rules;
 
 /// <summary>
-/// An action that changes what a player owns. It only says what the player does. Costs and rewards are calculated from
-/// the player's rows: by the server to save them, and by the client to show them in advance.
+/// An action that changes what a player owns. The request only says what the player does. Costs and rewards are
+/// calculated from the player's rows. The server does this to save the result, the client to show it in advance.
 /// </summary>
 /// <param name="Classes">
 /// classes of the rows that the action needs besides the account and the prices: the player's own, and shared ones

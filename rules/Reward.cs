@@ -2,6 +2,7 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Rules;
 
+/// <summary>What a player can receive or buy.</summary>
 [JsonConverter(typeof(JsonStringEnumConverter<RewardKind>))]
 public enum RewardKind { Coins, Vouchers, Tickets, Xp, Hero, Skin, Emoticon, EmoticonPack }
 

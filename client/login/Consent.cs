@@ -1,8 +1,8 @@
 namespace Velmora.Client;
 
 /// <summary>
-/// Asks for consent to the privacy policy where the law requires it. It asks once on each device, before anybody signs
-/// in.
+/// Asks players to accept the privacy policy, if the law requires it. Each device asks only once, before the first
+/// sign-in.
 /// </summary>
 sealed class Consent(Node popUpPrivacy, Action onAgreed) : Component
 {
@@ -23,6 +23,7 @@ sealed class Consent(Node popUpPrivacy, Action onAgreed) : Component
 
     public void Show() => popUpPrivacy.Visible = true;
 
+    /// <summary>Saves that the player has accepted the policy, and continues the start.</summary>
     void PrivacyConfirm()
     {
         App.Preferences.SetInt(AgreedKey, 1);
@@ -30,6 +31,7 @@ sealed class Consent(Node popUpPrivacy, Action onAgreed) : Component
         onAgreed();
     }
 
+    /// <summary>Warns the player that the game closes if they don't accept the policy.</summary>
     void PrivacyCancel()
     {
         GUISoundManager.Instance?.PlayBackReturnSound();

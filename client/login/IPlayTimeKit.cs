@@ -7,16 +7,22 @@ public interface IPlayTimeKit
     /// Sets the callback for the service's decisions, which may come at any time and repeatedly. A second call replaces
     /// the callback.
     /// </summary>
+    /// <param name="callback">receives a decision, such as <see cref="PlayTime.MayPlay"/>, and a message</param>
     void Init(StorePlatformSettings store, Action<int, string> callback);
 
     /// <summary>Starts the check of the player who has signed in. The callback receives the result.</summary>
     void Startup(string userId);
 
-    /// <summary>The player's age group; below 0 if it is unknown.</summary>
+    /// <summary>The player's age group, such as 18 for adults; below 0 if it is unknown.</summary>
     int AgeRange { get; }
 
+    /// <summary>Tells the service that the player begins to play.</summary>
     void EnterGame();
+
+    /// <summary>Tells the service that the client closes.</summary>
     void LeaveGame();
+
+    /// <summary>Ends the signed-in player's session at the service.</summary>
     void Exit();
 }
 

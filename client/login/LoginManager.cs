@@ -32,7 +32,8 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     public static Task<bool> PlayerLoaded => playerLoaded.Value.Task;
 
     /// <summary>
-    /// Waits for <see cref="PlayerLoaded"/>. Returns false if the component has been destroyed by the end of the wait.
+    /// Waits for <see cref="PlayerLoaded"/>. Returns false if nobody is signed in, or if the component has been
+    /// destroyed during the wait.
     /// </summary>
     public static async Task<bool> WaitForPlayer(Component component) => await PlayerLoaded && !component.IsDestroyed;
 
@@ -77,9 +78,11 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>Loads the records of a player who has signed in and may play.</summary>
     public Task<bool> LoadPlayer() => Enter(static () => Task.CompletedTask);
 
+    /// <summary>Repeats the step that has failed: the sign-in, or the loading of the records.</summary>
     public Task<bool> TryAgain() => CurrentUser.ObjectId.Length > 0 ? LoadPlayer() : Start();
 
     /// <summary>Signs the player out on any screen, and shows the login screen.</summary>
+    /// <param name="isThirdPartyExit">see <see cref="SignOut"/></param>
     public async Task Logout(App app, bool isThirdPartyExit = false)
     {
         var signOut = SignOut(isThirdPartyExit);
@@ -88,13 +91,13 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     }
 
     /// <summary>Signs the player out and leaves their room.</summary>
-    /// <param name="isThirdPartyExit">whether the publisher has signed the player out, and needn't be told</param>
+    /// <param name="isThirdPartyExit">whether the publisher has requested the sign-out, so it needn't be told</param>
     public async Task SignOut(bool isThirdPartyExit = false)
     {
         signInCount++;
         HasPlayer = false;
         if (!isThirdPartyExit) Publisher.Logout();
-        // The previous task may never complete. Only screens that are about to close can be waiting for it.
+        // The previous task may never complete. Only screens that are about to close can be waiting for that task.
         playerLoaded.Value = CreateSignedOut();
         var lobbyClosing = GameLobby.Instance.Close();
         GameInstance.Current.ChangePlayer();
@@ -118,7 +121,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         {
             try
             {
-                await Cloud.Connection.GetAddress();                  // the client's own server may still be starting
+                await Cloud.Connection.GetAddress();       // waits if the client is starting a server on this machine
                 await signIn();
             }
             catch (Exception error)
@@ -129,7 +132,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             PendingPurchase.StoreIn(preferences);
             await ReadRecords();
             if (signInNumber != signInCount) return;
-            // Only now is the server's time known. If changes were sent earlier, they could look too old.
+            // The server's time is known now. With the device's time, which may be wrong, changes could look too old.
             _ = GameLobby.Instance.SendPendingChanges();
             Analytics.SetPlayer(CurrentUser.ObjectId, CurrentUser.UserName);
             isLoaded = true;

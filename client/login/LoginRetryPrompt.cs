@@ -1,9 +1,9 @@
 namespace Velmora.Client;
 
 /// <summary>
-/// Asks whether to try again if the server doesn't respond, or doesn't return the player's rows. The client also tries
-/// by itself, and the player can practise until a try succeeds. When the rows arrive, the question closes. Also asks
-/// whether the player's server has moved.
+/// Asks the player whether to retry if the server doesn't respond, or doesn't return the player's rows. The client also
+/// retries by itself, and the player can practise until it succeeds. The question closes when the rows have arrived.
+/// Also asks whether the player's server has moved.
 /// </summary>
 sealed class LoginRetryPrompt : Component
 {
@@ -18,7 +18,10 @@ sealed class LoginRetryPrompt : Component
 
     protected override void OnCreate() => App.Scheduler.Every(this, RetryInterval, RetryIfFailed);
 
-    /// <summary>Tries without asking, even while the player practises.</summary>
+    /// <summary>
+    /// Retries a failed sign-in without asking, even while the player practises. If the question is visible, the player
+    /// decides.
+    /// </summary>
     void RetryIfFailed()
     {
         if (question is not { IsShown: true } && LoginManager.Instance is { HasFailed: true } login)
@@ -41,7 +44,7 @@ sealed class LoginRetryPrompt : Component
         if (question is { IsShown: false }) (question, secondsUntilQuestion) = (null, QuestionDelay);
         bool isSignInStuck = login.HasFailed
             || !LoginManager.PlayerLoaded.IsCompleted && Cloud.UnansweredSeconds > QuestionDelay;
-        // HasFailed is also false while another attempt runs, so the records must have arrived, too.
+        // During another attempt, HasFailed is false, too. Only the arrival of the records shows that it has succeeded.
         if (question != null && !login.HasFailed && LoginManager.PlayerLoaded.IsCompleted)
         {
             question.Node.Visible = false;

@@ -37,9 +37,9 @@ public sealed class LoginScene : Scene
         startButton.Clicked += EnterMainMenu;
         logoutButton.Clicked += OnLogoutButtonClick;
         foreach (string id in (string[])["AgeIcon", "HealthTips"]) screen.Find(id).Visible = Edition.IsRegionCN;
-        screen.Find<Widget>("AgeIcon").Clicked += () => ShowAge(true);
+        screen.Find<Widget>("AgeIcon").Clicked += () => ShowAgeRating(true);
         var close = screen.Find("PopUpAge").Find<Widget>("close");
-        close.Clicked += () => ShowAge(false);
+        close.Clicked += () => ShowAgeRating(false);
         close.Attach(new KeyShortcut());
         var policy = screen.Find<Widget>("privateButton");
         policy.Visible = Edition.IsRegionCN && Edition.PrivacyPage.Length > 0;
@@ -54,7 +54,7 @@ public sealed class LoginScene : Scene
         if (ServerView.IsNeeded) serverView = Root.Attach(new ServerView(screen));
         startButton.Visible = logoutButton.Visible = false;
 
-        void ShowAge(bool isShown) => screen.Find("PopUpAge").Visible = isShown;
+        void ShowAgeRating(bool isShown) => screen.Find("PopUpAge").Visible = isShown;
     }
 
     protected override void OnStart()
@@ -65,20 +65,21 @@ public sealed class LoginScene : Scene
         if (Notice != null) PopUpUI.GetOrCreate(this).ShowPopUp("提示", Notice, "确定", "");
     }
 
+    /// <summary>Runs after the logo animation: checks the client's version, and starts the sign-in.</summary>
     async Task OnLogoFeedbackComplete()
     {
         Action checkAgain = () => _ = Cloud.RunAndLogErrors(OnLogoFeedbackComplete);
         if (!await VersionCheck.CheckIfCanAccess(this, checkAgain) || Root.IsDestroyed) return;
         Publisher.Init();
-        // If players can't choose how to sign in, the account of this device signs in by itself, unless the player has
-        // signed out.
+        // If players can't choose how to sign in, the client uses the account of this device without asking, unless the
+        // player has signed out.
         if (Login.HasPlayer) isOpen = true;
         else if (consent.IsNeeded) consent.Show();
         else await LoginProcess();
     }
 
     /// <summary>
-    /// Signs in the last player again. In publishers' editions, players sign in themselves each time.
+    /// Signs in with the last player's account. In publishers' editions, players must sign in at each start.
     /// </summary>
     async Task LoginProcess()
     {
@@ -94,7 +95,7 @@ public sealed class LoginScene : Scene
     }
 
     /// <summary>
-    /// Updates the buttons in each frame, because players can also sign in and out without these buttons.
+    /// Updates the buttons in each frame, because players can be signed in and out without a press of these buttons.
     /// </summary>
     protected override void OnUpdate(float time)
     {

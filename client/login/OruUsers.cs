@@ -5,9 +5,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client;
 
-/// <summary>Checks with the publisher's service that users are who they claim to be.</summary>
+/// <summary>Checks with the service of the publisher "oru" that its users are who they claim to be.</summary>
 static class OruUsers
 {
+    /// <summary>The response of the publisher's service. The status of a valid user is "1".</summary>
     sealed record OruValidateLogonResult(string? status, string? msg, string? openid, string? serverNo,
         string? userAvatar);
 
@@ -18,7 +19,7 @@ static class OruUsers
     public static async Task<string?> ValidateLogon(App app, string userId, string userToken)
     {
         var oru = Cloud.Edition.Oru ?? new("", 0, "");
-        // The signature covers the plain values. In the URL they are escaped, so that they can't add parameters.
+        // The signature covers the plain values. In the URL, the values are escaped so that they can't add parameters.
         string sign = EncryptMD5($"app_id={oru.AppId}&mem_id={userId}&user_token={userToken}&app_key={oru.AppKey}");
         string query = $"app_id={oru.AppId}&mem_id={Uri.EscapeDataString(userId)}"
             + $"&user_token={Uri.EscapeDataString(userToken)}&sign={sign}";
@@ -43,6 +44,7 @@ static class OruUsers
         return null;
     }
 
+    /// <summary>Returns the MD5 hash of a text as hexadecimal digits in lower case.</summary>
     public static string EncryptMD5(string text) =>
         Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(text)));
 }

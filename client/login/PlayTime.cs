@@ -3,21 +3,23 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// In China, players may only start when the store's service agrees. The service can also end the game later. Its
-/// decisions apply on every screen, and in matches.
+/// Asks the store's service whether a player may play now, as Chinese law requires. The service can also end the game
+/// at any later time, on every screen and in matches.
 /// </summary>
 public static class PlayTime
 {
     /// <summary>The decisions that the store's service can send.</summary>
     public const int MayPlay = 500, ExitGame = 1000, SwitchAccount = 1001, MayNotPlay = 1030, TimeIsUp = 1050,
         IdentityNotVerified = 9002;
+
+    /// <summary>The highest age group that may not play at all.</summary>
     const int MaxChildAgeRange = 7;
 
     static readonly PerGame<App?> app = new();
 
     static readonly PerGame<IPlayTimeKit> current = new(static () => new NoPlayTimeKit());
 
-    /// <summary>The store's service. Builds for a store set their own.</summary>
+    /// <summary>The store's service. Each build for a store sets the service of that store.</summary>
     public static IPlayTimeKit Kit { get => current.Value; set => current.Value = value; }
 
     /// <summary>Whether the store's service must be asked. Builds for testers never ask.</summary>
@@ -25,6 +27,7 @@ public static class PlayTime
 
     static LoginManager Login => LoginManager.Instance!;
 
+    /// <summary>Connects the store's service, which limits how long children play.</summary>
     public static void InitAntiAddiction(App app)
     {
         if (!IsNeeded) return;

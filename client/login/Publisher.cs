@@ -6,17 +6,18 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// The program of a publisher. It signs the publisher's players in, and shows a window of its own in the menu. The
-/// program and the client call each other's methods by name. If the program is missing, calls fail and the game
-/// continues.
+/// Connects the client with the program of a publisher, which signs the publisher's players in and shows a window in
+/// the menu. The program and the client call each other's methods by name. If the program is missing, calls fail and
+/// the game continues.
 /// </summary>
 public static class Publisher
 {
-    /// <summary>Events that the publisher is told about.</summary>
+    /// <summary>Events that the client reports to the publisher, by their numbers.</summary>
     public enum PlayerEvent { NewPlayer = 1, InMenu, LevelUp, SignedOut }
 
     sealed record PlayerInfo(string? userId, string? token, string? nickname, string? headPortraitUrl);
 
+    /// <summary>Whether the client has asked the program to sign a player in since the login screen opened.</summary>
     static readonly PerGame<bool> isLogged = new();
 
     static readonly PerGame<Action<string, string[]>?> current = new();
@@ -31,6 +32,7 @@ public static class Publisher
     static bool IsOru => Cloud.Edition.Channel == "oru";
     static UserManager CurrentUser => UserManager.Instance;
 
+    /// <summary>Calls a method of the publisher's program, and returns whether the call has succeeded.</summary>
     /// <param name="logPrefix">the beginning of the log entry if the call fails; null for no entry</param>
     static bool TryCall(string method, string? logPrefix = null, params string[] values)
     {
@@ -84,6 +86,7 @@ public static class Publisher
         if (IsOru) TryCall(isShown ? "ShowFloatView" : "HideFloatView");
     }
 
+    /// <summary>Reports an event to the publisher "oru", with the player's name and account ID.</summary>
     public static void SyncPlayerInfoOru(PlayerEvent type)
     {
         if (!IsOru) return;
@@ -92,7 +95,8 @@ public static class Publisher
         TryCall("SyncPlayerInfoOru", null, CurrentUser.UserName, CurrentUser.ObjectId, number);
     }
 
-    /// <summary>Handles a call from the program.</summary>
+    /// <summary>Handles a call from the publisher's program.</summary>
+    /// <param name="text">the values of the call as JSON</param>
     public static Task HandleMessage(App app, string method, string text) => Cloud.RunAndLogErrors(async () =>
     {
         switch (method)
@@ -116,7 +120,7 @@ public static class Publisher
         }
     });
 
-    /// <summary>Simulates the program's response in editions with stand-ins.</summary>
+    /// <summary>Simulates the program's response to a sign-in, in editions that simulate external services.</summary>
     internal static Task SimulateSignIn(App app, string platform, ProviderAccount account) =>
         HandleMessage(app, platform == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess",
             JsonSerializer.Serialize(new PlayerInfo(account.Id, account.Token, account.Name, account.AvatarUrl)));

@@ -7,12 +7,12 @@ public sealed partial class LoginManager
 
     /// <summary>
     /// The preference with the account ID of the player who completed the tutorial match on this device. At the next
-    /// sign-in, the client tells the server if it doesn't know yet, so the player gets the reward.
+    /// sign-in, the client reports this to the server if necessary, so the player gets the reward.
     /// </summary>
     public const string TutorialPlayerKey = "last-taught";
 
     /// <summary>
-    /// Loads the player's records. It tries until the server responds. Without the records, the client knows neither
+    /// Loads the player's records, and retries until the server responds. Without the records, the client knows neither
     /// what the player owns nor what anything costs.
     /// </summary>
     async Task ReadRecords()

@@ -3,20 +3,29 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// Lets players outside China choose the region of their matches, if the edition has several. If they haven't chosen
-/// one, the client finds the nearest region and keeps it.
+/// Lets players outside China choose the region of their matches, if the edition has several regions. If a player
+/// hasn't chosen a region, the client finds the nearest one and saves it.
 /// </summary>
 sealed class ServerView(Node screen) : Component, IRoomListener
 {
     /// <summary>The preference that stores the region.</summary>
     public const string RegionKey = "last-fixedRegion";
 
+    /// <summary>Seconds to wait for the nearest region. After that, the player must choose a region.</summary>
     const float MaxWait = 5;
 
+    /// <summary>The regions, in the order of their buttons.</summary>
     static readonly string[] serverList = ["asia", "eu", "us", "sa"];
 
-    Widget regionServer = null!, regionText = null!;
-    Node serverSelectView = null!, fetchingServerMask = null!, connectMask = null!;
+    /// <summary>The button with the chosen region, which opens <see cref="serverSelectView"/>.</summary>
+    Widget regionServer = null!;
+    Widget regionText = null!;
+
+    /// <summary>The list of all regions.</summary>
+    Node serverSelectView = null!;
+
+    /// <summary>These nodes cover the screen while the client looks for the nearest region.</summary>
+    Node fetchingServerMask = null!, connectMask = null!;
     RoomClient? regionSearch;
     float secondsWaited;
 
@@ -24,7 +33,10 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     public static bool IsNeeded => Cloud.Edition is { IsRegionCN: false, Rooms.HasRegions: true };
 
-    /// <summary>Whether the player could start now. Only then does the screen wait until the region is known.</summary>
+    /// <summary>
+    /// Whether the player can start as soon as the region is known. The screen waits for the region only if this is
+    /// true.
+    /// </summary>
     public bool IsPlayerReady { get; set; }
 
     protected override void OnCreate()
@@ -83,6 +95,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
         serverSelectView.Visible = false;
     }
 
+    /// <summary>Opens or closes the list of regions.</summary>
     void OnChangeActive() => serverSelectView.Visible = !serverSelectView.Visible;
 
     void SelectRegion(string region)

@@ -1,7 +1,8 @@
 namespace Velmora.Client;
 
 /// <summary>
-/// The buttons to sign in with the account of this device or of a platform, depending on the edition.
+/// The buttons to sign in with the account of this device, of a social network or of a publisher. The edition decides
+/// which buttons are visible.
 /// </summary>
 sealed class SignInButtons(Node row) : Component
 {
@@ -33,6 +34,7 @@ sealed class SignInButtons(Node row) : Component
         }
     }
 
+    /// <summary>Shows the buttons that are available, in a centred row.</summary>
     void ShowLoginButton()
     {
         row.Find("tapLogin").Visible = IsAvailable(Cloud.Edition, "tapLogin");
@@ -55,10 +57,11 @@ sealed class SignInButtons(Node row) : Component
         _ => edition.Channel == "oru",
     };
 
+    /// <summary>Signs in with the account of this device.</summary>
     static async Task OnLoginClicked()
     {
         await Login.Device.SignInWithDeviceAccount(Cloud.Edition.IsTestUser, ignoresPlatforms: true);
-        // The store's stand-in accepts any token when the client asks for the player's avatar.
+        // The simulated store accepts any token when the client asks for the player's avatar.
         if (Cloud.Edition.HasStandIns) Login.Device.SaveStoreTokens("trial", "trial", UserManager.Instance.ObjectId);
         Login.OnSignedIn();
     }
@@ -74,7 +77,7 @@ sealed class SignInButtons(Node row) : Component
 
     static bool IsPublisher(string platform) => platform is "vesk" or "talvent";
 
-    /// <summary>Signs in. If that fails, the player reads why, and the buttons stay.</summary>
+    /// <summary>Signs in. If that fails, a dialog explains why, and the buttons stay visible.</summary>
     async Task Enter(Func<Task> signIn)
     {
         try { await signIn(); }

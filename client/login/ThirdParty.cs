@@ -2,9 +2,10 @@ namespace Velmora.Client;
 
 public sealed partial class LoginManager
 {
+    /// <summary>Seconds for which the provider's token is valid.</summary>
     const string ExpiresIn = "7200";
 
-    /// <summary>Signs in with an account from elsewhere, such as a social network or a publisher.</summary>
+    /// <summary>Signs in with an account of a social network or a publisher.</summary>
     /// <param name="url">the avatar's URL</param>
     public async Task ThirdPartyLogin(string userId, string token, string name, string url, string platform)
     {

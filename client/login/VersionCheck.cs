@@ -11,6 +11,7 @@ static class VersionCheck
     /// <summary>Maximum wait for the response in China, where the game also starts offline.</summary>
     static readonly TimeSpan maxWait = TimeSpan.FromSeconds(1.5);
 
+    /// <summary>Checks whether the player may use this version. If not, a dialog explains why.</summary>
     /// <param name="onClosed">called if the player closes the dialog without choosing a button</param>
     /// <returns>false if the player can only update or quit</returns>
     public static async Task<bool> CheckIfCanAccess(Scene scene, Action onClosed)

@@ -3,22 +3,28 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// The dice board. A tap rolls once, a long press keeps rolling. The die tumbles until the server has responded. Then
-/// the card, the marker and the balances show the result one after the other.
+/// The panel with the dice board. A tap on its button rolls once, a long press rolls again and again. The die tumbles
+/// until the server has responded. Then the marker, the card and the balances show the result one after the other.
 /// </summary>
 public sealed class CardDiceManager()
     : Panel("petboard", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayCommonButtonClick())
 {
+    /// <summary>Seconds from the result of a roll until its card is face up.</summary>
+    const float CardShownAfter = .4f;
+
     /// <summary>
-    /// Seconds from the result of a roll until the card is face up, until the strip of cards appears if the roll has
-    /// won a draw, and until the next roll may begin.
+    /// Seconds from the result of a roll until the strip of cards appears, if the player may draw another card.
     /// </summary>
-    const float CardShownAfter = .4f, StripShownAfter = .5f, NextRollAfter = 1.2f;
+    const float StripShownAfter = .5f;
+
+    /// <summary>Seconds from the result of a roll until the next roll may begin.</summary>
+    const float NextRollAfter = 1.2f;
     const float TumbleTime = .3f, HopTime = .06f, HopHeight = 26, CountTime = 1, BounceTime = .25f;
 
+    // the texts with the player's balances
     [Id] readonly Widget diamondForView = null!, goldFishForView = null!, silverFishForView = null!;
-    [Id] readonly Widget[] slot = null!;
+    [Id("slot")] readonly Widget[] slot = null!;
     [Id] readonly Widget marker = null!, dice = null!, multipleButton = null!, multipleText = null!, hintText = null!;
     [Id("card")] readonly Node openCard = null!;
     [Id("diceButton")] readonly Node button = null!;
@@ -26,19 +32,39 @@ public sealed class CardDiceManager()
 
     SliderCard card = null!;
     DiceButton diceButton = null!;
+
+    /// <summary>The strip of moving cards.</summary>
     CardSliderManager sliderCardView = null!;
     CountingLabel[] fish = [];
     NumberLabel diamonds = null!;
     ScaleFeedback hintTextFeedback = null!;
     Color plainHint;
     Vector2 markerOffset;
+
+    /// <summary>What the card shows after the current roll.</summary>
     CardRarityEnum rarity;
-    bool isOpeningCard, isAutoOpen, isDrawScroll, hasStoppedRolling;
-    int die, goldfish, silverfish;
+
+    /// <summary>Whether a roll is in progress.</summary>
+    bool isOpeningCard;
+
+    /// <summary>Whether the dice are rolled automatically.</summary>
+    bool isAutoOpen;
+
+    /// <summary>Whether the strip of cards is visible.</summary>
+    bool isDrawScroll;
+
+    /// <summary>Whether the current press has ended automatic rolling.</summary>
+    bool hasStoppedRolling;
+
+    /// <summary>The number on the die; 0 until the server has responded.</summary>
+    int die;
+
+    /// <summary>The balances that the player sees. During a roll, they are older than the real ones.</summary>
+    int goldfish, silverfish;
 
     static UserManager CurrentUser => UserManager.Instance;
 
-    /// <summary>Called when a roll is over and its fish have been added.</summary>
+    /// <summary>Called when the balances show what a roll or a drawn card has paid.</summary>
     public Action? OnCompleteDraw { get; set; }
 
     protected override void OnCreate()
@@ -51,7 +77,7 @@ public sealed class CardDiceManager()
         diamonds = new(diamondForView);
         hintTextFeedback = new(hintText);
         plainHint = hintText.Style.Colour;
-        markerOffset = marker.Position - slot[11].Position;                        // as placed in the screen's table
+        markerOffset = marker.Position - slot[11].Position;            // the screen's table places the marker there
         ((Widget)button).Touched += touch => { if (touch.Phase == TouchPhase.Down) StopOnTouch(); };
         var press = button.Attach(new InputHandler());
         press.onClick += OnClickDetected;
@@ -68,7 +94,9 @@ public sealed class CardDiceManager()
         CheckDrawCardAnimation();                                      // the player may have left before drawing a card
     }
 
-    /// <summary>Updates the balances. During a roll they wait until the animation has shown the fish.</summary>
+    /// <summary>
+    /// Updates the visible balances. During a roll, they stay unchanged until the card has shown the result.
+    /// </summary>
     protected override void OnDataChanged()
     {
         if (!isOpeningCard && !isDrawScroll)
@@ -87,8 +115,8 @@ public sealed class CardDiceManager()
     // ---- rolling
 
     /// <summary>
-    /// Stops automatic rolling as soon as the finger touches the button, because each roll costs diamonds. The press
-    /// that stops it doesn't start another roll.
+    /// Ends automatic rolling as soon as the finger touches the button, because each roll costs diamonds. The same
+    /// press doesn't start another roll.
     /// </summary>
     void StopOnTouch()
     {
@@ -101,6 +129,7 @@ public sealed class CardDiceManager()
         if (!hasStoppedRolling && !isOpeningCard && !isDrawScroll) Roll();
     }
 
+    /// <summary>Starts automatic rolling.</summary>
     void OnLongPressDetected()
     {
         if (hasStoppedRolling) return;
@@ -109,6 +138,7 @@ public sealed class CardDiceManager()
         multipleButton.Enabled = false;
     }
 
+    /// <summary>Ends automatic rolling.</summary>
     void StopAutoOpen()
     {
         isAutoOpen = false;
@@ -141,7 +171,8 @@ public sealed class CardDiceManager()
     }
 
     /// <summary>
-    /// Ends a roll that the server has refused. If the player has rolled on another device, the board shows that.
+    /// Ends a roll that the server has refused. The player may have rolled on another device, so the marker moves to
+    /// the square on which it is now.
     /// </summary>
     void CancelRoll(Outcome outcome)
     {
@@ -178,6 +209,7 @@ public sealed class CardDiceManager()
         GUISoundManager.Instance?.PlayCancelMatchingSound();
     }
 
+    /// <summary>Plays the sound of the result, and updates the balances.</summary>
     void PlayFishFeedbacks()
     {
         App.Sound.Play(rarity switch
@@ -200,6 +232,7 @@ public sealed class CardDiceManager()
 
     // ---- the strip of cards
 
+    /// <summary>Shows the strip of cards if the player may draw a card from it.</summary>
     void CheckDrawCardAnimation()
     {
         if (CurrentUser.petInfo.draw == 0 || isDrawScroll) return;
@@ -207,6 +240,7 @@ public sealed class CardDiceManager()
         sliderCardView.Show();
     }
 
+    /// <summary>Called when the strip of cards disappears.</summary>
     void EndSlideAnimation()
     {
         isDrawScroll = false;
@@ -215,6 +249,7 @@ public sealed class CardDiceManager()
 
     // ---- the stake
 
+    /// <summary>Selects the next stake.</summary>
     void OnClickDiceMultiple()
     {
         if (isAutoOpen) return;

@@ -37,7 +37,7 @@ public sealed class CardSliderManager : Component
             cards[i].ShowBack(backs[i] = cardStrip.KindOf(i));
             (cards[i].Node.Alpha, cards[i].Node.Scale) = (1, 1);
         }
-        App.Tweens.Kill(this);                                         // the last strip may still be fading out
+        App.Tweens.Kill(this);                                         // the previous strip may be fading out
         Node.Visible = true;
         Node.TakesTouches = true;
         Node.Alpha = 1;
@@ -59,7 +59,7 @@ public sealed class CardSliderManager : Component
         isDrawing = false;
         if (Node.IsDestroyed) return;
         if (prize != null) cardStrip.Stop();
-        else if (outcome == Outcome.AlreadyDone) FadeOut();                  // drawn on another device
+        else if (outcome == Outcome.AlreadyDone) FadeOut();       // the player has drawn the card on another device
         else
         {
             stopHint.Visible = true;

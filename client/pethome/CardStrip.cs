@@ -8,16 +8,28 @@ namespace Velmora.Client.PetHome;
 public sealed class CardStrip(bool[] unlockedRarities, Random random)
 {
     public const int cardCount = 10;
-    public const float cardWidth = 192, spacing = 10, Pitch = cardWidth + spacing;
+    public const float cardWidth = 192, spacing = 10;
 
-    const float cardSpeed = 600, decelerationDuration = 3;
+    /// <summary>Distance between the centres of two neighbouring cards.</summary>
+    public const float Pitch = cardWidth + spacing;
+
+    /// <summary>Canvas units per second.</summary>
+    const float cardSpeed = 600;
+
+    /// <summary>Seconds from full speed until the cards stand still.</summary>
+    const float decelerationDuration = 3;
 
     /// <summary>Number of cards to the left of the card under the frame.</summary>
     const int CardsLeftOfFrame = (cardCount - 1) / 2;
 
     readonly int[] rounds = new int[cardCount];
     readonly CardRarityEnum[] kinds = new CardRarityEnum[cardCount];
-    double distance, DecelerationX;
+
+    /// <summary>How far the cards have moved.</summary>
+    double distance;
+
+    /// <summary>The <see cref="distance"/> at which the cards begin to slow down; the maximum before a tap.</summary>
+    double DecelerationX;
     float brakingTime;
 
     /// <summary>Whether the cards move at full speed.</summary>

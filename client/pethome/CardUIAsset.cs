@@ -2,7 +2,8 @@ using static Velmora.Rules.CardRarityEnum;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>The images of a card, by its kind.</summary>
+/// <summary>The images of a card.</summary>
+/// <param name="set">the beginning of the images' names, which several kinds of cards share</param>
 public sealed record CardUIAsset(string set)
 {
     static readonly CardUIAsset

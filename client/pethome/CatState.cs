@@ -1,7 +1,7 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>A cat's mood, needs and wish, each as a term of the text table.</summary>
-/// <param name="Needs">each term begins with its own comma</param>
+/// <summary>A cat's mood, needs and wish, each as a key of the text table.</summary>
+/// <param name="Needs">texts that follow the mood; each begins with a comma</param>
 public sealed record CatState(string Mood, List<string> Needs, string? Wish)
 {
     /// <summary>A cat with less pocket money than this asks for more.</summary>

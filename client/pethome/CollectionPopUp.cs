@@ -1,6 +1,6 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>An item that a cat has found, and its story.</summary>
+/// <summary>Shows an item that a cat has found: its story, its value, and the range of possible values.</summary>
 public sealed class CollectionPopUp()
     : Panel("", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayBackReturnSound())

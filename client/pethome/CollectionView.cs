@@ -11,8 +11,15 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     static readonly Color[] unknownColours =
         [new(173, 173, 173), new(131, 205, 154), new(160, 90, 195), new(228, 139, 99), new(233, 100, 203)];
 
-    [Id] readonly ScrollList content = null!, encyclopedia = null!;
-    [Id] readonly Node subPanel = null!, emptyContent = null!;
+    /// <summary>The items that the player has.</summary>
+    [Id] readonly ScrollList content = null!;
+
+    /// <summary>All items that cats can find, or those of one rarity.</summary>
+    [Id] readonly ScrollList encyclopedia = null!;
+
+    /// <summary>The buttons that select a rarity.</summary>
+    [Id] readonly Node subPanel = null!;
+    [Id] readonly Node emptyContent = null!;
     [Id] readonly Widget toggle0 = null!, toggle1 = null!, arrow = null!, collectTotalValue = null!;
     [Id] readonly Widget[] subToggles = null!;
     Tabs rarities = null!;
@@ -42,6 +49,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         else ShowOwned();
     }
 
+    /// <summary>Lists the items that the player has, the rarest first, and all items, the most common first.</summary>
     void InitCollectionCards()
     {
         var owned = UserManager.Instance.petInfo.collections;

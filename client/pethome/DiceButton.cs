@@ -1,8 +1,8 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// The roll button: the stake, and the player's diamonds. It is orange for a single roll, and green while rolling
-/// automatically.
+/// The button that rolls the dice. It shows the stake and the player's diamonds. The button is orange, or green while
+/// the dice are rolled automatically.
 /// </summary>
 public sealed class DiceButton : Component
 {
@@ -17,6 +17,7 @@ public sealed class DiceButton : Component
         (diamonds, price) = (new(DiamondCountText), new(rollPrice));
     }
 
+    /// <param name="isAutoOpen">whether the dice are rolled automatically</param>
     public void Show(bool isAutoOpen)
     {
         buttonImage.Look = isAutoOpen ? GreenButton : OrangeButton;

@@ -14,6 +14,8 @@ public sealed class MeowFriendCircleItem : Component
     [Id] readonly Widget collection = null!, collectionBGImg = null!, collectionIconImg = null!,
         collectionNameText = null!,
         collectionDescribeText = null!, collectionValueText = null!, rarityValueText = null!;
+
+    // marks for a thing that the player didn't have, and for one that is more valuable than the player's
     [Id] readonly Node collectionNew = null!, rise = null!;
     float firstGainX;
 

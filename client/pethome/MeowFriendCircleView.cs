@@ -5,8 +5,12 @@ public sealed class MeowFriendCircleView()
     : Panel("petfeed", "MeowFriendCircleView", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayCommonButtonClick())
 {
+    /// <summary>The list of all posts.</summary>
     [Id] readonly ScrollList content = null!;
-    [Id] readonly Node item = null!, emptyFeed = null!;
+
+    /// <summary>A single post, which is shown without the list when a cat has just come home.</summary>
+    [Id] readonly Node item = null!;
+    [Id] readonly Node emptyFeed = null!;
     List<PetStory> stories = [];
 
     protected override void OnCreate()

@@ -1,6 +1,8 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>Looks after one cat: food, toys, pocket money, books, and the letters that the cat brings.</summary>
+/// <summary>
+/// Handles what the player does for one cat: giving it food, toys, pocket money and books, and opening its letters.
+/// </summary>
 sealed class PetCare
 {
     static readonly string[] reactions = ["encourage", "cheers", "love", "Arrogant", "despise"];
@@ -25,14 +27,14 @@ sealed class PetCare
     }
 
     /// <summary>
-    /// The current state of the cat. If the signed-in player doesn't have this cat, its last known state.
+    /// The current state of the cat; the last known state if the signed-in player doesn't have this cat.
     /// </summary>
     PetCatInfo Cat => lastState = UserManager.Instance.petInfo.petCatInfos.Find(cat => cat.id == lastState.id)
         ?? lastState;
 
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    /// <summary>Updates the cat. If its wishes are open, they stay open.</summary>
+    /// <summary>Updates the cat. If the player has opened the cat's wishes, they stay open.</summary>
     /// <param name="entryTime">when the player entered the room, in Unix seconds</param>
     public void Show(long entryTime)
     {
@@ -54,6 +56,7 @@ sealed class PetCare
 
     public void ShowGrowth() => item.UpdateLevel(Cat);
 
+    /// <summary>Lets the cat say a random sentence.</summary>
     public void Chat() => item.ShowChatBubblel(false, Tables.GetChatBubblelContent(Cat, Random.Shared));
 
     void ShowWishes()
@@ -69,7 +72,7 @@ sealed class PetCare
             CatState.Of(Cat, Tables.FindFoodConfig(Cat.foodInfo.id), catMoneyStateRefreshTime.Value,
                 DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
 
-    /// <summary>Closes the wishes. A letter is shown again until the player opens it.</summary>
+    /// <summary>Hides the cat's wishes. If the cat has brought a letter, the letter appears in their place.</summary>
     public void HideWishes()
     {
         item.HideGrowthValueAndButton();
@@ -84,7 +87,7 @@ sealed class PetCare
         if (!isDone) return;
         view.ShowDiamonds(diamonds);
         ShowNeeds();
-        if (item.IsShowingWishes) ShowInfo();               // it may say that the cat is hungry
+        if (item.IsShowingWishes) ShowInfo();               // the text may say that the cat is hungry
         React("pethome/eat");
     }
 
@@ -99,6 +102,7 @@ sealed class PetCare
             ShowNeeds);
     }
 
+    /// <summary>Plays a random reaction of the cat, with a sound.</summary>
     /// <returns>duration of the reaction in seconds</returns>
     float React(string voice)
     {
@@ -112,7 +116,7 @@ sealed class PetCare
         if (await view.Buy(new GivePocketMoney(lastState.id, amount, Cat.money), view.pocketMoneyView) is not (true, _))
             return;
         item.UpdatePocketMoney(Cat.money);
-        if (item.IsShowingWishes) ShowInfo();               // it may say that the cat has no money
+        if (item.IsShowingWishes) ShowInfo();               // the text may say that the cat has no money
     }
 
     async void OpenLetter()

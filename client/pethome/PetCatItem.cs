@@ -2,10 +2,12 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>A cat in the room. It breathes, reacts and speaks. A tap on it opens its growth and its wishes.</summary>
+/// <summary>A cat in the room. It breathes, reacts and speaks. A tap on the cat shows its growth and wishes.</summary>
 public sealed class PetCatItem : Component
 {
     const float BubbleTime = 4, FadeTime = .2f;
+
+    /// <summary>Mood and food up to this value are shown in orange.</summary>
     const int MaxWarningValue = 30;
 
     /// <summary>
@@ -16,7 +18,7 @@ public sealed class PetCatItem : Component
         [("chase", new(-6, -7), .86f), ("scratch", new(-80, 7), .8f), ("bat", new(-20, -7), .72f),
             ("reach", new(54, -21), 1), ("bat", new(-20, -7), .76f)];
 
-    /// <summary>Offset of the bowl while there is a toy.</summary>
+    /// <summary>How far the bowl moves to make room for a toy.</summary>
     static readonly Vector2 bowlOffset = new(-150, -70);
     static readonly Color orangeColor = new(246, 184, 64);
 
@@ -37,7 +39,7 @@ public sealed class PetCatItem : Component
     public bool IsAtHome { get; private set; }
     public bool IsShowingWishes { get; private set; }
 
-    /// <summary>Actions for taps on the cat and on its wishes.</summary>
+    /// <summary>These actions run when the player taps the cat or one of its wishes.</summary>
     public Action? onCat { get; set; }
     public Action? onFood { get; set; }
     public Action? onToy { get; set; }
@@ -144,7 +146,11 @@ public sealed class PetCatItem : Component
 
     // ---- speech
 
-    /// <param name="isShowEmail">whether the cat has brought a letter, which stays until it is opened</param>
+    /// <summary>
+    /// Shows a speech bubble, either with a sentence, which disappears by itself, or with a letter. Sentences are
+    /// skipped if another bubble or the wishes are visible, or if the cat isn't at home.
+    /// </summary>
+    /// <param name="isShowEmail">whether to show a letter, which stays until the player opens it</param>
     public void ShowChatBubblel(bool isShowEmail, string? content, Action? onEmailClick = null)
     {
         if (!isShowEmail && (string.IsNullOrEmpty(content) || chatbox.Visible || IsShowingWishes || !IsAtHome)) return;
@@ -181,7 +187,7 @@ public sealed class PetCatItem : Component
         ShowFigure();
     }
 
-    /// <summary>Plays an animation once. Then the cat continues to play with its toy, or idles.</summary>
+    /// <summary>Plays an animation once. Afterwards, the cat plays with its toy, or idles.</summary>
     /// <returns>duration in seconds</returns>
     public float PlayAnim(string name)
     {
@@ -189,6 +195,7 @@ public sealed class PetCatItem : Component
         return figure.Visible && figure.ClipPlayer.Play(name, loops: false) ? figure.ClipPlayer.FrameCount / 30f : 0;
     }
 
+    /// <summary>Ends an animation: the cat plays with its toy, or idles.</summary>
     public void StopAnim()
     {
         toy.ClipPlayer.Frozen = false;

@@ -1,5 +1,6 @@
 namespace Velmora.Client.PetHome;
 
+/// <summary>The window in which players buy food for a cat.</summary>
 public sealed class PetFoodView() : PetShopView("foods", "食物 - ", static tables =>
     tables.foods.Select(static food => new PetProduct(food.id, "item/food_" + food.iconIndex, food.name, food.describe,
         food.price)))
@@ -7,8 +8,8 @@ public sealed class PetFoodView() : PetShopView("foods", "食物 - ", static tab
     [Id] readonly Widget bowlText = null!;
 
     /// <summary>
-    /// Shows how much food is left in the bowl, because new food replaces it. If the bowl is empty, shows how long food
-    /// lasts.
+    /// Opens the window. It says how much food is left in the bowl, because new food replaces the rest. If the bowl is
+    /// empty, it says how long food lasts.
     /// </summary>
     public void Show(string name, PetCatInfo cat, Action<int> onBuyClick)
     {

@@ -1,6 +1,6 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>The description and the mood of a cat, shown next to it together with its wishes.</summary>
+/// <summary>The description and the mood of a cat. They appear next to the cat together with its wishes.</summary>
 public sealed class PetInfoView : Component
 {
     [Id] readonly Widget nameText = null!, levelText = null!, genderText = null!, characterText = null!,

@@ -1,15 +1,19 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// Gives a cat silverfish as pocket money for its outings. For one of the offers the player chooses the amount.
+/// The window in which players give a cat silverfish as pocket money for its outings. It offers several fixed amounts,
+/// and one that the player chooses.
 /// </summary>
 public sealed class PetPocketMoneyView() : Panel("")
 {
+    /// <summary>The chosen amount is a multiple of this.</summary>
     const int Step = 10;
 
     [Id] readonly Widget titleText = null!, totalBalanceText = null!, balanceText = null!;
     [Id] readonly ScrollList offers = null!;
     Action<int>? onGiveClick;
+
+    /// <summary>The amount that the player has chosen.</summary>
     int dragPocketMoney;
 
     static List<PetPocketMoney> Offers => PetConfigInfo.OfGame.petConfigData.pocketMoney;
@@ -66,7 +70,7 @@ public sealed class PetPocketMoneyView() : Panel("")
             Choose(offer.minValue);
         }
 
-        /// <summary>Sets the amount, which is never zero.</summary>
+        /// <summary>Sets the amount. It is corrected if it is too low or too high.</summary>
         public void Choose(int amount, bool isSliding = false)
         {
             view.dragPocketMoney = amount = Math.Clamp(amount, Math.Max(offer.minValue, Step), offer.maxValue);

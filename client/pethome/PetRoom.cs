@@ -8,8 +8,11 @@ namespace Velmora.Client.PetHome;
 /// </summary>
 public sealed class PetRoom : Component
 {
-    /// <summary>Seconds in which new furniture appears, and seconds between two new pieces.</summary>
-    const float AppearTime = .5f, Interval = .3f;
+    /// <summary>Seconds in which a new piece of furniture grows to its full size.</summary>
+    const float AppearTime = .5f;
+
+    /// <summary>Seconds from one new piece of furniture to the next.</summary>
+    const float Interval = .3f;
 
     [Id] readonly Widget wall = null!, homeLevelText = null!, homeFill = null!, homeProgressText = null!,
         homeGrowthValueText = null!, homeTipsText = null!;
@@ -45,7 +48,7 @@ public sealed class PetRoom : Component
     }
 
     /// <summary>
-    /// Returns how much growth the next piece of furniture needs; "" if the player has all furniture.
+    /// Returns a text that says how much growth is missing for the next piece of furniture; "" if the player has all.
     /// </summary>
     static string TipOf(int growth) =>
         PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } nextPiece

@@ -3,8 +3,9 @@ namespace Velmora.Client.PetHome;
 /// <summary>A food or a toy, as it appears in a list.</summary>
 public readonly record struct PetProduct(int Id, string Look, string Name, string Describe, int Price);
 
-/// <summary>A list of items that the player can buy for a cat. They cost silverfish.</summary>
+/// <summary>A window with items that the player can buy for a cat. They cost silverfish.</summary>
 /// <param name="listId">ID of the list widget</param>
+/// <param name="title">key of the title in the texts; the cat's name follows the title</param>
 public abstract class PetShopView(string listId, string title, Func<PetConfigData, IEnumerable<PetProduct>> getProducts)
     : Panel("")
 {

@@ -1,7 +1,8 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// A post about a cat's outing as players read it: with its owner's current name and avatar, and in their own language.
+/// A post about a cat's outing, ready for display: with the current name and avatar of the cat's owner, and with texts
+/// of this version.
 /// </summary>
 /// <param name="Value">the value of the found item; 0 if the cat has found nothing</param>
 /// <param name="IsRise">whether the found item is more valuable than the one that the player had</param>
@@ -10,7 +11,9 @@ public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetE
 {
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    /// <summary>Returns null if the post mentions a cat or a place that this version doesn't know.</summary>
+    /// <summary>
+    /// Prepares a post for display. Returns null if this version doesn't know the post's cat or outing.
+    /// </summary>
     public static PetStory? Of(PetMeowFriendCircleInfo post, string player, string avatar)
     {
         if (Tables.FindCatConfig(post.catId) is not { } cat) return null;
@@ -43,6 +46,7 @@ public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetE
             ? (friend.User.Nickname, friend.User.Avatar) : ("", "");
     }
 
+    /// <summary>Returns a text such as "5 minutes ago". Both times are Unix times in seconds.</summary>
     public static string GetTimeDifference(long timeStamp, long now) => (now - timeStamp) switch
     {
         < 60 => MenuManager.Localization("1分钟前"),

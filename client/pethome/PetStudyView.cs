@@ -1,6 +1,6 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>The four books of a cat, and how far the cat has read each.</summary>
+/// <summary>The window with a cat's four books. It shows how far the cat has read each book.</summary>
 public sealed class PetStudyView() : Panel("")
 {
     [Id] readonly Widget titleText = null!, levelText = null!, careerText = null!;

@@ -1,5 +1,6 @@
 namespace Velmora.Client.PetHome;
 
+/// <summary>Builds the texts of the pet home.</summary>
 static class PetTexts
 {
     /// <summary>Joins a label and its value, with a space between them in languages with Latin letters.</summary>
@@ -13,7 +14,8 @@ static class PetTexts
         string.Format(MenuManager.Localization(term), values);
 
     /// <summary>
-    /// Returns a cat's state as a sentence. In languages with Latin letters the wish is a sentence of its own.
+    /// Returns a text about a cat's mood, needs and wish. In languages with Latin letters, the wish is a sentence of
+    /// its own.
     /// </summary>
     public static string Of(CatState state, bool isLatin)
     {

@@ -1,8 +1,8 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// The pet home: a room and its cats. All changes are player actions, see <see cref="PetHomeRules"/>: this page sends
-/// them and shows the results. While the page is open, it asks the server once a minute what has changed over time.
+/// The pet home: a room and its cats. The page sends all changes to the server as player actions, see
+/// <see cref="PetHomeRules"/>, and shows the results. Once a minute, it asks the server what has changed over time.
 /// </summary>
 public sealed class PetView()
     : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(),
@@ -10,7 +10,9 @@ public sealed class PetView()
 {
     const float Minute = 60, RiseTime = 2, CelebrationTime = 2.6f;
 
-    [Id] readonly Widget catMask = null!, goldFishText = null!, silverFishText = null!, diamondText = null!,
+    /// <summary>Covers the room while a cat's wishes are visible. A tap on it hides them.</summary>
+    [Id] readonly Widget catMask = null!;
+    [Id] readonly Widget goldFishText = null!, silverFishText = null!, diamondText = null!,
         diceBtn = null!, feedBtn = null!, bookBtn = null!;
     [Id("petCatItem")] readonly Node[] places = null!;
     [Id] readonly ScrollList catAvatars = null!;
@@ -21,7 +23,12 @@ public sealed class PetView()
     CountingLabel[] balances = [];
     PetRoom room = null!;
     PetInfoView petInfoView = null!;
-    float showChatBubblelInterval, secondsUntilUpdate;
+
+    /// <summary>Seconds until the cats speak the next time.</summary>
+    float showChatBubblelInterval;
+    float secondsUntilUpdate;
+
+    /// <summary>Whether an action is in progress.</summary>
     bool isBusy;
 
     static UserManager CurrentUser => UserManager.Instance;
@@ -46,7 +53,8 @@ public sealed class PetView()
         catAvatars.Bind = FillAvatar;
         catAvatars.OnTap(i => studyView.Show(NameOf(CurrentUser.petInfo.Cats[i]), CurrentUser.petInfo.Cats[i]));
         catMask.Clicked += OnHideAllCatGrowthBar;
-        catMask.Attach(new KeyShortcut { Backdrop = info });  // the mask covers the button that leads home
+        // The mask covers the page's back button, so Esc must press the mask.
+        catMask.Attach(new KeyShortcut { Backdrop = info });
         diceBtn.Clicked += ShowBoard;
         feedBtn.Clicked += () => GetOrCreate<MeowFriendCircleView>(Scene).Open();
         bookBtn.Clicked += () => GetOrCreate<CollectionView>(Scene).Open();
@@ -60,11 +68,11 @@ public sealed class PetView()
         else ShowToast(ErrorTexts.NoConnection);
     }
 
-    /// <summary>Shows the home as the player has left it, and updates it as soon as the server has responded.</summary>
+    /// <summary>Shows the last known state of the home, and updates it as soon as the server has responded.</summary>
     protected override void OnShow()
     {
         foreach (var balance in balances) balance.ShowAtOnce();
-        GetOrCreate<CollectionView>(Scene);                                  // creates the page before it is needed
+        GetOrCreate<CollectionView>(Scene);                 // creates the page now, so that it opens without a delay
         room.Show(CurrentUser.petInfo, isNew: false);
         OnHideAllCatGrowthBar();
         ShowCats();
@@ -117,6 +125,7 @@ public sealed class PetView()
         petInfoView.Show(cat, level, state);
     }
 
+    /// <summary>Hides the growth and the wishes of all cats.</summary>
     public void OnHideAllCatGrowthBar()
     {
         catMask.Visible = info.Visible = false;
@@ -126,10 +135,10 @@ public sealed class PetView()
     // ---- actions of the player
 
     /// <summary>
-    /// Sends an action, one at a time. If the player can't afford it, a message appears without a request to the
-    /// server.
+    /// Sends an action to the server, unless another one is in progress. If the player can't afford the action, a
+    /// message says so, and nothing is sent.
     /// </summary>
-    internal async Task<(bool IsDone, T? Got)> Execute<T>(PlayerAction<T> action, FailureTexts? texts = null)
+    internal async Task<(bool IsDone, T? Result)> Execute<T>(PlayerAction<T> action, FailureTexts? texts = null)
     {
         if (isBusy) return default;
         var outcome = TapDataStorage.Instance.Preview(action).Outcome;
@@ -143,13 +152,13 @@ public sealed class PetView()
         if (outcome == Outcome.Done) return (!IsDestroyed, result);
         ShowToast(outcome.GetFailureText(texts ?? FailureTexts.PetHome));
         if (outcome == Outcome.AlreadyDone && IsOpen) ShowCats();  // the player has changed something on another device
-        // This version may offer something that has been removed or has another price.
+        // The server may have removed the item or changed its price. If so, the player needs an update.
         if (outcome == Outcome.Failed) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(Scene));
         return default;
     }
 
     /// <summary>Buys something for a cat, and closes the window that offered it.</summary>
-    internal async Task<(bool IsDone, T? Got)> Buy<T>(PlayerAction<T> action, Panel window)
+    internal async Task<(bool IsDone, T? Result)> Buy<T>(PlayerAction<T> action, Panel window)
     {
         var done = await Execute(action);
         if (!done.IsDone) return done;
@@ -162,16 +171,16 @@ public sealed class PetView()
     {
         var (isDone, diamonds) =
             await Execute(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), FailureTexts.PetBook);
-        if (IsDestroyed || CurrentUser.petInfo.Cats.Find(one => one.id == cat.id) is not { } updatedCat) return;
+        if (IsDestroyed || CurrentUser.petInfo.Cats.Find(pet => pet.id == cat.id) is not { } updatedCat) return;
         studyView.UpdateStudyInfo(updatedCat);
         if (!isDone) return;
         if (diamonds > 0) Celebrate(updatedCat, diamonds);
         else GUISoundManager.Instance?.PlayPurchaseSound();
-        foreach (var one in cats) one.ShowGrowth();
+        foreach (var care in cats) care.ShowGrowth();
         UpdateCatAvatarItem();
     }
 
-    /// <summary>Shows a short celebration of a cat's new level, above its books. A tap ends it.</summary>
+    /// <summary>Celebrates a cat's new level for a moment, above the books. A tap ends the celebration.</summary>
     void Celebrate(PetCatInfo cat, int diamonds)
     {
         GUISoundManager.Instance?.PlayStarIncreaseSound();
@@ -198,7 +207,7 @@ public sealed class PetView()
         board.Open();
     }
 
-    /// <summary>Shows the diamonds that the cats' bowls have brought.</summary>
+    /// <summary>Shows how many diamonds the cats' bowls have yielded.</summary>
     internal void ShowDiamonds(int diamonds)
     {
         if (diamonds == 0) return;

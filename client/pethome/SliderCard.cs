@@ -3,16 +3,25 @@ using static Velmora.Rules.CardRarityEnum;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>A card of the dice board or of the strip. The amount that it pays flies up from its face.</summary>
+/// <summary>
+/// A card of the dice board, or of the moving strip from which the player draws a prize. When the card is turned over,
+/// the amount that it pays flies up.
+/// </summary>
 public sealed class SliderCard : Component
 {
     const float TurnTime = .4f, RiseTime = .9f, RiseDistance = 60;
 
+    // "Boarder" stands for the border of the card.
     [Id] readonly Widget CardFront = null!, CardBack = null!, frontBackground = null!, frontBoarder = null!,
         frontSeparator = null!, backBackground = null!, backBoarder = null!, backIcon = null!;
     [Id] readonly Widget goldFishImage = null!, silverFishImage = null!, diamondImage = null!, randomImage = null!,
         trapImage = null!;
-    [Id] readonly Widget fishCardDesc = null!, fishNum = null!, fishFloatNum = null!;
+
+    /// <summary>The name of what the card pays, such as "diamonds".</summary>
+    [Id] readonly Widget fishCardDesc = null!;
+
+    /// <summary>The amount on the card, and the same amount flying up.</summary>
+    [Id] readonly Widget fishNum = null!, fishFloatNum = null!;
     Vector2 floatPlace;
 
     protected override void OnCreate()
@@ -22,7 +31,7 @@ public sealed class SliderCard : Component
         ShowBack();
     }
 
-    /// <summary>Shows the back of the card. Only collection cards have their own backs.</summary>
+    /// <summary>Shows the back of the card. It is the same for all kinds except collection cards.</summary>
     public void ShowBack(CardRarityEnum kind = GoldFishFew)
     {
         var images = CardRarityUtils.IsCollectCard(kind) ? CardUIAsset.GetAsset(kind) : CardUIAsset.GetDefaultAsset();

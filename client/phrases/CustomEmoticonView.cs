@@ -1,7 +1,7 @@
 namespace Velmora.Client.Phrases;
 
 /// <summary>
-/// Lets players choose and order the emoticons for matches. They can only choose those that they own.
+/// Lets players choose and order the emoticons for matches. Players can only choose emoticons that they own.
 /// </summary>
 public sealed class CustomEmoticonView() : CustomSchemeView(QuickChatSet.Emoticons)
 {

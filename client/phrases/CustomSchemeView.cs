@@ -1,21 +1,26 @@
 namespace Velmora.Client.Phrases;
 
 /// <summary>
-/// A page of the editor: the player's choice in slots, and next to it everything that can be
-/// chosen. Changes are saved only when the player confirms them.
+/// A page on which players choose their quick messages or emoticons for matches. The slots contain the player's choice,
+/// and the catalogue contains everything that can be chosen. Changes are saved when the player confirms them.
 /// </summary>
 public abstract class CustomSchemeView(QuickChatSet chatSet) : Component
 {
+    /// <summary>The ID of an empty slot.</summary>
     protected const int None = -1;
 
     /// <summary>The IDs in the slots, now and before the player began to edit.</summary>
     readonly List<int> scheme = [], schemeBeforeEdit = [];
     ScrollList slots = null!, catalogue = null!;
     int[] choices = [];
+
+    /// <summary>The selected ID in the catalogue; <see cref="None"/> if nothing is selected.</summary>
     int currentIndex = None;
 
     public required PopUpUI popUp { get; init; }
     public required MessagesUI messages { get; init; }
+
+    /// <summary>Whether the player is changing the slots.</summary>
     public bool isEdit { get; private set; }
 
     /// <summary>The label of the button that restores the default.</summary>
@@ -48,7 +53,7 @@ public abstract class CustomSchemeView(QuickChatSet chatSet) : Component
         Fill();
     }
 
-    // In OnCreate the player's possessions may not have loaded yet.
+    // Fills the lists a second time: in OnCreate, the player's possessions may not have been loaded yet.
     protected override void OnStart() => Fill();
 
     void Fill()
@@ -67,7 +72,7 @@ public abstract class CustomSchemeView(QuickChatSet chatSet) : Component
         catalogue.Refresh();
     }
 
-    /// <summary>Moves all entries to the front. Empty slots follow.</summary>
+    /// <summary>Puts the IDs into the first slots, and empties the other slots.</summary>
     void SetEntries(IEnumerable<int> ids)
     {
         int[] filled = [.. ids.Where(id => id >= 0)];

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Profile;
 
 /// <summary>
-/// Asks players with a generated name once, on the home screen, for a name of their own. They may keep the generated
-/// name.
+/// Asks players who have a generated name to choose a name of their own. The question appears on the home screen, only
+/// once, and players may keep the generated name.
 /// </summary>
 sealed class FirstNamePrompt(Action onChanged) : Component
 {
@@ -10,7 +10,7 @@ sealed class FirstNamePrompt(Action onChanged) : Component
 
     static readonly PerGame<bool> current = new();
 
-    /// <summary>Whether players are asked. Off in scripted runs, which the question would interrupt.</summary>
+    /// <summary>Whether players are asked. Scripts turn this off, because the question would interrupt them.</summary>
     public static bool IsOffered { get => current.Value; set => current.Value = value; }
 
     static UserManager CurrentUser => UserManager.Instance;

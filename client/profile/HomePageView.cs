@@ -3,12 +3,12 @@ using Velmora.Client.Heroes;
 namespace Velmora.Client.Profile;
 
 /// <summary>
-/// The avatar, the name and the rank of a player, and six statistics. Late responses about the player who was shown
-/// before are ignored.
+/// The avatar, the name and the rank of a player, and six statistics. If another player has been selected before the
+/// server responds, the response is ignored.
 /// </summary>
 sealed class HomePageView
 {
-    static readonly (string Icon, string What)[] facts =
+    static readonly (string Icon, string Label)[] facts =
         [("sword", "总场次"), ("ladder", "天梯赛"), ("heal", "信誉分"), ("hero", "英雄"), ("crown", "皮肤"), ("calendar", "天数")];
 
     enum Fact { Matches, Ladder, Credit, Heroes, Skins, Days }
@@ -32,13 +32,13 @@ sealed class HomePageView
         {
             row.Find<Widget>("icon").Look = facts[i].Icon;
             row.Find<Widget>("value").Text = values[i];
-            row.Find<Widget>("what").Text = MenuManager.Localization(facts[i].What);
+            row.Find<Widget>("what").Text = MenuManager.Localization(facts[i].Label);
         };
         list.Count = facts.Length;
     }
 
     /// <summary>
-    /// Shows a player. If the same player was shown last, the old values stay visible until the server has sent the new
+    /// Shows a player. If the page already shows this player, the old values stay visible until the server has sent new
     /// ones.
     /// </summary>
     public void Show(string userId, string url, string name)
@@ -79,6 +79,7 @@ sealed class HomePageView
             SetFact(Fact.Credit, Numbers.Format(credit.ScoreAt(DateTimeUtil.GetWorldTime())));
     }
 
+    /// <summary>Shows the player's current rank and their highest rank so far.</summary>
     async Task UpdateQualifyingData(string player)
     {
         var rank = await Store.FindRank(player);
@@ -102,6 +103,7 @@ sealed class HomePageView
         maxRankTxt.Text = CurrentUser.GetQualifyingLevelName(bestLevel - 1, isHomePage: false);
     }
 
+    /// <summary>Shows in how many matches the player has played.</summary>
     async Task UpdateTotalField(string player)
     {
         int matches = await Store.GetTotalField(player);

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Profile;
 
-/// <summary>Changes the player's name: asks for it, checks it, takes the payment and saves it.</summary>
+/// <summary>
+/// Lets the player change their name: asks for a new name, checks it, takes the payment and saves the name.
+/// </summary>
 static class NickName
 {
     static UserManager CurrentUser => UserManager.Instance;
@@ -8,7 +10,7 @@ static class NickName
 
     /// <param name="onChanged">called when the player has the new name</param>
     /// <param name="isFirst">
-    /// Whether the player has a generated name. If so, a free change needs no confirmation.
+    /// whether the player has a generated name. If so, a free change needs no confirmation
     /// </param>
     public static void Open(Scene scene, Action onChanged, bool isFirst = false)
     {
@@ -16,7 +18,9 @@ static class NickName
             name => Change(scene, name, onChanged, isFirst), filter: Filter);
     }
 
-    /// <summary>Returns the part of a name to keep while it is being typed.</summary>
+    /// <summary>
+    /// Returns what remains of a name while the player types it: plus signs and surplus characters are removed.
+    /// </summary>
     static string Filter(string typedName) => PlayerName.TruncateWhileTyping(typedName.Replace("+", ""));
 
     /// <returns>whether the dialog can close</returns>
@@ -27,7 +31,7 @@ static class NickName
         if (string.IsNullOrWhiteSpace(typedName)) return Reject("昵称不可为空，请重新输入");
         if (!PlayerName.IsReadable(typedName)) return Reject("请输入汉字，字母或数字");
         if (PlayerName.FindProblem(name) is { } error) return Reject(error);
-        // The filter has already shown a message.
+        // The filter shows a message if it rejects the name.
         if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;
         if (name == CurrentUser.UserName) return true;
         try

@@ -8,7 +8,13 @@ namespace Velmora.Client.Profile;
 /// </summary>
 sealed class PlayerSetting
 {
-    const float ClosedArrowAngle = -90, OpenArrowAngle = 90, Step = 98, Margin = 70;
+    const float ClosedArrowAngle = -90, OpenArrowAngle = 90;
+
+    /// <summary>Distance between two buttons.</summary>
+    const float Step = 98;
+
+    /// <summary>Height of the menu in addition to its buttons.</summary>
+    const float Margin = 70;
 
     [Id] readonly Widget playerSetting = null!, arrow = null!, changeName = null!, giftCode = null!,
         syncAvatar = null!, logout = null!, copyName = null!, copyNameOther = null!;
@@ -16,7 +22,12 @@ sealed class PlayerSetting
 
     readonly PlayerView page;
     readonly Action onChanged;
-    bool isOwner, isShowSettingContent;
+
+    /// <summary>Whether the profile belongs to the signed-in player.</summary>
+    bool isOwner;
+
+    /// <summary>Whether the menu is open.</summary>
+    bool isShowSettingContent;
     string userName = "";
 
     static UserManager CurrentUser => UserManager.Instance;
@@ -62,8 +73,8 @@ sealed class PlayerSetting
     }
 
     /// <summary>
-    /// Adapts the height of the menu to its buttons. Only players who have signed in with the store can load their
-    /// avatar from it.
+    /// Adapts the height of the menu to its visible buttons. The button that loads the avatar from the store is only
+    /// visible if the player has signed in with a store account.
     /// </summary>
     void Fit()
     {

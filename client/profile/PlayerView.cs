@@ -3,8 +3,8 @@ using Velmora.Client.History;
 namespace Velmora.Client.Profile;
 
 /// <summary>
-/// The profile of a player, with the match history behind the second tab. Opened from the home screen, it shows the
-/// player's own profile.
+/// The profile of a player. The second tab leads to the match history. If the panel is opened without an argument, it
+/// shows the signed-in player.
 /// <code>Panel.GetOrCreate&lt;PlayerView&gt;(Scene).Show(friend.User.Id, friend.User.Avatar,
 /// friend.User.Nickname);</code>
 /// </summary>
@@ -42,8 +42,8 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
     protected override void OnHide() => other = null;
 
     /// <summary>
-    /// Opens the match history of the player. From a match in it, the player can open another player's profile and
-    /// history. Those open above this profile.
+    /// Opens the match history of the player. There, players can open the profile of anybody who took part in a match.
+    /// That profile opens above this one.
     /// </summary>
     void ShowRecords()
     {

@@ -9,7 +9,11 @@ namespace Velmora.Client.Ranks;
 /// </summary>
 public sealed class LeaderboardView() : Panel("rankings", opens: static sounds => sounds.PlayCommonButtonClick())
 {
-    const int Ranked = 0, Ladder = 1, WholeRegion = 0, Friends = 1;
+    /// <summary>The values of <see cref="type"/>.</summary>
+    const int Ranked = 0, Ladder = 1;
+
+    /// <summary>The indices of the tabs.</summary>
+    const int WholeRegion = 0, Friends = 1;
     const int MaxTapDistance = 14, RankFontSize = 44, UnrankedFontSize = 26;
     const string OwnNameColour = "#FFD800", LadderIcon = "face/xianlong";
 
@@ -18,9 +22,22 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
 
     static readonly string[,] titles = { { "全区排位榜", "好友排位榜" }, { "全区天梯榜", "好友天梯榜" } };
 
-    [Id] readonly Widget title = null!, toggle0 = null!, toggle1 = null!, other = null!, otherIcon = null!,
-        otherTxt = null!, rule = null!, far = null!;
-    [Id] readonly Node ruleDetail = null!, wholeRegionEmptyContent = null!, podium = null!, wholeRegionItem = null!;
+    [Id] readonly Widget title = null!, toggle0 = null!, toggle1 = null!;
+
+    /// <summary>
+    /// The button that switches between ranks and ladder, with the icon and the name of the other one.
+    /// </summary>
+    [Id] readonly Widget other = null!, otherIcon = null!, otherTxt = null!;
+
+    /// <summary>The button that shows the rules while it is pressed.</summary>
+    [Id] readonly Widget rule = null!;
+
+    /// <summary>The area around the panel.</summary>
+    [Id] readonly Widget far = null!;
+    [Id] readonly Node ruleDetail = null!, wholeRegionEmptyContent = null!, podium = null!;
+
+    /// <summary>The player's own line below the ranking.</summary>
+    [Id] readonly Node wholeRegionItem = null!;
     [Id("wholeRegionContent")] readonly ScrollList list = null!;
     Rankings rankings = null!;
     Tabs toggles = null!;
@@ -47,7 +64,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         list.OnTap(i => RequestFriendship(board[i]), "addFriendBtn");
         wholeRegionItem.Find<Widget>("avatar").Clicked += () => ShowCard(ownEntry);
         rule.Attach(new Tooltip(ruleDetail));
-        // A tap next to the panel closes it, a drag doesn't.
+        // A tap next to the panel closes the panel, a drag doesn't.
         far.Touched += touch =>
         {
             bool isTap = Vector2.Distance(touch.Position, touch.Start) < MaxTapDistance * far.TotalScale;
@@ -55,6 +72,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         };
     }
 
+    /// <summary>Opens the panel, or closes it if it is open.</summary>
     /// <param name="type">0 for ranks, 1 for the ladder</param>
     public void OnChangeActive(int type)
     {

@@ -2,28 +2,40 @@ using Velmora.Client.Social;
 
 namespace Velmora.Client.Ranks;
 
-/// <summary>The friends at the edge of the home screen, either with their status or ordered by rank.</summary>
+/// <summary>
+/// The friends at the edge of the home screen. One page shows them with their status, the other one by rank.
+/// </summary>
 public sealed class MenuLeaderboard(Node home) : Component
 {
     const string PageKey = "last-menuleaderboardtype";
+
+    /// <summary>The pages.</summary>
     const int State = 0, Rank = 1;
     const float LoadDelay = .2f, UpdateInterval = 1, Dimmed = .55f;
 
     /// <param name="Friend">null for the signed-in player, whose name and avatar may have changed</param>
     readonly record struct Cell(User LoadedUser, FriendRecord? Friend)
     {
-        public User User => Friend == null && CurrentUser.OwnUser is { } now ? now : LoadedUser;
+        public User User => Friend == null && CurrentUser.OwnUser is { } ownUser ? ownUser : LoadedUser;
     }
 
     [Id] readonly Node menuLeaderboard = null!, emptyContent = null!, chosen = null!, MenuBar = null!;
     [Id] readonly Widget toggleState = null!, toggleRank = null!;
     [Id("friendStateContent")] readonly ScrollList list = null!;
     readonly List<Cell> ranked = [], friends = [];
+
+    /// <summary>Seconds since the last update.</summary>
     float updateCd;
-    int lastChangeCount, lastRefreshCount = int.MaxValue;
+    int lastChangeCount;
+
+    /// <summary>
+    /// <see cref="DataRefresher.RefreshCount"/> when the friends were loaded; the maximum while they are loading.
+    /// </summary>
+    int lastRefreshCount = int.MaxValue;
 
     static UserManager CurrentUser => UserManager.Instance;
 
+    /// <summary>The page that the player has chosen.</summary>
     int leaderboardType
     {
         get => App.Preferences.GetInt(PageKey);
@@ -46,7 +58,7 @@ public sealed class MenuLeaderboard(Node home) : Component
         App.Scheduler.After(Node, LoadDelay, () => _ = Cloud.RunAndLogErrors(Init));
     }
 
-    /// <summary>Reloads the friends. During a match, players may have become friends or ended a friendship.</summary>
+    /// <summary>Reloads the friends. The list may have changed during a match.</summary>
     async Task Init()
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
@@ -64,8 +76,8 @@ public sealed class MenuLeaderboard(Node home) : Component
     }
 
     /// <summary>
-    /// Returns the players in the order of their ranks. Friends without a rank come last. The signed-in player appears
-    /// only with a rank, or if nobody has one.
+    /// Returns the players in the order of their ranks. Friends without a rank come last. The signed-in player is only
+    /// included if they have a rank, or if nobody has one.
     /// </summary>
     static IEnumerable<Cell> SortByRank(ICollection<string> ids)
     {

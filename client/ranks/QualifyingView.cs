@@ -1,14 +1,14 @@
 namespace Velmora.Client.Ranks;
 
 /// <summary>
-/// Ranked matches: the player's progress, and the button that starts one. The second page is the ladder, for players
-/// with a sufficient rank.
+/// The page for ranked matches: it shows the player's rank, and starts a match. The second tab is for ladder matches,
+/// which require a certain rank.
 /// </summary>
 public sealed class QualifyingView()
     : Panel("ranked", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayCommonButtonClick())
 {
-    const int MinLadderLevel = 11;                             // Gold, as the hint on the page says
+    const int MinLadderLevel = 11;                             // the rank Gold, which the hint on the page also names
     const float EntranceTime = .6f, StarDelay = .1f, TutorialDelay = .2f;
 
     [Id] readonly Widget qualifyingBtn = null!, ladderBtn = null!, rankings = null!, playBtn = null!,

@@ -6,7 +6,10 @@ namespace Velmora.Client.Ranks;
 sealed class RankBadge
 {
     const int MaxStars = 5;
-    const float StarStep = 90, StarSize = 96, LegendShift = -104, FillTime = .6f;
+    const float StarStep = 90, StarSize = 96, FillTime = .6f;
+
+    /// <summary>How far the single star of the highest rank moves to make room for its number.</summary>
+    const float LegendShift = -104;
 
     readonly App app;
     readonly ScrollList stars;
@@ -72,6 +75,8 @@ sealed class RankBadge
     }
 
     /// <summary>Fills the ring as far as the points reach.</summary>
+    /// <param name="integral">the player's points</param>
+    /// <param name="maxIntegral">the points that fill the ring</param>
     public void ShowPoints(int integral, int maxIntegral)
     {
         integralTxt.Text = Numbers.Format(integral);

@@ -20,10 +20,19 @@ public sealed class Rankings : Component
     /// <summary>Number of players in a ranking. Players further down aren't listed.</summary>
     public const int MaxEntries = ListLeaderboard.MaxEntries;
 
+    /// <summary>The place of players who aren't in the ranking.</summary>
     const int UnlistedRank = 1000;
 
+    /// <summary>The rankings by rank; null if they haven't loaded.</summary>
     internal List<PlayerRank>? friendsRankingInfos, wholeRegionRankingInfos;
-    internal RankingRow[]? friendsLadderInfos, wholeRegionLadderInfos, ownerLadderInfo;
+
+    /// <summary>The rankings by ladder score; null if they haven't loaded.</summary>
+    internal RankingRow[]? friendsLadderInfos, wholeRegionLadderInfos;
+
+    /// <summary>The signed-in player's row in the ladder; empty if they haven't played on the ladder.</summary>
+    internal RankingRow[]? ownerLadderInfo;
+
+    /// <summary>The signed-in player's rank; null if they have none.</summary>
     internal PlayerRank? ownerRankingInfo;
 
     Task loading = Task.CompletedTask;
@@ -68,8 +77,7 @@ public sealed class Rankings : Component
     public bool AreCurrent => AreKnown && friends.Order().SequenceEqual(Friends.Order());
 
     /// <summary>
-    /// Reloads everything. If the rankings are already loading, this first waits until they have loaded. So the newest
-    /// responses win.
+    /// Reloads everything. An earlier load must end first, so that its responses can't replace newer ones.
     /// </summary>
     public Task Init() => loading = Read(loading);
 
@@ -95,10 +103,10 @@ public sealed class Rankings : Component
         var ladder = isFriends ? friendsLadderInfos : wholeRegionLadderInfos;
         var ranking = isFriends ? friendsRankingInfos : wholeRegionRankingInfos;
         List<LeaderboardEntry> board = isLadder
-            ? [.. ladder?.Select(GetOrCreate) ?? []]
-            : [.. ranking?.Select(static (row, i) => GetOrCreate(row, i + 1)) ?? []];
-        // Friends without a rank come last, with the lowest rank. If no friend has played on the ladder, it stays
-        // empty.
+            ? [.. ladder?.Select(CreateEntry) ?? []]
+            : [.. ranking?.Select(static (row, i) => CreateEntry(row, i + 1)) ?? []];
+        // Friends without a rank come last, with the lowest rank. If no friend has played on the ladder, the ladder
+        // ranking stays empty.
         if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
         {
             var missing = CurrentUser.friendInfos
@@ -124,13 +132,13 @@ public sealed class Rankings : Component
         : !isLadder ? OwnUnrankedEntry with { Rank = UnlistedRank,
             Level = ownerRankingInfo?.level ?? CurrentUser.qualifyingLevel,
             Stars = ownerRankingInfo?.stars ?? Rank.Initial.Stars }
-        : ownerLadderInfo is [var ownRow, ..] ? GetOrCreate(ownRow) : OwnUnrankedEntry with { Rank = UnlistedRank };
+        : ownerLadderInfo is [var ownRow, ..] ? CreateEntry(ownRow) : OwnUnrankedEntry with { Rank = UnlistedRank };
 
     static LeaderboardEntry OwnUnrankedEntry => new(CurrentUser.ObjectId, 0, CurrentUser.UserName, CurrentUser.Avatar);
 
-    static LeaderboardEntry GetOrCreate(PlayerRank row, int rank) =>
+    static LeaderboardEntry CreateEntry(PlayerRank row, int rank) =>
         WithCurrentName(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
-    static LeaderboardEntry GetOrCreate(RankingRow row) =>
+    static LeaderboardEntry CreateEntry(RankingRow row) =>
         WithCurrentName(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar,
             Score: (int)row.Value + TapLeaderboard.FirstScore));
 

@@ -8,13 +8,20 @@ sealed class ChestChooseView()
     : Panel("", "ChestChooseView", opens: static sounds => sounds.PlayOpenChestSound(), closes: static _ => { })
 {
     const string Coins = "金币";
+
+    /// <summary>The formatting tag before text in gold.</summary>
     const string Gold = "<color=#F2D64B>";
 
+    /// <summary>The rewards to choose from: coins and several heroes.</summary>
     static readonly string[] heroNames = [Coins, .. ClaimHeroChest.Heroes];
 
-    [Id] readonly Widget tipsText = null!, onConfirm = null!, onCancel = null!;
+    [Id] readonly Widget tipsText = null!;
+
+    /// <summary>The buttons that save the choice, and that leave without a choice.</summary>
+    [Id] readonly Widget onConfirm = null!, onCancel = null!;
     [Id] readonly ScrollList content = null!;
 
+    /// <summary>The rewards in the order in which the player sees them.</summary>
     List<string> names = [];
     Func<string, Task<bool>> saveChoice = static _ => Task.FromResult(false);
     Action<RewardInfo?> onDone = static _ => { };
@@ -60,12 +67,12 @@ sealed class ChestChooseView()
         if (!isCoin) row.Find<Widget>("portraitImg").Look = "cat/" + RewardHeroInfo.Of(name)!.Look;
         row.Find<Widget>("nameText").Text = isCoin
             ? Numbers.Format(ClaimHeroChest.Coins) : MenuManager.Localization(name);
-        row.Find("hava").Visible = IsOwned(name);
+        row.Find("hava").Visible = IsOwned(name);                        // the mark for heroes that the player owns
         row.Find("chosen").Visible = name == chosenName;
         row.Alpha = IsOwned(name) ? .6f : 1;
     }
 
-    /// <summary>Selects a reward in place of the previous one. A second tap deselects it.</summary>
+    /// <summary>Selects a reward instead of the previous one. Deselects the reward if it is selected.</summary>
     void Choose(int i)
     {
         if (IsOwned(names[i])) return;

@@ -19,6 +19,7 @@ static class ChestOpening
         }, Ease.Linear, onEnd: then);
     }
 
+    /// <summary>Lets the lid fly off, and fades out the box.</summary>
     public static void Fly(Node box, Widget lid, Action then)
     {
         var (start, distance) = (lid.Position, box.Size.X);

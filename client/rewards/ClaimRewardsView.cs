@@ -3,7 +3,7 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// Shows the rewards that a player has received. Heroes and skins get a stage of their own afterwards.
+/// Shows the rewards that a player has received. Afterwards, new heroes and skins are presented one by one.
 /// <code>Panel.GetOrCreate&lt;ClaimRewardsView&gt;(Scene).Show(RewardInfo.Coins(300),
 /// RewardInfo.Experience(100));</code>
 /// The panel only displays rewards that the player already owns. A hero chest is the exception, see
@@ -17,8 +17,8 @@ public sealed class ClaimRewardsView()
     const int MaxPerLine = 6;
 
     /// <summary>
-    /// Seconds before a press counts. An earlier press is probably the second half of a double tap on the previous
-    /// button.
+    /// Seconds for which presses are ignored after a page has opened. They are probably the second half of a double tap
+    /// on the previous page.
     /// </summary>
     const float MinViewTime = .5f;
 
@@ -127,6 +127,7 @@ public sealed class ClaimRewardsView()
         chestChooseView.Widgets.Visible = newHeroOrSkinView.Widgets.Visible = false;
     }
 
+    /// <summary>Lets the rewards in the list fly to the player's balances.</summary>
     void SendRewards()
     {
         if (IsOpen && list.Visible)

@@ -6,10 +6,12 @@ public sealed class GiftPackageCodeView : Component
     /// <summary>Distance between two rewards.</summary>
     const float Distance = 400;
 
+    /// <summary>The error codes for which the text table has an explanation.</summary>
     static readonly int[] explainedErrors = [1, 100006, 100008, 100016, 100025];
 
     /// <summary>
-    /// Independent of the screen: a code can be used only once, so its coins must arrive even if the player leaves.
+    /// Sends the request. It doesn't depend on the screen, because a code can only be used once: its coins must arrive
+    /// even if the player leaves the screen.
     /// </summary>
     readonly TapGiftPack tapGiftPack = new();
 

@@ -16,6 +16,7 @@ static class GlowEffect
         widget.Scene!.App.Tweens.Run(widget, LeapTime, t => widget.Scale = .4f + .6f * t, Ease.OutBack, wait);
     }
 
+    /// <summary>Shows a rotating light behind a widget for a moment.</summary>
     public static void Shine(Node core, float wait = 0)
     {
         var light = core.AddBehind(new Widget { Look = "rays", Anchor = core.Anchor, Alpha = 0,

@@ -16,7 +16,9 @@ sealed class NewHeroOrSkinView()
 
     protected override void OnCreate() => stage = new(hero);
 
-    /// <summary>Only notifies the caller, which decides whether the player has seen enough.</summary>
+    /// <summary>
+    /// Only notifies <see cref="ClaimRewardsView"/>, which ignores taps that come too early.
+    /// </summary>
     public override void Close() => CloseRequested();
 
     public void Show(RewardHeroInfo look)

@@ -3,17 +3,21 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// Lets a reward fly to where it belongs: coins to the balance, which counts them when they arrive, experience to the
-/// level. If the screen shows neither, nothing flies.
+/// Lets a reward fly to the widget that shows its total, such as coins to the balance. The balance only grows when the
+/// coins arrive. If the screen has no such widget, nothing flies.
 /// </summary>
 static class RewardFlight
 {
     const int Pieces = 8;
     const float Size = 64, Spread = 90, FlightTime = .7f, PieceInterval = .05f;
 
-    /// <summary>Seconds in which a reward leaps out of its box, and for which the player sees the amount.</summary>
-    const float LeapTime = .35f, ViewTime = .6f;
+    /// <summary>Seconds in which a reward leaps out of its box.</summary>
+    const float LeapTime = .35f;
 
+    /// <summary>Seconds for which the player sees the amount before the reward flies away.</summary>
+    const float ViewTime = .6f;
+
+    /// <summary>The ID of the widget to which a reward flies, by the type of the reward.</summary>
     static readonly IReadOnlyDictionary<string, string> places =
         new Dictionary<string, string> { ["goldCoins"] = "coinTxt", ["voucher"] = "voucherTxt", ["cash"] = "cashTxt",
             ["experience"] = "PlayerLvlText" };

@@ -26,7 +26,7 @@ public record RewardInfo(string icon, int count, string name, string type)
     public static RewardInfo Tickets(int count) => new("ticket", count, "竞技券", "cash");
 }
 
-/// <summary>Parts of an heirloom.</summary>
+/// <summary>A reward that consists of parts of an heirloom.</summary>
 public sealed record RewardInheritInfo(int id, InheritQuality quality, int count, string name)
     : RewardInfo($"item/h_{id}", count, name, "inherit")
 {
@@ -38,7 +38,7 @@ public sealed record RewardInheritInfo(int id, InheritQuality quality, int count
         UserManager.Instance.Heirlooms.infos.Find(heirloom => heirloom.id == id) ?? new() { id = id, level = 1 };
 }
 
-/// <summary>A hero or a skin. These rewards get a stage of their own.</summary>
+/// <summary>A hero or a skin as a reward.</summary>
 /// <param name="skin">0 for the hero, otherwise the number of the skin, from 1</param>
 public sealed record RewardHeroInfo(HeroInfo hero, int skin)
     : RewardInfo("bust/" + HeroCollection.GetArtName(hero, skin), 1,

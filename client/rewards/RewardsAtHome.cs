@@ -1,8 +1,8 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The rewards on the home screen. The daily reward opens by itself, and dots show what can be claimed from tasks and
-/// the season.
+/// Offers rewards on the home screen. The window for the daily reward opens by itself. Dots on the buttons show whether
+/// the player can claim rewards for tasks and for the season.
 /// </summary>
 public sealed class RewardsAtHome(Node home) : Component
 {
@@ -17,7 +17,7 @@ public sealed class RewardsAtHome(Node home) : Component
     float secondsSinceUpdate = UpdateInterval;
     bool isAccountLoaded, isDailyRewardDue, wasAway;
 
-    /// <summary>The day for which the reward was offered.</summary>
+    /// <summary>The day on which the daily reward was last offered.</summary>
     string day = "";
 
     static UserManager CurrentUser => UserManager.Instance;
@@ -63,7 +63,7 @@ public sealed class RewardsAtHome(Node home) : Component
         if (!days.IsClaimedToday) Panel.GetOrCreate<SignInView>(Scene).Show(days);
     }
 
-    /// <summary>Whether the player is at home, with nothing else to do or to read.</summary>
+    /// <summary>Whether the player sees the home screen, without a panel, a notice, the tutorial or a search.</summary>
     bool IsFree =>
         !Panel.IsAnyOpen(Scene) && Scene.Root.GetComponent<NoticeView>() is not { Popup.IsShown: true }
             && NoviceGuidanceView.AllowsPopUps

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Settings;
 
-/// <summary>A setting that is stored on this device. Each change is sent as an event.</summary>
+/// <summary>A setting that is stored on this device. Each change raises an event.</summary>
 /// <param name="key">the preference key</param>
 /// <param name="defaultValue">the default value</param>
 /// <param name="eventName">the event that reports changes</param>

@@ -1,7 +1,9 @@
 namespace Velmora.Client.Settings;
 
-/// <summary>Lets the player choose the language. After a confirmation all screens are created again.</summary>
-/// <param name="reload">leaves the scene, so that nothing stays in the old language</param>
+/// <summary>
+/// The window in which the player chooses the language. After a confirmation, all screens are created again.
+/// </summary>
+/// <param name="reload">replaces the scene, because its texts are in the old language</param>
 public sealed class LanguageView(Action reload) : Component, IQuestion
 {
     /// <summary>The preference that stores the choice.</summary>
@@ -24,6 +26,7 @@ public sealed class LanguageView(Action reload) : Component, IQuestion
         }
     }
 
+    /// <summary>Opens or closes the window.</summary>
     public void OnChangeActive()
     {
         Node.Visible = !Node.Visible;

@@ -1,18 +1,24 @@
 namespace Velmora.Client.Settings;
 
 /// <summary>
-/// The player's settings, in the menu and in a match. Changes apply at once and are stored on this device. <see
-/// cref="Init"/> sends all values again, for the listeners of a new match. A switch with the name of a field of <see
-/// cref="PlayerSettings"/> is stored on the server, for all devices of the player.
+/// The panel with the player's settings, in the menu and in a match. Changes apply at once and are stored on this
+/// device. A switch with the name of a field in <see cref="PlayerSettings"/> is stored on the server instead, for all
+/// devices of the player.
 /// </summary>
 public class SettingView(string table)
     : Panel(table, "SettingView", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayBackReturnSound())
 {
+    /// <summary>The preferences that store the volumes.</summary>
     public const string SoundValue = "LAST-SOUND-VALUE", MusicValue = "LAST-MUSIC-VALUE";
     const string SoundSwitch = "last-soundToggleEnable", MusicSwitch = "last-musicToggleEnable";
 
-    [Id] readonly Widget beside = null!, layoutBtn = null!, community = null!, group = null!, version = null!;
+    /// <summary>The area next to the panel. A tap on it closes the panel.</summary>
+    [Id] readonly Widget beside = null!;
+
+    /// <summary>The buttons that open the first and the second community page.</summary>
+    [Id] readonly Widget community = null!, group = null!;
+    [Id] readonly Widget layoutBtn = null!, version = null!;
     [Id] readonly Node settingContent = null!;
     Volume[] volumes = [];
     DeviceSetting[] deviceSettings = [];
@@ -101,6 +107,7 @@ public class SettingView(string table)
     public static void SaveMusicVolume(App app, float value) =>
         Volume.Save(app.Preferences, MusicValue, MusicSwitch, value);
 
+    /// <summary>Raises the events for all settings, so that a new match receives their values.</summary>
     public void Init()
     {
         foreach (var volume in volumes) volume.ApplyValue();
@@ -125,12 +132,14 @@ public class SettingView(string table)
         button.Clicked += open;
     }
 
+    /// <summary>Opens the first community page, and removes the red dot from the buttons that lead there.</summary>
     public void DiscordLink()
     {
         OpenPage(0);
         Scene.Root.GetComponentInChildren<Lobby.PlayerSummary>()?.JoinDiscord();
     }
 
+    /// <summary>Opens the second community page.</summary>
     public void QQLink() => OpenPage(1);
 
     void OpenPage(int page) => App.OpenWebPage(Cloud.Edition.CommunityPages[page]);

@@ -2,7 +2,9 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Settings;
 
-/// <summary>A volume that can be switched off without losing its level.</summary>
+/// <summary>
+/// A volume with a slider and a switch. If the volume is switched off, the slider keeps its position.
+/// </summary>
 sealed class Volume
 {
     readonly SettingView view;
@@ -36,12 +38,13 @@ sealed class Volume
     bool IsOn => view.App.Preferences.GetInt(switchKey, 1) == 1;
     float Value => Load(view.App.Preferences, key, switchKey);
 
+    /// <summary>Returns a stored volume; 0 if it is switched off.</summary>
     public static float Load(Preferences preferences, string key, string switchKey) =>
         preferences.GetInt(switchKey, 1) == 1 ? preferences.GetFloat(key, 1) : 0;
 
     /// <summary>
-    /// Stores a volume for screens without a switch. It is switched on, because players who move the slider want to
-    /// hear it.
+    /// Stores a volume for screens that have a slider but no switch. Also switches the volume on, because players who
+    /// move the slider want to hear the sound.
     /// </summary>
     public static void Save(Preferences preferences, string key, string switchKey, float value)
     {

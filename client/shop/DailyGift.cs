@@ -1,9 +1,9 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>Some coins for every player who opens the shop, once a day.</summary>
+/// <summary>The coins that players can claim in the shop once a day.</summary>
 static class DailyGift
 {
-    /// <summary>Also true while the account hasn't loaded.</summary>
+    /// <summary>Whether the player has claimed today's coins. Also true while the account hasn't loaded.</summary>
     public static bool IsReceived =>
         UserManager.Instance.userDataObjectId == ""
             || ClaimDailyCoins.IsTaken(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());

@@ -5,15 +5,21 @@ namespace Velmora.Client.Shop;
 /// <summary>
 /// Opens when the player doesn't have enough vouchers. It sells a sufficient number of them and then repeats the
 /// purchase that failed.
-/// <code>Panel.GetOrCreate&lt;InsufficientVoucherView&gt;(Scene).Offer(price - CurrentUser.Voucher,
-/// offer.Title, () => Buy(hero));</code>
+/// <code>
+/// int missingVouchers = price - UserManager.Instance.Voucher;
+/// Panel.GetOrCreate&lt;InsufficientVoucherView&gt;(Scene).Offer(missingVouchers, offer.Title, () => Buy(hero));
+/// </code>
 /// </summary>
 public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "insufficientVoucherView")
 {
-    [Id] readonly Widget contentTxt = null!, otherBtn = null!, moneyBtn = null!;
+    [Id] readonly Widget contentTxt = null!;
+
+    /// <summary>The buttons that open the top-up page, and that buy vouchers at once.</summary>
+    [Id] readonly Widget otherBtn = null!, moneyBtn = null!;
     [Id("toggle")] readonly Widget touch = null!;
     [Id] readonly Widget check = null!;
 
+    /// <summary>Whether to repeat the failed purchase after the player has bought vouchers.</summary>
     Toggle toggle = null!;
     Action onOtherMoney = static () => { };
     Func<bool, Task> onRecharge = static _ => Task.CompletedTask;
@@ -41,6 +47,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
     }
 
     /// <param name="money">the price; "" to offer only the top-up page</param>
+    /// <param name="onOtherMoney">opens the top-up page</param>
     /// <param name="onRecharge">receives whether to repeat the purchase that failed</param>
     public void Show(string content, string money, Action onOtherMoney, Func<bool, Task> onRecharge)
     {
@@ -88,7 +95,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
             return;
         }
         if (IsDestroyed) return;
-        bool wasClosed = !IsOpen;                                  // the player may be doing something else by now
+        bool wasClosed = !IsOpen;                                  // if so, the purchase isn't repeated
         Widgets.Visible = false;
         if (retryPurchase != null && !wasClosed) await retryPurchase();
         else ShowToast("充值成功");

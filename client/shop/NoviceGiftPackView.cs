@@ -2,7 +2,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Shop;
 
-/// <summary>The starter pack, which can be bought once: a hero and a skin of the player's choice, and coins.</summary>
+/// <summary>
+/// The panel that sells the starter pack: a hero and a skin of the player's choice, and coins. Players can buy it once.
+/// </summary>
 public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPackView")
 {
     const string NotAvailable = "功能暂未开放";
@@ -24,8 +26,8 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     }
 
     /// <summary>
-    /// A tap selects one of three items, another tap deselects it. Items that the player already owns can't be
-    /// selected.
+    /// Fills a list with items. A tap selects an item, and another tap deselects it. Items that the player owns can't
+    /// be selected.
     /// </summary>
     void Bind(ScrollList row, Func<Offer[]> offers, Func<Offer?> getChosen, Action<Offer?> setChosen)
     {
@@ -57,7 +59,8 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         heroOffers = [.. PurchaseDelivery.PackHeroes.Select(key => Offer.OfHero(Hero(key)))];
         skinOffers = [.. PurchaseDelivery.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]),
             int.Parse(key.Split('_')[1])))];
-        if (hero is { IsOwned: true }) hero = null;             // bought elsewhere after it was selected
+        // The player may have bought a selected item somewhere else.
+        if (hero is { IsOwned: true }) hero = null;
         if (skin is { IsOwned: true }) skin = null;
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();
@@ -69,7 +72,9 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
     }
 
-    /// <summary>Players who have paid on another device only have to choose.</summary>
+    /// <summary>
+    /// Changes the button if the player has paid on another device. They then only have to choose the items.
+    /// </summary>
     async Task ShowPaid()
     {
         if (await IsPaid() && !IsDestroyed)
@@ -104,6 +109,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotAvailable;
     }
 
+    /// <summary>Closes the panel after the player has received the pack.</summary>
     void BuySuccess()
     {
         Widgets.Visible = false;

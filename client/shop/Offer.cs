@@ -4,6 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Shop;
 
+/// <summary>What an <see cref="Offer"/> sells.</summary>
 public enum UnlockType { Hero, Skin, Emoticon, EmoticonPack }
 
 /// <summary>
@@ -24,6 +25,8 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     public string HowToGet { get; private init; } = "";
 
     public RewardKind Kind => Enum.Parse<RewardKind>(Type.ToString());
+
+    /// <summary>The player's unlocked items of this type, by key.</summary>
     public Dictionary<string, bool> Owned => Type switch
     {
         UnlockType.Hero => CurrentUser.unlockHero,
@@ -42,7 +45,7 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     /// </summary>
     public string Title { get; private init; } = MenuManager.Localization(Name);
 
-    /// <summary>A better image, for a closer look.</summary>
+    /// <summary>The image for a large view of the item.</summary>
     public string Portrait => IsEmoticon ? Look : Look + ":show";
 
     bool IsEmoticon => Type is UnlockType.Emoticon or UnlockType.EmoticonPack;

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// A panel that takes real money. In editions without payments it doesn't open, and a message says how else the player
-/// gets vouchers.
+/// A panel that sells something for real money. In editions without payments, it doesn't open. Instead, a message says
+/// how the player can get vouchers.
 /// </summary>
 public abstract class PaymentPanel(string table, string popUp = "") : Panel(table, popUp)
 {

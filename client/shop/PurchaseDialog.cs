@@ -12,7 +12,7 @@ namespace Velmora.Client.Shop;
 public static class PurchaseDialog
 {
     /// <summary>
-    /// Prevents a second purchase while one is in progress, whatever screens open or close in the meantime.
+    /// Whether the player can start a purchase. This is false while another purchase is in progress, on any screen.
     /// </summary>
     static readonly PerPlayer<bool> isUnlockClickable = new(static () => true);
 
@@ -22,16 +22,17 @@ public static class PurchaseDialog
     /// <param name="onUnlock">called when the player owns the item</param>
     public static void Open(Scene scene, Offer offer, Action onUnlock)
     {
-        var question = Panel.GetOrCreate<ShopBuyView>(scene);
-        void Unlocked()
+        var buyWindow = Panel.GetOrCreate<ShopBuyView>(scene);
+        void HandleUnlock()
         {
-            question.Hide(offer.Title);
+            buyWindow.Hide(offer.Title);
             onUnlock();
         }
-        question.Show(offer.Portrait, offer.Title, offer.Coins, offer.Vouchers, offer.OriginalVouchers,
-            () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
+        buyWindow.Show(offer.Portrait, offer.Title, offer.Coins, offer.Vouchers, offer.OriginalVouchers,
+            () => CoinUnlock(scene, offer, HandleUnlock), () => VoucherUnlock(scene, offer, HandleUnlock));
     }
 
+    /// <summary>Buys an item with coins.</summary>
     public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock)
     {
         return Purchase(scene, offer, onUnlock, Pay, outcome => outcome.GetFailureText(FailureTexts.CoinPurchase));
@@ -46,8 +47,8 @@ public static class PurchaseDialog
     }
 
     /// <summary>
-    /// Buys with vouchers. Players who don't have enough can buy more, and then the purchase is repeated. During a
-    /// match, they only get a message.
+    /// Buys an item with vouchers. Players who don't have enough vouchers can buy some, after which the purchase is
+    /// repeated. During a match, they only see a message.
     /// </summary>
     public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock)
     {
@@ -117,7 +118,7 @@ public static class PurchaseDialog
         if (!scene.IsLoaded) return;
         onUnlock();
         GUISoundManager.Instance?.PlayPurchaseSound();
-        // The presentation of a new hero or skin needs no message.
+        // If the new hero or skin is being presented, a message isn't necessary.
         if (scene.Root.GetComponentInChildren<ClaimRewardsView>() is not { IsOpen: true }) ShowToast(scene, "解锁成功");
     });
 

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>Sells vouchers and the monthly card for money.</summary>
+/// <summary>The top-up page, which sells vouchers and the monthly card for real money.</summary>
 public sealed class RechargeView() : PaymentPanel("topup")
 {
-    /// <summary>Prices in yuan, shown while there is no payment service.</summary>
+    /// <summary>The prices in yuan that editions without payments show.</summary>
     public static readonly int[] Prices = [6, 30, 68, 98, 128, 168, 328, 648];
 
     [Id] readonly ScrollList items = null!;

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Offers an item for coins or vouchers. A tap on a price pays it. The window stays open until the item is paid or the
-/// player closes it.
+/// The window that sells an item for coins or vouchers. A tap on a price buys the item. The window stays open until the
+/// purchase has succeeded or the player closes it.
 /// </summary>
 public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
 {
@@ -11,6 +11,8 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
 
     Func<Task> onCoinUnlock = static () => Task.CompletedTask, onVoucherUnlock = static () => Task.CompletedTask;
     float coinPlace, voucherPlace;
+
+    /// <summary>The prices in coins and in vouchers.</summary>
     int coin, voucher;
 
     protected override void OnCreate()
@@ -50,7 +52,7 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
         PriceTag.ApplyStyle(voucherBtn, "btn_gold", voucher <= UserManager.Instance.Voucher);
     }
 
-    /// <summary>Closes the window, unless it shows another item by now.</summary>
+    /// <summary>Closes the window if it shows the item with this name.</summary>
     public void Hide(string title)
     {
         if (titleTxt.Text == title) Hide();

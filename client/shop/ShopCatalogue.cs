@@ -1,13 +1,13 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>The goods of the shop: first what the player can still buy, then what the player owns.</summary>
+/// <summary>The items in the shop. Those that the player doesn't own come first.</summary>
 static class ShopCatalogue
 {
     static UserManager CurrentUser => UserManager.Instance;
 
     public static List<Offer> Heroes() => Sort(GameData.Heroes.Select(Offer.OfHero));
 
-    /// <summary>Skins that only come from a season or an event are left out.</summary>
+    /// <summary>Returns the skins, without those that players can only get in a season or an event.</summary>
     public static List<Offer> Skins() => Sort(
         from hero in GameData.Heroes
         from skin in Enumerable.Range(1, hero.Skins.Length)
@@ -22,7 +22,8 @@ static class ShopCatalogue
         select Offer.OfDiscount(hero, discount));
 
     /// <summary>
-    /// Packs come first. A pack is left out if its emoticons that the player doesn't own are cheaper one by one.
+    /// Returns the packs, then the single emoticons. A pack is left out if the player can get its missing emoticons
+    /// cheaper one by one.
     /// </summary>
     public static List<Offer> Emoticons() =>
     [

@@ -1,7 +1,8 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Fills a card of the shop: image, name and price. Two prices are shown side by side, a single one is centred.
+/// Fills a card of the shop with a hero, a skin, an emoticon or the daily gift. Two prices are side by side, and a
+/// single price is centred.
 /// </summary>
 static class ShopHeroItem
 {
@@ -11,12 +12,12 @@ static class ShopHeroItem
             isOnSale = offer.OriginalVouchers != 0 && !isOwned;
         row.Find<Widget>("portrait").Look = offer.Look;
         string name = MenuManager.Localization(offer.Name);
-        // The name of a skin is shown below that of its hero.
+        // For a skin, the hero's name is in the first line, and the name of the skin is in the second line.
         row.Find<Widget>("heroName").Text = offer.Title.Replace(name + " ", name + "\n");
         row.Find("haveObj").Visible = isOwned;
-        Price("coinObj", "coinTxt", offer.Coins, UserManager.Instance.Coin, offer.Coins != 0);
-        Price("voucherObj", "voucherTxt", offer.Vouchers, UserManager.Instance.Voucher, isForBoth);
-        Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, UserManager.Instance.Voucher,
+        ShowPrice("coinObj", "coinTxt", offer.Coins, UserManager.Instance.Coin, offer.Coins != 0);
+        ShowPrice("voucherObj", "voucherTxt", offer.Vouchers, UserManager.Instance.Voucher, isForBoth);
+        ShowPrice("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, UserManager.Instance.Voucher,
             offer.Vouchers > 0 && !isForBoth);
         foreach (var oldPrice in row.FindAll<Widget>("voucherOriginalTxts"))
             (oldPrice.Visible, oldPrice.Text) = (isOnSale, Numbers.Format(offer.OriginalVouchers));
@@ -24,7 +25,7 @@ static class ShopHeroItem
         // Makes room for the old price.
         if (row.FindOrNull("prices") is { } prices) prices.Position.X = isOnSale ? -22 : 0;
 
-        void Price(string group, string label, int price, int balance, bool isShown)
+        void ShowPrice(string group, string label, int price, int balance, bool isShown)
         {
             if (row.FindOrNull(group) is not { } place) return;
             place.Visible = isShown && !isOwned;
@@ -34,7 +35,7 @@ static class ShopHeroItem
     }
 
     /// <summary>Shows the daily gift as one of the cards.</summary>
-    /// <param name="isReceived">null if this card isn't the gift</param>
+    /// <param name="isReceived">whether the player has claimed the gift; null if the card shows something else</param>
     public static void ShowGift(Node row, bool? isReceived)
     {
         var free = row.Find<Widget>("freeObj");

@@ -7,7 +7,7 @@ namespace Velmora.Client.Shop;
 /// </summary>
 public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.PlayShopButtonSound())
 {
-    /// <summary>Number of gifts before the discounts on the first page: only the daily gift.</summary>
+    /// <summary>Number of cards before the discounts on the first page: only the daily gift.</summary>
     const int Gifts = 1;
 
     static readonly string[] toggles = ["toggle0", "toggle1", "toggle2", "toggle3"],
@@ -75,7 +75,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     }
 
     /// <summary>
-    /// Moves a bought item to the end of each page, and updates all cards. A hero may be on two pages.
+    /// Moves a bought item to the end of its page, and updates all cards. Heroes with a discount are on two pages.
     /// </summary>
     void OnUnlocked(Offer bought)
     {

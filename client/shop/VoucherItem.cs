@@ -1,6 +1,6 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>A card of the top-up page: the product, and its price on the button that pays it.</summary>
+/// <summary>Fills a card of the top-up page with a product, and with a button that shows the price.</summary>
 static class VoucherItem
 {
     const float MaxGiftWidth = 320, Margin = 16;

@@ -1,6 +1,9 @@
 namespace Velmora.Client.Social;
 
-/// <summary>Asks for the reasons of a report. The caller reads them, sends the report and closes the window.</summary>
+/// <summary>
+/// The window in which a player selects the reasons for reporting another player. The caller reads the reasons, sends
+/// the report and closes the window.
+/// </summary>
 public sealed class AccusationView() : Panel("dialogs", "accusationView")
 {
     /// <summary>The selected reasons, in the order in which the player selected them.</summary>
@@ -10,6 +13,8 @@ public sealed class AccusationView() : Panel("dialogs", "accusationView")
     [Id] readonly Widget titleTxt = null!, cancellationBtn = null!, accusationBtn = null!;
     Toggle[] toggles = [];
     TextField input = null!;
+
+    /// <summary>Called when the player presses the button that sends the report.</summary>
     Action? onAccusation;
 
     public string Explanation => input.Text;

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Social;
 
 /// <summary>
-/// The friends in the order of the chat's list: first the friend of <see cref="TopFriendId"/>, then those with the
-/// latest messages, then all others.
+/// The friends in the order of the chat's list: first the one with the ID <see cref="TopFriendId"/>, then those with
+/// the latest messages, then all others.
 /// </summary>
 sealed class ChatFriends
 {

@@ -2,10 +2,14 @@ using System.Globalization;
 
 namespace Velmora.Client.Social;
 
-/// <summary>A message in a chat. Others appear on the left, the player on the right.</summary>
+/// <summary>
+/// Fills a row of a chat with a message. The player's own messages are on the right, all others on the left.
+/// </summary>
 static class ChatItem
 {
-    /// <summary>A bubble has room for 100 Latin letters or 40 Chinese characters.</summary>
+    /// <summary>
+    /// The room in a speech bubble, and how much of it a character takes. 100 Latin or 40 Chinese characters fit.
+    /// </summary>
     const int Capacity = 200, LatinWidth = 2, ChineseWidth = 5;
 
     const float MinWidth = 130;

@@ -1,5 +1,6 @@
 namespace Velmora.Client.Social;
 
+/// <summary>A message in a chat.</summary>
 /// <param name="PendingId">
 /// ID of a message from the signed-in player that hasn't been delivered yet; otherwise null
 /// </param>
@@ -21,22 +22,28 @@ public sealed class ChatLog
     readonly Dictionary<string, List<ChatLine>> conversations = [];
     readonly Dictionary<ChatRoom, int> pages = [];
 
-    /// <summary>Rooms whose older messages are loading, or have all been loaded.</summary>
+    /// <summary>
+    /// Rooms for which no older messages can be requested: they are loading, or all have been loaded.
+    /// </summary>
     readonly HashSet<ChatRoom> loading = [];
     bool isClosed;
 
     static UserManager CurrentUser => UserManager.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
-    /// <summary>Raised when a message from the player has been delivered or has failed.</summary>
+    /// <summary>Raised with the conversation when a message from the player has been delivered or has failed.</summary>
     public event Action<string>? SendCompleted;
 
     /// <summary>Raised for each new message, but not for older messages that are loaded later.</summary>
     public event Action<string, ChatLine>? LineAdded;
 
-    /// <summary>Raised when this number of older messages has been inserted before the others.</summary>
+    /// <summary>
+    /// Raised with the number of older messages that have been inserted at the beginning of a room; 0 if the room was
+    /// joined late.
+    /// </summary>
     public event Action<ChatRoom, int>? OlderLinesAdded;
 
+    /// <summary>Returns the messages of a conversation: of a room, by its key, or with a friend, by their ID.</summary>
     public List<ChatLine> GetLines(string conversation) =>
         conversations.TryGetValue(conversation, out var lines) ? lines : conversations[conversation] = [];
 
@@ -84,7 +91,9 @@ public sealed class ChatLog
         Outbox.Instance.Completed -= OnSent;
     }
 
-    /// <summary>Loads the page before the oldest message. An empty page is the last one.</summary>
+    /// <summary>
+    /// Loads a page with the messages before the oldest one. If the page is empty, there are no older messages.
+    /// </summary>
     public async Task ReadOlder(ChatRoom room)
     {
         int page = pages.GetValueOrDefault(room), lineCount = GetLines(room.Key).Count;
@@ -137,7 +146,8 @@ public sealed class ChatLog
     }
 
     /// <summary>
-    /// Returns whether the conversation contains a message. Messages that are sent while older ones load arrive twice.
+    /// Returns whether the conversation contains a message. Messages that are sent while older ones are loading can
+    /// arrive twice.
     /// </summary>
     bool Contains(string conversation, ChatLine line) =>
         GetLines(conversation)

@@ -3,17 +3,26 @@ using System.Text.RegularExpressions;
 namespace Velmora.Client.Social;
 
 /// <summary>
-/// The drawer with the chat rooms and the chats with friends. It receives messages from <see cref="Init"/> on, even
-/// while it is closed. The button on the home screen then shows the latest message, and a dot for unread messages from
-/// friends.
+/// The drawer with the chat rooms and the chats with friends. After <see cref="Init"/>, it receives messages even while
+/// it is closed. The button on the home screen shows the latest message, and a dot for unread messages from friends.
 /// </summary>
 public sealed partial class ChatView()
     : Panel("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const int MinNameLength = 8;
-    const float UpdateInterval = 1, NearTop = 1000;
+    const float UpdateInterval = 1;
 
-    [Id] readonly ScrollList comprehensiveContent = null!, friendContent = null!, FriendChatScrollView = null!;
+    /// <summary>Older messages are loaded when the player scrolls closer to the first message than this.</summary>
+    const float NearTop = 1000;
+
+    /// <summary>The messages in the current room.</summary>
+    [Id] readonly ScrollList comprehensiveContent = null!;
+
+    /// <summary>The list of friends.</summary>
+    [Id] readonly ScrollList friendContent = null!;
+
+    /// <summary>The messages in the chat with the selected friend.</summary>
+    [Id] readonly ScrollList FriendChatScrollView = null!;
     [Id] readonly Node emptyWorld = null!, emptyFriends = null!, redDots1 = null!;
     [Id] readonly Widget newMessagePromptBtn = null!, newMessagePromptTxt = null!, friendNameTxt = null!,
         inputField = null!, send = null!;
@@ -26,9 +35,16 @@ public sealed partial class ChatView()
     Pages pages = null!;
     TextField field = null!;
     ChatRoom room = ChatRoom.World;
+
+    /// <summary>ID of the selected friend; "" for none.</summary>
     string conversationKey = "";
+
+    /// <summary>Number of new messages below the visible part of the room.</summary>
     int newMessageCount;
-    float updateStatusCd, lastOffset, lastSent = -UpdateInterval;
+
+    /// <summary>Seconds until the status of the friends is updated.</summary>
+    float updateStatusCd;
+    float lastOffset, lastSent = -UpdateInterval;
     bool isStarted;
 
     /// <summary>Whether the chats with friends are visible.</summary>
@@ -148,6 +164,7 @@ public sealed partial class ChatView()
         if (pages.ShownPage == Friends) ShowFriends();
     }
 
+    /// <summary>Makes the client reload the friends when something changes.</summary>
     static void KeepFriendsFresh()
     {
         if (MenuManager.Instance is { } menu) menu.needUpdateFriendList = true;
@@ -237,6 +254,7 @@ public sealed partial class ChatView()
         Fill(FriendChatScrollView, conversationKey);
     }
 
+    /// <summary>Shows all messages of a conversation, and scrolls to the newest one.</summary>
     void Fill(ScrollList list, string conversation)
     {
         list.Count = log.GetLines(conversation).Count;
@@ -281,7 +299,7 @@ public sealed partial class ChatView()
     }
 
     /// <summary>
-    /// Shows as much of a message on the home button as fits. A long name is shortened before the text.
+    /// Shows a message on the home button. If it doesn't fit, first the sender's name is shortened, then the text.
     /// </summary>
     static void ShowAtHome(string conversation, ChatLine line)
     {

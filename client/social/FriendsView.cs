@@ -1,16 +1,21 @@
 namespace Velmora.Client.Social;
 
-/// <summary>All friends, those who can play now first, and ways to find new ones.</summary>
+/// <summary>
+/// The panel with all friends. Those who can play now come first. Players can also search for new friends there.
+/// </summary>
 public sealed class FriendsView() : Panel("friends", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const float UpdateInterval = 1;
 
+    /// <summary>The list of friends.</summary>
     [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Node emptyFriends = null!, friendsRequestRedDot = null!;
     [Id] readonly Widget input = null!, search = null!, requests = null!, blocked = null!;
     readonly List<FriendRecord> friends = [];
     PlayersPopUp popUpView = null!;
     TextField name = null!;
+
+    /// <summary>Seconds until the list is updated.</summary>
     float updateFriendListTime;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
@@ -63,8 +68,8 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
     }
 
     /// <summary>
-    /// Shows the friends as last loaded. <c>needUpdateFriendList</c> makes the client reload them when something
-    /// changes.
+    /// Shows the friends that were last loaded. <c>needUpdateFriendList</c> makes the client reload the friends when
+    /// something changes.
     /// </summary>
     void Refresh()
     {
@@ -83,7 +88,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         else _ = PressHandler.Run(search, () => popUpView.Search(name.Text));
     }
 
-    // ---- actions for rows, here and in the window
+    // ---- actions for the rows of this panel and of its window
 
     internal void ShowCard(ScrollList list, int entry, FriendRecord player) =>
         GetOrCreate<PlayerDetails>(Scene).ShowCard(player.User.Id, player.User.Avatar, player.User.Nickname,

@@ -3,9 +3,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Social;
 
-/// <summary>A mail and its reward.</summary>
+/// <summary>A mail to the player. It may contain a reward.</summary>
 public sealed class Mail
 {
+    /// <summary>The kinds of rewards, by the numbers that the server stores.</summary>
     public enum Gift { None, Coins, Hero, Skin, Vouchers }
 
     const string Gold = "<color=#FED702>";
@@ -37,6 +38,8 @@ public sealed class Mail
     public bool IsReceived { get; set; }
     public bool HasReward => Kind != Gift.None;
     public bool HasUnclaimedReward => HasReward && !IsReceived;
+
+    /// <summary>The reward as the server stores it: a number, or the key of a hero or skin.</summary>
     public string Reward => reward;
     public bool IsMoney => Kind is Gift.Coins or Gift.Vouchers;
     public int Count { get; }
@@ -86,7 +89,10 @@ public sealed class Mail
         }
     }
 
-    /// <summary>Returns the translation of a text, or the text itself: operators also write their own mails.</summary>
+    /// <summary>
+    /// Returns the translation of a text. If there is none, returns the text itself, because operators also write
+    /// mails.
+    /// </summary>
     static string Translate(string text) => LocalizationUtil.FindTranslation(text) ?? text;
 
     static string FormatScore(int? score) => score is { } points ? Mark(Numbers.Format(points)) : "0";

@@ -12,8 +12,8 @@ public sealed record Received(List<Reward> Money, List<Mail> HeroesAndSkins)
 }
 
 /// <summary>
-/// The player's mails, unread ones first. A reward and the mark that it has been claimed are saved together, so a
-/// claim that fails can be repeated. Only one reward is claimed at a time.
+/// The player's mails, unread ones first. The server saves a reward together with the mark that it has been claimed, so
+/// the client can repeat a claim that has failed. Only one reward is claimed at a time.
 /// </summary>
 public sealed class MailBox(Action<LocalizedText> showMessage)
 {
@@ -43,6 +43,7 @@ public sealed class MailBox(Action<LocalizedText> showMessage)
         return Mails;
     }
 
+    /// <summary>Returns the mail with what the player has done with it before and during the load.</summary>
     static Mail Update(Mail? oldMail, Mail loadedMail)
     {
         if (oldMail == null) return loadedMail;
@@ -66,7 +67,7 @@ public sealed class MailBox(Action<LocalizedText> showMessage)
     static void SendOpened(Mail mail) =>
         _ = Cloud.RunAndLogErrors(() => Store.SetMailType(PlayerMail.Opened, mail.Id));
 
-    /// <summary>Deletes mails as soon as the server has done so.</summary>
+    /// <summary>Deletes mails on the server, and then from the list.</summary>
     public async Task Remove(params Mail[] mails)
     {
         await Store.SetMailType(PlayerMail.Deleted, [.. mails.Select(static mail => mail.Id)]);
@@ -107,7 +108,7 @@ public sealed class MailBox(Action<LocalizedText> showMessage)
         }
         mail.IsReceived = true;
         mail.IsOpen = true;
-        if (outcome == Outcome.AlreadyDone) return;                 // claimed from another client
+        if (outcome == Outcome.AlreadyDone) return;                 // the player has claimed it on another device
         if (reward!.IsHeroOrSkin) received.HeroesAndSkins.Add(mail);
         else received.Money.Add(reward);
         if (!reward.IsHeroOrSkin && !mail.IsMoney)

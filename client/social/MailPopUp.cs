@@ -3,14 +3,19 @@ using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Social;
 
-/// <summary>Shows a mail, or the rewards that were claimed from several.</summary>
+/// <summary>The window that shows a mail, or the rewards that the player has claimed from several mails.</summary>
 sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
     const float HeightWithReward = 206, Height = 430, MaxHeight = 100_000;
 
     [Id] readonly Widget popTitle = null!, coin = null!, coinCount = null!, cancelLabel = null!, confirmLabel = null!;
     [Id] readonly Node coinView = null!, heroSkinView = null!;
-    [Id] readonly ScrollList scrollView = null!, receivedAllRewardView = null!;
+
+    /// <summary>The text of the mail.</summary>
+    [Id] readonly ScrollList scrollView = null!;
+
+    /// <summary>The rewards that the player has claimed from several mails.</summary>
+    [Id] readonly ScrollList receivedAllRewardView = null!;
     Widget page = null!;
     Received received = new([], []);
     Action? confirmAction;
@@ -25,7 +30,8 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         page.Attach(new LinkOpener());
         (scrollView.CreateRow, scrollView.Count) = (() => page, 1);
         cancelLabel.Clicked += Close;
-        // The close button of the window below shows through the shade. Players who tap it want to close this window.
+        // The panel below also has a close button, which is visible through the shade. Players who tap that button want
+        // to close this window.
         Widgets.Find<Widget>("shade").Clicked += Close;
         confirmLabel.Clicked += () =>
         {
@@ -63,7 +69,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         receivedAllRewardView.Refresh();
     }
 
-    /// <param name="cancel">"" if there is nothing to decide</param>
+    /// <param name="cancel">label of the button that cancels; "" for no such button</param>
     void Show(string title, string message, string confirm, string cancel, Action? confirmed)
     {
         popTitle.Text = title;

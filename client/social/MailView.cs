@@ -2,9 +2,10 @@ using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Social;
 
-/// <summary>The player's mails. Rewards can be claimed one by one, or all at once.</summary>
+/// <summary>The panel with the player's mails. Players can claim the rewards one by one, or all at once.</summary>
 public sealed class MailView() : Panel("mail", "MailView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
+    /// <summary>The list of mails.</summary>
     [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Node emptyContent = null!;
     [Id] readonly Widget deleteBtn = null!, receiveBtn = null!;
@@ -58,7 +59,8 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     {
         box.Open(mail);
         Refresh();
-        bool isClaim = mail.HasUnclaimedReward;  // what the button says, even if another claim is in progress
+        // The button does what its label says, even if another claim changes the mail while the window is open.
+        bool isClaim = mail.HasUnclaimedReward;
         mailPopUp.Show(mail, () => _ = PressHandler.Run(App, async () =>
         {
             await (isClaim ? Claim(mail) : LoadingOverlay.ShowWhile(Node, box.Remove(mail)));

@@ -3,8 +3,8 @@ using Velmora.Client.Profile;
 namespace Velmora.Client.Social;
 
 /// <summary>
-/// Another player, and what the signed-in player can do with them: in full in the middle of the
-/// screen, or as a small card next to a row. Every button closes it.
+/// Shows another player, with buttons such as chat and invite. The panel has two forms: a large one in the middle of
+/// the screen, and a small card next to a row. Every button closes the panel.
 /// </summary>
 public sealed class PlayerDetails() : Panel("card", "content", opens: static sounds => sounds.PlayCommonButtonClick())
 {
@@ -20,12 +20,24 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
                 ViewInfo = root.Find<Widget>(id("ViewInfoBtn"));
     }
 
-    [Id] readonly Widget shade = null!, blockBtn = null!, bannedBtn = null!, cardInviteBtn = null!;
+    [Id] readonly Widget shade = null!, blockBtn = null!, cardInviteBtn = null!;
+
+    /// <summary>The button with which chat administrators mute the player.</summary>
+    [Id] readonly Widget bannedBtn = null!;
     Form full = null!, small = null!;
 
-    /// <summary>The look of the dark background behind the full form, and the player who is shown.</summary>
-    string shadow = "", userId = "", url = "", name = "";
+    /// <summary>The look of the dark background behind the large form.</summary>
+    string shadow = "";
+
+    /// <summary>The player who is shown: ID, URL of the avatar, and name.</summary>
+    string userId = "", url = "", name = "";
+
+    /// <summary>The panel that closes when a button opens another one.</summary>
     Panel? parent;
+
+    /// <summary>
+    /// Counts how often the panel was opened, so that responses about an earlier player can be ignored.
+    /// </summary>
     int openCount;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
@@ -70,7 +82,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     /// <param name="position">
     /// point in canvas units of the window, next to which the card appears, such as <c>row.Place.Middle</c>
     /// </param>
-    /// <param name="parent">the panel to hide when a button leads elsewhere</param>
+    /// <param name="parent">the panel to hide when a button opens another one</param>
     public void ShowCard(string userId, string url, string name, Vector2 position, int? level = 0, Panel? parent = null)
     {
         this.parent = parent;
@@ -140,7 +152,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     }
 
     /// <summary>
-    /// Loads what the caller didn't know. The response is ignored if the card then shows another player.
+    /// Loads the status and the avatar if the caller didn't know them. The response is ignored if the panel shows
+    /// another player by then.
     /// </summary>
     async Task LookUp(Form form)
     {

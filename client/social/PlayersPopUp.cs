@@ -1,16 +1,23 @@
 namespace Velmora.Client.Social;
 
-/// <summary>The window on top of the friends: search results, friend requests, or blocked players.</summary>
+/// <summary>
+/// The window above the list of friends. It shows search results, friend requests or blocked players.
+/// </summary>
 sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds => sounds.PlayBackReturnSound())
 {
     enum Kind { Found, Requests, Blocked }
 
+    /// <summary>The list of players.</summary>
     [Id] readonly ScrollList popUpItemParent = null!;
     [Id] readonly Node emptyContent = null!;
     [Id] readonly Widget popUpTitleTxt = null!;
-    readonly List<(FriendRecord Who, FriendRequest? Request)> popUpItems = [];
+    readonly List<(FriendRecord Player, FriendRequest? Request)> popUpItems = [];
     Kind kind;
+
+    /// <summary>Number of the last request for a list. Responses to earlier requests are ignored.</summary>
     int lastLoad;
+
+    /// <summary>Whether a search is in progress.</summary>
     bool isSearchUser;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
@@ -18,19 +25,19 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     protected override void OnCreate()
     {
         popUpItemParent.Bind = ShowPlayer;
-        popUpItemParent.OnTap(i => screen.ShowCard(popUpItemParent, i, popUpItems[i].Who), "avatarImg");
-        popUpItemParent.OnTap(i => GetOrCreate<ChatView>(Scene).Show(popUpItems[i].Who.User.Id), "chatBtn");
-        popUpItemParent.OnTap(i => screen.ConfirmRemove(popUpItems[i].Who), "removeBtn");
+        popUpItemParent.OnTap(i => screen.ShowCard(popUpItemParent, i, popUpItems[i].Player), "avatarImg");
+        popUpItemParent.OnTap(i => GetOrCreate<ChatView>(Scene).Show(popUpItems[i].Player.User.Id), "chatBtn");
+        popUpItemParent.OnTap(i => screen.ConfirmRemove(popUpItems[i].Player), "removeBtn");
         OnTap("addBtn", (player, _) => Friends.AddFriend(player, () => ShowToast("已发送好友申请")));
         OnTap("acceptBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Accept));
         OnTap("declineBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Decline));
-        popUpItemParent.OnTapAsync(i => Unblock(popUpItems[i].Who), "unblockFriendBtn");
-        popUpItemParent.OnTap(i => ConfirmBlock(popUpItems[i].Who), "blockFriendBtn");
+        popUpItemParent.OnTapAsync(i => Unblock(popUpItems[i].Player), "unblockFriendBtn");
+        popUpItemParent.OnTap(i => ConfirmBlock(popUpItems[i].Player), "blockFriendBtn");
     }
 
     /// <summary>
-    /// Binds a button to an action that is sent in the background. The row disappears at once, so a second tap hits the
-    /// next row.
+    /// Binds a button of each row to an action. The row disappears at once, while the action continues in the
+    /// background.
     /// </summary>
     void OnTap(string button, Action<string, FriendRequest?> act) => popUpItemParent.OnTap(i =>
     {
@@ -42,7 +49,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     void Remove(FriendRecord player)
     {
-        popUpItems.RemoveAll(item => item.Who == player);
+        popUpItems.RemoveAll(item => item.Player == player);
         Refresh();
     }
 
@@ -64,7 +71,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     // ---- the three lists
 
-    /// <param name="name">the name, or the ID in the other player's settings</param>
+    /// <summary>Searches for players.</summary>
+    /// <param name="name">a name, or an ID that players find in their settings</param>
     public async Task Search(string name)
     {
         if (isSearchUser) return;
@@ -91,7 +99,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         Show(load, Kind.Requests, "申请列表", PendingRequests);
     }
 
-    /// <summary>Declined requests stay at the end, so the player can still accept them.</summary>
+    /// <summary>All requests. Those that the player has declined are at the end, and can be accepted later.</summary>
     static IEnumerable<FriendRequest> Requests => UserManager.Instance.friendRequests.Concat(Friends.DeclinedRequests);
 
     static IEnumerable<(FriendRecord, FriendRequest?)> PendingRequests =>

@@ -46,8 +46,8 @@ public static class InitialRows
     }
 
     /// <summary>
-    /// Adds the free heirloom sets. Rows with a piece that has been withdrawn from the game are reset first. Sets
-    /// without a name are shown by number.
+    /// Adds the free heirloom sets. If the player has an heirloom that was removed from the game, all their heirlooms
+    /// and sets are deleted first. Sets without a name are shown by number.
     /// </summary>
     static void AddFreeSets(HeirloomInventory inventory, string name)
     {

@@ -37,8 +37,8 @@ public static partial class PlayerName
     public static string Truncate(string? name) => TruncateWhileTyping(name).Trim();
 
     /// <summary>
-    /// Returns as much of a name as fits. It can be used while the name is being typed, because it keeps a space at the
-    /// end. Chinese characters are two units wide, capitals one and a half, and others one for each UTF-16 code unit.
+    /// Returns as much of a name as fits. Spaces at the end stay, so this can be called while the player types. Chinese
+    /// characters are two units wide, capitals one and a half, and others one for each UTF-16 code unit.
     /// </summary>
     public static string TruncateWhileTyping(string? name)
     {
@@ -64,8 +64,8 @@ public static partial class PlayerName
     public static bool IsReadable(string name) => Letter().IsMatch(name);
 
     /// <summary>
-    /// Checks that a name shows what it contains. It must have no invisible characters, none that reverse the text,
-    /// no piles of accents, and no letters that only look like Latin ones.
+    /// Checks that players see exactly what a name contains. It must have no invisible characters, none that reverse
+    /// the text, no piles of accents, and no letters that only look like Latin ones.
     /// </summary>
     /// <returns>the message for the player, or null if the name is valid</returns>
     public static string? FindProblem(string name)
@@ -79,7 +79,7 @@ public static partial class PlayerName
             marks = isMark ? marks + 1 : 0;
             if (kind is UnicodeCategory.SpaceSeparator && runes[i].Value != ' ') return "昵称里的空格太宽或看不见，请换成普通空格";
             bool isVisible;
-            // joined emoji, such as the black cat, which is a cat and a black square
+            // Joined emoji are allowed, such as the black cat, which consists of a cat and a black square.
             if (runes[i].Value == Joiner) isVisible = i > 0 && i + 1 < runes.Length && IsSymbol(runes[i + 1]);
             else if (runes[i].Value == EmojiSelector) isVisible = i > 0 && IsSymbol(runes[i - 1]);
             else if (isMark) isVisible = i > 0 && marks <= MaxMarks && !IsInvisibleMark(runes[i].Value);
@@ -123,8 +123,8 @@ public static partial class PlayerName
     }
 
     /// <summary>
-    /// Returns whether letters of another alphabet pass for Latin ones. They do if they are mixed with Latin
-    /// letters, or if no other letter of the word reveals its alphabet.
+    /// Returns whether players could take letters of another alphabet for Latin ones. That is so if the word also has
+    /// Latin letters, or if none of its letters reveals the other alphabet.
     /// </summary>
     static bool ImitatesLatin(string word) =>
         LatinLookalike().IsMatch(word) && (Latin().IsMatch(word) || !DistinctLetter().IsMatch(word));
@@ -132,7 +132,7 @@ public static partial class PlayerName
     [GeneratedRegex("[\u4E00-\u9FA5\u3400-\u4DffA-Za-z0-9]")] private static partial Regex Letter();
     [GeneratedRegex("[A-Za-z]")] private static partial Regex Latin();
 
-    /// <summary>Letters, including those that take two UTF-16 code units.</summary>
+    /// <summary>A word: letters, including those that take two UTF-16 code units.</summary>
     [GeneratedRegex(@"[\p{L}\p{M}\p{Cs}]+")] private static partial Regex Word();
 
     /// <summary>Cyrillic, Greek, Armenian and two phonetic letters that look like Latin ones.</summary>

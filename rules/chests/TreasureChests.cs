@@ -13,7 +13,7 @@ public enum TreasureChestType { Common, Rare, Epic, Legendary, Stellar }
 /// <param name="cardStacks">number of different heirlooms that these parts belong to, by quality</param>
 /// <param name="countRange">minimum and maximum number of parts for one heirloom, by quality</param>
 public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardCounts, int[] cardStacks,
-    (int Least, int Most)[] countRange)
+    (int Min, int Max)[] countRange)
 {
     /// <summary>
     /// Number of small chests that a player opens before this big one; 0 if it isn't part of the sequence.
@@ -22,7 +22,7 @@ public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardC
 
     public static readonly string[] Qualities = ["普通", "稀有", "史诗"];
 
-    // Allows numbers that have no name in the enum. A chest without an entry still causes an error (CS8509).
+    // CS8524 is about numbers that have no name in the enum. If a chest has no entry, the build fails with CS8509.
 #pragma warning disable CS8524
     /// <param name="count">number of small chests that are opened at once; always 1 for big ones</param>
     public static TreasureChestInfo Of(TreasureChestType type, int count = 1) => type switch
@@ -49,9 +49,8 @@ public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardC
 /// <summary>
 /// A player's progress with chests. Thirty keys open a small chest, and several small chests lead to the next big one.
 /// </summary>
-/// <param name="Stage">
-/// index in <see cref="BigChests"/>; <c>Opened</c> counts the small chests opened since the last big one
-/// </param>
+/// <param name="Stage">index of the next big chest in <see cref="BigChests"/></param>
+/// <param name="Opened">number of small chests that the player has opened since the last big one</param>
 public readonly record struct ChestStage(int Keys, int Stage, int Opened)
 {
     public const int KeysPerChest = 30;
@@ -68,21 +67,26 @@ public readonly record struct ChestStage(int Keys, int Stage, int Opened)
     /// <summary>The type of chest that the player opens next.</summary>
     public TreasureChestType NextChest => IsFull ? BigChest : TreasureChestType.Common;
     public int SmallChestsNeeded => TreasureChestInfo.Of(BigChest).SmallChestsNeeded;
+
+    /// <summary>Whether the player has opened all small chests that lead to the next big one.</summary>
     public bool IsFull => Opened >= SmallChestsNeeded;
 
     /// <summary>
-    /// Number of small chests that the player can open now, limited by keys and by the next big chest.
+    /// Number of small chests that the player can open now. It is limited by the player's keys, and by the number of
+    /// small chests before the next big one.
     /// </summary>
     public int Openable => Math.Max(0, Math.Min(Keys / KeysPerChest, SmallChestsNeeded - Opened));
 }
 
+/// <summary>What a player has found in chests.</summary>
 /// <param name="Parts">the number of parts for each heirloom</param>
 public sealed record ChestContents(int Tickets, ChestPart[] Parts);
 
 public sealed record ChestPart(int Id, int Count);
 
-/// <summary>Opens all small chests for which there are keys, or the big one if it is next.</summary>
-/// <param name="Stage">the stage and the number of opened chests that the player saw</param>
+/// <summary>Opens all small chests for which the player has keys, or the big chest if it is next.</summary>
+/// <param name="Stage">the stage that the player saw</param>
+/// <param name="Opened">the number of opened small chests that the player saw</param>
 public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_000)] int Opened)
     : PlayerAction<ChestContents>(HeirloomInventory.Class)
 {
@@ -134,16 +138,16 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
     /// Draws random heirlooms. Each gets the minimum number of parts. The other parts are distributed at random, up to
     /// the maximum.
     /// </summary>
-    static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Least, int Most) range,
+    static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Min, int Max) range,
         int[] heirloomIds, Random random)
     {
         random.Shuffle(heirloomIds);
         int[] drawnHeirlooms = heirloomIds[..Math.Min(cardStacking, heirloomIds.Length)];
-        int[] counts = [.. drawnHeirlooms.Select(_ => range.Least)];
-        while (counts.Sum() < cardCount && counts.Any(count => count < range.Most))
+        int[] counts = [.. drawnHeirlooms.Select(_ => range.Min)];
+        while (counts.Sum() < cardCount && counts.Any(count => count < range.Max))
         {
             int index = random.Next(counts.Length);
-            if (counts[index] < range.Most) counts[index]++;
+            if (counts[index] < range.Max) counts[index]++;
         }
         return drawnHeirlooms.Select((piece, i) => new ChestPart(piece, counts[i]));
     }

@@ -2,6 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
+/// <summary>One heirloom in a request to upgrade several.</summary>
 /// <param name="Id">ID of the heirloom to upgrade</param>
 /// <param name="From">the level that the player saw</param>
 /// <param name="To">the level that the player wants to reach</param>
@@ -21,7 +22,7 @@ public sealed record UpgradeHeirlooms([MaxSize(100)] HeirloomUpgrade[] Steps, bo
         foreach (var (id, from, to) in Steps)
         {
             if (pieces.Find(heirloom => heirloom.id == id) is not { } heirloom || heirloom.level != from)
-                throw new CloudException(CloudError.AlreadyDone, "the level of a piece has changed");
+                throw new CloudException(CloudError.AlreadyDone, "the level of an heirloom has changed");
             for (; heirloom.level < to; heirloom.level++)
             {
                 if (!HeirloomLevel.CanUpgrade(heirloom))
@@ -42,7 +43,7 @@ public sealed record UpgradeHeirlooms([MaxSize(100)] HeirloomUpgrade[] Steps, bo
 /// <param name="Had">the number of sets that the player had when they saw the price</param>
 public sealed record BuyHeirloomSet([MaxSize(1_000_000)] int Had) : PlayerAction<InheritPage>(HeirloomInventory.Class)
 {
-    /// <summary>Prices in tickets. The first one is for players with one set.</summary>
+    /// <summary>Prices in tickets. The first price is for players who have one set.</summary>
     public static readonly int[] Prices =
         [0, 0, 0, 100, 200, 300, 400, 600, 800, 1000, 1200, 1200, 1400, 1400, 1600, 1600, 1800, 1800, 2000, 2000];
 
@@ -57,7 +58,7 @@ public sealed record BuyHeirloomSet([MaxSize(1_000_000)] int Had) : PlayerAction
     }
 }
 
-/// <summary>Changes the names and the pieces of heirloom sets.</summary>
+/// <summary>Changes the names of heirloom sets, and the heirlooms in them.</summary>
 /// <param name="Pages">the changed sets, by number</param>
 public sealed record UpdateHeirloomSets([MaxSize(100)] Dictionary<int, InheritPage> Pages)
     : PlayerAction<bool>(HeirloomInventory.Class)
@@ -81,7 +82,7 @@ public sealed record UpdateHeirloomSets([MaxSize(100)] Dictionary<int, InheritPa
             throw new CloudException(CloudError.BadRequest, "there is no set with this number");
         if (!Pages.Values.All(IsValid))
             throw new CloudException(CloudError.BadRequest,
-                "a piece is in the wrong place or doesn't belong to the player");
+                "an heirloom is in the wrong slot or doesn't belong to the player");
         foreach (var (number, page) in Pages) sets[number] = page;
         return true;
 

@@ -15,8 +15,8 @@ public static class Heirlooms
     public static int[] GetIdsOfQuality(int quality) =>
         [.. Enumerable.Range(1, SlotCount).Select(place => 100 * place + quality)];
 
-    /// <summary>Adds up the attributes of a set. Pieces that the player doesn't own are ignored.</summary>
-    /// <returns>the level of the set: the sum of its pieces' levels, weighted by quality</returns>
+    /// <summary>Adds up the attributes of a set. Heirlooms that the player doesn't own are ignored.</summary>
+    /// <returns>the level of the set: the sum of its heirlooms' levels, weighted by quality</returns>
     public static int SumAttributes(IReadOnlyList<int> ids, IReadOnlyCollection<InheritInfo> owned,
         IReadOnlyDictionary<int, InheritInfoAsset> pieces, out List<AttributeInfo> totals)
     {
@@ -37,7 +37,7 @@ public static class Heirlooms
     }
 
     /// <summary>
-    /// Returns the player with all fifteen attributes set. Those that the heirlooms don't raise are 0.
+    /// Returns the player with all fifteen attributes set. Attributes that the heirlooms don't raise are 0.
     /// </summary>
     public static RuntimePlayer ApplyTo(RuntimePlayer player, IReadOnlyList<AttributeInfo> totals)
     {

@@ -1,15 +1,15 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// The requirements of the ladder besides credit: enough heroes to choose from, and tickets for the pot.
+/// What a player needs for ladder matches besides credit: enough heroes, and tickets for the pot.
 /// </summary>
 public static class LadderRequirements
 {
     const int MinHeroes = 6, MinTickets = 100;
 
-    /// <summary>Returns how many more heroes the player must unlock.</summary>
+    /// <summary>Returns how many more heroes the player must unlock; 0 or less if there are enough.</summary>
     public static int CountMissingHeroes(Dictionary<string, bool> unlocked) =>
-        MinHeroes - unlocked.Values.Count(static unlocked => unlocked);
+        MinHeroes - unlocked.Values.Count(static isUnlocked => isUnlocked);
 
     public static bool CanPay(int cash) => cash >= MinTickets;
 }

@@ -1,7 +1,7 @@
 namespace Velmora.Rules;
 
 /// <summary>A property of a room or of a player in it: its name, and how its value is read and written.</summary>
-/// <param name="Read">gets null if the property is missing</param>
+/// <param name="Read">converts the stored value, which is null if the property is missing</param>
 public sealed record PropertyKey<T>(string Name, Func<object?, T> Read, Func<T, object> Write);
 
 public static class PropertyKey

@@ -29,6 +29,7 @@ public static class RoomProperties
     public static readonly PropertyKey<string> RoomType = PropertyKey.Text("ROOM-TYPE");
     public const string TeamRoomType = "TeamRoom";
     public static readonly PropertyKey<bool> HasBots = PropertyKey.SearchableFlag("fillai");
+    /// <summary>Whether all players of a team play the same hero.</summary>
     public static readonly PropertyKey<bool> AreClones = PropertyKey.SearchableFlag("isClone");
 
     /// <summary>
@@ -40,12 +41,12 @@ public static class RoomProperties
     public static readonly PropertyKey<string[]> SearchingPlayers = PropertyKey.IdList("matchAllPlayerInfo");
     public static readonly PropertyKey<string> SearchLeader = PropertyKey.Text("leaderUserId");
     /// <summary>
-    /// Increases with each search, so that a late request for the last search can't end the next one.
+    /// Increases with each search, so that a delayed request for an earlier search can't end the current one.
     /// </summary>
     public static readonly PropertyKey<long> SearchNumber = PropertyKey.Time("searchNumber");
     /// <summary>
-    /// The match that the last search has found. Players who return from the match report that by writing the same
-    /// value.
+    /// The match that the last search has found. When players return from the match, they write the same value again,
+    /// which tells the server that they are back.
     /// </summary>
     public static readonly PropertyKey<string> Match = PropertyKey.Text("match");
     /// <summary>The number of players that the search has found so far, including those in this room.</summary>
@@ -55,12 +56,13 @@ public static class RoomProperties
     /// </summary>
     public static readonly PropertyKey<int> ExperienceLevel = PropertyKey.Number("C5");
     /// <summary>
-    /// Whether players in this room, or friends of theirs, have missed matches lately. They are matched only with
-    /// others who have.
+    /// Whether players in this room, or friends of theirs, haven't accepted matches lately. They are only matched with
+    /// other such players.
     /// </summary>
     public static readonly PropertyKey<bool> IsLowPriority = PropertyKey.Flag("isApart");
     /// <summary>
-    /// Players who weren't ready for the last match. They can only return when they are invited. Set by the leader.
+    /// Players who didn't accept the last match that was found. They can only return when they are invited. The leader
+    /// sets this list.
     /// </summary>
     public static readonly PropertyKey<string[]> KickedPlayers = PropertyKey.IdList("kickPlayers");
     /// <summary>
@@ -68,6 +70,7 @@ public static class RoomProperties
     /// list.
     /// </summary>
     public static readonly PropertyKey<string[]> InvitedPlayers = PropertyKey.IdList("invited");
+    /// <summary>The account ID of the player in each seat of a room of friends; empty for a free seat.</summary>
     public static readonly PropertyKey<string>[] FriendSeats =
         [PropertyKey.Text("player1"), PropertyKey.Text("player2"), PropertyKey.Text("player3")];
 
@@ -90,6 +93,7 @@ public static class RoomProperties
     public static bool IsNameForCode(string room) => room.StartsWith(CodePrefix, StringComparison.Ordinal);
     public static bool IsLocked(Properties room) => room.Get(AccessCode).Length == AccessCodeLength;
 
+    /// <summary>Returns the property of a room that stores the side of a player; -1 for none.</summary>
     public static PropertyKey<int> GetSideKey(string player) => PropertyKey.Number(player + "_team", defaultValue: -1);
 
     /// <summary>Returns whether a player hasn't returned from the match that this team room has found.</summary>
@@ -100,8 +104,10 @@ public static class RoomProperties
 /// <summary>The properties of a player in a room.</summary>
 public static class PlayerProperties
 {
-    /// <summary>0 and 1 play against each other.</summary>
+    /// <summary>The player's side. Sides 0 and 1 play against each other.</summary>
     public static readonly PropertyKey<int> Side = PropertyKey.Number("team");
+
+    /// <summary>The side for which the player asks.</summary>
     public static readonly PropertyKey<int> WantedSide = PropertyKey.Number("init_select_team");
     public static readonly PropertyKey<TeamSelectEntrance> Entrance =
         PropertyKey.Enumeration("select_entrance", defaultValue: TeamSelectEntrance.SetTeam);

@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <summary>How a player behaved, according to the match itself.</summary>
+/// <summary>How a player behaved in a match, according to the data of the match.</summary>
 public sealed record Conduct(HeroResult Hero, bool WasIdle, bool FedOpponents, bool PlayedBadly, bool InsultedOthers);
 
 /// <summary>Finds misconduct in the data of a match, and determines how much credit it costs.</summary>
@@ -41,6 +41,7 @@ public static class FairPlay
     static float DeathShare(MatchScores scores, HeroResult hero) =>
         (float)hero.Did.Deaths / scores.Kills[1 - hero.Team];
 
+    /// <summary>Returns how much credit a player loses for a rating far below the team's average; 0 or less.</summary>
     /// <param name="isSingle">whether only one player has reported the hero</param>
     public static int GetLowRatingScore(MatchScores scores, HeroResult hero, bool isSingle)
     {
@@ -55,6 +56,7 @@ public static class FairPlay
         return isSingle ? single : several;
     }
 
+    /// <summary>Returns how much credit a player loses for many deaths; 0 or less.</summary>
     public static int GetMultipleDeathsScore(MatchScores scores, HeroResult hero, bool isSingle)
     {
         var (single, several) = (hero.Did.Deaths, DeathShare(scores, hero)) switch
@@ -69,8 +71,8 @@ public static class FairPlay
     }
 
     /// <summary>
-    /// Returns the reasons that the match confirms, with the credit that each one costs. All reasons are checked,
-    /// whichever the reporter chose.
+    /// Returns the reasons that the data of the match confirm, with the credit that each one costs. All reasons are
+    /// checked, not only those that the reporter has selected.
     /// </summary>
     /// <param name="isSingle">whether only one player has reported the hero</param>
     public static (string Reason, int Cut)[] GetProvenPenalties(MatchScores scores, Conduct conduct, bool isSingle)
@@ -89,8 +91,8 @@ public static class FairPlay
 }
 
 /// <summary>
-/// Reports a player's behaviour in a match. Every report is accepted, but only misconduct that the match itself shows
-/// costs credit.
+/// Reports a player's behaviour in a match. Every report is accepted, but a player only loses credit for misconduct
+/// that the data of the match confirm.
 /// </summary>
 /// <param name="Match">the match ID</param>
 /// <param name="Player">ID of the reported player</param>

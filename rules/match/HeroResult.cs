@@ -4,11 +4,11 @@ using Velmora.Engine;
 namespace Velmora.Rules;
 
 /// <summary>
-/// A hero's result in a match. It doesn't need the match's frame, which no longer exists when the server's responses
-/// arrive.
+/// A hero's result in a match. It is a copy, because the frame of the match is deleted before the server responds.
 /// </summary>
 /// <param name="Info">identifies the hero, whatever skin it wears</param>
 /// <param name="Worn">the prototype that was played: the hero itself, or one of its skins</param>
+/// <param name="Did">the hero's statistics, such as kills and damage</param>
 /// <param name="Items">the equipment by slot; 0 for an empty slot</param>
 /// <param name="Raise">the tickets that the player has added to the pot of a ladder match</param>
 /// <param name="IsRemote">whether the hero fights at a distance</param>

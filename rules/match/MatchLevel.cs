@@ -1,8 +1,8 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// A player's experience, from 1 to 4. Players of similar experience are matched with each other. The level never
-/// falls.
+/// A player's experience level for matchmaking, from 1 to 4. Players with similar levels are matched with each other.
+/// The level never falls.
 /// </summary>
 public static class MatchLevel
 {

@@ -23,8 +23,8 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
     public MatchParticipant? FindSeat(string player) => Array.Find(Seats, seat => seat.Player == player);
 
     /// <summary>
-    /// Returns the scores from this player's point of view. The pot only contains tickets that were really paid,
-    /// whatever the match input says.
+    /// Returns the scores with this player's hero as the local hero. The pot only contains tickets that players have
+    /// paid, because the input of a match can claim anything.
     /// </summary>
     public MatchScores GetScoresFor(string player)
     {
@@ -37,7 +37,7 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
     }
 
     /// <summary>
-    /// Returns the result without idle times, for a match in which bots took over through no fault of the players.
+    /// Returns the result without idle times. This is for matches in which bots replaced players who weren't to blame.
     /// </summary>
     public MatchResult WithoutIdling() =>
         this with { Heroes = [.. Heroes.Select(static hero => hero with { Did = hero.Did with { HangUpTime = 0 } })] };

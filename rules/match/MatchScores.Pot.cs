@@ -52,12 +52,15 @@ public sealed partial class MatchScores
     }
 
     /// <summary>
-    /// Returns how the pot changes the player's balance, apart from the tickets that the player has added. The game
-    /// paid the rest of the stake.
+    /// Returns how many tickets the player wins or loses in total: what they get from the pot, minus what they have
+    /// added to it.
     /// </summary>
     public int GetTickets(HeroResult hero) => GetCashIncome(hero) + HeroResult.GameStake;
 
+    /// <summary>Returns the stake of the local hero: all tickets in the pot for this player.</summary>
     public int GetLocalInvestmentCash() => LocalHero?.Stake ?? 0;
+
+    /// <summary>Returns what the local hero's player gets from the pot, minus the stake.</summary>
     [PartnerApi] public int GetLocalCashIncome() => LocalHero == null ? 0 : GetCashIncome(LocalHero);
 
     static int Round(double number) => (int)Math.Round(number);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-// The match as it is stored in players' records.
+// Converts the results of a match for the players' match history.
 public sealed partial class MatchScores
 {
     public string KillScore => $"{Kills[0]}/{Kills[1]}";

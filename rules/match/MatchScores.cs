@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Rules;
 
 /// <summary>
-/// Rates the heroes of a match, and calculates what follows from their ratings. All machines must get the same
-/// numbers, so everything is calculated in single precision and in this order.
+/// Rates the heroes of a match, and calculates what players gain and lose because of the ratings. All machines must get
+/// the same numbers, so everything is calculated in single precision, always in the same order.
 /// </summary>
 public sealed partial class MatchScores
 {
@@ -74,8 +74,8 @@ public sealed partial class MatchScores
     public IEnumerable<HeroResult> Team(int team) => Heroes.Where(hero => hero.Team == team);
 
     /// <summary>
-    /// Rates a hero. Above 13 the hero carried its team, below 6 the team carried the hero. Kills, deaths, control and
-    /// the hero's share of the team's damage count, and winners get an extra point.
+    /// Rates a hero by its kills, deaths, crowd control and share of the team's damage. Winners get an extra point.
+    /// Above 13 the hero carried its team, below 6 the team carried the hero.
     /// </summary>
     float GetMvpScore(HeroResult hero)
     {
@@ -147,6 +147,7 @@ public sealed partial class MatchScores
         return sum / count;
     }
 
+    /// <summary>Returns whether the defeat costs the local hero's player no ladder score.</summary>
     public bool IsScoreImpunity() => LocalHero != null && IsScoreImpunity(LocalHero);
 
     /// <summary>

@@ -11,8 +11,8 @@ namespace Velmora.Rules;
 public static class MatchTasks
 {
     /// <summary>
-    /// The progress that a match adds to daily tasks with an action of their own. The fields of <see
-    /// cref="Score"/> need no entry, because their names are actions, too.
+    /// For each action that daily tasks can count, returns how often it happened in a match. The fields of <see
+    /// cref="Score"/> are also such actions, and need no entry here.
     /// </summary>
     static readonly Dictionary<string, Func<MatchScores, MatchParticipant?, int>> dailyActions = new()
     {
@@ -37,7 +37,7 @@ public static class MatchTasks
         [HeroType.Mage] = BattlePassTaskConst.MAGE_5, [HeroType.Shooter] = BattlePassTaskConst.SHOOTER_5
     };
 
-    /// <summary>All actions that daily tasks can wait for.</summary>
+    /// <summary>All actions that daily tasks can count.</summary>
     public static IReadOnlyCollection<string> Actions => [.. dailyActions.Keys, .. scoreFields.Keys];
 
     static int Count(FieldInfo field, Score score) =>

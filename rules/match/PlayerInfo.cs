@@ -2,16 +2,29 @@ using System.Text.Json;
 
 namespace Velmora.Rules;
 
-/// <summary>A player's result, as stored in the record of a match.</summary>
+/// <summary>A player's result, as the match history stores it.</summary>
 public sealed class PlayerInfo
 {
     public string userName = "";
+
+    /// <summary>ID of the hero.</summary>
     public long heroGuid;
-    public string kda = "", equipmentId = "";
+
+    /// <summary>The numbers of kills, deaths and assists, separated by "/".</summary>
+    public string kda = "";
+
+    /// <summary>The IDs of the equipment, each followed by "/".</summary>
+    public string equipmentId = "";
+
+    /// <summary>The rating of the hero's performance.</summary>
     public float score;
     public bool isMvp;
     public string userId = "";
+
+    /// <summary>Damage to opponents, damage received, and gold earned.</summary>
     public int damage, sufferDamage, coin;
+
+    /// <summary>The hero's share of the team's damage, of its received damage, and of its gold, from 0 to 1.</summary>
     public float damagePercentVal, sufferDamagePercentVal, coinPercentVal;
     public int level;
 

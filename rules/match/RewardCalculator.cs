@@ -3,19 +3,23 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>The rewards of a match, by fixed rules.</summary>
+/// <summary>Calculates the rewards of a match.</summary>
 public static class RewardCalculator
 {
+    /// <summary>Seconds that a match must last for the full reward.</summary>
+    const int FullRewardSeconds = 900;
+
     /// <summary>
-    /// Seconds that a match must last for the full reward, and for the full bonus for performance if the players chose
-    /// their opponents.
+    /// Seconds that a match must last for the full bonus for performance, if the players have chosen their opponents.
     /// </summary>
-    const int FullRewardSeconds = 900, FullBonusSeconds = 600;
+    const int FullBonusSeconds = 600;
 
     /// <summary>A match must last longer than this to count, in seconds.</summary>
     public const int MinCountedSeconds = 180;
 
-    /// <summary>Just below a third, as a fixed-point number.</summary>
+    /// <summary>
+    /// The share of a match for which a player may be idle: just below a third, as a raw fixed-point number.
+    /// </summary>
     const long MaxIdleShare = 21845;
     static readonly Fp maxIdleSeconds = 90;
 
@@ -42,8 +46,8 @@ public static class RewardCalculator
         seconds >= 121 && idle.Raw / seconds > MaxIdleShare || idle > maxIdleSeconds;
 
     /// <param name="opponents">
-    /// Players in rooms could let each other win many short matches. So short matches against guests give a smaller
-    /// bonus.
+    /// whom the player met. If players have chosen their opponents, short matches give a smaller bonus. Otherwise they
+    /// could let each other win many short matches
     /// </param>
     /// <returns>no coins for idle players, and null for their experience</returns>
     public static (int Coin, int? Xp) GetCoinsAndXp(int seconds, bool isWin, Fp idle, float score,

@@ -107,14 +107,17 @@ public static class Settlement
         return new();
     }
 
-    /// <summary>Notes that this match wasn't called off, even if the player has left it.</summary>
+    /// <summary>
+    /// Resets the number of matches that were called off in a row, because this match took place. This also applies to
+    /// players who have left it.
+    /// </summary>
     static void NoteMatchTookPlace(MatchStatistics battles, MatchRewards gains, DateTime now)
     {
         if (battles.IsOwedBotMatch && gains.HasFlag(MatchRewards.Tickets)) battles.letDown = Beijing.FormatDay(now);
         battles.calledOff = 0;
     }
 
-    /// <summary>Counts the match for the player's experience, by which players are matched.</summary>
+    /// <summary>Updates the player's experience level, which determines their opponents.</summary>
     static void UpdateExperience(MatchStatistics battles, bool isWin, bool isPlayed)
     {
         battles.matchData.totalField++;

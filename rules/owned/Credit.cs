@@ -7,12 +7,12 @@ public sealed class Credit : IRow
 
     public string userName = "";
 
-    /// <summary>The credit, and the total that the player has ever lost.</summary>
+    /// <summary>The credit, and the total credit that the player has lost since the beginning.</summary>
     public int creditScore = FairPlay.FullCredit, deducted;
 
     /// <summary>
-    /// The time in UTC since which the player has been regaining credit, up to <see cref="MaxRestoredCredit"/>. Not set
-    /// if the credit is at least that.
+    /// The time in UTC from which time restores the player's credit, up to <see cref="MaxRestoredCredit"/>. Not set if
+    /// the credit is at least <see cref="MaxRestoredCredit"/>.
     /// </summary>
     public DateTime quietSince;
 
@@ -34,7 +34,7 @@ public sealed class Credit : IRow
         int restored = current - creditScore;
         creditScore = Math.Clamp(current + points, 0, FairPlay.FullCredit);
         if (creditScore >= MaxRestoredCredit) quietSince = default;
-        // A time in the future comes from a wrong clock. Start from now, so that the player doesn't wait longer than
+        // A time in the future comes from a wrong clock. It is replaced, so that the player doesn't wait longer than
         // others.
         else if (quietSince == default || quietSince > now) quietSince = now;
         else quietSince = quietSince.AddHours(restored * HoursPerPoint);

@@ -8,12 +8,15 @@ public sealed class DailyTaskProgress : IRow
     public string day = "";
     public List<DailyChallenge> challenges = [];
 
-    /// <summary>The last earlier day on which the player signed in. Its rewards can still be claimed.</summary>
+    /// <summary>
+    /// The last day before <see cref="day"/> on which the player signed in. The rewards of that day can be claimed,
+    /// too.
+    /// </summary>
     public string lastDay = "";
     public List<DailyChallenge> lastChallenges = [];
 
     /// <summary>
-    /// Switches to another day. If it is the previous one, because a wrong clock was corrected, its progress is
+    /// Switches to another day. If a wrong clock was corrected, that can be the previous day, whose progress is
     /// restored.
     /// </summary>
     public DailyTaskProgress SwitchTo(string today)

@@ -6,7 +6,11 @@ public sealed class HeirloomInventory : IRow
     public static string Class => "InheritForm";
 
     public string userName = "";
+
+    /// <summary>The player's heirlooms.</summary>
     public List<InheritInfo> infos = [];
+
+    /// <summary>The player's heirloom sets.</summary>
     public List<InheritPage> inheritPageInfos = [];
 
     /// <summary>
@@ -21,11 +25,13 @@ public sealed class InheritInfo
     public int id, level, debris;
 }
 
-/// <summary>A set of nine heirlooms. The ID is 0 for an empty slot.</summary>
+/// <summary>A set of up to nine heirlooms.</summary>
 public sealed class InheritPage
 {
-    /// <summary>If it is empty, the set is shown by number.</summary>
+    /// <summary>The name of the set. If it is empty, players see the set's number.</summary>
     [MaxSize(100)] public string name = "";
+
+    /// <summary>The ID of the heirloom in each slot; 0 for an empty slot.</summary>
     [MaxSize(Heirlooms.SlotCount, Each = 1_000_000)] public List<int> ids = [];
 
     public static InheritPage Empty => new() { ids = [.. new int[Heirlooms.SlotCount]] };

@@ -9,18 +9,20 @@ public sealed class MatchHistoryEntry : IRow
 
     /// <summary>ID of the <see cref="MatchHistoryDetails"/>.</summary>
     public string competitionInfoId = "";
+
+    /// <summary>ID of the hero.</summary>
     public long heroGuid;
 
     /// <summary>Name of the match mode.</summary>
     public string type = "";
     public int teamId, gameDuration;
 
-    /// <summary>False if the result is unknown. The match doesn't count then.</summary>
+    /// <summary>Whether the result is known. Otherwise, the match doesn't count.</summary>
     public bool isFinish;
     public bool isWin, isMvp;
 
     /// <summary>
-    /// The numbers of kills, deaths and assists, and the IDs of the equipment. Both lists are separated by "/".
+    /// The numbers of kills, deaths and assists, and the IDs of the equipment. In both lists, "/" separates the values.
     /// </summary>
     public string kda = "", equipmentId = "";
     public float score;

@@ -2,11 +2,14 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Rules;
 
-/// <summary>The number and the results of a player's matches. They determine with whom the player is matched.</summary>
+/// <summary>
+/// The number and the results of a player's matches. They determine which opponents the player gets.
+/// </summary>
 public sealed class MatchStatistics : IRow
 {
     public static string Class => "BattleData";
 
+    /// <summary>Number of matches.</summary>
     public int totalField;
     public MatchData matchData = new();
 

@@ -1,17 +1,19 @@
 namespace Velmora.Rules;
 
-/// <summary>The time until which a player can't write in the chat. Set by moderators.</summary>
+/// <summary>The time until which a player can't write in the chat. Moderators set it.</summary>
 public sealed class Mute : IRow
 {
     public static string Class => "ChatBannedForm";
 
-    /// <summary>How long a mute lasts from now on, even if the player was already muted.</summary>
+    /// <summary>
+    /// How long a mute lasts. If a moderator mutes the player again, this time begins again.
+    /// </summary>
     public static readonly TimeSpan Duration = TimeSpan.FromHours(2);
 
     /// <summary>Allowed difference between two clocks.</summary>
     static readonly TimeSpan tolerance = TimeSpan.FromMinutes(1);
 
-    /// <summary>In Beijing time; null if the player was never muted.</summary>
+    /// <summary>When the mute ends, in Beijing time; null if the player was never muted.</summary>
     public DateTime? endTime;
 
     /// <summary>

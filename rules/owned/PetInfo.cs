@@ -8,7 +8,12 @@ public sealed class PetInfo : IRow
     public static string Class => "PetForm";
 
     public string userName = "";
-    public int diamond, goldfish, silverfish, homeLevel;
+
+    /// <summary>The player's balances in the pet home.</summary>
+    public int diamond, goldfish, silverfish;
+    public int homeLevel;
+
+    /// <summary>The growth of the home since the beginning.</summary>
     public float homeGrowthValue;
     [JsonPropertyName("cats")] public List<PetCatInfo> petCatInfos = [];
 
@@ -20,7 +25,9 @@ public sealed class PetInfo : IRow
     /// </summary>
     public int dicePosition, draw;
 
-    /// <summary>The cats that this version knows. The row keeps the others unchanged.</summary>
+    /// <summary>
+    /// The player's cats, without those that only a newer version knows. The row keeps those unchanged.
+    /// </summary>
     [JsonIgnore] public List<PetCatInfo> Cats =>
         petCatInfos.FindAll(static cat => PetConfigInfo.OfGame.FindCatConfig(cat.id) != null);
 
@@ -36,8 +43,8 @@ public sealed class PetInfo : IRow
 }
 
 /// <summary>
-/// The stories that the cats have told over months. They have their own class, because they are long and only friends
-/// read them.
+/// The stories that the cats have told in the last months. They are separate from <see cref="PetInfo"/> because they
+/// are long, and only needed when somebody reads them.
 /// </summary>
 public sealed class PetStories : IRow
 {
@@ -46,31 +53,59 @@ public sealed class PetStories : IRow
     public List<PetMeowFriendCircleInfo> meowFriendCircles = [];
 }
 
+/// <summary>A player's cat. All times are Unix times in seconds.</summary>
 public sealed class PetCatInfo
 {
-    public int id, level;
+    public int id;
+
+    /// <summary>The cat's level; 0 for the first one.</summary>
+    public int level;
+
+    /// <summary>The cat's growth in the current level.</summary>
     public float growthValue;
+
+    /// <summary>The cat's mood. From 100, the cat is very happy.</summary>
     public int emotion;
     public long emotionUpdateTime;
 
-    /// <summary>The cat's mood before the player's last long absence, and when that began.</summary>
+    /// <summary>The cat's mood before the player's last long absence.</summary>
     public int emotionBefore;
+
+    /// <summary>When the player's last long absence began.</summary>
     public long beforeTime;
-    public int money, food;
+
+    /// <summary>The cat's pocket money in silverfish.</summary>
+    public int money;
+
+    /// <summary>What is left in the cat's bowl, in percent.</summary>
+    public int food;
     public string career = "";
+
+    /// <summary>How many stages of each book the cat has read in the current level.</summary>
     public List<int> bookStage = [];
     public CatEventInfo goOutInfo = new(), foodInfo = new(), toyInfo = new();
 }
 
-/// <summary>An activity of a cat; the ID is -1 for none.</summary>
+/// <summary>An outing, food or a toy of a cat.</summary>
 public sealed class CatEventInfo
 {
+    /// <summary>ID of the outing, the food or the toy; -1 for none.</summary>
     public int id = -1;
+
+    /// <summary>When the activity begins, as a Unix time in seconds.</summary>
     public long time;
+
+    /// <summary>
+    /// For food, the diamonds that the bowl yields in total. For outings, see <see
+    /// cref="PetHomeRules.ReturnedWithLetter"/>.
+    /// </summary>
     public int count;
+
+    /// <summary>When the activity was last updated, as a Unix time in seconds.</summary>
     public long updateTime;
 }
 
+/// <summary>A thing that a player's cats have found.</summary>
 public sealed class PetCollectionInfo
 {
     public string code = "";
@@ -82,10 +117,22 @@ public sealed class PetCollectionInfo
 /// <summary>A post about a cat's outing, shown to friends.</summary>
 public sealed class PetMeowFriendCircleInfo
 {
-    public string userId = "", userAvatarUrl = "", userName = "", catNmae = "";
+    public string userId = "", userAvatarUrl = "", userName = "";
+
+    /// <summary>The name of the cat.</summary>
+    public string catNmae = "";
     public int catId, outingEventId;
     public long timeStamp;
+
+    /// <summary>The code of the thing that the outing can bring, even if the cat hasn't found it.</summary>
     public string collectionCode = "";
+
+    /// <summary>The value of the thing that the cat has found; 0 for none.</summary>
     public int collectionValue;
-    public bool isNew, isRise;
+
+    /// <summary>Whether the player didn't have the thing before.</summary>
+    public bool isNew;
+
+    /// <summary>Whether the thing is more valuable than the one that the player had.</summary>
+    public bool isRise;
 }

@@ -7,7 +7,7 @@ public sealed class PlayerProfile : IRow
 
     public string nickname = "", avatar = "", shortId = "", username = "";
 
-    /// <summary>Whether the device itself is the player's only way to sign in.</summary>
+    /// <summary>Whether the player can only sign in with this device, and not with an account of a platform.</summary>
     public bool isAnonymous;
 
     /// <summary>

@@ -3,8 +3,8 @@ using System.Text.Json.Serialization;
 namespace Velmora.Rules;
 
 /// <summary>
-/// A player's rank, with the name and avatar for leaderboards. Players who have never played a ranked match have no
-/// such row.
+/// A player's rank, with the name and the avatar that leaderboards show. Players who have never played a ranked match
+/// don't have this row. <see cref="Rules.Rank"/> explains the numbers.
 /// </summary>
 public sealed class PlayerRank : IRow
 {

@@ -12,7 +12,8 @@ public sealed class PlayerSettings : IRow
     public Dictionary<string, string> customLayout = [];
 
     /// <summary>
-    /// Numeric settings. This version keeps them on the device, and leaves those that other versions have saved here.
+    /// Numeric settings that other versions have saved. This version doesn't change them, and stores its own on the
+    /// device.
     /// </summary>
     public Dictionary<string, float> internalSetting = [];
 }

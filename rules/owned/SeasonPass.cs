@@ -9,26 +9,51 @@ public sealed class SeasonPass : IRow
 {
     public static string Class => "BattlePassForm";
 
-    public const int maxLevel = 120, maxExp = 2000;
-    public const int weeklyTaskExpValue = 2000, dailyTaskExpValue = 300, canGainedMaxExp = 16000;
-    public const int EliteExtraLevels = 30, SigninExp = 1000, EliteSigninExp = 3000;
-    public const int unitPrice = 20, ElitePrice = 488, EliteLevelsPrice = 988;
+    public const int maxLevel = 120;
+
+    /// <summary>Experience from each level to the next.</summary>
+    public const int maxExp = 2000;
+
+    /// <summary>Experience for a task that can be done once a week, and for a task that can be repeated.</summary>
+    public const int weeklyTaskExpValue = 2000, dailyTaskExpValue = 300;
+
+    /// <summary>Maximum experience from tasks in a week.</summary>
+    public const int canGainedMaxExp = 16000;
+
+    /// <summary>Experience that players can claim once a week, without and with the elite pass.</summary>
+    public const int SigninExp = 1000, EliteSigninExp = 3000;
+
+    /// <summary>Price of a level in vouchers.</summary>
+    public const int unitPrice = 20;
+
+    /// <summary>Prices of the elite pass in vouchers, without and with additional levels.</summary>
+    public const int ElitePrice = 488, EliteLevelsPrice = 988;
+
+    /// <summary>Maximum number of levels that come with the more expensive elite pass.</summary>
+    public const int EliteExtraLevels = 30;
 
     const int MaxFutureSeasons = 2;
 
+    /// <summary>The level, and the experience towards the next one.</summary>
     public int level = 1, exp;
+
+    /// <summary>Whether the player has the elite pass.</summary>
     public bool isBuyElite;
     [PartnerApi] public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
 
     /// <summary>Day of the last login that counted; empty if there was none in this season.</summary>
     public string signinDate = "";
     public DateTime seasonStartTime, seasonEndTime;
+
+    /// <summary>The levels whose free or elite rewards the player has claimed.</summary>
     public List<int> receivedLevels = [], eliteReceivedLevels = [];
+
+    /// <summary>The tasks of each week.</summary>
     [JsonPropertyName("tasks")] public List<WeeklyBattlePassTask> currentSeasonAllTasks = [];
 
     /// <summary>
-    /// Other seasons of the player: the last one, which may still have unclaimed rewards, and those that a wrong clock
-    /// has begun too early.
+    /// Other seasons of the player: the previous one, which may have unclaimed rewards, and those that have begun too
+    /// early because of a wrong clock.
     /// </summary>
     public List<SeasonPass> others = [];
 
@@ -105,7 +130,7 @@ public sealed class SeasonPass : IRow
         signinDate = today;
     }
 
-    /// <summary>Adds to the progress of this week's tasks that count the action.</summary>
+    /// <summary>Adds to the progress of those tasks of this week that count the action.</summary>
     public void Action(string actionId, int increment)
     {
         var week = currentWeeklyTasks;
@@ -151,21 +176,29 @@ public sealed class SeasonPass : IRow
         rewardLevel >= 1 && rewardLevel <= level && (!isElite || isBuyElite)
             && !Received(isElite).Contains(rewardLevel);
 
-    /// <summary>Number of levels with an unclaimed reward. A level with two of them counts once.</summary>
+    /// <summary>Number of levels with unclaimed rewards. A level with two unclaimed rewards counts once.</summary>
     [JsonIgnore] public int UnclaimedLevels =>
-        Enumerable.Range(1, level).Count(of => IsClaimable(of, isElite: false) || IsClaimable(of, isElite: true));
+        Enumerable.Range(1, level).Count(rewardLevel =>
+            IsClaimable(rewardLevel, isElite: false) || IsClaimable(rewardLevel, isElite: true));
 }
 
 /// <summary>The tasks of one week of the season pass.</summary>
 public sealed class WeeklyBattlePassTask
 {
     public List<BattlePassTaskInfo> taskInfos = [];
+
+    /// <summary>Experience that the player has got from tasks in this week.</summary>
     public int exp;
+
+    /// <summary>Whether the player has claimed the free experience of this week.</summary>
     public bool isSignin;
 }
 
+/// <summary>A player's progress with a task of the season pass.</summary>
 public sealed class BattlePassTaskInfo
 {
     public string id = "";
+
+    /// <summary>The progress, and how often the player has completed the task.</summary>
     public int progress, count;
 }

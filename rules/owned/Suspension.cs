@@ -3,8 +3,8 @@ using System.Globalization;
 namespace Velmora.Rules;
 
 /// <summary>
-/// Keeps players who weren't ready for a match from searching for the next one. The suspension gets
-/// longer each time, until the player has behaved well for a while.
+/// Prevents players who didn't accept a match from searching for another one. The suspension gets longer each time.
+/// After some time without a suspension, it is short again.
 /// </summary>
 public sealed class Suspension : IRow
 {
@@ -14,8 +14,8 @@ public sealed class Suspension : IRow
     const int BaseLength = 60, IncreasePerTime = 120, ForgivenAfterSeconds = 6 * 3600, Tolerance = 60;
 
     /// <summary>
-    /// Seconds after a suspension in which the player is only matched with others who have missed a match, if many
-    /// players search. From the third suspension on, this lasts until the suspensions are forgiven.
+    /// Seconds after a suspension in which the player is only matched with others who haven't accepted a match, if many
+    /// players are searching. From the third suspension on, this lasts until the suspensions are forgiven.
     /// </summary>
     static readonly int[] lowPrioritySeconds = [600, 3600, ForgivenAfterSeconds];
 
@@ -45,7 +45,7 @@ public sealed class Suspension : IRow
     bool IsPlausible(long remaining) => remaining <= GetLength(suspensionCount - 1) + Tolerance;
 
     /// <summary>
-    /// Returns whether the player has spoiled matches lately, and is only matched with others who have.
+    /// Returns whether the player is only matched with others who haven't accepted matches lately.
     /// </summary>
     public bool IsLowPriority(DateTime today)
     {
@@ -57,7 +57,7 @@ public sealed class Suspension : IRow
 
     static int GetLength(int earlierCount) => BaseLength + Math.Max(earlierCount, 0) * IncreasePerTime;
 
-    /// <summary>Suspends a player who wasn't ready for a match.</summary>
+    /// <summary>Suspends a player who didn't accept a match.</summary>
     /// <returns>the length of the suspension in seconds</returns>
     public static int Suspend(ActionContext context)
     {

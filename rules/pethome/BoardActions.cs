@@ -11,8 +11,8 @@ public sealed record RollDice([MaxSize(1000)] int From, [MaxSize(1000)] int Mult
             : throw new CloudException(CloudError.AlreadyDone, "the board has changed"));
 }
 
-/// <summary>Draws the card that a roll has led to.</summary>
-/// <param name="Unlocked">the rarities of collection cards that can appear; these pay nothing</param>
+/// <summary>Draws a card from the strip, after a roll that allows it.</summary>
+/// <param name="Unlocked">for each rarity, whether its collection cards can appear. These cards pay nothing</param>
 public sealed record DrawCard([MaxSize(5)] bool[] Unlocked) : PlayerAction<CardPrize>(PetInfo.Class)
 {
     const int Rarities = 5;

@@ -21,7 +21,7 @@ public sealed class CollectionConfig
 }
 
 /// <summary>
-/// A thing with a story. Each one that is found has a value of its own, from minValue to just below maxValue.
+/// A thing that cats can find, with a story. A cat that finds it gets a random value for it.
 /// </summary>
 public sealed class CollectionDefine
 {

@@ -1,9 +1,10 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// Updates the pet home: when the player enters it, and once a minute while they are there. Returns the diamonds that
-/// bowls have yielded since the last update.
+/// Updates what changes over time in the pet home. The client sends this when the player enters the home, and then once
+/// a minute. Returns the diamonds that bowls have yielded since the last update.
 /// </summary>
+/// <param name="Enters">whether the player is entering the home</param>
 public sealed record UpdatePetHome(bool Enters) : PlayerAction<int>(PetInfo.Class)
 {
     public override int Apply(ActionContext context) => PetHomeRules.Update(context, home =>
@@ -67,7 +68,7 @@ public sealed record GivePocketMoney([MaxSize(1_000_000)] int Cat, [MaxSize(1_00
 }
 
 /// <summary>Opens the letter of a cat that is back from an outing.</summary>
-/// <param name="Left">when the cat left</param>
+/// <param name="Left">when the cat left for the outing</param>
 public sealed record OpenCatLetter([MaxSize(1_000_000)] int Cat, [MaxSize(MaxSize.Unlimited)] long Left)
     : PlayerAction<PetMeowFriendCircleInfo>(PetInfo.Class)
 {
@@ -83,7 +84,8 @@ public sealed record OpenCatLetter([MaxSize(1_000_000)] int Cat, [MaxSize(MaxSiz
 /// <summary>
 /// Reads the next stage of a book. Returns the diamonds that the cat brings if it reaches a new level.
 /// </summary>
-/// <param name="Level">the cat's level that the player saw; <c>Stage</c> is the stage of the book that they saw</param>
+/// <param name="Level">the cat's level that the player saw</param>
+/// <param name="Stage">the stage of the book that the player saw</param>
 public sealed record ReadBook([MaxSize(1_000_000)] int Cat, [MaxSize(1_000_000)] int Level,
     [MaxSize(1_000_000)] int Book, [MaxSize(1_000_000)] int Stage)
     : PlayerAction<int>(PetInfo.Class)

@@ -12,7 +12,7 @@ public sealed class PetConfigInfo
         new() { IncludeFields = true, AllowTrailingCommas = true, ReadCommentHandling = JsonCommentHandling.Skip };
 
     /// <summary>
-    /// The growth that each level of a cat requires. A cat that has completed the last one is grown up.
+    /// The growth that a cat needs in each level. A cat that has completed the last level is grown up.
     /// </summary>
     public static readonly int[] catleveltier =
     [
@@ -20,12 +20,16 @@ public sealed class PetConfigInfo
         5000, 5500, 6000, 6600, 7200, 7800, 8500, 9200, 10000
     ];
 
+    /// <summary>The names of the four books.</summary>
     static readonly string[] books = ["智慧之书", "知识之书", "探险之书", "命运之书"];
 
-    /// <summary>Each book's share of the level's growth, by stage. All shares add up to 1.</summary>
+    /// <summary>
+    /// For each stage, how much each book contributes to the growth of a level. All shares add up to 1.
+    /// </summary>
     static readonly float[][] shares =
         [[.056f, .067f, .075f, .085f], [.066f, .076f, .09f, .1f], [.078f, .087f, .105f, .115f]];
 
+    /// <summary>Price in goldfish for each point of growth.</summary>
     const int GoldfishForGrowth = 5;
 
     static readonly Lazy<PetConfigInfo> ofGame = new(static () =>
@@ -48,7 +52,7 @@ public sealed class PetConfigInfo
     public PetToy? FindToyConfig(int id) => petConfigData.toys.Find(toy => toy.id == id);
     public PetEvent? FindGoOutEventConfig(int id) => petConfigData.events.Find(outing => outing.id == id);
 
-    /// <summary>Returns what a cat can read in a level; nothing for a cat that is grown up.</summary>
+    /// <summary>Returns the books that a cat can read in a level; none for a cat that is grown up.</summary>
     public static PetBook FindBookConfig(int level)
     {
         if (level < 0 || level >= catleveltier.Length) return new([]);
@@ -59,12 +63,14 @@ public sealed class PetConfigInfo
     }
 
     /// <summary>
-    /// Returns the growth that ends a level. For grown-up cats it is that of the last level, so that their bar is full.
+    /// Returns the growth that a cat needs in a level. Grown-up cats get the value of the last level, so that their bar
+    /// is full.
     /// </summary>
     public static int GetCatNextLevelXP(int level) => catleveltier[Math.Clamp(level, 0, catleveltier.Length - 1)];
 
     public static bool IsGrownUp(int level) => level >= catleveltier.Length;
 
+    /// <summary>Returns whether a cat meets all conditions.</summary>
     public static bool IsMeetConditions(List<PetEventCondition> conditions, PetCatInfo cat)
     {
         foreach (var condition in conditions)
@@ -99,12 +105,14 @@ public sealed class PetConfigInfo
         return null;
     }
 
+    /// <summary>Returns a random sentence that the cat can say now; null if there is none.</summary>
     public string? GetChatBubblelContent(PetCatInfo cat, Random random)
     {
         var possibleBubbles = petConfigData.chatBubblels.FindAll(bubble => IsMeetConditions(bubble.conditions, cat));
         return possibleBubbles.Count == 0 ? null : possibleBubbles[random.Next(possibleBubbles.Count)].content;
     }
 
+    /// <summary>Returns the growth of the home at which a level ends, counted from the beginning.</summary>
     public int GetHomeNextLevelXP(int homeLevel)
     {
         var levels = petConfigData.homeGrowthValue.growthValue;

@@ -1,8 +1,8 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// Repairs rows that another version has written, or that are from a time when players could write them directly.
-/// Invalid values count as missing.
+/// Repairs rows that another version has written, or that clients wrote when they could change rows directly. Invalid
+/// values count as missing.
 /// </summary>
 static class PetDataRepair
 {

@@ -45,7 +45,7 @@ public sealed class PetHomeCheck(DataFolder data)
             }
         foreach (string list in (string[])["events", "chatBubblels"])
             Require(Items(list).Exists(static node => node["conditions"] is not { Items.Count: > 0 }),
-                table[list] ?? table, "at least one entry must have no conditions, or there may be none for some cats");
+                table[list] ?? table, "at least one entry must have no conditions, so that every cat has a choice");
         foreach (var cat in Items("cats")) data.RequireFile(cat, $"art/puppets/pet_{Number(cat, "id")}.svg");
     }
 

@@ -2,7 +2,7 @@ using static Velmora.Rules.CardRarityEnum;
 
 namespace Velmora.Rules;
 
-/// <summary>The result of rolling the die: where the marker went, and what the player got.</summary>
+/// <summary>The result of a roll: the number on the die, the marker's new position, and what the player gets.</summary>
 public sealed record DiceRoll(int Die, int Position, CardRarityEnum Kind, long Amount);
 
 /// <summary>A card that the player has drawn, and what it paid.</summary>
@@ -15,11 +15,15 @@ public partial class PetHomeRules
     static readonly (int Multiple, int Diamonds)[] multiples = [(1, 0), (2, 0), (3, 10), (5, 30), (10, 100), (20, 200)];
 
     /// <summary>
-    /// The cards on the strip, and their weights. The unlocked collection cards share another part of the draw.
+    /// The cards on the strip that pay something, and how often each is drawn compared with the others.
     /// </summary>
     static readonly (CardRarityEnum Kind, int Weight)[] prizes =
         [(GoldFishLot, 30), (GoldFishPlenty, 30), (SilverFish, 10), (Diamond, 10)];
+
+    /// <summary>How often each collection card is drawn compared with the other collection cards, by rarity.</summary>
     static readonly int[] collectWeights = [15, 25, 35, 15, 10];
+
+    /// <summary>The weight of all collection cards together, compared with <see cref="prizes"/>.</summary>
     const int CollectShare = 10;
 
     /// <summary>Rolls the die. The stake is paid in diamonds, and multiplies what the player gets.</summary>
@@ -38,13 +42,16 @@ public partial class PetHomeRules
         return new(die, Info.dicePosition, slot.cardRarity, amount);
     }
 
+    /// <summary>
+    /// Returns the next higher stake. After the highest one, or if the player has too few diamonds, returns 1.
+    /// </summary>
     public static int NextMultiple(int multiple, int diamonds)
     {
         int next = (Array.FindIndex(multiples, one => one.Multiple == multiple) + 1) % multiples.Length;
         return diamonds >= multiples[next].Diamonds ? multiples[next].Multiple : 1;
     }
 
-    /// <summary>Returns a random card: the one at which the strip stops, or one that passes by.</summary>
+    /// <summary>Returns a random card for the strip: the player's prize, or a card that only passes by.</summary>
     /// <param name="unlocked">the rarities of collection cards that can appear</param>
     public static CardRarityEnum GetRandomRarity(bool[] unlocked, Random random)
     {

@@ -5,7 +5,9 @@ public partial class PetHomeRules
 {
     public const int BookCount = 4, Stages = 3;
 
-    /// <summary>Diamonds for a new level, by the first level that brings them. Levels are stored from 0.</summary>
+    /// <summary>
+    /// Diamonds for a new level. Each entry counts from the level <c>From</c>, where 0 is a cat's first level.
+    /// </summary>
     static readonly (int From, int Diamonds)[] levelRewards =
         [(300, 100), (200, 90), (150, 80), (100, 70), (50, 60), (40, 50), (30, 40), (20, 30), (10, 20), (0, 10)];
 
@@ -31,7 +33,7 @@ public partial class PetHomeRules
         return stage is null ? null : (int)MathF.Round(stage.prices[book]);
     }
 
-    /// <summary>Returns how many of the cat's books have a next stage that costs no more than this.</summary>
+    /// <summary>Returns in how many of the cat's books the player can afford the next stage.</summary>
     public static int AffordableBooks(PetCatInfo cat, int goldfish) =>
         Enumerable.Range(0, BookCount).Count(book => GetBookPrice(cat, book) <= goldfish);
 

@@ -1,24 +1,27 @@
 namespace Velmora.Rules;
 
-// Cats go out on their own. A trip is planned, the cat leaves, and hours later it is back with a letter. The next trip
-// is planned when the player opens the letter; until then, the cat stays at home.
+// Cats go out on their own. A trip is planned, the cat leaves, and hours later it comes home with a letter. Then the
+// cat stays at home until the player opens the letter, which also plans the next trip.
 public partial class PetHomeRules
 {
-    // the shortest trip in seconds, and the range of minutes until a planned trip begins
-    const int MinTripSeconds = 3 * Hour, EarliestStart = 10, LatestStart = 59;
+    const int MinTripSeconds = 3 * Hour;
+
+    /// <summary>Minimum and maximum number of minutes from the plan of a trip until the cat leaves.</summary>
+    const int EarliestStart = 10, LatestStart = 59;
 
     /// <summary>
-    /// The <see cref="CatEventInfo.count"/> of a cat that is back with a letter. While the cat is out, the field counts
-    /// how often the cat wasn't back yet. It never counts up to this number.
+    /// The <see cref="CatEventInfo.count"/> of a cat that has come home with a letter. While the cat is out, the field
+    /// counts the checks at which the cat didn't come home. That number always stays below this one.
     /// </summary>
     public const int ReturnedWithLetter = 100;
 
     /// <summary>
-    /// Maximum number of characters for stories in a row, enough for months. The oldest ones make room for new ones.
+    /// Maximum number of characters for all stories of a player, enough for months. If there are more, the oldest
+    /// stories are deleted.
     /// </summary>
     const int MaxStoriesLength = 40_000;
 
-    /// <param name="since">when the player arrived: cats don't come or go while the player watches</param>
+    /// <param name="since">when the player entered the home. A cat doesn't leave while the player is there</param>
     public static bool IsAtHome(PetCatInfo cat, long since) =>
         cat.toyInfo.id < 0
         && (cat.goOutInfo.id < 0 || cat.goOutInfo.count == ReturnedWithLetter || cat.goOutInfo.time >= since);
@@ -36,6 +39,9 @@ public partial class PetHomeRules
         }
     }
 
+    /// <summary>
+    /// Returns whether the cat is out. After the shortest duration of a trip, each call may let the cat come home.
+    /// </summary>
     bool IsOut(CatEventInfo trip)
     {
         if (trip.id < 0 || trip.count == ReturnedWithLetter || trip.time >= now) return false;

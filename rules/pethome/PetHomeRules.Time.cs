@@ -6,12 +6,14 @@ public partial class PetHomeRules
     const int Hour = 3600, HalfHour = 1800;
 
     /// <summary>
-    /// Absence in seconds after which the old mood is remembered, because the clock may have been wrong.
+    /// If the player seems to have been away for more than this number of seconds, the old mood is stored. It is
+    /// restored if the clock turns out to have been wrong.
     /// </summary>
     const int LongAbsence = 7 * 24 * Hour;
 
     /// <summary>
-    /// How a mood can change in half an hour, depending on its current value. One of the steps is drawn.
+    /// How a mood can change in half an hour. The first entry whose <c>UpTo</c> isn't below the mood counts, and one of
+    /// its steps is drawn.
     /// </summary>
     static readonly (int UpTo, int[] Steps)[] drifts =
     [
@@ -22,7 +24,7 @@ public partial class PetHomeRules
         (int.MaxValue, [-4, -3, -2])
     ];
 
-    /// <summary>Catches up with everything that has happened since the last call.</summary>
+    /// <summary>Updates food, toys and moods for the time that has passed since the last call.</summary>
     /// <param name="isEntering">
     /// whether the player has just arrived, which restarts the current half hour of mood drift
     /// </param>
@@ -68,7 +70,7 @@ public partial class PetHomeRules
     {
         foreach (var cat in Info.Cats)
         {
-            // The clock was ahead. Restore the mood from before that.
+            // The clock was ahead during the last update. Restore the mood from before that update.
             if (cat.emotionUpdateTime - now >= HalfHour)
             {
                 bool isKnown = cat.beforeTime > 0 && cat.beforeTime <= now;
@@ -91,8 +93,7 @@ public partial class PetHomeRules
     }
 
     /// <summary>
-    /// Returns how many parts of an activity have passed since the last update. The parts are spread evenly over its
-    /// hours.
+    /// Divides an activity into equal parts, and returns how many of them have ended since the last update.
     /// </summary>
     int CountPassedParts(CatEventInfo activity, int hours, int parts)
     {
@@ -107,8 +108,8 @@ public partial class PetHomeRules
     }
 
     /// <summary>
-    /// Moves an activity back if the clock was set back, which can happen if the client runs the server. The activity
-    /// then continues from where it was, and the player gets nothing twice.
+    /// Moves an activity back if the clock was set back, which can happen if the server runs on the player's device.
+    /// The activity then continues where it was, and the player gets nothing twice.
     /// </summary>
     /// <param name="maxSecondsAhead">how far ahead the activity may begin, in seconds</param>
     void CorrectClockChange(CatEventInfo activity, int maxSecondsAhead = 0)

@@ -11,8 +11,9 @@ public sealed partial class PetHomeRules
 {
     public const int FullBowl = 100;
 
-    /// <summary>The player's data; has nothing to do with the cats' books.</summary>
     readonly ActionContext books;
+
+    /// <summary>Unix time in seconds.</summary>
     readonly long now;
 
     PetHomeRules(ActionContext context)
@@ -26,6 +27,7 @@ public sealed partial class PetHomeRules
 
     static PetConfigInfo Config => PetConfigInfo.OfGame;
 
+    /// <summary>Applies rules to the player's home, and returns their result.</summary>
     public static T Update<T>(ActionContext context, Func<PetHomeRules, T> apply) => apply(new(context));
 
     public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id)

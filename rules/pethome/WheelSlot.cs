@@ -14,8 +14,7 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
     };
 
     /// <summary>
-    /// Returns the goldfish that a multiplier of 1 stands for. Their number grows with each level of the home, by
-    /// smaller and smaller factors.
+    /// Returns the expected number of goldfish on a square with the multiplier 1. It grows with the level of the home.
     /// </summary>
     public static float CalculateRewardBase(int homeLevel) => homeLevel switch
     {

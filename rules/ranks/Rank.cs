@@ -2,13 +2,13 @@ namespace Velmora.Rules;
 
 /// <summary>A player's rank in ranked matches.</summary>
 /// <param name="Level">from 1 to 25</param>
-/// <param name="Stars">the stars on this level; one more than the level holds leads to the next one</param>
+/// <param name="Stars">the stars on this level. One more than its maximum leads to the next level</param>
 /// <param name="Integral">brave points: enough of them add a star after a win, or save one after a defeat</param>
 /// <param name="ConsecutiveWins">ranked matches won in a row</param>
 /// <param name="MaxLevel">the highest level that the player has ever reached</param>
 public sealed record Rank(int Level, int Stars, int Integral, int ConsecutiveWins, int MaxLevel)
 {
-    /// <summary>The highest level. The player's stars are shown as a number there.</summary>
+    /// <summary>The highest level. On this level, players see their stars as a number.</summary>
     public const int TopLevel = 25;
     public const string Season = "第一赛季";
 

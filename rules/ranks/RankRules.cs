@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>How matches change a player's rank.</summary>
+/// <summary>Calculates how matches change a player's rank.</summary>
 public static class RankRules
 {
     const int IdleSeconds = 120;
@@ -27,7 +27,7 @@ public static class RankRules
         return points;
     }
 
-    /// <param name="tier">for the level that the player had in the match</param>
+    /// <param name="tier">the data of the level that the player had in the match</param>
     /// <param name="getIntegral">returns the points of this match for a number of wins in a row</param>
     public static RankChange AfterMatch(Rank rank, RankLevel tier, bool isWin, Func<int, int> getIntegral) =>
         isWin ? Win(rank, tier, getIntegral) : Lose(rank, tier, getIntegral);
@@ -63,8 +63,8 @@ public static class RankRules
     }
 
     /// <summary>
-    /// Returns the rank after a match that the player left early. It only changes stars, because brave points need the
-    /// player's performance.
+    /// Returns the rank after a match that the player left early. Only the stars change, because brave points depend on
+    /// the player's performance.
     /// </summary>
     /// <returns>the same rank if nothing changes</returns>
     public static Rank AfterLeaving(Rank rank, bool isWin, Func<int, RankLevel?> tiers)

@@ -4,8 +4,8 @@ using System.Text.Json.Serialization;
 namespace Velmora.Rules;
 
 /// <summary>
-/// The daily rewards for signing in: seven special ones first, and then coins in rounds of seven days. A player
-/// who misses a day continues where they were. Days are in Beijing time.
+/// The daily rewards for signing in: first seven special rewards, then coins in rounds of seven days. Players who miss
+/// a day don't lose a reward. Days are in Beijing time.
 /// </summary>
 public sealed class SignInProgress(Account account, DateTime accountCreated, SignInRewards rewards, DateTime today)
 {
@@ -19,15 +19,15 @@ public sealed class SignInProgress(Account account, DateTime accountCreated, Sig
 
     public bool IsFirstWeek => account.isfirstWeekRewards;
 
-    /// <summary>Whether the player has claimed a reward today, of either kind.</summary>
+    /// <summary>Whether the player has claimed a reward today, special or not.</summary>
     public bool IsClaimedToday => account.signInTime == Beijing.FormatDay(today);
 
     /// <summary>Number of rewards that the player has claimed in this round.</summary>
     public int ClaimedCount => IsFirstWeek ? account.firstWeekRewardsSignInDay : account.signInDay;
 
     /// <summary>
-    /// The reward that the player can claim now, from 0; null if there is none today. New players can claim their first
-    /// one at once.
+    /// The number of the reward that the player can claim now, from 0; null if there is none today. New players can
+    /// claim their first reward at once.
     /// </summary>
     public int? NextReward => !IsClaimedToday || IsFirstWeek && ClaimedCount == 0 ? ClaimedCount : null;
 
@@ -42,8 +42,8 @@ public sealed class SignInProgress(Account account, DateTime accountCreated, Sig
     }
 
     /// <summary>
-    /// The period that the client shows for the special rewards, in UTC; null when it is over. They can still be
-    /// claimed after that.
+    /// The period that the client shows for the special rewards, in UTC; null when the period is over. Players can
+    /// claim these rewards even later.
     /// </summary>
     public (DateTime From, DateTime To)? EventPeriod
     {

@@ -22,6 +22,10 @@ public static class BattlePassTasks
     /// <summary>Placeholder: if it is drawn, the week gets one of the role tasks.</summary>
     const string AnyRole = "bpt005";
 
+    /// <summary>
+    /// The tasks that can be drawn for a week, the tasks for each role, and the tasks that can be repeated in every
+    /// week.
+    /// </summary>
     public static readonly IReadOnlyList<BattlePassTaskConfigInfo> weeklyTasks =
     [
         new(BattlePassTaskConst.WIN_5, "胜利{0}场对战", 5),
@@ -53,7 +57,7 @@ public static class BattlePassTasks
     }
 
     /// <summary>
-    /// Returns the tasks of a new season: three drawn ones for each week, and those that can be repeated.
+    /// Returns the tasks of a new season. Each week has three random tasks, and those that can be repeated.
     /// </summary>
     public static List<WeeklyBattlePassTask> GetCurrentSeasonAllTasks(Random random) =>
         [.. Enumerable.Range(0, Weeks).Select(_ => CreateWeek(random))];

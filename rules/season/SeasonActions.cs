@@ -73,7 +73,8 @@ public sealed record ClaimWeeklyExperience([MaxSize(1000)] int Season) : PlayerA
     }
 }
 
-/// <param name="Price">the higher price includes levels</param>
+/// <summary>Buys the elite pass.</summary>
+/// <param name="Price">one of the two prices of the pass. The higher one includes levels</param>
 public sealed record BuyElite([MaxSize(1000)] int Season, [MaxSize(1_000_000)] int Price)
     : PlayerAction<bool>(SeasonPass.Class)
 {
@@ -92,8 +93,10 @@ public sealed record BuyElite([MaxSize(1000)] int Season, [MaxSize(1_000_000)] i
     }
 }
 
+/// <summary>Buys levels of the season pass.</summary>
 /// <param name="From">the level that the player saw</param>
-/// <param name="Price">the price for all levels that the player saw</param>
+/// <param name="To">the level after the purchase</param>
+/// <param name="Price">the total price that the player saw</param>
 public sealed record BuyLevels([MaxSize(1000)] int Season, [MaxSize(1_000_000)] int From,
     [MaxSize(1_000_000)] int To, [MaxSize(1_000_000)] int Price)
     : PlayerAction<bool>(SeasonPass.Class)

@@ -5,7 +5,10 @@ public sealed class BattlePassRewardConfig : IRow
 {
     public static string Class => "SeasonRewards";
 
-    /// <summary>The first season with a skin of its own. Players can still claim rewards of earlier ones.</summary>
+    /// <summary>
+    /// The first season with a skin of its own. Players may also claim rewards of earlier seasons, which shared one
+    /// skin.
+    /// </summary>
     const int FirstSeasonWithOwnSkin = 10;
 
     /// <summary>Skins, such as "HERO_1". Each season has the next skin of the list, and the list repeats.</summary>

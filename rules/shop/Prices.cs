@@ -34,6 +34,7 @@ public sealed class Prices : IRow
 {
     public static string Class => "HeroPriceList";
 
+    /// <summary>Prices in vouchers: of an emote if the data name no other price, and of a pack.</summary>
     public const int Emoticon = 80, EmoticonPack = 488;
 
     /// <summary>
@@ -60,7 +61,7 @@ public sealed class Prices : IRow
     public Dictionary<string, int> emoticonVoucher = [];
 
     /// <summary>
-    /// Returns whether the player owns a pack, or so much of it that the rest costs less when bought one by one.
+    /// Returns whether the player owns a pack, or so many of its emotes that the missing ones cost less one by one.
     /// </summary>
     public bool IsUnlockEmoticonGiftPack(string pack, Dictionary<string, bool> unlocked)
     {

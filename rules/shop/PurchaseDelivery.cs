@@ -1,8 +1,8 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// Starts a purchase for money. The payment service passes on the order's ID, which tells the server who has paid, and
-/// for what.
+/// Starts a purchase for real money. The payment service reports the ID of the order, which tells the server who has
+/// paid for which product.
 /// </summary>
 /// <param name="Channel">the payment service, such as "vesk"</param>
 /// <param name="Product">the product's ID at the payment service</param>
@@ -12,9 +12,10 @@ public sealed record PlaceOrder([MaxSize(MaxSize.Id)] string Channel, [MaxSize(M
 
 /// <summary>Delivers everything that the player has paid for and not received yet.</summary>
 /// <param name="Hero">
-/// the player's choice from the starter pack; null if they haven't chosen yet, so that the pack waits; empty if they
-/// already own all heroes on offer
+/// the hero that the player has chosen from the starter pack. Null if they haven't chosen yet: the pack is then
+/// delivered later. Empty if they own all heroes on offer
 /// </param>
+/// <param name="Skin">the skin that the player has chosen, in the same form</param>
 public sealed record CollectPurchases([MaxSize(MaxSize.Id)] string? Hero = null,
     [MaxSize(MaxSize.Id)] string? Skin = null) : IChange<ActionResult<string[]>>;
 

@@ -17,6 +17,6 @@ public sealed record ChatRoom(string Key, string Name, string Tag)
     /// <summary>All rooms, in the order of their tabs. The tabs of friends follow.</summary>
     public static readonly ChatRoom[] All = [World];
 
-    /// <summary>Returns the room of a tab, or null for a conversation with a friend.</summary>
+    /// <summary>Returns the room with this key; null if it is the account ID of a friend.</summary>
     public static ChatRoom? Of(string conversation) => Array.Find(All, room => room.Key == conversation);
 }

@@ -7,7 +7,7 @@ namespace Velmora.Rules;
 /// Finds banned words. Only whole words count, in upper or lower case, with or without accents. They are also found if
 /// they are spelled out letter by letter, or have symbols and emoji inside. Chinese has no spaces between words, so
 /// Chinese phrases are found even with other characters in between. A second list has harmless phrases that contain
-/// banned ones. Other players send these texts, so the time for a text must stay proportional to its length.
+/// banned ones. Players can send any text, so the time that it takes to check one must stay proportional to its length.
 /// </summary>
 public sealed class ProfanityFilter
 {
@@ -28,11 +28,12 @@ public sealed class ProfanityFilter
     /// <param name="At">position in the original text</param>
     readonly record struct Letter(char Char, int At);
 
+    /// <summary>The banned words, and whether each one is an insult.</summary>
     readonly Dictionary<string, bool> words = [];
     readonly List<(string Word, bool IsInsult)> phrases = [];
     readonly List<string> harmlessPhrases = [];
 
-    /// <summary>Traditional Chinese characters, with the simplified ones that the list uses.</summary>
+    /// <summary>Traditional Chinese characters, with the simplified characters that the list uses.</summary>
     readonly Dictionary<char, char> simplified = [];
 
     /// <summary>The largest number of words in a phrase, and of letters in a word.</summary>
@@ -40,8 +41,8 @@ public sealed class ProfanityFilter
 
     /// <summary>
     /// Reads lists of words, separated by commas. A line starts with "insults:", "others:" or "fine:", which means
-    /// harmless. Lines without a prefix count as "others:". A line "alike:" before all these lists pairs of characters
-    /// that count as the same. The second character of each pair is the one in the lists of words.
+    /// harmless. Lines without a prefix count as "others:". A line that starts with "alike:" must come first. It
+    /// contains pairs of characters that count as the same. The word lists use the second character of each pair.
     /// </summary>
     public ProfanityFilter(string list)
     {
@@ -138,8 +139,9 @@ public sealed class ProfanityFilter
     });
 
     /// <summary>
-    /// Returns whether the characters belong to two clauses, as in "他在外，挂了", and both clauses have more characters than
-    /// these. Spaces and words can take the place of a comma, but not in insults, because they are hidden that way.
+    /// Returns whether the characters that were found belong to two clauses, as in "他在外，挂了". Both clauses must have
+    /// further Chinese characters next to those that were found. Spaces or words between the characters count like a
+    /// comma. That isn't so for insults, because players insert spaces and words to hide insults.
     /// </summary>
     /// <param name="places">positions of the characters that were found</param>
     static bool IsInTwoClauses(string text, int[] places, bool isInsult)

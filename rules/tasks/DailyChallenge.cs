@@ -32,6 +32,7 @@ public sealed class DailyChallenge
     public int rewardAmount;
     [State] public bool rewardReceived;
 
+    /// <summary>Whether the player can claim the reward.</summary>
     public bool IsWaiting => completed && !rewardReceived;
 
     public void Copy(DailyChallenge other)
@@ -79,6 +80,9 @@ public static class TaskConstants
         DAILY_KILL_ASSIST_30 = "killAssist30", DAILY_TEAM_MATCH_1 = "teamMatch1", DAILY_MONTHLY_CARD = "monthlyCard",
         DAILY_TEAM_TOWERS = "teamTowers";
 
-    /// <summary>ID of the task that a monthly card completes by itself.</summary>
-    public const string MonthlyCard = "monthly_card", NoCard = "no_card";
+    /// <summary>ID of the task that a monthly card completes automatically.</summary>
+    public const string MonthlyCard = "monthly_card";
+
+    /// <summary>ID of the task that replaces it in editions without a shop.</summary>
+    public const string NoCard = "no_card";
 }

@@ -3,12 +3,16 @@ namespace Velmora.Rules;
 /// <summary>A player's daily tasks. They are replaced at midnight in Beijing.</summary>
 public static class DailyTasks
 {
+    /// <summary>Experience for each task.</summary>
     public const int Xp = 100;
 
     /// <summary>The rows from which the tasks are read.</summary>
     public static readonly string[] Classes = [DailyTaskProgress.Class, TaskCatalogue.Class, MonthlyCard.Class];
 
-    /// <param name="card">a monthly card completes its task by itself while it is valid</param>
+    /// <summary>Returns the tasks of a day with the player's progress.</summary>
+    /// <param name="card">
+    /// the player's monthly card. While it is valid, one of the tasks is completed automatically
+    /// </param>
     /// <param name="today">the current time in Beijing</param>
     /// <param name="day">null for today, or the last earlier day on which the player signed in</param>
     public static DC Read(DailyTaskProgress progress, TaskCatalogue catalogue, MonthlyCard card, DateTime today,
@@ -23,7 +27,7 @@ public static class DailyTasks
         tasks.Copy(savedTasks.Count > 0 ? savedTasks : catalogue.challenges);
         foreach (var task in tasks.challenges.Where(static task => task.challengeId == TaskConstants.MonthlyCard))
         {
-            // A card that was bought after midnight doesn't count for the day before.
+            // For the tasks of an earlier day, the card must have been valid on that day.
             var validAt = isPreviousDay ? Beijing.ParseDay(day!) : today;
             task.completed = card.endTime > validAt && !(card.startTime?.Date > validAt) || card.formerEnd > validAt;
             string collectedOn = card.recentCollectionDate;
@@ -68,7 +72,10 @@ public sealed class TaskCatalogue : IRow
 /// <summary>The rewards for completed tasks.</summary>
 public sealed record TaskRewards(int Coins, int Vouchers, int Xp, int Claimed);
 
-/// <param name="Day">the day of the tasks, because the next one may have begun in the meantime</param>
+/// <summary>Claims the rewards of completed tasks.</summary>
+/// <param name="Day">
+/// the day of the tasks, because the next day may begin before the server receives the request
+/// </param>
 /// <param name="Ids">the tasks to claim</param>
 public sealed record ClaimTaskRewards([MaxSize(MaxSize.Id)] string Day,
     [MaxSize(100, Each = MaxSize.Id)] params string[] Ids)

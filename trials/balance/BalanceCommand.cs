@@ -15,8 +15,8 @@ static class BalanceCommand
     const int DuelCount = 240;
 
     /// <summary>
-    /// Matches per rank for the new player. The difference between two ranks then varies by 3 points by chance. With
-    /// 100 matches, it would vary by 7.
+    /// Matches per rank for the new player. With this number, the difference between two ranks varies by 3 points by
+    /// chance. With 100 matches, it would vary by 7 points.
     /// </summary>
     const int NewcomerMatches = 400;
 

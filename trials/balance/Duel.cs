@@ -10,7 +10,7 @@ namespace Velmora.Trials;
 readonly record struct DuelResult(int Attacker, int Victim, double Seconds, double HardestHit, double WorstSecond);
 
 /// <summary>
-/// Two heroes with their own equipment on an empty map. One attacks as hard as it can, the other only stands there.
+/// Two heroes with their preset equipment on an empty map. One attacks as hard as it can, the other doesn't react.
 /// </summary>
 sealed unsafe class Duel : IDisposable
 {

@@ -13,7 +13,9 @@ static class Goal
         return isMet;
     }
 
-    /// <summary>Returns the value below which the given share of the values lies. 0.5: the median.</summary>
+    /// <summary>
+    /// Returns the value below which a share of all values lies. For example, a share of 0.5 returns the median.
+    /// </summary>
     public static double Quantile(this IEnumerable<double> values, double share)
     {
         double[] sorted = [.. values.Order()];

@@ -7,8 +7,10 @@ namespace Velmora.Trials;
 /// <summary>Goals for matches of six bots, and checks whether they are met.</summary>
 static class MatchGoals
 {
-    const int MaxIdleSeconds = 15, MinSiegeSeconds = 8, BotsPerException = 500, MaxCalmSeconds = 135,
-        MaxHiddenPercent = 3;
+    const int MaxIdleSeconds = 15, MinSiegeSeconds = 8, MaxCalmSeconds = 135, MaxHiddenPercent = 3;
+
+    /// <summary>One in this number of bots may behave differently from what the goals demand.</summary>
+    const int BotsPerException = 500;
 
     /// <summary>
     /// Damage that a hero should deal per match: about 4 to 20 times the health of a hero at level 8.
@@ -34,7 +36,7 @@ static class MatchGoals
             + $"{Range(matches.SelectMany(m => m.LoserScores))}: rewards and ranks are tuned for about 10.4 and 7.5");
     }
 
-    /// <summary>Formats the mean, and the range in which nine in ten scores are.</summary>
+    /// <summary>Formats the mean of the scores, and the range that contains nine in ten of them.</summary>
     static string Range(IEnumerable<float> scores)
     {
         double[] all = [.. scores.Select(s => (double)s)];
@@ -98,7 +100,7 @@ static class MatchGoals
         WatchedMatch[] finished = [.. matches.Where(m => m.Winner >= 0)];
         double comebacks = finished.Percent(m => m.Story.FirstTower?.Team == m.Winner);
         double oneSided = finished.Percent(m => m.Story.IsOneSided(m.Winner));
-        string first = Clock(finished.Select(m => m.Story.FirstTower?.At ?? double.PositiveInfinity).Median());
+        string first = Clock(finished.Select(m => m.Story.FirstTower?.Time ?? double.PositiveInfinity).Median());
         bool areMet = Print(comebacks >= 25, "the team that loses the first tower wins one in four matches: "
             + $"{comebacks:0} %; that tower falls at {first}, and "
             + $"{finished.Percent(m => m.Story.CountLostTowers(m.Winner) == 0):0} % of the winners lose none");
@@ -122,16 +124,17 @@ static class MatchGoals
         return areMet;
     }
 
-    /// <summary>Checks that there is always something to fight for and to save for.</summary>
+    /// <summary>
+    /// Checks that heroes usually have a neutral creature to fight for, and equipment for which they save gold.
+    /// </summary>
     public static bool PrintGarden(WatchedMatch[] matches)
     {
         double creaturePercent = 100 * matches.Average(m => m.Story.CreatureShare);
         int kills = matches.Sum(m => m.Story.Kills);
         double killsNearCreatures = 100.0 * matches.Sum(m => m.Story.KillsBesideCreatures) / Math.Max(1, kills);
-        var heroes =
-            matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Left: 60 * m.Minutes - h.EquipmentCompleteTime)))
-            .ToList();
-        double completedLate = heroes.Percent(h => h.Left <= 60);
+        var heroes = matches.SelectMany(m =>
+            m.Heroes.Select(h => (Hero: h, RemainingSeconds: 60 * m.Minutes - h.EquipmentCompleteTime))).ToList();
+        double completedLate = heroes.Percent(h => h.RemainingSeconds <= 60);
         bool areMet = Print(creaturePercent >= 67,
             $"neutral creatures are alive for two thirds of a match: {creaturePercent:0} %");
         areMet &= Print(killsNearCreatures >= 10,

@@ -14,7 +14,8 @@ sealed class MatchStory
     int sampleCount, creatureSamples, heroSamples, hiddenSamples;
     double lastKill, now;
 
-    public (int Team, double At)? FirstTower { get; private set; }
+    /// <summary>The team that lost the first tower, and when.</summary>
+    public (int Team, double Time)? FirstTower { get; private set; }
 
     /// <summary>The longest time without a kill, including the time before the first and after the last one.</summary>
     public double MaxCalmSeconds => Math.Max(maxCalmSeconds, now - lastKill);
@@ -59,6 +60,7 @@ sealed class MatchStory
         foreach (var hero in frame.With<PlayerData, CharacterData, Transform2D>()) CheckPosition(frame, hero);
     }
 
+    /// <summary>Counts whether the hero stands in the same spot as a team mate.</summary>
     void CheckPosition(Frame frame, EntityRef hero)
     {
         ref var unit = ref frame.Get<CharacterData>(hero);

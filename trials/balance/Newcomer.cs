@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Simulates a player in the first match, who reacts once a second, stands still to read, stays in fights too long,
-/// uses any ability and only sometimes remembers the shop.
+/// Simulates a player in their first match. They react once a second, stand still to read, stay in fights too long, use
+/// random abilities, and often forget to buy equipment.
 /// </summary>
 sealed class Newcomer(EntityRef hero, int seed)
 {

@@ -16,7 +16,14 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
     /// <summary>The lowest rank level of each badge, except for the highest badge.</summary>
     static readonly int[] Ranks = [1, 4, 7, 11, 15, 20];
 
-    const int PlayedMatches = 20, MaxWinRateDrop = 25, MinFirstWins = 33;
+    /// <summary>The number of earlier matches in the account of the simulated player.</summary>
+    const int PlayedMatches = 20;
+
+    /// <summary>
+    /// The goals: the largest drop of the win rate from one badge to the next, in percentage points, and the lowest win
+    /// rate with the first badge, in percent.
+    /// </summary>
+    const int MaxWinRateDrop = 25, MinFirstWins = 33;
 
     public static bool PrintAll(Content content, int count, int seed)
     {

@@ -11,8 +11,8 @@ sealed class WatchedMatch
     public double Minutes { get; private set; }
 
     /// <summary>
-    /// Seconds in which the destroyed palace lost the last 90 % of its health, which is all the time that its defenders
-    /// have.
+    /// Seconds from the moment at which the destroyed palace had 90 % of its health until its end. This is the time
+    /// that its defenders had.
     /// </summary>
     public double Siege { get; private set; }
     public List<WatchedHero> Heroes { get; } = [];
@@ -95,6 +95,7 @@ sealed class WatchedMatch
 /// <summary>Statistics of a hero in a match, and whether its bot plays properly.</summary>
 sealed class WatchedHero(EntityRef entity, int index, int team)
 {
+    /// <summary>Distance from the hero's spawn point within which the hero counts as at home.</summary>
     public const int FountainRange = 6;
 
     /// <summary>Distance within which a hero counts as staying in one spot.</summary>

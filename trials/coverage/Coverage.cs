@@ -2,7 +2,10 @@ using Velmora.Sim;
 
 namespace Velmora.Trials;
 
-/// <summary>Checks that every part of the content has an effect, by playing a short case with and without it.</summary>
+/// <summary>
+/// Checks that every part of the content has an effect. For each part, it plays a short scene with and without the
+/// part.
+/// </summary>
 static class Coverage
 {
     public static int Run()

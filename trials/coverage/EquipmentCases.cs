@@ -30,7 +30,7 @@ sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, do
             using var arena = new TestArena(content, IsRanged);
             arena.Buy(other.Index);
             arena.Equip(Worn, isSkillOff ? Skill : null);
-            // If the other piece is a component of this one, it was used up when this one was bought.
+            // If the other piece is a component of this equipment, buying this equipment has used it up.
             if (!arena.HasCommodity(other.Index)) return isSkillOff ? 0 : 1;
             return Play(arena, numbers).ToDouble();
         })];
@@ -176,7 +176,8 @@ static class EquipmentCases
             (EquipSkillName.TurnOverThorn, EquipSkillName.Guard)];
 
     /// <summary>
-    /// Finds skills that have no effect next to another piece of equipment. Skills with the same name are left out.
+    /// Finds skills that have no effect if the hero also has another piece of equipment. Pairs of skills with the same
+    /// name are left out.
     /// </summary>
     public static IEnumerable<string> FindSilenced(Content content)
     {

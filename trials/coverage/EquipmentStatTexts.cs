@@ -29,8 +29,8 @@ static partial class EquipmentStatTexts
         ["攻击速度"] = static arena => AbilityOf(arena, AbilityType.Attack).ReductionFactor.ToDouble(),
         ["冷却缩减"] = static arena => 1 - Cooldown(arena) / 10,
         ["移动速度"] = static arena => 100 * arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed.ToDouble(),
-        // These are read from the stats: damage also depends on the hero, and testing a probability would take
-        // thousands of hits.
+        // The following attributes are read from the stats: damage also depends on the hero, and measuring a
+        // probability would take thousands of hits.
         ["物理攻击"] = static arena => -arena.Stats.PhysicalDamage.ModifiedValue.ToDouble(),
         ["法术攻击"] = static arena => -arena.Stats.MagicDamage.ModifiedValue.ToDouble(),
         ["暴击率"] = static arena => arena.Stats.CriticalHitProbability.ModifiedValue.ToDouble(),

@@ -6,8 +6,11 @@ namespace Velmora.Trials;
 /// <summary>Measurements of a scene: changes of health and stats, and how long everything lasts.</summary>
 sealed unsafe class Measures
 {
-    /// <summary>Tolerances, because texts leave out decimals, and effects end in the tick after their time.</summary>
-    const double Rounding = 0.006, TickTolerance = 3.5;
+    /// <summary>The tolerance for amounts and shares, because texts leave out decimals.</summary>
+    const double Rounding = 0.006;
+
+    /// <summary>The tolerance for durations in ticks, because effects end in the tick after their time.</summary>
+    const double TickTolerance = 3.5;
 
     /// <summary>
     /// Seconds up to which a slow is ignored, because the end of a dash or a hit also slows a unit briefly.
@@ -16,9 +19,12 @@ sealed unsafe class Measures
 
     public const string Slow = "slowed";
 
+    /// <summary>
+    /// Everything that was measured: amounts such as damage, changes as a share of a whole, and durations.
+    /// </summary>
     readonly HashSet<double> amounts = [], shares = [], seconds = [];
     readonly Dictionary<object, int> startTicks = [], lastTicks = [];
-    readonly List<(string How, double Seconds)> controlTimes = [];
+    readonly List<(string Type, double Seconds)> controlTimes = [];
     readonly Dictionary<(EntityRef, string), Fp> previousValues = [];
     readonly Dictionary<EntityRef, Fp> health = [], lastDamage = [];
 
@@ -26,7 +32,7 @@ sealed unsafe class Measures
     readonly List<int> hitSeries = [];
 
     /// <summary>For each kind of hit, its last series and the tick of the last hit.</summary>
-    readonly Dictionary<(EntityRef From, EntityRef To, Fp Amount), (int Row, int Tick)> lastHits = [];
+    readonly Dictionary<(EntityRef Attacker, EntityRef Victim, Fp Amount), (int Series, int Tick)> lastHits = [];
 
     /// <summary>Number of equal skill objects in this tick, and the largest number in any tick.</summary>
     readonly Dictionary<AssetRef<EntityPrototype>, int> objectCounts = [], maxObjectCounts = [];
@@ -39,7 +45,7 @@ sealed unsafe class Measures
 
     /// <summary>Durations in seconds for which units were controlled or slowed, by type.</summary>
     public ILookup<string, double> ControlTimes =>
-        controlTimes.ToLookup(static one => one.How, static one => one.Seconds);
+        controlTimes.ToLookup(static time => time.Type, static time => time.Seconds);
 
     public static bool IsSameDuration(double one, double other) =>
         Math.Abs(one - other) <= TickTolerance / MatchPlan.TickRate + other / 100;
@@ -104,7 +110,7 @@ sealed unsafe class Measures
     {
         bool isSameSeries = lastHits.TryGetValue(blow, out var last) && frame.Tick - last.Tick < MatchPlan.TickRate;
         if (!isSameSeries) hitSeries.Add(0);
-        int series = isSameSeries ? last.Row : hitSeries.Count - 1;
+        int series = isSameSeries ? last.Series : hitSeries.Count - 1;
         hitSeries[series]++;
         lastHits[blow] = (series, frame.Tick);
     }

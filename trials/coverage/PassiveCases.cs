@@ -4,9 +4,11 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// One effect of a passive, and the number that shows it, calculated from the hero's data if possible.
+/// One effect of a passive, and the number that proves it. If possible, the expected number comes from the hero's data.
 /// </summary>
-/// <param name="PercentBase">value to which a percentage in the description refers; 0 if it has none</param>
+/// <param name="PercentBase">
+/// value to which a percentage in the description refers; 0 if the description has no percentage
+/// </param>
 sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Expected, Func<TestArena, Fp> Play, double PercentBase = 0)
 {
     /// <param name="hero">hero with the passive; null means the first one that has it</param>
@@ -45,7 +47,7 @@ readonly struct PassiveNumbers(TestArena arena)
     }
 }
 
-/// <summary>Cases for all passives, played by the first hero that has each.</summary>
+/// <summary>Cases for all passives. Each case is played with the first hero that has the passive.</summary>
 static class PassiveCases
 {
     static readonly PassiveCase[] all =
@@ -97,7 +99,8 @@ static class PassiveCases
         content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field;
 
     /// <summary>
-    /// Whether the hero's passive makes this much of a difference. A scene could show the same share by chance.
+    /// Whether the hero's passive changes a value by this share. This plays the passive's own case, because a longer
+    /// scene could show the same share by chance.
     /// </summary>
     public static bool HasCaseWithShare(Content content, HeroInfo hero, double share)
     {
@@ -136,7 +139,9 @@ static class PassiveCases
         return measure();
     }
 
-    /// <summary>Returns the healing during the hero's second skill, which says "twice as much".</summary>
+    /// <summary>
+    /// Returns the healing during the hero's second skill, whose description promises twice as much healing.
+    /// </summary>
     static Fp HealTwice(TestArena arena)
     {
         arena[arena.Wearer].PlayerStateTime.DamageConvertedToTreatmentTime = 1;

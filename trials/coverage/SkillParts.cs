@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Finds parts of abilities and skill objects that have no effect. The heroes play the same scene with each part and
-/// with the part removed from all data. If nothing changes, either the data or the rule for the part is useless.
+/// Finds parts of abilities and skill objects that have no effect. The heroes play the same scene twice: with all data,
+/// and with one part removed everywhere. If nothing changes, either the data or the rule for the part is useless.
 /// </summary>
 sealed unsafe class SkillParts(Content content)
 {
@@ -26,7 +26,8 @@ sealed unsafe class SkillParts(Content content)
         return dead;
     }
 
-    IEnumerable<(string Name, Action TakeOut)> All()
+    /// <summary>Returns all parts, each with an action that removes it from the data.</summary>
+    IEnumerable<(string Name, Action Remove)> All()
     {
         foreach (var (name, tag) in Members<AbilityData>())
             yield return ($"ability type {name}",

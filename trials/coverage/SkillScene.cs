@@ -60,7 +60,7 @@ sealed unsafe class SkillScene
         checksum = 1;
         for (int tick = 0; tick < Ticks; tick++)
         {
-            bool isPressed = tick % TicksBetween == 1;       // in the first tick no ability is ready yet
+            bool isPressed = tick % TicksBetween == 1;       // not in the first tick, when no ability is ready
             input.skillId = (byte)(isPressed ? Buttons[tick / TicksBetween % Buttons.Length] : 0);
             session.RunTick();
             session.Update(0);

@@ -7,8 +7,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Compares the description of each skill with what happens when a hero uses it. Every amount, percentage, duration and
-/// control state in the text must be observed, and the text must say how long a control state lasts.
+/// Compares the description of each skill with what happens when a hero uses the skill. Every amount, percentage,
+/// duration and control state in the text must be observed. The text must also say how long each control state lasts.
 /// </summary>
 static unsafe partial class SkillTextCheck
 {
@@ -19,7 +19,8 @@ static unsafe partial class SkillTextCheck
 
     static readonly FpVec2 Middle = new(-11, 5);
 
-    static readonly (Regex Word, string How)[] controlWords =
+    /// <summary>Words in descriptions, and the control states that they promise.</summary>
+    static readonly (Regex Word, string State)[] controlWords =
     [
         (new(@"\bslow(s|ed| of)\b"), Measures.Slow), (new(@"\bstun"), nameof(PlayerState.Stunned)),
         (new(@"\broots\b"), nameof(PlayerState.Unmovable))
@@ -44,6 +45,7 @@ static unsafe partial class SkillTextCheck
             var withoutEnemies = Play(content, hero, skill, isAlone: true, out _, out _);
             double health = maxHealth.ToDouble();
             string text = TextOf(hero, skill);
+            // An exclamation mark after the calculated number tells Claims that it is an amount.
             string filledIn = text.Replace("{0}%", number + "%").Replace("{0} (", number + " (")
                 .Replace("{0}", number + "!");
             foreach (Match claim in Claims.Matches(filledIn))
@@ -56,15 +58,16 @@ static unsafe partial class SkillTextCheck
                     yield return $"{hero.Folder}: \"{text}\" ({number}), but {claim.Value.TrimEnd('!')} isn't observed";
             }
             if (skill == Passive) continue;
-            foreach (var (word, how) in controlWords)   // text after a semicolon needs the hero's other skills
-                if (word.IsMatch(text.Split(';')[0]) && !withEnemies.ControlTimes.Contains(how))
-                    yield return $"{hero.Folder}: \"{text}\", but nobody is {how.ToLowerInvariant()}";
+            foreach (var (word, state) in controlWords)   // text after a semicolon needs the hero's other skills
+                if (word.IsMatch(text.Split(';')[0]) && !withEnemies.ControlTimes.Contains(state))
+                    yield return $"{hero.Folder}: \"{text}\", but nobody is {state.ToLowerInvariant()}";
             if (text.Contains("grow with")) continue;
             var statedSeconds = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success)
                 .Select(static claim => ParseNumber(claim, "seconds")).ToArray();
-            foreach (var how in withEnemies.ControlTimes)
-                if (!how.Any(seen => statedSeconds.Any(time => Measures.IsSameDuration(seen, time))))
-                    yield return $"{hero.Folder}: \"{text}\" doesn't say that \"{how.Key}\" lasts {how.Max():0.0#} s";
+            foreach (var times in withEnemies.ControlTimes)
+                if (!times.Any(time => statedSeconds.Any(stated => Measures.IsSameDuration(time, stated))))
+                    yield return $"{hero.Folder}: \"{text}\" doesn't say that \"{times.Key}\" lasts "
+                        + $"{times.Max():0.0#} s";
         }
     }
 
@@ -74,8 +77,8 @@ static unsafe partial class SkillTextCheck
             .First(row => row[0] == hero.Skills[skill].Name + "描述")[2];
 
     /// <summary>
-    /// Whether the passive's own case shows a number. A scene may not, if the passive needs many hits, many levels or
-    /// low health.
+    /// Whether the passive's own case shows a number. The scene may not show it if the passive needs many hits, many
+    /// levels or low health.
     /// </summary>
     static bool HasCase(Content content, HeroInfo hero, Match claim)
     {
@@ -148,7 +151,11 @@ static unsafe partial class SkillTextCheck
         return measures;
     }
 
-    const int Attack = 4, AllSkills = 10;
+    /// <summary>The number of the attack button.</summary>
+    const int Attack = 4;
+
+    /// <summary>The second from which the hero uses all skills.</summary>
+    const int AllSkills = 10;
 
     static int Press(double second, int ownSkill, bool isAlone) => second switch
     {

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>An empty map with two heroes that do what a case tells them.</summary>
+/// <summary>An empty map with two heroes, on which cases test equipment and passives.</summary>
 sealed unsafe class TestArena : IDisposable
 {
     static readonly FpVec2 Middle = new(-11, 5);
@@ -85,7 +85,7 @@ sealed unsafe class TestArena : IDisposable
         return entity;
     }
 
-    /// <summary>Gives every unit the same stats, regardless of its equipment.</summary>
+    /// <summary>Gives a unit fixed stats, regardless of its equipment.</summary>
     void SetStats(EntityRef unit)
     {
         ref var stats = ref this[unit].BaseStats;

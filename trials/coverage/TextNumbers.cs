@@ -6,12 +6,12 @@ using Velmora.Sim;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Numbers in the description of an equipment skill or passive, for a hero of level 10: 8 % is 0.08, and "40 to 82" is
-/// 67. Cases must use all of them, and every duration in the text must be observed.
+/// The numbers in the description of an equipment skill or passive, for a hero of level 10. For example, 8 % is 0.08,
+/// and "40 to 82" is 67. Cases must use all of these numbers, and every duration in the text must be observed.
 /// </summary>
 sealed partial class TextNumbers
 {
-    /// <summary>How far a hero of level 10 is from the first level to the last one, as a share.</summary>
+    /// <summary>The share of all levels that a hero of level 10 has reached.</summary>
     const double LevelProgress = 9 / 14.0;
 
     static readonly JsonDocumentOptions lenient =

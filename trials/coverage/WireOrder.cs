@@ -11,8 +11,8 @@ static class WireOrder
             : Shape.Of(record).Members.Select(Shape.WireName);
 
     /// <summary>
-    /// Returns the fields of a class that encodes itself. Each is changed alone, and the first bit that differs is its
-    /// position.
+    /// Returns the fields of a class that encodes itself. To find the position of a field, its value is changed, and
+    /// the first bit of the encoding that differs is the position.
     /// </summary>
     static IEnumerable<string> GetWrittenOrder(Type type)
     {

@@ -3,7 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Laws about the health, the shields and the stats of heroes.</summary>
+/// <summary>
+/// Laws about the health, the shields and the stats of heroes. The "cape" is the equipment with the skill DarkCurtain,
+/// which prevents one death.
+/// </summary>
 static unsafe class HealthLaws
 {
     public static readonly Law[] All =
@@ -47,8 +50,8 @@ static unsafe class HealthLaws
                 : null),
 
         new("a shield that starts, is renewed or ends doesn't change other shields", static tracked =>
-            tracked.StaysAlive && SumShields(tracked) is var left && left > tracked.Now.BaseStats.Shield.Value + 1
-                ? $"all shields should have {left.ToDouble():0} left, "
+            tracked.StaysAlive && SumShields(tracked) is var sum && sum > tracked.Now.BaseStats.Shield.Value + 1
+                ? $"all shields should have {sum.ToDouble():0} left, "
                     + $"but have {tracked.Now.BaseStats.Shield.Value.ToDouble():0}" : null),
 
         // Percentage damage, such as that of the enemy's fountain, ignores shields. WINDWARD can restore a shield in
@@ -67,7 +70,8 @@ static unsafe class HealthLaws
                 && (tracked.Player ?? tracked.Frame.GetPlayerData(tracked.Slot)) == tracked.Player
                 ? tracked.Observer.FreshHeroComparison.FindDifference(tracked) : null),
 
-        // A sold cape still prevents one death, even if it only became ready in the tick of the sale.
+        // If the player sells the cape, it prevents one more death, even if it only became ready in the tick of the
+        // sale.
         new("the effects of equipment end when it is sold", static tracked =>
             tracked.Now.IsImmuneFatalHurt && !tracked.Was.IsImmuneFatalHurt
                 && !tracked.HasEquipmentSkill(EquipSkillName.DarkCurtain)
@@ -79,9 +83,10 @@ static unsafe class HealthLaws
         new("effects from allies and neutral creatures last for their full time", static tracked =>
         {
             var effects = tracked.GetNotes<Dictionary<EntityRef, Fp>>();
-            Fp lost = 0;
-            foreach (var (item, left) in effects)
-                if (tracked.StaysAlive && !tracked.Frame.Exists(item)) lost = FpMath.Max(lost, left);
+            Fp missingTime = 0;
+            foreach (var (item, remainingTime) in effects)
+                if (tracked.StaysAlive && !tracked.Frame.Exists(item))
+                    missingTime = FpMath.Max(missingTime, remainingTime);
             effects.Clear();
             foreach (var item in tracked.Frame.With<ItemData>())
             {
@@ -90,7 +95,7 @@ static unsafe class HealthLaws
                     || effect.TeamID == Globals.GetOpposingTeam(tracked.Now.TeamID)) continue;
                 if (effect.GetLifetime(tracked.Frame) is var lifetime && lifetime < Fp.Max) effects[item] = lifetime;
             }
-            return lost > (Fp)0.1 ? $"an effect ended {lost.ToDouble():0.0} s too early" : null;
+            return missingTime > (Fp)0.1 ? $"an effect ended {missingTime.ToDouble():0.0} s too early" : null;
         }),
 
         new("a mark lasts for the full time of the last hit that renewed it", static tracked =>
@@ -132,7 +137,8 @@ static unsafe class HealthLaws
             && passive->Passive.Field == PassiveAbilityData.WINDWARD;
 
     /// <summary>
-    /// Whether the hero got another shield in this tick. A hit may have used up the old shield just before.
+    /// Whether the hero got another shield in this tick. An earlier hit in the same tick may have used up the old
+    /// shield.
     /// </summary>
     static bool HasNewShield(TrackedHero tracked) => tracked.Observer.AttachedEffects.Exists(effect =>
         effect.To == tracked.Entity && effect.IsShield

@@ -4,12 +4,18 @@ using Velmora.Sim;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Plays random matches, and checks the laws in every tick. For each broken law it prints where it happened, and the
-/// shortest sequence of events that shows it.
+/// Plays random matches, and checks the laws in every tick. For each broken law, prints where it was broken, and the
+/// shortest sequence of events that leads to the violation.
 /// </summary>
 static class LawsCommand
 {
-    const int DefaultMatches = 1000, MinimizedStories = 5, PrintedStories = 2;
+    const int DefaultMatches = 1000;
+
+    /// <summary>Number of violations of each law for which the shortest sequence of events is searched.</summary>
+    const int MinimizedStories = 5;
+
+    /// <summary>Number of violations of each law that are printed: those with the shortest sequences.</summary>
+    const int PrintedStories = 2;
 
     internal static readonly Law[] All = [.. SkillLaws.All, .. HealthLaws.All, .. StateLaws.All, .. PlaceLaws.All,
         .. MatchLaws.All];
@@ -26,7 +32,7 @@ static class LawsCommand
                 + string.Join('\n', All.Select(static law => law.Name)));
 
         var content = Content.Load();
-        string build = content.Fingerprint[..8];   // read now, because the data may be edited during the run
+        string build = content.Fingerprint[..8];   // before the matches, because the data may be edited during the run
         var violations = new ConcurrentBag<Violation>();
         long ticks = 0;
         var parallel = new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount };

@@ -132,12 +132,14 @@ sealed class MatchObserver
     /// <inheritdoc cref="RewindableMatch.FindReplayDifference"/>
     public string? FindReplayDifference() => match.FindReplayDifference();
 
-    /// <summary>Returns a hero as it would be after the last tick if the state before it had been changed.</summary>
+    /// <summary>
+    /// Repeats the last tick after a change to the state before that tick, and returns the hero's data after the tick.
+    /// </summary>
     public CharacterData ReplayWithChange(EntityRef hero, Action<Frame> change) =>
         match.ReplayWithChange(change).Get<CharacterData>(hero);
 
     /// <summary>Returns the laws that heroes have broken for the first time in the last tick.</summary>
-    public IEnumerable<(Law Law, TrackedHero Cat, string What)> FindViolations(Law[] laws)
+    public IEnumerable<(Law Law, TrackedHero Hero, string Description)> FindViolations(Law[] laws)
     {
         foreach (var tracked in Heroes)
             foreach (var law in laws)

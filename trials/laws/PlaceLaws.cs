@@ -31,7 +31,8 @@ static unsafe class PlaceLaws
     const int PlayerSwayTurns = 3, BotTrembleTurns = 6;
 
     /// <summary>
-    /// Distances per tick. Shorter distances aren't visible. Longer distances are caused by a skill, such as a hook.
+    /// Distances per tick. Steps below the minimum aren't visible. Steps above the maximum are caused by a skill, such
+    /// as a hook.
     /// </summary>
     static readonly Fp MinVisibleStep = (Fp)0.02, MaxWalkStep = (Fp)0.3;
 
@@ -176,7 +177,8 @@ static unsafe class PlaceLaws
     }
 
     /// <summary>
-    /// Whether the hero is near a gate that is still opening. It may have slipped through before the path opens.
+    /// Whether the hero is near a gate that is opening. The hero may have slipped through before the path counts as
+    /// open.
     /// </summary>
     static bool IsAtOpeningGate(TrackedHero tracked)
     {

@@ -5,11 +5,15 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// A random player who provokes bugs: looks for enemies, and presses buttons mostly when something has just begun or
+/// A random player who provokes bugs: they look for enemies, and mostly press buttons when something has just begun or
 /// ended.
 /// </summary>
 sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer record)
 {
+    /// <summary>
+    /// What the player does: attack the nearest enemy hero, attack minions, go home, walk in a random direction, stand
+    /// still, or walk to the enemies' fountain.
+    /// </summary>
     enum Mood { Hunt, Farm, Flee, Stray, Stand, Storm }
 
     readonly PracticeSettingCommand practiceSettings = new();

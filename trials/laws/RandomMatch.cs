@@ -117,7 +117,7 @@ sealed class RandomMatch
         int level = chance.Next(CharacterData.MaxLevel + 1);
         int pieces = chance.Next(Inventory.MAX_ITEMS + 1);
         bool isNear = chance.Next(4) > 0;
-        // Sometimes they meet at a team's fountain, which damages enemies.
+        // Sometimes the heroes meet at a team's fountain, which damages enemies.
         var place = chance.Next(8) == 0 ? frame.LanePaths.GetHeroSpawnPoint(chance.Next(2), 0) : Middle;
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {

@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Runs a match tick by tick, and keeps its last half minute, which can be replayed with or without changes.
+/// Runs a match tick by tick, and keeps the last half minute. These ticks can be replayed, with or without changes.
 /// </summary>
 sealed class RewindableMatch(MatchSetup setup) : Session(setup)
 {
@@ -25,7 +25,10 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
 
     protected override void Advance(double seconds) { }
 
-    /// <summary>Discards the ticks kept so far, after the match has been changed from outside.</summary>
+    /// <summary>
+    /// Discards all stored ticks. Call this after a change to the match from outside, because replays don't repeat the
+    /// change.
+    /// </summary>
     public void DiscardHistory()
     {
         snapshots.ForEach(unusedFrames.Push);
@@ -56,11 +59,11 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     /// <summary>Snapshots from which the match can be replayed, latest first.</summary>
     public IEnumerable<Frame> Snapshots => Enumerable.Reverse(snapshots);
 
-    /// <summary>Returns the players' input in one of the kept ticks.</summary>
+    /// <summary>Returns the players' input in one of the stored ticks.</summary>
     public TickInput InputOf(int tick) => ticks[(tick - 1) % KeptTicks];
 
     /// <summary>
-    /// Returns the match as it was after one of the kept ticks. The frame is valid until the next replay.
+    /// Returns the match as it was after one of the stored ticks. The frame is valid until the next replay.
     /// </summary>
     public Frame GetFrame(int tick) => Play(Snapshots.First(snapshot => snapshot.Tick <= tick), tick);
 

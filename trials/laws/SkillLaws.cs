@@ -16,17 +16,16 @@ static class SkillLaws
     [
         new("a skill that has taken effect always cools down", static tracked => FindInSkills(button =>
         {
-            // 0: no cooldown is due. Otherwise it grows in each tick in which the skill is ready without having cooled
-            // down.
-            ref int ready = ref tracked.GetCounter(button);
+            // Counts the ticks in which the skill is ready although it hasn't cooled down; 0 if no cooldown is due.
+            ref int readyTicks = ref tracked.GetCounter(button);
             ref readonly var skill = ref tracked.GetAbility(button);
             bool hasActed = !skill.CurrentProjectile.IsNone
                 && skill.CurrentProjectile != tracked.GetPreviousAbility(button).CurrentProjectile;
             bool isAnimating = skill.AnimationPlayTime > 0
                 && skill.CompositeAnimation.State != CompositeAnimationState.End;
-            if (!skill.TimeControl.Enabled || tracked.Now.IsCooling || tracked.IsTutorial) ready = 0;
-            else if (hasActed || ready > 0 && skill.State == AbilityState.Ready && !isAnimating) ready++;
-            return ready > MaxDelayTicks ? $"skill {button} is ready again without having cooled down" : null;
+            if (!skill.TimeControl.Enabled || tracked.Now.IsCooling || tracked.IsTutorial) readyTicks = 0;
+            else if (hasActed || readyTicks > 0 && skill.State == AbilityState.Ready && !isAnimating) readyTicks++;
+            return readyTicks > MaxDelayTicks ? $"skill {button} is ready again without having cooled down" : null;
         })),
 
         new("a requested skill is cast as soon as nothing holds the hero", static tracked => FindInSkills(button =>

@@ -69,8 +69,8 @@ static class StateLaws
     ];
 
     /// <summary>
-    /// Whether the hero was freed in this tick before another enemy skill reached it: without enemy skills it would be
-    /// free.
+    /// Whether something freed the hero in this tick, before another enemy skill reached it. If so, the hero is free in
+    /// a replay without enemy skills.
     /// </summary>
     static bool IsFreed(TrackedHero tracked) => tracked.Observer.ReplayWithChange(tracked.Entity, frame =>
     {
@@ -82,6 +82,7 @@ static class StateLaws
         }
     }).PlayerState == PlayerState.Normal;
 
+    /// <summary>Whether the hero's state has changed, although it should have lasted longer.</summary>
     static bool HasChanged(TrackedHero tracked) =>
         tracked.Was.PlayerState != tracked.Now.PlayerState && tracked.Was.StateTime > MinRemainingSeconds;
 

@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Finds the shortest sequence of events that breaks a law. It replays the last seconds before the violation
-/// repeatedly, and leaves out as much as possible: earlier time, other units, and their actions.
+/// Finds the shortest sequence of events that breaks a law. It replays the last seconds before the violation again and
+/// again, and leaves out as much as possible: earlier seconds, other units, and the actions of players.
 /// </summary>
 sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
 {
@@ -31,8 +31,8 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
     Frame start = played.Verified;
 
     /// <summary>
-    /// Returns the events that lead to the violation. Empty if the violation needs more than the half minute that is
-    /// kept.
+    /// Returns the events that lead to the violation. Empty if the violation can't be repeated with the half minute
+    /// that the match stores.
     /// </summary>
     public static IReadOnlyList<string> Minimize(RewindableMatch played, Law law, int slot)
     {
@@ -106,6 +106,8 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
         return actions;
     }
 
+    /// <summary>Replays the match without the omitted parts, and returns whether the hero breaks the law.</summary>
+    /// <param name="story">receives the events; null if they aren't needed</param>
     bool Breaks(List<string>? story = null)
     {
         replay.Verified.CopyFrom(start);

@@ -6,7 +6,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// A hero as the laws see it: its state before and after the last tick, and the notes that the laws keep about it.
+/// What the laws know about a hero: its state before and after the last tick, and notes that the laws keep from tick to
+/// tick.
 /// </summary>
 sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
 {
@@ -35,7 +36,10 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     /// <summary>The hero's score before and after the last tick.</summary>
     public Score WasScore, Score;
 
-    /// <summary>Input from the player, or from the bot that replaces them, as accepted by the rules.</summary>
+    /// <summary>
+    /// The input that the rules have accepted before and in the last tick. It comes from the player, or from the bot
+    /// that replaces them.
+    /// </summary>
     public Input WasInput, Input;
 
     /// <summary>The input and the command that the player has sent for the last tick.</summary>
@@ -54,6 +58,7 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     /// <summary>Returns the ability of a button as it is after the last tick.</summary>
     public ref readonly Ability GetAbility(int button) => ref currentAbilities[button];
 
+    /// <summary>Whether the hero has appeared in the last tick.</summary>
     public bool IsNew { get; private set; }
     public bool HasJustDied => !Was.IsDead && Now.IsDead;
     public bool HasJustRespawned => Was.IsDead && !Now.IsDead;
@@ -82,11 +87,14 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
         or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear;
 
     /// <summary>
-    /// Ticks for which nothing has held the hero, and it hasn't dashed or followed a target on its own.
+    /// Number of ticks in which the player could steer the hero: nothing held it, and it didn't dash or follow a
+    /// target.
     /// </summary>
     public int TicksFree { get; private set; }
 
-    /// <summary>The player for whom the hero was created, if they still have the slot; null for a bot's hero.</summary>
+    /// <summary>
+    /// The player for whom the hero was created. Null for a bot's hero, and if the slot now belongs to another player.
+    /// </summary>
     public RuntimePlayer? Player => Frame.GetPlayerData(Slot) is { } player
         && Frame.Get<PlayerData>(entity).UserId.Equals(QString64.Cut(player.UserId))
         ? player : null;
@@ -161,7 +169,7 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     // ---- notes of the laws, each of which runs once per tick
 
     /// <summary>Returns a number that belongs to this hero and to the calling line of code. It starts at 0.</summary>
-    /// <param name="id">tells several numbers of the same line apart</param>
+    /// <param name="id">distinguishes several numbers of the same line</param>
     public ref int GetCounter(int id = 0, [CallerFilePath] string file = "", [CallerLineNumber] int line = 0) =>
         ref CollectionsMarshal.GetValueRefOrAddDefault(counters, (file, line, id), out _);
 

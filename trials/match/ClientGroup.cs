@@ -4,10 +4,11 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// All clients of a match in one process, each a player or a spectator. In every tick they must agree with a run
-/// without a network, which also prints what happens.
+/// All clients of a match in one process. Each client is a player or a spectator. In every tick, its frame must be the
+/// same as in a run without a network, which also prints what happens.
 /// </summary>
-/// <param name="ticks">maximum length of the match, if it doesn't reach <paramref name="end"/> before</param>
+/// <param name="ticks">maximum length of the match in ticks</param>
+/// <param name="end">status at which the run ends</param>
 sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter output) : IDisposable
 {
     readonly RelaySession?[] sessions = new RelaySession?[size];
@@ -34,8 +35,7 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
     public bool IsOver => Difference != null || IsPlayed && sessions.All(s => s!.Verified.Tick >= checksums.Count);
 
     /// <summary>
-    /// Starts or restarts a client. It gets everything about the match over its link, from the settings and the first
-    /// tick on.
+    /// Starts or restarts a client. The client receives the settings and all ticks of the match over its link.
     /// </summary>
     public void Join(int client, Content content, IRelayLink link, int slot, IPlayer? player)
     {
@@ -66,6 +66,7 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
         checksums.Clear();
     }
 
+    /// <summary>Continues the run without a network up to a tick.</summary>
     void RunUpTo(int tick, MatchSetup setup, TickLog log)
     {
         referenceRun ??= new(setup, output);

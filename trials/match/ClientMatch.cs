@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Several clients on a simulated bad network, run as fast as possible.</summary>
+/// <summary>A match of several clients on a simulated bad network, which runs as fast as possible.</summary>
 sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int seed, NetworkConditions conditions)
 {
     static readonly string[] languages = ["zh-CN", "es", "pt", "zh-TW"];
@@ -39,7 +39,8 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     }
 
     /// <summary>
-    /// Returns the settings that a client suggests. All after the first have another language, match count and seed.
+    /// Returns the match settings that a client suggests. The first client suggests the planned ones. Each further
+    /// client suggests another language, match count and seed.
     /// </summary>
     byte[] Settings()
     {

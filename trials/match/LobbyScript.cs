@@ -27,6 +27,8 @@ sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params H
     }
 }
 
+/// <summary>A player's choice of a hero, and the second of the match in which they make it.</summary>
+/// <param name="IsLocked">whether the choice is final</param>
 readonly record struct HeroPick(int Second, int Hero, bool IsLocked = false);
 
 /// <summary>Scripted lobbies: their players, and which hero each chooses at which second.</summary>

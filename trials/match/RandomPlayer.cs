@@ -7,11 +7,16 @@ namespace Velmora.Trials;
 /// <summary>A simulated player that controls a hero over a relay.</summary>
 interface IPlayer
 {
-    /// <summary>The last record that the relay received.</summary>
+    /// <summary>The data about the player that was last sent to the relay, such as name, team and hero.</summary>
     RuntimePlayer Record { get; }
 
+    /// <summary>Returns the input for the next tick: movement and pressed buttons.</summary>
     UInt128 NextInput();
+
+    /// <summary>Returns a command to send, such as a purchase; null for none.</summary>
     IWire? NextCommand();
+
+    /// <summary>Returns changed data about the player to send; null if nothing has changed.</summary>
     RuntimePlayer? NextRecord(Frame frame);
 }
 
@@ -48,7 +53,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
         return Unsafe.BitCast<Input, UInt128>(input);
     }
 
-    /// <summary>Returns a random command now and then, but mostly null.</summary>
+    /// <summary>Returns a random command in a few ticks, and null in most.</summary>
     public IWire? NextCommand() => random.Next(240) switch
     {
         0 => new ShopCommand
@@ -73,7 +78,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
         _ => null,
     };
 
-    /// <summary>Returns a changed record now and then during hero selection, but mostly null.</summary>
+    /// <summary>Returns a random choice of a hero in a few ticks of hero selection, and null in all others.</summary>
     public RuntimePlayer? NextRecord(Frame frame)
     {
         if (frame.Global.Status is not (GamePlayStatus.Lobby or GamePlayStatus.ConfirmStartGame)) return null;

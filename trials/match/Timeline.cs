@@ -10,6 +10,7 @@ sealed class Timeline
     readonly Session session;
     readonly TextWriter output;
 
+    /// <summary>The winning team; -1 if no team has won.</summary>
     public int Winner { get; private set; } = -1;
     public int Kills { get; private set; }
 

@@ -12,16 +12,24 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
     /// <summary>Distance from a card's final position down to the open chest, in canvas units.</summary>
     const float ChestDistance = 70;
 
-    [Id] readonly Widget opening = null!, chestLid = null!, chestBase = null!;
+    /// <summary>Covers the window while the chest opens, and contains the chest.</summary>
+    [Id] readonly Widget opening = null!;
+    [Id] readonly Widget chestLid = null!, chestBase = null!;
+
+    /// <summary>The chest: lid and base.</summary>
     [Id] readonly Node opened = null!;
     [Id] readonly Widget card = null!, cardIcon = null!, qualityTxt = null!, nameTxt = null!, countTxt = null!,
         cashCount = null!,
         remaining = null!, remainingTxt = null!, collectBtn = null!, collectAllBtn = null!;
+
+    // details on a card with parts of an heirloom, and on a card with tickets
     [Id] readonly Node inheritObj = null!, cashObj = null!;
 
     IReadOnlyList<RewardInfo> rewards = [];
     Action onComplete = static () => { };
     Vector2 cardPlace, chestPlace, lidPlace;
+
+    /// <summary>Index of the card that the player sees.</summary>
     int index;
 
     protected override void OnCreate()
@@ -75,7 +83,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         ShowNext(below: ChestDistance, wait: ChestOpening.FlyTime / 5);
     }
 
-    /// <summary>Shows the current card at once, even if the last one is still moving.</summary>
+    /// <summary>Shows the current card at once, even if the previous one is moving.</summary>
     /// <param name="below">distance below the card's final position at which its movement starts</param>
     void ShowNext(float below = 260, float wait = 0)
     {

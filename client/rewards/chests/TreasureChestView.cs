@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The next chest, and above it the path to all big chests. The gold button opens every chest that the player has keys
-/// for.
+/// Shows the next chest, and above it the path to all big chests. The gold button opens all chests for which the player
+/// has keys.
 /// </summary>
 public sealed class TreasureChestView()
     : Panel("chests", opens: static sounds => sounds.PlayCommonButtonClick(),
@@ -16,7 +16,10 @@ public sealed class TreasureChestView()
     [Id] readonly Widget keyTxt = null!, iconImg = null!, slider = null!,
         keyProgressBarValueTxt = null!, chestNameTxt = null!, cashCountTxt = null!,
         openSmallTreasureChestBtn = null!, openBigTreasureChestBtn = null!;
-    [Id] readonly Node keyProgressBar = null!, smallTreasureTxt = null!;
+    [Id] readonly Node keyProgressBar = null!;
+
+    /// <summary>A dot with the number of small chests that the player can open.</summary>
+    [Id] readonly Node smallTreasureTxt = null!;
     [Id] readonly ScrollList way = null!, cardSlots = null!;
 
     /// <summary>All chests on the path. The big chest of a stage comes after its small ones.</summary>
@@ -33,8 +36,8 @@ public sealed class TreasureChestView()
     float time;
 
     /// <summary>
-    /// Fills a button that leads here from other screens: the progress towards the next big chest, and the number of
-    /// chests that can be opened.
+    /// Fills a button with which other screens open this panel. It shows the progress towards the next big chest, and
+    /// the number of chests that can be opened.
     /// </summary>
     public static void ShowOn(Widget button)
     {
@@ -67,9 +70,8 @@ public sealed class TreasureChestView()
     protected override void OnShow()
     {
         UpdateUI();
-        way.Offset = way.Step.X * Array.IndexOf(places,
-            // Scrolls to the player's position if the path is wider than the window.
-            (TreasureChest.CurrentStage.Stage, 0));
+        // If the path is wider than the window, scroll to the player's position.
+        way.Offset = way.Step.X * Array.IndexOf(places, (TreasureChest.CurrentStage.Stage, 0));
     }
 
     protected override void OnDataChanged() => UpdateUI();
@@ -127,8 +129,7 @@ public sealed class TreasureChestView()
     }
 
     /// <summary>
-    /// Lets the small chests that the player has keys for pulse one after the other, or the big chest if it can be
-    /// opened.
+    /// Animates the chests that can be opened. Small chests pulse one after the other.
     /// </summary>
     protected override void OnUpdate(float passed)
     {

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>The player's season and the player's actions in it. Only one action runs at a time.</summary>
+/// <summary>The player's current season, and the actions with which they claim and buy its rewards.</summary>
 public sealed class BattlePassManager
 {
     static readonly PerPlayer<BattlePassManager> instance = new(static () => new());
@@ -10,11 +10,12 @@ public sealed class BattlePassManager
 
     static UserManager CurrentUser => UserManager.Instance;
 
+    /// <summary>The window in which the player can buy something for a season, and the ID of that season.</summary>
     (Panel Window, int Season)? openSale;
 
     /// <summary>
-    /// The season that the player sees. A season that ends while the client runs stays visible until its rewards have
-    /// been claimed or the player signs in again. It also stays while a purchase window for it is open.
+    /// The season that the player sees. If it ends while the client runs, it stays visible until the player has claimed
+    /// its rewards or signs in again, and while a purchase window for the season is open.
     /// </summary>
     public SeasonPass Season
     {
@@ -34,7 +35,7 @@ public sealed class BattlePassManager
     public void SellCurrentSeasonIn(Panel window) => openSale = (window, Season.seasonId);
 
     /// <summary>
-    /// Whether the season has ended. Its rewards can still be claimed, but nothing more is sold for it.
+    /// Whether the season has ended. Players can claim its rewards, but can't buy anything for it.
     /// </summary>
     public bool IsOver => Season.seasonEndTime <= DateTimeUtil.GetWorldTime();
 
@@ -55,6 +56,7 @@ public sealed class BattlePassManager
                 ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
     }
 
+    /// <summary>Returns whether the player can claim rewards.</summary>
     public bool IsExistReward() => CanClaimLevelRewardsCount() > 0;
 
     /// <summary>Returns the number of levels with unclaimed rewards.</summary>
@@ -76,6 +78,7 @@ public sealed class BattlePassManager
 
     // ---- actions
 
+    /// <summary>Sends an action to the server, unless another one is in progress.</summary>
     async Task<(Outcome, T?)> RunAlone<T>(PlayerAction<T> action)
     {
         if (IsBusy || !IsKnown) return (Outcome.Failed, default);
@@ -109,6 +112,7 @@ public sealed class BattlePassManager
     public async Task<Outcome> ClaimChest(string hero) =>
         (await RunAlone(new ClaimHeroChest(Season.seasonId, hero))).Item1;
 
+    /// <summary>Claims the experience that players get once a week.</summary>
     public async Task<Outcome> Signin() => (await RunAlone(new ClaimWeeklyExperience(Season.seasonId))).Item1;
 
     public async Task<Outcome> BuyElite(int price) => (await RunAlone(new BuyElite(Season.seasonId, price))).Item1;

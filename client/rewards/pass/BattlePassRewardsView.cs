@@ -3,8 +3,8 @@ using Velmora.Client.Heroes;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The path of the season's rewards: free ones above, those of the elite pass below, and the next big reward always in
-/// view.
+/// The path of the season's rewards. Free rewards are above, those of the elite pass below. The next grand prize is
+/// always visible.
 /// </summary>
 public sealed class BattlePassRewardsView(Action onChanged) : Component
 {
@@ -14,7 +14,9 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
 
     [Id] readonly ScrollList scrollRect = null!;
     [Id] readonly Node grandPrize = null!, eliteLock = null!;
-    [Id] readonly Widget star = null!, starCat = null!, starName = null!, starLevel = null!, levelText = null!,
+    /// <summary>The stage with the hero or skin of the season, its name, and the level that brings it.</summary>
+    [Id] readonly Widget star = null!, starCat = null!, starName = null!, starLevel = null!;
+    [Id] readonly Widget levelText = null!,
         xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;
 
     HeroStage stage = null!;
@@ -77,7 +79,7 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
         if (currentGrandPrizeLevel > 0) ShowLevel(grandPrize, currentGrandPrizeLevel);
     }
 
-    /// <summary>Shows the next big reward beyond the visible part of the path.</summary>
+    /// <summary>Shows the next grand prize beyond the visible part of the path.</summary>
     protected override void OnUpdate(float time)
     {
         float visibleEnd = scrollRect.Offset + scrollRect.LocalSize.X;
@@ -122,7 +124,8 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
     }
 
     /// <summary>
-    /// Waits until the previous claim has ended, because it may include some of these rewards. Then claims the others.
+    /// Claims rewards, except for those that aren't available to the player. An earlier claim must end first, because
+    /// it may include the same rewards.
     /// </summary>
     async Task ClaimRewards(params BattlePassRewardInfo[] requestedRewards)
     {

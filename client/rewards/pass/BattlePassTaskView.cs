@@ -1,13 +1,18 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>The season's tasks, one week at a time, and the sign-in of the current week.</summary>
+/// <summary>
+/// The season's tasks, one week at a time, and the button that claims the experience of the current week.
+/// </summary>
 public sealed class BattlePassTaskView(Action onChanged) : Component
 {
     const string Yellow = "<color=#FED702>", Green = "<color=#70CE61>";
 
     [Id] readonly Widget levelTxt = null!, levelNameTxt = null!, expOnlineTxt = null!, cycleTxt = null!,
         tipsTxt = null!, leftArrow = null!, rightArrow = null!, signin = null!;
-    [Id] readonly Node signinIcon = null!, nextWeekTips = null!;
+
+    /// <summary>Shown if the player has claimed the experience of the current week.</summary>
+    [Id] readonly Node signinIcon = null!;
+    [Id] readonly Node nextWeekTips = null!;
     [Id] readonly ScrollList tasks = null!;
 
     /// <summary>The week that is shown.</summary>
@@ -77,6 +82,7 @@ public sealed class BattlePassTaskView(Action onChanged) : Component
         else result.Text = $"{Green}{MenuManager.Localization("已完成")}</color>";
     }
 
+    /// <summary>Claims the experience that players get once a week.</summary>
     async Task OnSignin()
     {
         int experience = Pass.Season.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>The season: a path of rewards, and the tasks that lead further along it.</summary>
+/// <summary>The panel of the season. One tab shows the rewards, the other one the tasks that lead to them.</summary>
 public sealed class BattlePassView()
     : Panel("pass", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayCommonButtonClick())

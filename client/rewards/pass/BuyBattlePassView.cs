@@ -1,8 +1,9 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>Sells levels of the season for vouchers, and shows their rewards.</summary>
+/// <summary>The window that sells levels of the season for vouchers. It shows the rewards of these levels.</summary>
 public sealed class BuyBattlePassView(Action onChanged) : Panel("", "BuyBattlePassView")
 {
+    /// <summary>Maximum number of levels in one purchase.</summary>
     const int MaxLevels = 100;
     const string Gold = "<color=#B86A00>";
 
@@ -12,11 +13,13 @@ public sealed class BuyBattlePassView(Action onChanged) : Panel("", "BuyBattlePa
 
     Slider slider = null!;
     List<RewardInfo> shownRewards = [];
+
+    /// <summary>The number of levels that the player has chosen.</summary>
     int buyLevel = 1;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
 
-    /// <summary>Number of levels that are left to buy; 0 at the last level.</summary>
+    /// <summary>Number of levels that the player can buy now; 0 at the last level.</summary>
     static int MaxLevelsNow => Math.Min(MaxLevels, SeasonPass.maxLevel - Pass.Season.level);
 
     protected override void OnCreate()
@@ -74,12 +77,12 @@ public sealed class BuyBattlePassView(Action onChanged) : Panel("", "BuyBattlePa
             ShowToast("请勿重复点击");
             return;
         }
-        // From here on, changes of the slider belong to the next purchase.
+        // The player may move the slider before the server responds. This purchase doesn't change.
         var outcome = await Pass.BuyLevels(buyLevel);
         if (!IsDestroyed) ShowOutcome(this, outcome);
     }
 
-    /// <summary>Shows the outcome of a purchase. If the player has got the item, the page closes.</summary>
+    /// <summary>Shows the outcome of a purchase. If the player has received the item, the page closes.</summary>
     internal static void ShowOutcome(Panel page, Outcome outcome)
     {
         if (outcome == Outcome.Done) GUISoundManager.Instance?.PlayPurchaseSound();

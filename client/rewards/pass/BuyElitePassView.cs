@@ -1,14 +1,16 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// Sells the elite pass, alone or with levels. The second offer disappears when too few levels are left to be worth the
-/// price.
+/// The window that sells the elite pass, alone or together with levels. The offer with levels disappears when too few
+/// levels are left to be worth the price.
 /// </summary>
 public sealed class BuyElitePassView(Action onChanged) : Panel("", "buyElitePassView")
 {
     [Id] readonly Widget elite = null!, eliteMore = null!, elitePrice = null!, eliteMorePrice = null!,
         eliteLevels = null!, prize = null!;
-    (float Beside, float Alone) eliteX;
+
+    /// <summary>The horizontal position of the first offer: next to the second one, or centred.</summary>
+    (float Left, float Centre) eliteX;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
 
@@ -38,7 +40,7 @@ public sealed class BuyElitePassView(Action onChanged) : Panel("", "buyElitePass
     {
         int levels = Pass.Season.EliteLevels;
         eliteMore.Visible = levels * SeasonPass.unitPrice >= SeasonPass.EliteLevelsPrice - SeasonPass.ElitePrice;
-        elite.Position.X = eliteMore.Visible ? eliteX.Beside : eliteX.Alone;
+        elite.Position.X = eliteMore.Visible ? eliteX.Left : eliteX.Centre;
         eliteLevels.Text = $"+{levels} {MenuManager.Localization("Lv").Trim()}";
         PriceTag.ApplyStyle(elite, "btn_blue", SeasonPass.ElitePrice <= UserManager.Instance.Voucher);
         PriceTag.ApplyStyle(eliteMore, "btn_gold", SeasonPass.EliteLevelsPrice <= UserManager.Instance.Voucher);

@@ -3,12 +3,14 @@ using System.Globalization;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The sign-in rewards of the first week: all seven in a line, and the heroes and skins among them on a stage above.
+/// The daily rewards of a new account's first week. All seven are in a line. The heroes and skins among them are also
+/// shown on a stage above.
 /// </summary>
 sealed class FirstWeekRewardsView
 {
     static readonly string[] numerals = ["一", "二", "三", "四", "五", "六", "七"];
 
+    // the heroes and skins, and all rewards
     [Id] readonly ScrollList displayRewardsItems = null!, rewardsItems = null!;
     [Id] readonly Widget tipsTxt = null!, receiveBtn = null!;
 
@@ -51,6 +53,7 @@ sealed class FirstWeekRewardsView
 
     static string Title(int day) => MenuManager.Localization("第" + ChangeNumeralsToChinese(day + 1) + "天");
 
+    /// <summary>Returns a number from 1 to 7 as a Chinese character.</summary>
     public static string ChangeNumeralsToChinese(int value) =>
         value >= 1 && value <= numerals.Length ? numerals[value - 1] : "";
 

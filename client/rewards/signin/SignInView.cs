@@ -1,8 +1,8 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The daily sign-in rewards, in rounds of seven days. A tap claims today's reward. In the first week of an account,
-/// some rewards are heroes and skins.
+/// The window with the daily rewards, in rounds of seven days. A tap claims today's reward. In the first week of an
+/// account, some rewards are heroes and skins.
 /// </summary>
 public sealed class SignInView()
     : Panel("signin", "content", opens: static sounds => sounds.PlayActivityEntranceSound(),
@@ -36,7 +36,9 @@ public sealed class SignInView()
         if (Days is { } days) Show(days);
     }
 
-    /// <summary>The player may have claimed today's reward on another device, or the next day may have begun.</summary>
+    /// <summary>
+    /// Updates the rewards. The player may have claimed today's reward on another device, or a new day may have begun.
+    /// </summary>
     protected override void OnDataChanged()
     {
         if (IsOpen) Open();

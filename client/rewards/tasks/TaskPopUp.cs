@@ -1,7 +1,7 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The rewards of tasks. Before the player claims them, the window also has a button to leave them for later.
+/// The window with the rewards of tasks. If the player hasn't claimed them yet, it also has a button that cancels.
 /// </summary>
 sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes: static _ => { })
 {
@@ -27,7 +27,7 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
         {
             var action = confirmAction;
             if (action != null) await action();
-            if (!IsDestroyed && action == confirmAction) Close();         // unless the window shows another task by now
+            if (!IsDestroyed && action == confirmAction) Close();         // unless the window shows another task now
         });
     }
 

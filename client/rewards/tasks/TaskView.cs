@@ -1,14 +1,19 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>The daily tasks. Completed ones come first and can be claimed, the others show their progress.</summary>
+/// <summary>
+/// The panel with the daily tasks. Tasks with rewards that can be claimed come first. The others show their progress.
+/// </summary>
 public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds => sounds.PlayEnterTaskListSound())
 {
+    /// <summary>The list of tasks.</summary>
     [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Widget receiveAllBtn = null!;
     TaskPopUp taskPopUp = null!;
 
     /// <summary>The tasks that are shown, those with unclaimed rewards first.</summary>
     DailyChallenge[] todaysChallenges = [];
+
+    /// <summary>The day to which the tasks belong.</summary>
     string day = "";
 
     protected override void OnCreate()
@@ -68,9 +73,10 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
         if (!IsDestroyed) ShowOutcome(outcome, rewards);
     }
 
+    /// <summary>Claims the rewards of all completed tasks.</summary>
     async Task ReceivedAllReward()
     {
-        receiveAllBtn.Enabled = false;                          // until it is known what is left to claim
+        receiveAllBtn.Enabled = false;                          // until the server has responded
         var (outcome, rewards) = await TapDataStorage.Instance.Execute(
             new ClaimTaskRewards(day,
                 [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));

@@ -1,13 +1,18 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>Payments on a web page, which opens in the player's browser while the client waits.</summary>
+/// <summary>
+/// Payments on a web page of the provider "kestrane". It opens in the browser while the client waits.
+/// </summary>
 public sealed class KestraneIAP() : OrderIAP("kestrane")
 {
     /// <summary>
     /// Number of checks before the client gives up because no browser window has appeared. A browser may take a while
     /// to start.
     /// </summary>
-    const int ChecksBeforeBrowser = 20, PollMilliseconds = 200;
+    const int ChecksBeforeBrowser = 20;
+
+    /// <summary>Milliseconds between two checks whether the player has returned from the browser.</summary>
+    const int PollMilliseconds = 200;
 
     static readonly PerGame<KestraneIAP> instance = new(static () => new());
     public static KestraneIAP Instance => instance.Value;
@@ -15,10 +20,10 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     public override IReadOnlyList<ProductInfo> Products => Rules.Products.Kestrane;
     public override ProductInfo? Pack => null;
 
-    /// <summary>Players without enough vouchers choose among all products.</summary>
+    /// <summary>Empty, so players without enough vouchers choose among all products on the top-up page.</summary>
     public override IEnumerable<ProductInfo> Offers => [];
 
-    /// <summary>The client, to open pages in the browser; null while there is no menu.</summary>
+    /// <summary>The app, which can open pages in the browser; null while there is no menu.</summary>
     static App? Game => MenuManager.Instance is { IsDestroyed: false } menu ? menu.App : null;
 
     /// <summary>Returns the settings of the payment page, or null if this edition has none.</summary>
@@ -49,7 +54,8 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     }
 
     /// <summary>
-    /// Waits until the player returns from the browser. After that the server should soon know about the payment.
+    /// Waits until the player returns from the browser, and then asks the server several times whether it has received
+    /// the payment.
     /// </summary>
     static async Task<string?> QueryPaymentResult(string order)
     {

@@ -1,5 +1,6 @@
 namespace Velmora.Client.Shop;
 
+/// <summary>Payments through the program of the publisher "oru".</summary>
 public sealed class OruIAP() : PublisherIAP("Oru", firstCheckDelay: 1000, staysOpen: false)
 {
     static readonly PerGame<OruIAP> instance = new(static () => new());

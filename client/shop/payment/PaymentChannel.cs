@@ -3,10 +3,10 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// The way in which this edition takes money, chosen by "Payment" in data/online/edition.json. To sell something, use
-/// the current channel:
+/// The service through which players pay. The field "Payment" in data/online/edition.json selects it. To sell
+/// something, use the current channel:
 /// <code>
-/// // Null if the player has the goods.
+/// // The result is null if the player has received the product.
 /// if (await PaymentChannel.Current.Buy(product, "80点券") is { } failure) ShowToast(failure);
 /// </code>
 /// </summary>
@@ -15,7 +15,7 @@ public abstract class PaymentChannel
     protected const string NotAvailable = "功能暂未开放", Failed = "充值失败", UnknownResult = "获取充值结果失败，请重新进入游戏",
         InProgress = "请勿重复点击";
 
-    /// <summary>The message for products that aren't vouchers: the monthly card and the starter pack.</summary>
+    /// <summary>The message if the player couldn't buy the monthly card or the starter pack.</summary>
     const string NotBought = "购买失败";
 
     /// <summary>The payment in progress. There is only one at a time.</summary>
@@ -28,7 +28,7 @@ public abstract class PaymentChannel
 
     static readonly PerGame<Func<int, Task>> current = new(static () => Task.Delay);
 
-    /// <summary>Waits for a number of milliseconds. Tests replace it to save time.</summary>
+    /// <summary>Waits for a number of milliseconds. Tests replace this function to save time.</summary>
     public static Func<int, Task> Wait { get => current.Value; set => current.Value = value; }
 
     /// <summary>Pauses between the checks whether a payment has arrived, in milliseconds.</summary>
@@ -45,7 +45,10 @@ public abstract class PaymentChannel
         _ => NoPayment.Instance
     };
 
-    /// <summary>Vouchers first, then the monthly card and the starter pack where they are sold.</summary>
+    /// <summary>
+    /// All products of the channel: first vouchers, then the monthly card and the starter pack if the channel sells
+    /// them.
+    /// </summary>
     public abstract IReadOnlyList<ProductInfo> Products { get; }
 
     /// <summary>The starter pack; null if this channel doesn't sell it.</summary>
@@ -110,6 +113,7 @@ public abstract class PaymentChannel
         if (outcome != Outcome.Done) return outcome.GetFailureText(FailureTexts.StarterPack);
         starterPackAttempt.Value = NewAttempt();
         string? failure = await BuyProduct(pack, title);
+        // No payment can arrive for this attempt any more, so the player may repeat it.
         if (failure == NotAvailable || failure == Failed && !CanArriveLate) starterPackAttempt.Value = attemptId;
         return failure;
     }

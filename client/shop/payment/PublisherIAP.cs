@@ -3,10 +3,12 @@ using System.Text.Json;
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Payments through a publisher's program that runs the client. The program reports successful payments, but not
-/// reliably. So the client also checks by itself, at growing intervals.
+/// Payments through a publisher's program that runs the client. The program doesn't report every successful payment, so
+/// the client also asks the server, at growing intervals.
 /// </summary>
-/// <param name="name">suffix of the methods by which the client and the program call each other</param>
+/// <param name="name">
+/// the publisher's name. The methods by which the client and the program call each other end with it
+/// </param>
 /// <param name="firstCheckDelay">milliseconds between the program's message and the first check</param>
 /// <param name="staysOpen">whether the player can still complete a cancelled payment</param>
 public abstract class PublisherIAP(string name, int firstCheckDelay, bool staysOpen) : OrderIAP(name.ToLowerInvariant())
@@ -21,6 +23,8 @@ public abstract class PublisherIAP(string name, int firstCheckDelay, bool staysO
 
         /// <summary>Whether the client checks at growing intervals if the payment has arrived.</summary>
         public bool IsPolled { get; set; } = true;
+
+        /// <summary>Whether the server has received the payment.</summary>
         public bool IsPaid { get; set; }
     }
 
@@ -43,8 +47,10 @@ public abstract class PublisherIAP(string name, int firstCheckDelay, bool staysO
         return payment.Result.Task;
     }
 
+    /// <summary>Returns the values that the program needs for a payment, in its order.</summary>
     protected abstract string[] Arguments(ProductInfo product, string order);
 
+    /// <summary>Asks the server at growing intervals whether it has received the payment.</summary>
     async Task PollingPaymentResults(Payment payment)
     {
         foreach (int pause in CheckDelays)
@@ -58,7 +64,8 @@ public abstract class PublisherIAP(string name, int firstCheckDelay, bool staysO
     }
 
     /// <summary>
-    /// Checks a few times after the program has reported success, because the server should soon know about it.
+    /// Asks the server a few times after the program has reported success, because the payment should soon arrive
+    /// there.
     /// </summary>
     async Task QueryPaymentResult(Payment payment)
     {
@@ -72,6 +79,10 @@ public abstract class PublisherIAP(string name, int firstCheckDelay, bool staysO
         payment.Result.TrySetResult(UnknownResult);
     }
 
+    /// <summary>
+    /// Returns whether the server has received the payment. If the client has stopped waiting, a message tells the
+    /// player.
+    /// </summary>
     async Task<bool> CheckPayment(Payment payment)
     {
         if (payment.IsPaid) return true;

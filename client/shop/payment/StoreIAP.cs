@@ -1,17 +1,20 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Payments in the store that has sold the client. The store reports payments to the client, but the goods come from
-/// the server, which also knows about them. So nothing is lost if the store reports nothing, and nothing is doubled if
-/// it reports everything twice.
+/// Payments in the store from which the player has the client. The store reports payments to the client and to the
+/// server, and the server delivers the products. So nothing is lost if the client receives no report, and nothing is
+/// delivered twice if it receives two.
 /// </summary>
 public abstract class StoreIAP : PaymentChannel
 {
     /// <summary>
-    /// Number of checks whether the server knows about a payment, and the milliseconds between them. The store may tell
-    /// the client first.
+    /// Maximum number of times to ask the server about a payment that the store has reported to the client. The server
+    /// may receive the report a little later.
     /// </summary>
-    const int MaxChecks = 4, CheckInterval = 1000;
+    const int MaxChecks = 4;
+
+    /// <summary>Milliseconds between two requests that ask the server about a payment.</summary>
+    const int CheckInterval = 1000;
 
     /// <summary>
     /// The product that the player is buying, and whether it has been paid. Null as soon as the store has responded.
@@ -40,7 +43,7 @@ public abstract class StoreIAP : PaymentChannel
         foreach (var purchase in SelectLatePurchases(store.Undelivered)) Deliver(purchase);
     }
 
-    /// <summary>Chooses which purchases of earlier runs to deliver now.</summary>
+    /// <summary>Selects the purchases from earlier runs of the client that are delivered now.</summary>
     protected virtual IEnumerable<StorePurchase> SelectLatePurchases(IReadOnlyList<StorePurchase> undelivered) =>
         undelivered.ToArray();
 
@@ -57,6 +60,7 @@ public abstract class StoreIAP : PaymentChannel
         {
             await Task.WhenAny(storeResponse.Task, Wait(pause));
             bool? isPaid = storeResponse.Task.IsCompleted ? storeResponse.Task.Result : null;
+            // Ask the server several times if the store has reported the payment, otherwise only once.
             for (int check = isPaid == true ? 0 : MaxChecks - 1; check < MaxChecks; check++)
             {
                 await Server.CollectPaid();
@@ -75,8 +79,8 @@ public abstract class StoreIAP : PaymentChannel
     void Deliver(StorePurchase purchase) => _ = Cloud.RunAndLogErrors(() => ProcessPurchase(purchase));
 
     /// <summary>
-    /// Completes a purchase only when the goods have arrived. Otherwise the store reports it again after the next
-    /// start.
+    /// Completes a purchase in the store as soon as the player has received the product. Until then, the store reports
+    /// the purchase again at each start of the client.
     /// </summary>
     async Task ProcessPurchase(StorePurchase purchase)
     {

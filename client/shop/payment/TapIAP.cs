@@ -1,6 +1,6 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>Payments through the store platform. Each purchase has an order on the server.</summary>
+/// <summary>Payments through the store "tap". Each purchase has an order on the server.</summary>
 public sealed class TapIAP : StoreIAP
 {
     static readonly PerGame<TapIAP> instance = new(static () => new());

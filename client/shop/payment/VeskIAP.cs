@@ -1,5 +1,6 @@
 namespace Velmora.Client.Shop;
 
+/// <summary>Payments through the program of the publisher "vesk".</summary>
 public sealed class VeskIAP() : PublisherIAP("Vesk", firstCheckDelay: 3000, staysOpen: true)
 {
     const int Cents = 100;

@@ -19,7 +19,10 @@ public enum SimulatorBehaviour
     Wrong
 }
 
-/// <summary>Trial payments: the client asks the player instead of a payment service, and no money is taken.</summary>
+/// <summary>
+/// Simulates payments. Instead of calling a payment service, the client asks the player whether to pay. No money is
+/// taken.
+/// </summary>
 public static class PaymentSimulator
 {
     const int SlowDelay = 20_000;
@@ -32,7 +35,7 @@ public static class PaymentSimulator
 
     static readonly PerGame<Func<ProductInfo, Task<bool>>> ask = new(static () => ConfirmPayment);
 
-    /// <summary>Returns whether the player pays.</summary>
+    /// <summary>Asks the player whether to pay, and returns the answer.</summary>
     public static Func<ProductInfo, Task<bool>> Ask { get => ask.Value; set => ask.Value = value; }
 
     /// <summary>Asks the player in a dialog on top of the menu.</summary>
@@ -43,7 +46,7 @@ public static class PaymentSimulator
             "取消");
     }
 
-    /// <summary>Sends a response to the client, as <see cref="Behaviour"/> says.</summary>
+    /// <summary>Sends a response to the client, in the way that <see cref="Behaviour"/> selects.</summary>
     public static async Task Respond(Action message, Action wrongMessage)
     {
         if (Behaviour == SimulatorBehaviour.Silent) return;
