@@ -5,10 +5,10 @@ using Microsoft.CodeAnalysis.CSharp.Syntax;
 namespace Velmora.Generator;
 
 /// <summary>
-/// Generates code for the types that have the engine's attributes. Records get a table of their fields, from which
-/// saving, hashing and all else is derived. Unions get their shared memory and accessors. Events get methods that raise
-/// them. Rules get a method that calls them by name. Classes that cross the network get a method that writes and reads
-/// them.
+/// Generates code for the types that have the engine's attributes. Records get a table of their fields, on which
+/// saving, hashing and other operations are based. Unions get their shared memory and accessors. Events get methods
+/// that raise them. Structs with a method for each value of an enum get a method that calls the right one. Classes that
+/// are sent over the network get a method that writes and reads them.
 /// </summary>
 [Generator]
 public sealed class RecordGenerator : IIncrementalGenerator
@@ -17,7 +17,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
 
     public void Initialize(IncrementalGeneratorInitializationContext context)
     {
-        foreach (string kind in new[] { "Record", "Component", "Union", "Event", "Rules", "Wire" })
+        foreach (string kind in new[] { "Record", "Component", "Union", "Event", "Dispatch", "Wire" })
             context.RegisterSourceOutput(
                 context.SyntaxProvider.ForAttributeWithMetadataName(
                     Prefix + kind + "Attribute",
@@ -37,8 +37,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
         code.Append("namespace ").Append(type.ContainingNamespace.ToDisplayString()).Append(";\n\n");
         if (kind == "Union") WriteUnion(code, type);
         else if (kind == "Wire") WriteWire(code, type);
-        else if (kind == "Rules")
-            WriteRules(code, type, (INamedTypeSymbol)attributed.Attributes[0].ConstructorArguments[0].Value!);
+        else if (kind == "Dispatch")
+            WriteDispatch(code, type, (INamedTypeSymbol)attributed.Attributes[0].ConstructorArguments[0].Value!);
         else WriteRecord(code, type, attributed.Attributes[0], kind);
         return code.ToString();
     }
@@ -135,8 +135,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
     }
 
     /// <summary>
-    /// Returns the members for which a union has no rule, because none of its methods mentions them. If the
-    /// union has no rules at all, it only holds values, and nothing is returned.
+    /// Returns the members of a union that none of its methods mentions: the rules for them are missing. If the methods
+    /// mention no member at all, the union only holds values and needs no rules. Nothing is returned then.
     /// </summary>
     static IEnumerable<IPropertySymbol> WithoutRule(INamedTypeSymbol type, IPropertySymbol[] members)
     {
@@ -147,7 +147,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
         return without.Length < members.Length ? without : [];
     }
 
-    static void WriteRules(StringBuilder code, INamedTypeSymbol type, INamedTypeSymbol enumType)
+    static void WriteDispatch(StringBuilder code, INamedTypeSymbol type, INamedTypeSymbol enumType)
     {
         code.Append(type.IsReadOnly ? "readonly " : "").Append(type.IsRefLikeType ? "ref " : "")
             .Append("partial struct ").Append(type.Name);

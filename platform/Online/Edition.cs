@@ -14,22 +14,22 @@ namespace Velmora.Online;
 /// <param name="CommunityPages">Web pages of the player community.</param>
 /// <param name="LeastVersion">The oldest version that may play.</param>
 /// <param name="TooOld">Key of the text that players of older versions see.</param>
-/// <param name="HasStandIns">Enables sign-in by name and a shop that takes no money, for trials.</param>
+/// <param name="HasStandIns">For trials: whether players sign in by name, and the shop takes no money.</param>
 /// <param name="GiftCodes">The service that redeems gift codes.</param>
 /// <param name="Rooms">Settings of the room service.</param>
 /// <param name="UpdatePage">Web page with the newest version.</param>
 /// <param name="UsePlatformSdk">
-/// Players choose how to sign in. Otherwise the device's own account signs in automatically.
+/// Whether players choose how to sign in. If false, the game signs in with the device's account.
 /// </param>
 /// <param name="IsTestUser">
-/// A build for testers: each device has an account, and the checks before sign-in are skipped.
+/// Whether this is a build for testers, in which each device has an account, and the checks before sign-in are skipped.
 /// </param>
 /// <param name="PrivacyPage">Web page with the privacy policy; empty: the game shows no link.</param>
 /// <param name="Stores">The store platform's settings for this game, by region: "cn" and "global".</param>
 /// <param name="Oru">Settings of the publisher "oru".</param>
-/// <param name="SupportReplay">Saves matches on the device, so that players can watch them again.</param>
+/// <param name="SupportReplay">Whether matches are saved on the device, so that players can watch them.</param>
 /// <param name="Gateway">The web page where players pay.</param>
-/// <param name="TaskAddress">Web address of the daily tasks; empty: the game uses those in its data.</param>
+/// <param name="TaskAddress">Web address of the daily tasks; empty: the tasks come from the game's data files.</param>
 /// <param name="PictureHosts">The only hosts from which players' avatars are loaded.</param>
 /// <param name="Server">The server to play on, written as for --server; empty: the game starts its own.</param>
 /// <param name="Translator">Web address of the service that translates mail; empty: mail isn't translated.</param>
@@ -62,7 +62,7 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
         [.. typeof(Edition).GetConstructors()[0].GetParameters().Select(static field => field.Name!)];
 
     /// <summary>
-    /// Reads the edition that came with the game. Settings in this machine's own file replace those of the game.
+    /// Reads the edition from the game's data. Settings in the edition.json of the device's settings folder replace it.
     /// </summary>
     public static Edition Read(string data)
     {
@@ -73,7 +73,8 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
     }
 
     /// <summary>
-    /// Replaces the settings that the second object contains, also inside groups, and keeps all others.
+    /// Replaces the settings that the second object contains, and keeps all others. In a group of settings, only the
+    /// given ones are replaced.
     /// </summary>
     static void Replace(JsonObject settings, JsonObject changes)
     {

@@ -11,12 +11,12 @@ public sealed class MainLoop : SynchronizationContext
 {
     static readonly PerGame<Action<Exception>?> current = new();
 
-    readonly ConcurrentQueue<(SendOrPostCallback Call, object? State, ExecutionContext? Flow)> queue = new();
+    readonly ConcurrentQueue<(SendOrPostCallback Call, object? State, ExecutionContext? Context)> queue = new();
     readonly AutoResetEvent callQueued = new(false);
 
     /// <summary>
-    /// Receives exceptions of continuations, so that the other continuations still run. If the handler is null, as in
-    /// tests, <see cref="Update"/> throws the exceptions.
+    /// Receives the exceptions of continuations, so that one exception doesn't stop the other continuations. If the
+    /// handler is null, as in tests, <see cref="Update"/> throws the exceptions.
     /// </summary>
     public static Action<Exception>? ExceptionHandler { get => current.Value; set => current.Value = value; }
 
@@ -46,8 +46,8 @@ public sealed class MainLoop : SynchronizationContext
         for (int n = queue.Count; n > 0 && queue.TryDequeue(out var next); n--)
             try
             {
-                if (next.Flow == null) next.Call(next.State);
-                else ExecutionContext.Run(next.Flow, new(next.Call), next.State);
+                if (next.Context == null) next.Call(next.State);
+                else ExecutionContext.Run(next.Context, new(next.Call), next.State);
             }
             catch (Exception exception) when (ExceptionHandler != null) { ExceptionHandler(exception); }
     }

@@ -10,15 +10,15 @@ public class UsageException(string message) : Exception(message);
 public sealed class HelpException(string text) : UsageException(text);
 
 /// <summary>
-/// The command line of a program: words, and options of the form --name value. Reading an option declares it, with its
-/// description for the help. Options that the program hasn't read are errors, see <see cref="RejectUnknown"/>. With
-/// --help, everything else is ignored, so that no mistake keeps the help from being printed.
+/// The command line of a program: arguments, and options of the form --name value. When the program reads an option, it
+/// also gives the description for the help. Options that the program never reads are errors, see
+/// <see cref="RejectUnknown"/>. With --help, everything else is ignored, so the help is printed despite other mistakes.
 /// </summary>
 public sealed class CommandLineOptions
 {
     readonly Dictionary<string, string> values = [];
     readonly Queue<string> words = new();
-    readonly List<(string Option, string Does)> options = [];
+    readonly List<(string Option, string Description)> options = [];
 
     readonly Func<string, string?> getDefault;
     readonly bool isHelpWanted;
@@ -90,7 +90,8 @@ public sealed class CommandLineOptions
         return value;
     }
 
-    /// <param name="name">how the help calls the word, such as WORD</param>
+    /// <summary>Returns the next argument that isn't an option, or null.</summary>
+    /// <param name="name">the argument's name in the help, such as WORD</param>
     public string? NextArgument(string name = "", string description = "")
     {
         options.Add(($"[{name}]", description));
@@ -108,7 +109,7 @@ public sealed class CommandLineOptions
         throw new UsageException($"the {description} must come first, from {min} to {max}. --help lists the options");
     }
 
-    /// <summary>Returns all remaining words.</summary>
+    /// <summary>Returns all remaining arguments that aren't options.</summary>
     public string[] RemainingArguments()
     {
         string[] remaining = [.. words];
@@ -129,10 +130,10 @@ public sealed class CommandLineOptions
         get
         {
             var text = new StringBuilder();
-            var described = options.Where(static option => option.Does.Length > 0).ToArray();
+            var described = options.Where(static option => option.Description.Length > 0).ToArray();
             int width = described.Select(static option => option.Option.Length).DefaultIfEmpty().Max();
-            foreach (var (option, does) in described)
-                text.Append("  ").Append(option.PadRight(width)).Append("  ").AppendLine(does);
+            foreach (var (option, description) in described)
+                text.Append("  ").Append(option.PadRight(width)).Append("  ").AppendLine(description);
             return text.ToString().TrimEnd();
         }
     }

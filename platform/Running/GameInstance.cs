@@ -1,8 +1,8 @@
 namespace Velmora.Running;
 
 /// <summary>
-/// A running game. Async calls, timers and threads belong to the same game as the code that starts them. So several
-/// games can run in one process without sharing state.
+/// A running game. Async calls, timers and threads belong to the same game as the code that starts them. Several games
+/// can therefore run in one process without sharing state.
 /// </summary>
 public sealed class GameInstance
 {
@@ -16,8 +16,8 @@ public sealed class GameInstance
     public static GameInstance Current => currentGame.Value ?? defaultGame;
 
     /// <summary>
-    /// Starts another game. The code that the caller runs after this call belongs to it. If the caller is an async
-    /// method, this ends when the method returns.
+    /// Starts another game. Everything that the caller runs after this call belongs to the new game. If the caller is
+    /// an async method, its own caller isn't affected.
     /// </summary>
     public static void StartNew() => currentGame.Value = new();
 
@@ -26,8 +26,8 @@ public sealed class GameInstance
 }
 
 /// <summary>
-/// The values of one game, each at its own index. They are in a plain array, because each rendered frame reads hundreds
-/// of them.
+/// The values of one game, each at its own index. The values are in a plain array, because the client reads hundreds of
+/// them for each rendered frame.
 /// </summary>
 sealed class ValueStore
 {
@@ -36,9 +36,9 @@ sealed class ValueStore
 
     public static int ReserveIndex() => Interlocked.Increment(ref indexCount) - 1;
 
-    public object? this[int place] => values is var all && place < all.Length ? all[place] : null;
+    public object? this[int index] => values is var array && index < array.Length ? array[index] : null;
 
-    /// <returns>The stored value: the given one, or the value that another thread has added before.</returns>
+    /// <returns>The stored value: the given one, or one that another thread has stored first.</returns>
     public object GetOrAdd(int index, object initialValue)
     {
         lock (this)

@@ -1,7 +1,7 @@
 namespace Velmora.Running;
 
 /// <summary>
-/// A mark for members that the game itself doesn't use. Partners rely on their names, so they must stay.
+/// Marks a member that the game itself doesn't use. Partners rely on it, so it must be kept.
 /// </summary>
 [AttributeUsage(AttributeTargets.All)]
 public sealed class PartnerApiAttribute : Attribute;

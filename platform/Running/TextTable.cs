@@ -5,7 +5,7 @@ namespace Velmora.Running;
 
 /// <summary>
 /// All texts of the game in five languages, read from the tab-separated files of some folders. The key is the
-/// simplified Chinese source text. If Chinese players see another text, it follows " = " in the last column.
+/// simplified Chinese source text. If Chinese players see a different text, the last column contains it after " = ".
 /// </summary>
 public sealed partial class TextTable
 {
@@ -40,7 +40,7 @@ public sealed partial class TextTable
     internal IReadOnlyCollection<string> Keys => texts.Keys;
 
     /// <summary>
-    /// Returns the value of a named placeholder, such as "{cardDays}", or null if it doesn't exist.
+    /// Returns the value of a named placeholder, such as "{cardDays}", or null if there is no such placeholder.
     /// </summary>
     public Func<string, string?> GetPlaceholder { get; set; } = static _ => null;
 
@@ -64,15 +64,16 @@ public sealed partial class TextTable
     /// <summary>Returns the text in all languages.</summary>
     public IReadOnlyList<string> FindAll(string term) => texts.GetValueOrDefault(term) ?? [];
 
-    /// <summary>Makes each text available under a second key as well.</summary>
+    /// <summary>Makes each text available under a second key, too.</summary>
+    /// <param name="key">returns the second key for the first one</param>
     public void AddKeys(Func<string, string> key)
     {
         foreach (var (term, text) in texts.ToArray()) texts.TryAdd(key(term), text);
     }
 
     /// <summary>
-    /// Builds a text from the notation of the data tables: "|" joins keys, 'quotes' enclose literal text, and
-    /// [brackets] a sample. {0} becomes the first of the values.
+    /// Builds a text from the notation of the data tables: "|" joins keys. 'Quotes' and [brackets] enclose text that
+    /// isn't translated. {0} becomes the first of the values.
     /// </summary>
     public string Format(string text, params ReadOnlySpan<string> values)
     {

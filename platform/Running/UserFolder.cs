@@ -11,8 +11,8 @@ public static class UserFolder
     }
 
     /// <summary>
-    /// Returns the path of a settings file: this user's file, or else the machine's, or null if neither exists.
-    /// The files aren't in the program's folder, because updates replace that folder.
+    /// Returns the path of a settings file: the file of this user, otherwise the one for all users of the device, or
+    /// null if neither exists. The files aren't in the program's folder, because updates replace that folder.
     /// </summary>
     /// <param name="name">The file's name.</param>
     public static string? FindSettings(string name) =>

@@ -13,8 +13,8 @@ using Velmora.Screen.Window;
 namespace Velmora.Screen;
 
 /// <summary>
-/// All services of a scene in one place. It needs no window: a test creates an App, loads a scene, taps it and calls
-/// <see cref="Update"/>. The window does the same for every rendered frame and draws the result.
+/// The services that scenes use, such as input, sound and timers. An App needs no window: a test creates one, loads a
+/// scene, taps its widgets and calls <see cref="Update"/>. The game's window calls it, too, and then draws the scenes.
 /// <code>
 /// // A scene overrides OnCreate, OnStart, OnUpdate, OnLateUpdate, OnDraw and OnDestroy as it needs them.
 /// sealed class ShopScene : Scene
@@ -27,7 +27,7 @@ namespace Velmora.Screen;
 ///         App.Scheduler.After(shop, 3, shop.Destroy);             // cancelled if the shop is destroyed first
 ///     }
 /// }
-/// app.Scenes.Load(new ShopScene());                               // replaces all scenes; Add puts one on top
+/// app.Scenes.Load(new ShopScene());                               // replaces all scenes; Add loads one on top
 /// </code>
 /// <list type="table">
 /// <item><term><see cref="Node"/></term>
@@ -107,10 +107,10 @@ public sealed class App : IDisposable
     /// <summary>Copies a text to the clipboard.</summary>
     public Action<string> CopyToClipboard { get; set; } = static _ => { };
 
-    /// <summary>
-    /// Seconds since the start, and duration of the last rendered frame, both as passed to <see cref="Update"/>.
-    /// </summary>
+    /// <summary>Seconds since the start.</summary>
     public double Time { get; private set; }
+
+    /// <summary>Seconds since the previous rendered frame.</summary>
     public float FrameTime { get; private set; }
 
     /// <summary>Whether the program ends after this rendered frame.</summary>

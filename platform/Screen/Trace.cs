@@ -3,7 +3,7 @@ using Velmora.Running;
 namespace Velmora.Screen;
 
 /// <summary>
-/// Prints what happens in the game during scripted runs: <c>Trace.Line($"clip {name}")</c>. Otherwise it does nothing.
+/// Prints what happens in the game while a script plays it. Without a script, it does nothing.
 /// </summary>
 public static class Trace
 {
@@ -14,8 +14,8 @@ public static class Trace
     public static void Line(string text) => Out?.WriteLine(text);
 
     /// <summary>
-    /// Prints the fields of a record that aren't empty: "input
-    /// Direction=23 skillId=1", or "input -" if all of them are.
+    /// Prints the fields of a record that aren't empty, such as "input Direction=23 skillId=1". If all fields are
+    /// empty, prints "input -".
     /// </summary>
     public static void Record(string label, object record)
     {

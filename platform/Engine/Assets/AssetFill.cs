@@ -6,7 +6,7 @@ using System.Text.Json;
 
 namespace Velmora.Engine;
 
-/// <summary>Fills the fields of plain objects from data, as <see cref="Shape"/> does for records.</summary>
+/// <summary>Fills the fields of class instances from data. For records, use <see cref="Shape.Fill"/>.</summary>
 public static class AssetFill
 {
     const BindingFlags Public = BindingFlags.Public | BindingFlags.Instance;

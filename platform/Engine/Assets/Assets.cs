@@ -27,7 +27,7 @@ public static class AssetId
 }
 
 /// <summary>
-/// All assets by ID. They are loaded before the match. During it, every frame reads them and none changes them.
+/// All assets by ID. They are loaded before the match and don't change during it, so all frames can share them.
 /// </summary>
 public sealed unsafe class Assets
 {

@@ -6,7 +6,7 @@ namespace Velmora.Engine;
 /// </summary>
 public sealed unsafe class EntityPrototype(Assets assets) : Asset
 {
-    // Image: handle of a one-element list on the assets' heap
+    // Image: handle of a list on the assets' heap, whose only element is the component with its initial values
     readonly record struct Part(ComponentKind Kind, Shape Shape, int Image);
 
     readonly List<Part> parts = [];
@@ -44,13 +44,14 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
             Buffer.MemoryCopy(other.ImageOf(part), ImageOf(Get(part.Kind)), part.Kind.Size, part.Kind.Size);
     }
 
-    /// <summary>Reads a component from data. Fields that the data don't name keep their values.</summary>
+    /// <summary>Reads a component from data. Fields that are missing in the data keep their values.</summary>
     public void Fill(IDataReader reader, ComponentKind kind, DataNode data)
     {
         var part = Get(kind);
         part.Shape.Fill(reader, assets.Heap, ImageOf(part), data);
     }
 
+    /// <summary>Adds the prototype's components to a new entity.</summary>
     internal void Materialize(Frame frame, EntityRef entity)
     {
         foreach (var part in parts)

@@ -14,6 +14,8 @@ public sealed class BotGraph : Asset
     {
         /// <summary>Index of the new state; -1 returns to the previous state.</summary>
         public required int Target { get; init; }
+
+        /// <summary>Index of the event that must have occurred; -1: no event is needed.</summary>
         public int Event { get; init; } = -1;
         public Fp Delay { get; init; }
 
@@ -22,7 +24,9 @@ public sealed class BotGraph : Asset
         /// </summary>
         public int DelayKey { get; init; } = -1;
 
-        /// <summary>Conditions, checked in order up to the first that fails.</summary>
+        /// <summary>
+        /// Conditions, checked in order up to the first that fails. With IsNot, the decision must be false.
+        /// </summary>
         public (BotDecision Decision, bool IsNot)[] Conditions { get; init; } = [];
     }
 
@@ -36,14 +40,20 @@ public sealed class BotGraph : Asset
         public BotAction[] EnterActions { get; init; } = [];
         public BotAction[] UpdateActions { get; init; } = [];
         public Transition[] Transitions { get; init; } = [];
+
+        /// <summary>Number of states that contain this one.</summary>
         public int Depth { get; internal set; }
     }
 
     public const int MaxDepth = 10, MaxKeys = 10;
 
     public State[] States { get; }
+
+    /// <summary>Index of the state in which every bot starts.</summary>
     public int Start { get; }
     public string[] Events { get; }
+
+    /// <summary>Names of the values on the blackboard.</summary>
     public string[] Keys { get; }
 
     public BotGraph(State[] states, int start, string[] events, string[] keys)

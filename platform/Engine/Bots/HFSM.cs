@@ -86,7 +86,7 @@ public static class HFSM
         int previousState = agent.State;
         if (IsActive(graph, previousState, target))
         {
-            agent.Entered[graph.States[target].Depth] = frame.Tick;   // already active: only its timer restarts
+            agent.Entered[graph.States[target].Depth] = frame.Tick;   // the state is active: only its timer restarts
             return;
         }
         agent.Left = previousState;

@@ -6,6 +6,8 @@ public abstract unsafe class ComponentKind
     public abstract Type Type { get; }
     public abstract int Size { get; }
     public string Name => Type.Name;
+
+    /// <summary>Describes how the component is stored in memory.</summary>
     public Shape Shape => field ??= Shape.Of(Type);
 
     /// <summary>
@@ -27,8 +29,9 @@ sealed unsafe class TypedComponentKind<T> : ComponentKind where T : unmanaged
 {
     public static readonly TypedComponentKind<T> Instance = new();
 
-    // Static, so that accessing a component needs no lookup. Different games in one process can therefore only share
-    // the engine's own components, which come first in every frame.
+    // Static, so that accessing a component needs no lookup. A component type must therefore have the same place in all
+    // games of a process. That is true for the engine's own components, because they come first in every frame. Two
+    // different games in one process can't share any other component.
     public static int Index = -1, Offset;
 
     public override Type Type => typeof(T);

@@ -50,7 +50,7 @@ public sealed unsafe partial class Frame
     public void Destroy(EntityRef entity)
     {
         int index = entity.Index;
-        if (!Exists(entity) || head->FreedEntities.Has(index)) return;   // a signal handler may destroy it, too
+        if (!Exists(entity) || head->FreedEntities.Has(index)) return;   // a signal handler may call Destroy, too
         head->FreedEntities.Set(index);
         foreach (var kind in layout.Kinds)
             if (Pool(kind)->Owners.Has(index)) kind.RaiseRemoved(this, entity, FindRaw(kind, index));

@@ -3,13 +3,13 @@ using System.Numerics;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Enumerates the entities that have certain components, by index. Entities created
-/// during the enumeration aren't included, and removed ones are skipped.
+/// Enumerates the entities that have certain components, in the order of their indexes. Entities that are created
+/// during the enumeration aren't included, and entities that are removed are skipped.
 /// </summary>
 public unsafe ref struct EntityQuery
 {
     readonly Frame frame;
-    readonly ulong* a, b, c, d, e, f;
+    readonly ulong* a, b, c, d, e, f;   // for each component: the entities that have it, one bit each
     readonly int words;
     fixed ulong candidates[EntityBits.Words];
     int word, index;

@@ -4,7 +4,8 @@ namespace Velmora.Engine;
 
 /// <summary>
 /// Delivers the events of a match to the client. A tick that is predicted, rolled back and run again mostly raises the
-/// same events. Each is delivered once; events that the verified tick doesn't raise are reported as cancelled.
+/// same events. Each event is delivered only once. If the verified tick doesn't raise a delivered event, the client is
+/// told that the event was cancelled.
 /// </summary>
 public sealed unsafe class EventDelivery
 {
@@ -144,13 +145,13 @@ public sealed unsafe class EventDelivery
             queue = larger;
         }
         eventBytes.CopyTo(queue.AsSpan(queuedBytes));
-        if (cancelled) BitConverter.TryWriteBytes(queue.AsSpan(queuedBytes), ~id);
+        if (cancelled) BitConverter.TryWriteBytes(queue.AsSpan(queuedBytes), ~id);   // a negative ID cancels the event
         queuedBytes += eventBytes.Length;
     }
 
     /// <summary>
-    /// Drops the undelivered events when the client has fast-forwarded past them. Lasting events, such as the end of
-    /// the match, are kept.
+    /// Drops the undelivered events when the client has fast-forwarded past them. Events that players must not miss,
+    /// such as the end of the match, are kept.
     /// </summary>
     internal void DropPending()
     {

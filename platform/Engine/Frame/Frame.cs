@@ -107,8 +107,8 @@ public sealed unsafe partial class Frame : IDisposable
     // ---- players
 
     /// <summary>
-    /// Returns a player's newest record. Records are part of the state. Don't change them in place, but set a changed
-    /// copy.
+    /// Returns the newest record that a player has sent, with data such as name and hero. Records are part of the
+    /// state. Don't change them in place, but set a changed copy.
     /// </summary>
     public IWire? GetRecord(int slot) => records[slot];
 
@@ -119,6 +119,7 @@ public sealed unsafe partial class Frame : IDisposable
 
     public IWire? GetPlayerCommand(int slot) => commands[slot];
 
+    /// <summary>Returns flags such as <see cref="SlotTick.NotPresent"/>.</summary>
     public int GetPlayerInputFlags(int slot) => flags[slot];
 
     /// <summary>

@@ -8,7 +8,7 @@ public abstract class GameRules
     /// <summary>The game's own components in their registration order; the engine's come before them.</summary>
     public abstract IReadOnlyList<ComponentKind> Components { get; }
 
-    /// <summary>The type of the one record that a frame holds besides its entities.</summary>
+    /// <summary>The type of the record for values that belong to the whole match, not to an entity.</summary>
     public abstract Type Globals { get; }
 
     public abstract int GlobalsSize { get; }

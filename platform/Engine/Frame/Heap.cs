@@ -56,6 +56,7 @@ public readonly unsafe struct Heap
         return new(head);
     }
 
+    /// <summary>Returns the heap that <see cref="Format"/> has created in this memory.</summary>
     public static Heap At(byte* memory) => new((Head*)memory);
 
     public int CreateList(int elementSize, int capacity)

@@ -23,7 +23,7 @@ public struct Pair<TKey, TValue> where TKey : unmanaged where TValue : unmanaged
     public TValue Value;
 }
 
-/// <summary>Access to a list on the heap. It can be changed and freed while it is being enumerated.</summary>
+/// <summary>Access to a list on the heap. A loop over the list can change the list, or free it.</summary>
 public readonly unsafe ref struct ListView<T> where T : unmanaged
 {
     readonly Heap heap;
@@ -98,7 +98,7 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
     }
 }
 
-/// <summary>Access to a dictionary on the heap. Its pairs are in insertion order.</summary>
+/// <summary>Access to a dictionary on the heap. The pairs are in insertion order.</summary>
 public readonly unsafe ref struct MapView<TKey, TValue>
     where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
 {

@@ -13,7 +13,7 @@ public struct SlotTick
 }
 
 /// <summary>
-/// The complete input of a tick, for all slots. The relay decides the input when it closes the tick, for all clients.
+/// The complete input of a tick, for all slots. When the relay closes a tick, its input is final for all clients.
 /// </summary>
 public sealed class TickInput
 {

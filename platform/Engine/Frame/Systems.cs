@@ -39,7 +39,7 @@ public interface ISignalOnComponentAdded<T> where T : unmanaged
     void OnAdded(Frame frame, EntityRef entity, ref T component);
 }
 
-/// <summary>Sent before the component is removed. Its lists are still valid.</summary>
+/// <summary>Sent before the component is removed, while its lists are valid.</summary>
 public interface ISignalOnComponentRemoved<T> where T : unmanaged
 {
     void OnRemoved(Frame frame, EntityRef entity, ref T component);
@@ -67,7 +67,7 @@ sealed class SystemList
         Roots = roots;
         foreach (var system in roots) Add(system, 0);
         if (All.Count > 64) throw new InvalidOperationException("a match holds 64 systems at most");
-        // The receivers are collected in advance, because that takes so long that a fight would visibly stutter.
+        // Collect the receivers in advance. Collecting them in the middle of a fight would make the game stutter.
         foreach (var signal in All.SelectMany(s => s.GetType().GetInterfaces()).Distinct())
         {
             GameSystem[] systems = [.. All.Where(signal.IsInstanceOfType)];

@@ -18,7 +18,7 @@ public readonly record struct EntityRef(int Index, int Version)
 /// <summary>Refers to a player by slot. The default value refers to nobody.</summary>
 public readonly record struct PlayerRef
 {
-    readonly int number;
+    readonly int number;    // slot + 1, so that the default value refers to nobody
 
     PlayerRef(int number) => this.number = number;
 

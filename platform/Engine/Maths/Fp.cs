@@ -12,7 +12,7 @@ public readonly record struct Fp(long Raw) : IComparable<Fp>
 
     public static readonly Fp Zero = new(0), One = new(RawOne), Half = new(RawOne / 2);
 
-    /// <summary>The upper limit of the numbers that rules may use: every 32-bit integer is in range.</summary>
+    /// <summary>The largest number that rules may use. It equals the largest 32-bit integer.</summary>
     public static readonly Fp Max = new(int.MaxValue * RawOne);
 
     public static Fp FromRaw(long raw) => new(raw);

@@ -30,7 +30,7 @@ public static class FpMath
     // linearly.
     internal const int Fine = 30;
     const int Steps = 1024;
-    const long RightAngle = 1686629713;            // a right angle
+    const long RightAngle = 1686629713;            // 90 degrees
 
     // No entry is so close to a rounding boundary that two machines could round it differently.
     static readonly int[] sines = Table(i => Math.Sin(i * Math.PI / 2 / Steps));
@@ -43,14 +43,16 @@ public static class FpMath
         return table;
     }
 
-    static long Interpolate(int[] table, long position)   // at: 0 to 1
+    // The position is 0 at the start of the table and 1 at its end, with 30 fractional bits.
+    static long Interpolate(int[] table, long position)
     {
         long step = position >> 20, part = position & (1 << 20) - 1;
         return table[step] + ((table[step + 1] - table[step]) * part >> 20);
     }
 
     /// <summary>
-    /// Returns part / whole, which must lie between 0 and 1. Both arguments may be products of two raw numbers.
+    /// Returns part / whole with 30 fractional bits. The ratio must lie between 0 and 1. Both arguments may be products
+    /// of two raw numbers.
     /// </summary>
     internal static long Ratio(long part, long whole)
     {

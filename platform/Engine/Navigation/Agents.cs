@@ -37,8 +37,8 @@ public interface ISignalOnNavMeshMoveAgent
 }
 
 /// <summary>
-/// An agent has reached a corner of its path. With <see cref="WaypointFlags.Target"/>, it is the end of the path, where
-/// the agent stops unless a receiver clears <c>resetAgent</c>.
+/// An agent has reached a corner of its path. With <see cref="WaypointFlags.Target"/>, the corner is the end of the
+/// path. The agent stops there unless a receiver clears <c>resetAgent</c>.
 /// </summary>
 public interface ISignalOnNavMeshWaypointReached
 {

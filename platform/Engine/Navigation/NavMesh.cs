@@ -11,7 +11,7 @@ public sealed class NavMesh
 {
     const int TicksBetweenSearches = 30;
 
-    static readonly Fp SameGoalDistance = 1;
+    static readonly Fp SameGoalDistance = 1;    // two goals that are closer to each other count as the same
 
     /// <summary>Distance at which a point counts as reached: with another step, an agent would overshoot it.</summary>
     public static Fp ArrivalDistance => PathFinder.ArrivalDistance;
@@ -22,6 +22,7 @@ public sealed class NavMesh
     internal NavMesh(Frame frame) => this.frame = frame;
 
     /// <summary>Opens or closes a region of the mesh.</summary>
+    /// <param name="gate">the gate of the region's polygons, see <see cref="NavPolygons"/></param>
     public void SetRegion(int gate, bool open)
     {
         if (open == gate > 0) frame.OpenRegions |= 1UL << gate;

@@ -1,26 +1,29 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The walkable ground as convex polygons. Their edges keep a distance of an agent's radius from all obstacles. A
-/// polygon with a gate belongs to a region that a match opens and closes. Regions with a negative gate are open at the
-/// start, and regions with a positive gate are closed.
+/// The walkable ground as convex polygons. Their edges keep a distance of an agent's radius from all obstacles.
+/// Polygons with the same gate number form a region that can be opened and closed during a match. Regions with a
+/// negative gate number are open at the start, and regions with a positive one are closed. Polygons with gate 0 are
+/// always open.
 /// </summary>
 public sealed class NavPolygons
 {
     /// <summary>
-    /// A portal to another polygon: the common part of both edges. Left and right are as seen when walking through it.
+    /// A portal to another polygon: the common part of their edges. Left and right are as seen when walking to that
+    /// polygon.
     /// </summary>
     internal readonly record struct Portal(int To, FpVec2 Left, FpVec2 Right);
 
     internal sealed record Polygon(FpVec2[] Points, int Gate, Portal[] Portals)
     {
+        /// <param name="regions">the regions that aren't in their initial state, one bit each</param>
         public bool IsOpen(ulong regions) => Gate == 0 || (regions >> Gate & 1) != 0 == Gate > 0;
     }
 
     readonly Polygon[] polygons;
     readonly Boxes boxes = new();
 
-    /// <param name="gates">the region of each polygon, -31 to 31; 0 is always open</param>
+    /// <param name="gates">the gate number of each polygon, -31 to 31</param>
     public NavPolygons(FpVec2[] vertices, int[][] polygons, int[] gates)
     {
         var outlines = polygons.Select(corners => CounterClockwise([.. corners.Select(v => vertices[v])])).ToArray();

@@ -13,12 +13,12 @@ sealed class PathFinder(NavPolygons polygons)
 
     struct Step
     {
-        public int Search;                  // the search that wrote this entry; entries of earlier ones are invalid
+        public int Search;                  // the search that wrote this step; steps of earlier searches are invalid
         public bool IsClosed;
         public Fp Cost, EstimatedTotal;   // path length from the goal to Entry, estimated length to the start
         public FpVec2 Entry;                // where the path enters the polygon, coming from the goal
         public int NextPolygon;                    // the next polygon towards the goal
-        public NavPolygons.Portal Portal;   // the portal to the next polygon; left and right are as seen from there
+        public NavPolygons.Portal Portal;   // to NextPolygon; left and right are as seen when coming from the goal
     }
 
     readonly Step[] steps = new Step[polygons.Count];
@@ -27,6 +27,10 @@ sealed class PathFinder(NavPolygons polygons)
     readonly FpVec2[][] portalEnds = [new FpVec2[polygons.Count + 1], new FpVec2[polygons.Count + 1]];
     int search, openCount;
 
+    /// <summary>
+    /// Returns the next corner on the way to a goal. For an agent that is off the mesh, returns the nearest point of
+    /// the mesh.
+    /// </summary>
     /// <param name="goal">is moved onto the mesh</param>
     public FpVec2 NextCorner(FpVec2 from, ref FpVec2 goal, ulong regions)
     {
@@ -68,7 +72,7 @@ sealed class PathFinder(NavPolygons polygons)
     {
         ref var existingStep = ref steps[polygon];
         bool isNew = existingStep.Search != search;
-        // The search has reached the polygon on a path that is at least as short.
+        // Keep the existing step if its path is at least as short.
         if (!isNew && (existingStep.IsClosed || existingStep.EstimatedTotal <= step.EstimatedTotal)) return;
         if (isNew)
         {
@@ -107,15 +111,15 @@ sealed class PathFinder(NavPolygons polygons)
     }
 
     /// <summary>
-    /// Whether a place is on the portal itself. A path that starts there doesn't bend at the portal's ends.
+    /// Whether a place is on the portal itself. A path that starts on a portal doesn't bend at the portal's ends.
     /// </summary>
     static bool IsOnPortal(in NavPolygons.Portal portal, FpVec2 place) =>
         FpVec2.FullCross(portal.Left - place, portal.Right - place) == 0
             && FpVec2.FullDot(portal.Left - place, portal.Right - place) <= 0;
 
     /// <summary>
-    /// Whether a point lies inside the funnel, seen from its opposite edge. A point on that edge is inside if it is
-    /// nearer than the edge's end. Both points are relative to the apex.
+    /// Whether a point lies on the inner side of one edge of the funnel. The edge runs from the apex to edgeEnd. A
+    /// point on the edge itself counts if it is nearer to the apex than edgeEnd. Both points are relative to the apex.
     /// </summary>
     static bool IsBefore(FpVec2 edgeEnd, FpVec2 point, int inward)
     {
@@ -124,7 +128,8 @@ sealed class PathFinder(NavPolygons polygons)
     }
 
     /// <summary>
-    /// Returns the first corner of the shortest path through the portals that the agent hasn't reached yet.
+    /// Returns the next corner on the shortest path through the portals. Corners that the agent has reached are
+    /// skipped.
     /// </summary>
     FpVec2 FindFirstBend(int first, int last, FpVec2 from, FpVec2 goal)
     {
@@ -141,7 +146,8 @@ sealed class PathFinder(NavPolygons polygons)
         portalEnds[1][count] = goal;
         count++;
 
-        // Everything between the two tips is visible from the apex. Side 0 is the right one, side 1 the left one.
+        // The funnel is the area between the two tips, as seen from the apex. The agent can walk straight from the apex
+        // to any point in it. Side 0 is the right side, side 1 the left one.
         var apex = from;
         Span<FpVec2> tips = [from, from];
         Span<int> tipIndexes = [0, 0];

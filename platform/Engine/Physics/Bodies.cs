@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>The position and direction of an entity. At rotation 0 it faces up.</summary>
+/// <summary>The position and direction of an entity. At rotation 0, the entity faces up.</summary>
 [Record, State]
 public partial struct Transform2D
 {
@@ -10,7 +10,7 @@ public partial struct Transform2D
     public readonly FpVec2 Up => FpVec2.Up.Rotate(Rotation);
 }
 
-/// <summary>The kind only determines which searches find a body. Physics never pushes anything.</summary>
+/// <summary>The kind of a body. It only determines which searches find the body: physics never pushes bodies.</summary>
 public enum BodyKind { Static, Kinematic, Dynamic }
 
 public enum ShapeType { Circle, Box }
@@ -37,7 +37,7 @@ public partial struct PhysicsCollider2D
     /// <summary>Half the width and height of a box.</summary>
     public FpVec2 Extents;
 
-    /// <summary>Position of the centre relative to the entity. It turns with the entity.</summary>
+    /// <summary>Position of the body's centre relative to the entity. The offset turns with the entity.</summary>
     public FpVec2 Offset;
 
     /// <summary>Collision layer. The map defines which layers touch each other.</summary>

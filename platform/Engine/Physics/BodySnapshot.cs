@@ -43,7 +43,10 @@ readonly struct BodySnapshot
         IsBox ? !other.IsBox && IsNear(other.X, other.Y, other.radius, out _, out _, out _)
         : other.IsNear(X, Y, radius, out _, out _, out _);
 
-    /// <summary>Whether the body is within reach of a point. If so, returns its distance and direction, too.</summary>
+    /// <summary>
+    /// Whether the body is within reach of a point. If so, also returns the distance and direction from the point to
+    /// the body.
+    /// </summary>
     public bool IsNear(long x, long y, long reach, out long distance, out long directionX, out long directionY)
     {
         (directionX, directionY) = (X - x, Y - y);
@@ -58,7 +61,7 @@ readonly struct BodySnapshot
 
     bool IsBoxNear(long reach, out long distance, ref long directionX, ref long directionY)
     {
-        // Use the box's coordinates: in them, the box is upright and its centre is the origin.
+        // Calculate in a coordinate system in which the box is upright and its centre is the origin.
         long x = -(directionX * cos + directionY * sin) >> Fp.Bits, y = directionX * sin - directionY * cos >> Fp.Bits;
         long gapX = Math.Abs(x) - halfX, gapY = Math.Abs(y) - halfY;
         bool inside = gapX < Hit2D.InsideOffset && gapY < Hit2D.InsideOffset;
@@ -104,7 +107,7 @@ readonly struct BodySnapshot
         return distance <= length;
     }
 
-    // Limits the line to the part between two opposite sides. Returns false if nothing is left.
+    // Limits the line to the part between two opposite sides of the box. Returns false if nothing is left.
     static bool ClipLine(long offset, long direction, long half, ref long enter, ref long leave)
     {
         offset >>= Fp.Bits;

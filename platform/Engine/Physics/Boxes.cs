@@ -6,7 +6,7 @@ using System.Runtime.Intrinsics;
 namespace Velmora.Engine;
 
 /// <summary>
-/// A set of upright boxes. A search compares eight boxes at a time with vector instructions. Machines without such
+/// A set of axis-aligned boxes. A search compares eight boxes at a time with vector instructions. Machines without such
 /// instructions get the same results.
 /// </summary>
 /// <param name="capacity">initial capacity</param>
@@ -25,7 +25,7 @@ sealed class Boxes(int capacity = 1)
 
     public void Clear() => Count = 0;
 
-    /// <param name="mark">a bit set; a search finds the box only if it allows all of these bits</param>
+    /// <param name="mark">a bit set; only searches that allow all of these bits find the box</param>
     public void Add(long left, long bottom, long right, long top, int mark)
     {
         int row = Count / Width * Row, column = Count % Width;

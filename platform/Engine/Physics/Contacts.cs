@@ -8,8 +8,8 @@ public sealed class PhysicsSystem2D : GameSystem
 
 public sealed partial class Physics2D
 {
-    // A contact is packed into one number that is easy to sort and compare: the
-    // lower entity, the higher entity or a wall, and the reports to send.
+    // A contact is packed into one number that is easy to sort and compare. It consists of the entity with the lower
+    // index, the other entity or the wall, and the reports to send.
     const int ReportBits = 2, EntityShift = ReportBits + 11, FirstWall = Frame.MaxEntities;
 
     int[] contacts = new int[4096];
@@ -47,7 +47,7 @@ public sealed partial class Physics2D
             foreach (int j in nearby)
             {
                 ref readonly var other = ref bodies[j];
-                // The search around the other body has found this contact.
+                // Skip the body itself, and contacts that the search around the other body finds.
                 if (i == j || j < i && other.Reports != ContactReports.None) continue;
                 if ((body.IsTrigger || other.IsTrigger) && body.Touches(other))
                     AddContact(Math.Min(i, j), bodies[Math.Max(i, j)].Entity.Index, body.Reports | other.Reports);
@@ -91,7 +91,7 @@ public sealed partial class Physics2D
 
     void Report(EntityRef entity, EntityRef other, bool begins)
     {
-        if (!frame.Exists(entity) || !other.IsNone && !frame.Exists(other)) return;     // removed since the tick began
+        if (!frame.Exists(entity) || !other.IsNone && !frame.Exists(other)) return;     // removed in this tick
         var info = new TriggerInfo2D(entity, other);
         if (begins)
             foreach (var system in frame.Receivers<ISignalOnTriggerEnter2D>())
@@ -104,7 +104,7 @@ public sealed partial class Physics2D
     }
 
     /// <summary>
-    /// Removes the contacts of entities that don't exist any more. Otherwise a new entity with the same index would
+    /// Removes the contacts of removed entities. Otherwise a new entity with the same index would
     /// inherit them.
     /// </summary>
     void DropContactsOfRemovedEntities()

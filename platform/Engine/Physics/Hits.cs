@@ -4,13 +4,13 @@ namespace Velmora.Engine;
 public readonly struct Hit2D
 {
     /// <summary>
-    /// Raw distance between the start and the hit point if a search starts inside something solid. The start then lies
-    /// between the hit point and the nearest way out, so an entity that is pushed away from the point gets out.
+    /// If a search starts inside something solid, the hit point lies at this raw distance from the start, opposite to
+    /// the nearest way out. An entity that is pushed away from the hit point therefore gets out.
     /// </summary>
     internal const int InsideOffset = 1 << 10;
 
     /// <summary>
-    /// Hits on the map's outlines are numbered from here. A hit on a body has the index of its entity.
+    /// The number of a hit on the map's first outline. Hits on bodies have lower numbers: the indexes of the entities.
     /// </summary>
     const int FirstWall = Frame.MaxEntities;
 
@@ -37,15 +37,15 @@ public readonly struct Hit2D
     public int Static => number < FirstWall ? -1 : number - FirstWall;
 
     /// <summary>
-    /// Distance to the hit point from the centre of the circle or the start of the line; 0 if that lies inside the
-    /// body.
+    /// Distance to the hit point from the centre of the circle or the start of the line. It is 0 if the search starts
+    /// inside the body or wall.
     /// </summary>
     public Fp Distance => new(distance);
 
-    /// <summary>The nearest point of what was hit. For a line, the point where it enters.</summary>
+    /// <summary>The nearest point of the body or wall. For a line, the point where the line enters it.</summary>
     public FpVec2 Point => new FpVec2(new(fromX), new(fromY)) - Normal * new Fp(Math.Max(distance, InsideOffset));
 
-    /// <summary>The direction from the point back to the start of the search, with length 1.</summary>
+    /// <summary>The direction from the hit point to the start of the search, with length 1.</summary>
     public FpVec2 Normal => -new FpVec2(new(directionX), new(directionY)).Normalized;
 
     internal bool IsBefore(in Hit2D other) =>
@@ -75,9 +75,10 @@ sealed class HitList
         hits[index] = hit;
     }
 
+    /// <summary>The hits of the last search.</summary>
     public ReadOnlySpan<Hit2D> Found => hits.AsSpan(start, end - start);
 
-    // Earlier results stay in the old array, because their callers may still be reading them.
+    // The results of earlier searches stay in the old array, because callers may be reading them.
     void Grow()
     {
         var larger = new Hit2D[hits.Length * 2];

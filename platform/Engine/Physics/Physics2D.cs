@@ -1,8 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The kinds of bodies that a search finds. Triggers are bodies of any kind that entities can walk through. Only a
-/// search with this flag finds them.
+/// The kinds of bodies that a search finds. Triggers are bodies of any kind that entities can walk through. Only
+/// searches with the flag <see cref="QueryKinds.Triggers"/> find them.
 /// </summary>
 [Flags]
 public enum QueryKinds { Static = 1, Kinematic = 2, Dynamic = 4, All = 7, Triggers = 8 }
@@ -26,7 +26,7 @@ public sealed partial class Physics2D
 
     internal Physics2D(Frame frame) => this.frame = frame;
 
-    /// <summary>Returns what touches a circle, sorted by distance from the centre.</summary>
+    /// <summary>Returns the bodies and walls that touch a circle, sorted by distance from the centre.</summary>
     public ReadOnlySpan<Hit2D> OverlapCircle(FpVec2 center, Fp radius, int layerMask = -1,
         QueryKinds kinds = QueryKinds.All)
     {
@@ -44,7 +44,7 @@ public sealed partial class Physics2D
         return hits.Found;
     }
 
-    /// <summary>Returns what a line hits, sorted by distance from the start.</summary>
+    /// <summary>Returns the bodies and walls that a line hits, sorted by distance from the start.</summary>
     public ReadOnlySpan<Hit2D> Line(FpVec2 from, FpVec2 to, int layerMask = -1, QueryKinds kinds = QueryKinds.All)
     {
         TakeSnapshot();

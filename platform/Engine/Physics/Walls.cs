@@ -1,12 +1,12 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The edge of the map and the obstacles on it, as outlines. A point enclosed by an odd number of them is ground;
-/// everything else is solid.
+/// The outlines of the map and of its obstacles. A point inside an odd number of outlines is ground. Everything else is
+/// solid.
 /// </summary>
 public sealed class Walls
 {
-    /// <summary>One straight side of an outline. The ground lies on its left, where the normal points.</summary>
+    /// <summary>One straight side of an outline. The normal points to the left, where the ground is.</summary>
     readonly record struct Wall(int Outline, FpVec2 From, FpVec2 Edge, FpVec2 PreviousEdge, FpVec2 Normal);
 
     readonly Wall[] walls;
@@ -71,6 +71,7 @@ public sealed class Walls
         return inside;
     }
 
+    /// <summary>Returns whether an edge runs straight above a point.</summary>
     static bool IsAbove(FpVec2 from, FpVec2 edge, FpVec2 point)
     {
         var to = point - from;
@@ -87,7 +88,8 @@ public sealed class Walls
     }
 
     /// <summary>
-    /// Finds the walls within reach. For a point inside something solid, it finds the nearest way out.
+    /// Adds the walls within reach of a point to the hits. If the point is inside something solid, adds only the
+    /// nearest way out.
     /// </summary>
     internal void FindNear(FpVec2 point, Fp reach, HitList hits)
     {
@@ -136,7 +138,7 @@ public sealed class Walls
         return best;
     }
 
-    /// <summary>Finds where a line runs from the ground into something solid.</summary>
+    /// <summary>Adds the points where a line runs from the ground into something solid to the hits.</summary>
     internal void FindOnLine(FpVec2 from, FpVec2 direction, Fp length, HitList hits)
     {
         if (!IsGround(from))

@@ -1,12 +1,13 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Marks a struct that is stored in frames. Saving, hashing and everything else is derived from its fields.
+/// Marks a struct that is stored in frames. The generator writes the code that saves and hashes the fields.
 /// </summary>
 [AttributeUsage(AttributeTargets.Struct)]
 public sealed class RecordAttribute : Attribute;
 
-/// <summary>Marks a record that entities can have. The order is its place in the game's list of components.</summary>
+/// <summary>Marks a record as a component of entities.</summary>
+/// <param name="order">the place in the game's list of components</param>
 [AttributeUsage(AttributeTargets.Struct)]
 public sealed class ComponentAttribute(int order) : Attribute
 {
@@ -14,8 +15,8 @@ public sealed class ComponentAttribute(int order) : Attribute
 }
 
 /// <summary>
-/// Marks a field that only the rules write, at the start or during a match. Data files can't set it. On a record, the
-/// attribute applies to all fields.
+/// Marks a field that data files can't set, because only the rules write it. On a record, the attribute applies to all
+/// fields.
 /// </summary>
 [AttributeUsage(AttributeTargets.Struct | AttributeTargets.Class | AttributeTargets.Field)]
 public sealed class StateAttribute : Attribute;
@@ -52,17 +53,17 @@ public sealed class EventAttribute(int id) : Attribute
 }
 
 /// <summary>
-/// Marks a struct that has a method for each value of an enum, with the same name. The generator adds Run, which calls
-/// the method for a value.
+/// Marks a struct that has a method for each value of an enum. Each method has the name of its value. The generator
+/// adds a method Run, which gets a value and calls the method for it.
 /// </summary>
 [AttributeUsage(AttributeTargets.Struct)]
-public sealed class RulesAttribute(Type names) : Attribute
+public sealed class DispatchAttribute(Type names) : Attribute
 {
     public Type Names => names;
 }
 
 /// <summary>
-/// Marks a class that crosses the network, see <see cref="IWire"/>. Its public fields are written in the order of
+/// Marks a class that is sent over the network, see <see cref="IWire"/>. Its public fields are written in the order of
 /// declaration. All peers rely on that order, so new fields must go to the end.
 /// </summary>
 [AttributeUsage(AttributeTargets.Class)]
@@ -72,12 +73,14 @@ public sealed class WireAttribute : Attribute;
 [AttributeUsage(AttributeTargets.Field)]
 public sealed class ByteAttribute : Attribute;
 
+/// <summary>Implemented by every record. The generator writes the implementation.</summary>
 public interface IRecord
 {
+    /// <summary>Describes how the record is stored in memory.</summary>
     static abstract Shape Shape { get; }
 }
 
-/// <summary>The entry point for raising events. The generator adds an extension method for each of them.</summary>
+/// <summary>The entry point for raising events. The generator adds an extension method for each event.</summary>
 public readonly struct Events(Frame frame)
 {
     public Frame Frame => frame;

@@ -4,8 +4,8 @@ using System.Text;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Writes and reads the bits that are sent to other clients. One method of a record serves both directions. Data that
-/// don't fit, or that are shorter than they claim, cause an exception: nothing is truncated.
+/// Writes and reads the bits that are sent over the network. <see cref="IWire.Serialize"/> uses the same calls for both
+/// directions. If data don't fit or are incomplete, an exception is thrown.
 /// </summary>
 public sealed class BitStream
 {
@@ -69,6 +69,7 @@ public sealed class BitStream
         value = Unsafe.BitCast<int, T>(number);
     }
 
+    /// <summary>Writes or reads an enum as 8 bits.</summary>
     public void SerializeByte<T>(ref T value) where T : unmanaged, Enum
     {
         byte number = (byte)Unsafe.BitCast<T, int>(value);
@@ -160,7 +161,7 @@ public sealed class BitStream
         return CheckCount(count, bitsEach);
     }
 
-    // A damaged length must not make us reserve gigabytes.
+    // Without this check, a damaged length could make the program reserve gigabytes.
     int CheckCount(int count, int bitsEach) => count >= 0 && (IsWriting || (long)count * bitsEach <= BitsLeft)
         ? count
         : throw new InvalidDataException($"the data can't hold {count} entries");

@@ -35,9 +35,9 @@ public sealed class DataNode
     }
 
     /// <summary>
-    /// Returns the value at the end of a path of field names and list indexes, or null. A prototype can override
-    /// elements of its base's list by kind, written as an object. In such an object, the search skips the indexes of
-    /// the path.
+    /// Returns the value at the end of a path of field names and list indexes, or null. Data files can contain an
+    /// object instead of a list, to override only some elements of an inherited list. The list index in the path is
+    /// then skipped.
     /// </summary>
     public DataNode? Find(params ReadOnlySpan<string> path)
     {

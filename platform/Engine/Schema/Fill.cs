@@ -16,8 +16,8 @@ public interface IDataReader
 }
 
 /// <summary>
-/// Fills records from data. Fields that the data don't name keep their values, so
-/// a prototype can start from its base. After an error, reading continues.
+/// Fills records from data. Fields that are missing in the data keep their values, so a prototype can start with a copy
+/// of its base. After an error, reading continues.
 /// </summary>
 public sealed unsafe partial class Shape
 {

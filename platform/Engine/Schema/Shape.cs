@@ -2,15 +2,17 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Engine;
 
+/// <summary>How a value is stored. Raw values are saved byte by byte.</summary>
 public enum ShapeKind { Byte, Short, Bool, Int, Long, Raw, Record, Union, List, Map, Array, Text }
 
-/// <summary>A field of a record: its name, its offset and its shape.</summary>
-/// <param name="IsSetting">whether data may set it</param>
+/// <summary>A field of a record, or a member of a union.</summary>
+/// <param name="At">offset in bytes</param>
+/// <param name="IsSetting">whether data files may set the field</param>
 public readonly record struct ShapeMember(string Name, int At, Shape Shape, bool IsSetting = true);
 
 /// <summary>
-/// Describes how a type is stored in memory and on the wire. Saving, loading, hashing,
-/// freeing, filling from data, printing and comparing all follow this description.
+/// Describes how a type is stored in memory and in saved frames: its fields, their sizes and their order. Saving,
+/// loading, hashing, freeing, filling from data, printing and comparing use this description.
 /// </summary>
 public sealed unsafe partial class Shape
 {
@@ -171,6 +173,7 @@ public sealed unsafe partial class Shape
         Width = 8 + members.Max(m => m.Shape.Width), Alignment = 8, HasHandles = members.Any(m => m.Shape.HasHandles),
     };
 
+    /// <summary>Returns the name by which a field is sorted into the wire order.</summary>
     public static string WireName(ShapeMember member) =>
         member.Shape.Kind is ShapeKind.List or ShapeKind.Map ? member.Name + "Ptr" : member.Name;
 }

@@ -1,9 +1,9 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Decides when a client sends its input to the relay. New input is sent at once and repeated in the next
-/// packets, so that a lost packet delays it by no more than one rendered frame. While the input stays the same,
-/// packets only show that the client is connected, because the relay repeats the last input itself.
+/// Decides when a client sends its input to the relay. New input is sent at once and repeated in the next packets, so a
+/// lost packet delays the input by one rendered frame at most. While the input stays the same, the relay repeats it by
+/// itself. The client then sends fewer packets, which only show that it is connected.
 /// </summary>
 public struct InputSendPacer
 {

@@ -5,7 +5,7 @@ public sealed record MatchSetup(GameRules Rules, Assets Assets, object Config, i
 {
     readonly Layout layout = new(Rules);
 
-    /// <summary>Creates an empty frame of this match, to copy another one into.</summary>
+    /// <summary>Creates an empty frame, into which another frame of this match can be copied.</summary>
     public Frame NewFrame(params int[] localSlots) => new(Rules, layout, Assets, Config) { LocalSlots = localSlots };
 
     /// <summary>Creates the frame before the first tick.</summary>

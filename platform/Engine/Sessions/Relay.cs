@@ -5,11 +5,11 @@ namespace Velmora.Engine;
 /// all clients. An input that arrives too late is dropped; a late command or record moves to the next
 /// open tick. All closed ticks are kept, so that clients that join late can catch up.
 /// </summary>
-/// <param name="log">the ticks so far, if the match began on another machine</param>
+/// <param name="log">the closed ticks so far, if the match began on another machine; otherwise null</param>
 public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLog? log = null)
 {
     const int MaxLead = 128;   // ticks by which an input may be early
-    const int SharedOpenTicks = 4;  // open ticks whose inputs are passed on to other clients
+    const int SharedOpenTicks = 4;  // ticks that aren't closed yet, and whose inputs are passed on to other clients
 
     /// <summary>
     /// The commands or records of a slot that wait for their tick. A short burst passes without delay. After that, the
@@ -20,13 +20,13 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     {
         const int MaxBurst = 10, MaxQueued = 100;   // only a broken client sends more
 
-        readonly Queue<(IWire Thing, int From)> queue = new();
+        readonly Queue<(IWire Message, int FirstTick)> queue = new();
         int credit = ticksPerItem * MaxBurst;
 
         /// <param name="firstTick">the first tick that may contain the message</param>
         /// <exception cref="InvalidDataException">
-        /// The message is too large for any tick. If this method accepted it, the error would occur when a tick closes,
-        /// and affect all players.
+        /// The message is too large. If this method accepted it, the error would occur when a tick is closed, and
+        /// affect all players.
         /// </exception>
         public void Add(IWire message, int firstTick)
         {
@@ -37,9 +37,9 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
         public IWire? TakeNext(int tick)
         {
             credit = Math.Min(credit + 1, ticksPerItem * MaxBurst);
-            if (credit < ticksPerItem || !queue.TryPeek(out var next) || next.From > tick) return null;
+            if (credit < ticksPerItem || !queue.TryPeek(out var next) || next.FirstTick > tick) return null;
             credit -= ticksPerItem;
-            return queue.Dequeue().Thing;
+            return queue.Dequeue().Message;
         }
 
         public void Clear() => queue.Clear();
@@ -48,11 +48,12 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     sealed class Seat
     {
         public readonly (int Tick, UInt128 Input)[] EarlyInputs = new (int, UInt128)[MaxLead];
-        // Every choice in the hero selection sends a record, and some players try all heroes.
+        // A client sends a record for each hero that its player tries in the hero selection. The limit must allow that.
         public readonly ThrottledQueue Commands = new(ticksPerItem: 10), Records = new(ticksPerItem: 15);
         public readonly ThrottledQueue Signals = new(ticksPerItem: 120);
-        public UInt128 Received;
-        public int TicksWithoutInput = int.MaxValue, Margin;
+        public UInt128 Received;    // input in the last closed tick for which one arrived
+        public int TicksWithoutInput = int.MaxValue;
+        public int Margin;          // how many ticks early the last input arrived
     }
 
     readonly Seat[] seats = [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Seat())];
@@ -62,8 +63,8 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     public TickLog Log { get; } = log ?? new(rules);
 
     /// <summary>
-    /// The records of all players, whether they have joined or not. The match
-    /// gets them in its first tick, so it knows everybody from the start.
+    /// The records of all players, including those who haven't joined yet. The first tick contains them, so the match
+    /// knows all players from the start.
     /// </summary>
     public IReadOnlyList<IWire> PlayerRecords { get; init; } = [];
 
@@ -71,8 +72,8 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     public byte[]? Config { get; private set; }
 
     /// <summary>
-    /// Joins a client and returns the settings of the match. Clients send different settings, for example in their
-    /// language. The settings of the first client apply to everybody, also to clients that reconnect.
+    /// Adds a client and returns the settings of the match. Clients send different settings, for example with their own
+    /// language. The settings of the first client apply to all clients.
     /// </summary>
     public byte[] Join(byte[] settings) => Config ??= settings;
 
@@ -87,10 +88,11 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     }
 
     /// <param name="tick">
-    /// the tick for which the client sent the command, so that it doesn't take effect before earlier inputs
+    /// the tick for which the client sent the command; the command doesn't take effect earlier
     /// </param>
-    /// <param name="isSignal">whether it is a signal to other players. Signals have a stricter
-    /// rate limit of their own, so that other commands don't wait for them</param>
+    /// <param name="isSignal">
+    /// whether the command is a signal to other players; signals have a stricter rate limit and a queue of their own
+    /// </param>
     public void Command(int slot, IWire command, int tick = 0, bool isSignal = false)
     {
         var queue = isSignal ? seats[slot].Signals : seats[slot].Commands;
@@ -158,5 +160,7 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     }
 }
 
-/// <summary>The input that a slot has from a tick on, until it sends a different one.</summary>
+/// <summary>
+/// An input that the relay has received for a tick that isn't closed yet. It is valid from that tick on.
+/// </summary>
 public readonly record struct EarlyInput(int Slot, int Tick, UInt128 Input);

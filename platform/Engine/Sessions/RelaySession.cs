@@ -10,13 +10,14 @@ public interface IRelayLink
     void Update(double seconds);
 
     /// <summary>
-    /// The number of the next closed tick. It falls back to 1 if the match has to be run again from the start.
+    /// The number of the tick that <see cref="Receive"/> reads next. It falls back to 1 if the match has to be run
+    /// again from the start.
     /// </summary>
     int Next { get; }
 
     /// <summary>
-    /// Reads the next closed tick into an object that must contain the previous one. Returns false if the tick hasn't
-    /// arrived yet.
+    /// Reads the next closed tick into an object that must contain the tick before it. Returns false if the next tick
+    /// hasn't arrived yet.
     /// </summary>
     bool Receive(TickInput tick);
 
@@ -28,17 +29,18 @@ public interface IRelayLink
 
     void Flush();
 
-    /// <param name="tick">the first tick whose input was polled after the command, so that both stay in order</param>
+    /// <param name="tick">the first tick that may contain the command</param>
     void SendCommand(int slot, int tick, IWire command);
 
     void SendRecord(int slot, IWire record);
 
-    /// <summary>Whether a record that was sent is in no closed tick yet.</summary>
+    /// <summary>Whether the client has sent a record that no closed tick contains yet.</summary>
     bool IsSendingRecord => false;
 
-    /// <summary>How many ticks before its closing the relay got this client's last input.</summary>
+    /// <summary>How many ticks early the relay received this client's last input.</summary>
     int Margin { get; }
 
+    /// <summary>Round-trip time to the relay in milliseconds.</summary>
     int Ping { get; }
 
     /// <summary>All closed ticks that have arrived.</summary>
@@ -57,18 +59,18 @@ public interface IRelayLink
 }
 
 /// <summary>
-/// A match through a relay. Closed ticks run once on the verified frame. Later ticks are predicted on a copy of the
-/// frame, from the last known inputs of the other players.
+/// A match that several clients play through a relay. Closed ticks run once on the verified frame. Later ticks are
+/// predicted on a copy of that frame, with the last known inputs of the other players.
 /// </summary>
 public sealed class RelaySession : Session
 {
     const int SafeMargin = 2, MaxTicksAhead = 60;
     // A late client catches up in several updates, so that its window stays responsive.
     const int MaxTicksPerUpdate = 250;
-    const double BurstDecay = .98;    // factor by which the highest number of recent ticks decreases per rendered frame
+    const double BurstDecay = .98;    // factor by which maxRecentTicks decreases per rendered frame
 
-    // Old ticks arrive in several batches. Fast-forwarding ends when the match has run
-    // at no more than double speed, plus a few ticks, for this many seconds.
+    // A client that joins late receives the earlier ticks in several batches. Fast-forwarding ends when the match has
+    // run at no more than double speed, plus a few ticks, for this many seconds.
     const double CatchUpSeconds = .3;
     const int ExtraTicks = 10;
 
@@ -96,6 +98,7 @@ public sealed class RelaySession : Session
     }
 
     public override Frame Predicted => predictedTick > Verified.Tick ? predictedFrame : Verified;
+
     /// <summary>The source of the closed ticks.</summary>
     public IRelayLink Link => link;
 
@@ -134,9 +137,9 @@ public sealed class RelaySession : Session
         IsFastForwarding = catchUp > 0;
         sentCommands.RemoveAll(own => own.Tick <= Verified.Tick);
 
-        // Run a little faster if inputs arrive late at the relay, and a little slower if they arrive early. The link
-        // reports the margin of the last tick of a rendered frame, but the first tick must arrive in time, too: it
-        // contains the player's newest input.
+        // Run a little faster if inputs arrive late at the relay, and a little slower if they arrive early. The margin
+        // is that of the last tick in a rendered frame. The first tick must arrive in time, too, so subtract the
+        // others.
         int margin = link.Margin - ((int)maxRecentTicks - 1);
         double speed = 1;
         if (margin < SafeMargin) speed = 1.1;

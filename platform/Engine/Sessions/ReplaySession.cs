@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>Plays the closed ticks of a recording.</summary>
+/// <summary>Plays a recorded match.</summary>
 public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup)
 {
     const int MaxTicksPerUpdate = 1000;   // a jump takes several updates, so that the window stays responsive
@@ -20,7 +20,7 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     /// <summary>The playback speed: 1 is the original speed, 0 a pause.</summary>
     public double Speed { get; set; } = 1;
 
-    /// <summary>Whether to fast-forward past a frame, such as one of the hero selection.</summary>
+    /// <summary>Returns whether to fast-forward past a frame, such as one of the hero selection.</summary>
     public Func<Frame, bool> ShouldSkip { get; init; } = static _ => false;
 
     /// <summary>

@@ -19,15 +19,15 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     public EventDelivery Events { get; } = new();
 
     /// <summary>
-    /// Whether the last update fast-forwarded. If so, only lasting events are
-    /// delivered, and views should show the new state without animating the change.
+    /// Whether the last update fast-forwarded. If so, most events are dropped, and views should show the new state
+    /// without animating the change.
     /// </summary>
     public bool IsFastForwarding { get; protected set; }
 
     /// <summary>Raised after each verified tick with its frame, for checksums, recordings and timelines.</summary>
     public event Action<Frame>? TickClosed;
 
-    /// <summary>All closed ticks so far, from which the match can be replayed.</summary>
+    /// <summary>All ticks whose input is final. The match can be replayed from them.</summary>
     public abstract TickLog Recording { get; }
 
     /// <summary>The slots that this client controls; empty for spectators.</summary>
@@ -45,7 +45,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>Progress towards the next tick, 0 to 1, for smooth drawing.</summary>
     public virtual double TickFraction => 1;
 
-    /// <summary>Queues a command. Each tick takes one per slot, and none is lost.</summary>
+    /// <summary>Queues a command. Each tick contains at most one command per slot; further ones wait.</summary>
     public virtual void SendCommand(int slot, IWire command) { }
 
     public virtual void SendRecord(int slot, IWire record) { }
@@ -53,7 +53,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>Whether a record that this client has sent isn't part of the verified frame yet.</summary>
     public virtual bool IsSendingRecord => false;
 
-    /// <summary>Runs the ticks that are due after these seconds, then delivers their events.</summary>
+    /// <summary>Advances the time: runs the ticks that are due, then delivers their events.</summary>
     public void Update(double seconds)
     {
         Advance(seconds);

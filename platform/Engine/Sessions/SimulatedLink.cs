@@ -1,10 +1,10 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// A simulated connection to a relay in this process. It delays, loses and reorders packets. The same seed repeats the
-/// same behaviour. As on a real connection, each packet from the relay holds all closed ticks that the client hasn't
-/// confirmed, and the inputs that the relay has for open ticks. Each packet to the relay holds all inputs for open
-/// ticks. Commands and records are resent until they arrive, in order.
+/// A simulated connection to a relay in this process. It delays, loses and reorders packets. With the same seed, it
+/// behaves the same. As on a real connection, each packet from the relay contains all closed ticks that the client
+/// hasn't confirmed, and the inputs that the relay has for later ticks. Each packet to the relay contains all inputs
+/// for ticks that aren't closed. Commands and records are resent until they arrive, in order.
 /// </summary>
 public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double delay = 0, double jitter = 0,
     double loss = 0) : IRelayLink
@@ -29,7 +29,7 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
     public string? DisconnectReason { get; set; }
     public bool IsReconnecting => time < reconnectTime;
 
-    /// <summary>Interrupts the connection. Commands and records sent in this time arrive when it is restored.</summary>
+    /// <summary>Interrupts the connection. Commands and records sent in this time arrive after it.</summary>
     public void BreakFor(double seconds) => reconnectTime = time + seconds;
 
     public void Update(double seconds)

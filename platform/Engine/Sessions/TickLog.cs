@@ -70,7 +70,7 @@ public sealed class TickLog(GameRules rules)
     }
 
     /// <summary>
-    /// Reads a tick into an object that must contain the previous one. Returns the number of bytes that were read.
+    /// Reads a tick into an object that must contain the tick before it. Returns the number of bytes that were read.
     /// </summary>
     public int Read(ReadOnlySpan<byte> from, TickInput tick)
     {
@@ -125,7 +125,7 @@ public sealed class TickLog(GameRules rules)
         messageBytes.CopyTo(Reserve(messageBytes.Length));
     }
 
-    /// <summary>Reads a command or record. If it is damaged, returns null; all clients skip it.</summary>
+    /// <summary>Reads a command or record. Returns null if the message is damaged: all clients skip it.</summary>
     static IWire? ReadMessage(IWire? message, ReadOnlySpan<byte> from, ref int position)
     {
         int start = position + 2, length = BitConverter.ToUInt16(from[position..]);

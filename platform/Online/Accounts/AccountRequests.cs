@@ -7,7 +7,7 @@ public sealed record GetChallenge : IRequest<string>;
 /// A sign-in with this device's key. The server rejects an unknown key unless <c>IsNew</c> asks for a new account.
 /// </summary>
 /// <param name="Key">The public key.</param>
-/// <param name="Signature">Covers the challenge and the server's address as this device calls it.</param>
+/// <param name="Signature">Covers the challenge, and the address by which this device reaches the server.</param>
 public sealed record SignInWithKey([MaxSize(200)] byte[] Key, [MaxSize(200)] byte[] Signature, bool IsNew)
     : IRequest<SignedIn>;
 
@@ -15,7 +15,7 @@ public sealed record SignInWithKey([MaxSize(200)] byte[] Key, [MaxSize(200)] byt
 /// A sign-in with a platform account: the server verifies the proof with the platform. Afterwards the key alone is
 /// enough.
 /// </summary>
-/// <param name="Name">The nickname for a new account, used if it is valid and still free.</param>
+/// <param name="Name">The nickname for a new account, used if it is valid and not taken.</param>
 public sealed record SignInWithPlatform([MaxSize(50)] string Platform,
     [MaxSize(10, Each = 4000)] Dictionary<string, string> Proof, [MaxSize(200)] byte[] Key,
     [MaxSize(200)] byte[] Signature, [MaxSize(100)] string Name = "") : IRequest<SignedIn>;

@@ -33,17 +33,17 @@ public static class SignInExtensions
                     byte[] signature = key.Sign(challenge, address);
                     var signed = await connection.Request(createRequest(signature));
                     connection.SignedIn = signed;
-                    connection.Key = DeviceKey.Parse(key.PrivateKey);   // a copy: the caller may dispose of its own
+                    connection.Key = DeviceKey.Parse(key.PrivateKey);   // the caller may dispose the original
                     return signed;
                 }
-                // The connection broke after the challenge was issued, so try again with a new one.
+                // The connection broke after the challenge was issued. Request a new challenge.
                 catch (CloudException exception)
                     when (exception.Code == CloudError.StaleChallenge && attempt < Attempts) { }
         }
 
         /// <summary>
-        /// Signs the player out at once: requests of this account that are still pending fail. The session ends when
-        /// the server receives the request, or when it expires.
+        /// Signs the player out at once. Requests of this account that have no response yet fail. The session ends when
+        /// the server receives this request, or when the session expires.
         /// </summary>
         public Task SignOut()
         {

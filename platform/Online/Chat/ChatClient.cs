@@ -8,14 +8,13 @@ public sealed class ChatClient
 {
     const int MessagesPerRequest = 100;
 
-    /// <summary>
-    /// Message numbers of a conversation: the last one received, the last one that the listener has handled, and the
-    /// newest known.
-    /// </summary>
+    /// <summary>The numbers up to which the client has received and handled the messages of a conversation.</summary>
     sealed class Inbox(Conversation conversation, long received)
     {
         public readonly Conversation Conversation = conversation;
-        public long Received = received, Handled = received, Newest = received;
+        public long Received = received;    // last message that has arrived
+        public long Handled = received;     // last message that OnMessage has handled
+        public long Newest = received;      // last message that exists, as far as the client knows
         public bool IsFetching;
     }
 
@@ -140,7 +139,7 @@ public sealed class ChatClient
     }
 
     /// <summary>
-    /// Marks a message as seen, so that it can be marked as read while <see cref="OnMessage"/> is still running.
+    /// Marks a message as seen, so that it can be marked as read while <see cref="OnMessage"/> is running.
     /// </summary>
     public void MarkSeen(ChatMessage message)
     {
@@ -189,7 +188,7 @@ public sealed class ChatClient
 
     async Task CatchUp(Inbox inbox)
     {
-        if (inbox.IsFetching) return;         // the loop that is running fetches the newest message, too
+        if (inbox.IsFetching) return;         // the loop below is running, and also fetches the newest message
         inbox.IsFetching = true;
         try
         {

@@ -18,7 +18,8 @@ public sealed record ChatMessage(Conversation Conversation, long Number, string 
 public sealed record ConversationState(Conversation Conversation, long LastNumber, long LastReadNumber);
 
 /// <summary>
-/// A request for the player's private conversations, and for all messages until they have signed out on every device.
+/// A request for the player's private conversations. From then on, the server also sends new messages to all devices of
+/// the player, until the player has signed out on every device.
 /// </summary>
 public sealed record OpenChat : IRequest<ConversationState[]>;
 
@@ -32,7 +33,9 @@ public sealed record CreateChatRoom([MaxSize(100)] string Name) : IChange<Conver
 /// </summary>
 public sealed record CreateConversation([MaxSize(MaxSize.Id)] string Player) : IChange<Conversation>;
 
-/// <summary>A request for a room's messages from now on. The response is the number of its last message.</summary>
+/// <summary>
+/// A request for all later messages of a room. The response is the number of the last message so far.
+/// </summary>
 public sealed record JoinChatRoom([MaxSize(MaxSize.Id)] string Conversation) : IRequest<long>;
 
 public sealed record SendMessage([MaxSize(MaxSize.Id)] string Conversation,

@@ -1,43 +1,46 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// A request for the player's seat in the match that a room has begun, also after a lost connection. The server knows
-/// the players, their seats and the settings.
+/// A request to enter the match that a room has begun, or to return to it. The server knows the players, their seats
+/// and the settings.
 /// </summary>
-/// <param name="Language">Language of the bots' names. The first player to enter decides.</param>
-/// <param name="IsSpectator">The player is a spectator.</param>
+/// <param name="Language">Language of the bots' names. The language of the first player who enters is used.</param>
+/// <param name="IsSpectator">Whether the player only watches.</param>
 /// <param name="KnownTicks">
-/// Number of ticks that the client already has. A client that has some may see the rest even if the match is decided.
+/// Number of closed ticks that the client has. If it has any, it may get the others even if the match is decided.
 /// </param>
 /// <param name="AbandonedMatch">
-/// The match that is over for this player, because an account plays only one at a time. While the player has a seat in
-/// another match, the server responds with <see cref="CloudError.AlreadyDone"/> and that match's ID. Null comes from
-/// older clients, which can't ask the player first.
+/// ID of an earlier match that the player gives up for this one, or empty. An account plays only one match at a time.
+/// If the player has a seat in a running match that isn't named here, the server responds with
+/// <see cref="CloudError.AlreadyDone"/> and the ID of that match. Null gives up any match: older clients send it,
+/// because they can't ask the player.
 /// </param>
 public sealed record EnterMatch(RoomClientIdentity Guest, [MaxSize(MaxSize.Id)] string Room,
     [MaxSize(20)] string Language = "en", bool IsSpectator = false, [MaxSize(1_000_000)] int KnownTicks = 0,
     [MaxSize(MaxSize.Id)] string? AbandonedMatch = null) : IRequest<MatchTicket>
 {
     /// <summary>
-    /// The reason why a match ended that no server can continue after an update. Older clients only show that it is
+    /// The error message if no server can continue a match after an update. Older clients only show that the match is
     /// over.
     /// </summary>
     public const string OutdatedMatchMessage = "the server has been updated since this match began";
 
-    /// <summary>The reason why a player can't return to a match that is still running.</summary>
+    /// <summary>
+    /// The error message if a player has given up a match for another one, and tries to return to it.
+    /// </summary>
     public const string JoinedOtherMatchMessage = "this player has gone on to another match";
 }
 
 /// <summary>
-/// A request for the ID of the match in which the player still has a seat, on any device. The response is empty if
-/// there is none.
+/// A request for the ID of the match in which the player has a seat, on any device. The response is empty if there is
+/// none.
 /// </summary>
 public sealed record GetCurrentMatch : IRequest<string>;
 
-/// <summary>The player has left a match before its end. Entering it again takes that back.</summary>
+/// <summary>Reports that the player has left a match before its end. Players can enter the match again.</summary>
 public sealed record LeaveMatch([MaxSize(MaxSize.Id)] string Match) : IPosted<bool>;
 
-/// <summary>Where a match runs, and the pass that opens it. Valid briefly and for one connection.</summary>
+/// <summary>The address of a match, and a pass to enter it. Valid for a short time and for one connection.</summary>
 /// <param name="Match">The match's ID, which also identifies its result.</param>
 /// <param name="Host">Empty: the server's own host.</param>
 /// <param name="Slot">-1 for spectators.</param>

@@ -5,15 +5,15 @@ using Velmora.Engine;
 namespace Velmora.Online;
 
 /// <summary>
-/// A client's connection to the relay of its match. When it breaks, the client requests a new ticket: another server
-/// may continue the match, and may have to learn from the clients what has happened so far.
+/// A client's connection to the relay of its match. If the connection breaks, the client requests a new ticket, because
+/// another server may continue the match. That server may need the ticks so far from the clients.
 /// </summary>
 public sealed class NetworkLink : IRelayLink, IDisposable
 {
     const int PingInterval = 250, DisconnectTimeout = 1000;
 
     /// <summary>
-    /// Milliseconds between requests for a connection, and their number. A relay that doesn't know the match never
+    /// Milliseconds between attempts to connect, and their maximum number. A relay that doesn't know the match never
     /// responds.
     /// </summary>
     const int ConnectInterval = 200, MaxConnectAttempts = 10;
@@ -30,17 +30,20 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     readonly Queue<(int Tick, UInt128 Input)> inputs = [];
 
     /// <summary>Commands and records that no closed tick contains yet.</summary>
-    readonly List<(ToRelay Kind, IWire Thing, byte Type, int Tick)> pendingEntries = [];
+    readonly List<(ToRelay Kind, IWire Message, byte Type, int Tick)> pendingEntries = [];
 
     /// <summary>Commands and records that a closed tick contains.</summary>
     readonly List<(ToRelay, IWire, byte, int)> closedEntries = [];
 
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
-    int read, sent, welcomeAt = int.MaxValue;
-    ulong number;
+    int read;                           // number of ticks that the session has read
+    int sent;                           // number of pending entries that have been sent
+    int welcomeAt = int.MaxValue;       // number of closed ticks when the relay let the client in; MaxValue: not yet
+    ulong number;                       // number from the relay's address challenge
     InputSendPacer pace;
-    bool isOver, isExpected, isNew;      // isNew: packets of the previous connection may be lost
+    bool isOver, isExpected;
+    bool isNew;                         // packets of the previous connection may be lost, so entries must be resent
 
     NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, Uri address, GameRules rules)
     {
@@ -134,7 +137,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         Ticket = ticket;
         if (isOver) return;
         var broken = net;
-        _ = Task.Run(broken.Stop);          // its thread could mistake the new connection for the old one and drop it
+        _ = Task.Run(broken.Stop);          // otherwise its thread could drop the new connection instead of the old one
         net = Open();
         Connect();
     }
@@ -181,8 +184,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     }
 
     /// <summary>
-    /// Starts over with the relay's ticks, because this client's were wrong. Its commands wait again until a tick
-    /// contains them.
+    /// Drops all ticks, because they differ from the relay's, and gets them from the relay. All commands are pending
+    /// until a tick contains them.
     /// </summary>
     void StartOver()
     {
@@ -226,14 +229,14 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         Log.Read(entry, tick);
         if (Ticket.Slot < 0 || sent == 0) return true;
         if (tick.Slots[Ticket.Slot].Command is { } command) MarkClosed(ToRelay.Command, Log.CommandType(command));
-        // The server sent the first record.
+        // The record in the first tick comes from the server, not from this client.
         if (tick.Slots[Ticket.Slot].Record != null && read > 1) MarkClosed(ToRelay.Record, type: 0);
         return true;
     }
 
     /// <summary>
-    /// Notes that a tick contains a command. Finds it by type: others may overtake a raise, which the server checks
-    /// first.
+    /// Marks the client's first pending command of a type as closed. Commands of different types can change their
+    /// order, because the server checks some of them first.
     /// </summary>
     void MarkClosed(ToRelay kind, int type)
     {
@@ -264,7 +267,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         if (relay is not { ConnectionState: ConnectionState.Connected }) return;
         if (pace.ShouldSend()) SendPending(relay);
         if (welcomeAt == int.MaxValue) return;
-        if (read < welcomeAt) return;      // first read which commands have arrived
+        if (read < welcomeAt) return;      // these ticks show which commands have arrived
         if (isNew)
         {
             isNew = false;
@@ -276,7 +279,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
             packet.Put((byte)pendingEntries[sent].Kind);
             packet.Put(pendingEntries[sent].Type);
             packet.Put(pendingEntries[sent].Tick);
-            packet.Put(BitStream.Write(pendingEntries[sent].Thing));
+            packet.Put(BitStream.Write(pendingEntries[sent].Message));
             relay.Send(packet, DeliveryMethod.ReliableOrdered);
         }
     }

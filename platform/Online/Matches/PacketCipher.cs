@@ -11,16 +11,15 @@ namespace Velmora.Online;
 /// </summary>
 /// <remarks>
 /// A packet consists of its encrypted data, a tag that proves who has sent it, and its number. In a client's first
-/// packets, the match pass stands before the number and tells the server whose they are. The server encrypts hundreds
-/// of short packets for each match and second. For these, AEGIS takes a tenth of the time that <see cref="AesGcm"/>
-/// needs.
+/// packets, the match pass stands before the number, and identifies the player. The server encrypts hundreds of short
+/// packets per second for each match. AEGIS takes a tenth of the time that <see cref="AesGcm"/> needs for them.
 /// </remarks>
 /// <param name="key">The first half encrypts packets to the relay, the second half packets from it.</param>
 public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
 {
     public const int KeyBytes = 32;
 
-    /// <summary>Bytes that a packet is longer than its data.</summary>
+    /// <summary>Number of bytes by which a packet is longer than its data.</summary>
     public const int ExtraBytes = TagBytes + NumberBytes;
 
     const int TagBytes = AEGIS128L.TagSize, NumberBytes = 8, RememberedNumbers = 64;
@@ -28,25 +27,27 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     /// <summary>Marks the number of a packet that contains a pass.</summary>
     const ulong PassMark = 1UL << 63;
 
-    /// <summary>How far a number may be ahead of the last one, because packets are lost.</summary>
+    /// <summary>Highest difference between the numbers of a packet and the previous one, if packets are lost.</summary>
     const ulong MaxLostPackets = 1 << 16;
 
-    // Parts of this object. An array would have to be fetched from memory for each packet, which takes longer than
-    // encrypting it.
+    // The keys are stored in this object itself. Fetching an array from memory for each packet would take longer than
+    // encrypting the packet.
     readonly UInt128 outgoingKey = MemoryMarshal.Read<UInt128>(isRelay ? key[(KeyBytes / 2)..] : key);
     readonly UInt128 incomingKey = MemoryMarshal.Read<UInt128>(isRelay ? key : key[(KeyBytes / 2)..]);
 
     /// <summary>
-    /// The number of the last packet sent. The first one is random. Attackers can't guess it, and a server that
-    /// restarts and gets the same pass again doesn't repeat its numbers, which would reveal the data.
+    /// The number of the last packet that was sent. The first number is random, so attackers can't guess it. A server
+    /// that restarts and gets the same pass therefore uses other numbers. Repeated numbers would reveal the data.
     /// </summary>
     ulong sent = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(NumberBytes)) >> 2;
 
+    /// <summary>The highest number of a packet that has arrived.</summary>
+    ulong highest;
+
     /// <summary>
-    /// The highest number received, and which of the numbers up to it have arrived: the lowest bit is the highest
-    /// number.
+    /// Which of the last 64 numbers have arrived, one bit each. The lowest bit stands for the highest number.
     /// </summary>
-    ulong highest, arrived;
+    ulong arrived;
 
     /// <summary>Encrypts a packet in place, and moves it to a larger array if it doesn't fit.</summary>
     public void Encrypt(ref byte[] data, int start, ref int length, ReadOnlySpan<byte> pass = default)
@@ -71,8 +72,8 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
         packet.Length > ExtraBytes + passBytes ? packet[^(passBytes + NumberBytes)..^NumberBytes] : default;
 
     /// <summary>Decrypts a packet in place, and removes its pass.</summary>
-    /// <param name="passBytes">0: it contains none.</param>
-    /// <returns>False if somebody else has sent, changed or repeated it. The data is invalid then.</returns>
+    /// <param name="passBytes">Length of the pass; 0 if the packet contains none.</param>
+    /// <returns>False if somebody else has sent, changed or repeated the packet. The data is invalid then.</returns>
     public bool TryDecrypt(byte[] data, ref int length, int passBytes = 0)
     {
         int textBytes = length - ExtraBytes - passBytes;
@@ -101,7 +102,7 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
         return nonce;
     }
 
-    /// <summary>Whether a packet may have this number. Costs next to nothing, so it comes before the tag.</summary>
+    /// <summary>Whether a packet may have this number. This check is fast, so it comes before decryption.</summary>
     bool IsExpected(ulong number)
     {
         if (arrived == 0) return true;

@@ -4,13 +4,13 @@ using LiteNetLib.Layers;
 namespace Velmora.Online;
 
 /// <summary>
-/// Encrypts all packets between a client and the relay of its match. Each connection needs a new one, with a new
+/// Encrypts all packets between a client and the relay of its match. Each connection needs a new object with a new
 /// ticket.
 /// </summary>
 public class PacketEncryption(MatchTicket ticket) : PacketLayerBase(PacketCipher.ExtraBytes)
 {
     readonly PacketCipher cipher = new(ticket.PacketKey, isRelay: false);
-    volatile bool isKnown;                  // the relay has responded, so it knows whose packets these are
+    volatile bool isKnown;      // the relay has responded, so it knows the client, and packets don't need the pass
     volatile IPEndPoint? relay;
 
     public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
@@ -18,10 +18,10 @@ public class PacketEncryption(MatchTicket ticket) : PacketLayerBase(PacketCipher
         if (cipher.TryDecrypt(data, ref length))
         {
             isKnown = true;
-            // A machine with several addresses may answer from another one than the client has used.
+            // A server with several addresses may respond from a different address than the client has used.
             from = relay ?? from;
         }
-        else length = 0;                    // the network library drops it
+        else length = 0;                    // the network library drops empty packets
     }
 
     public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)

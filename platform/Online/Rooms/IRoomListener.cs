@@ -6,12 +6,18 @@ namespace Velmora.Online;
 /// </summary>
 public interface IRoomListener
 {
+    /// <summary>Called when the server has responded. The client can't join rooms yet.</summary>
     void OnConnected() { }
+
+    /// <summary>Called when the client can join rooms.</summary>
     void OnConnectedToMaster() { }
     void OnDisconnected(DisconnectCause cause) { }
     void OnRegionListReceived(IReadOnlyList<Region> regions) { }
 
+    /// <summary>Called when the client begins to receive the list of open rooms.</summary>
     void OnJoinedLobby() { }
+
+    /// <summary>Called when the client stops receiving the list of open rooms.</summary>
     void OnLeftLobby() { }
     void OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms) { }
     void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) { }
@@ -22,16 +28,20 @@ public interface IRoomListener
     void OnJoinRoomFailed(JoinFailure code, string message) { }
     void OnJoinRandomFailed(int code, string message) { }
     void OnLeftRoom() { }
+
     /// <summary>
-    /// Called when the player can't leave the room, because the room's search has just found a match.
+    /// Called instead of <see cref="OnLeftRoom"/> if the player can't leave, because the room has just found a match.
     /// </summary>
     void OnKeptInRoom(string match) { }
 
     void OnPlayerEnteredRoom(RoomPlayer player) { }
+
     /// <summary>
-    /// Called when a player has left or lost the connection. Players who have lost it stay listed as inactive.
+    /// Called when a player has left or lost the connection. Players without a connection stay listed as inactive.
     /// </summary>
     void OnPlayerLeftRoom(RoomPlayer player) { }
+
+    /// <summary>Called when another player has become the master of the room.</summary>
     void OnMasterClientSwitched(RoomPlayer master) { }
     void OnRoomPropertiesUpdate(Properties changed) { }
     void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) { }

@@ -49,7 +49,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
         foreach (var (key, value) in changes) this[key] = value;
     }
 
-    /// <summary>Applies those of the new values that differ from the old ones, and returns them.</summary>
+    /// <summary>Applies the new values that differ from the current ones, and returns these values.</summary>
     public Properties MergeDifferences(Properties newValues)
     {
         Properties changes = [.. newValues.Where(p => !p.Value.Equals(this[p.Key]))];
@@ -64,13 +64,14 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
     public bool ContentEquals(Properties other) =>
         Count == other.Count && values.All(v => v.Value.Equals(other[v.Key]));
 
+    /// <summary>Characters of all names and texts. Each value that isn't a text counts as 10 characters.</summary>
     public int Size => values.Sum(v => v.Key.Length + (v.Value is string text ? text.Length : 10));
 
     public IEnumerator<KeyValuePair<string, object>> GetEnumerator() => values.GetEnumerator();
 
     IEnumerator IEnumerable.GetEnumerator() => GetEnumerator();
 
-    /// <summary>Writes a long in brackets, so that it is read as a long again.</summary>
+    /// <summary>Writes a long in brackets. Without brackets, it would be read as an int.</summary>
     sealed class Json : JsonConverter<Properties>
     {
         public override Properties Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options)

@@ -3,6 +3,7 @@ namespace Velmora.Online;
 /// <summary>The requests that a connected player can send.</summary>
 public sealed partial class RoomClient
 {
+    /// <summary>Begins to receive the list of open rooms.</summary>
     public bool JoinLobby()
     {
         if (State != RoomClientState.Master) return false;
@@ -47,7 +48,7 @@ public sealed partial class RoomClient
                 return;
             }
             State = previousState;
-            var reason = (JoinFailure)exception.Code;                // other codes are passed on unchanged
+            var reason = (JoinFailure)exception.Code;                // may also be a CloudError
             if (method == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, exception.Message);
             else if (search != null) listener.OnJoinRandomFailed((int)reason, exception.Message);
             else listener.OnJoinRoomFailed(reason, exception.Message);

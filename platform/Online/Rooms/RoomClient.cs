@@ -3,6 +3,10 @@ using System.Diagnostics;
 
 namespace Velmora.Online;
 
+/// <summary>
+/// The state of a connection to the room service. In the state Master, the player is in no room. In the state InLobby,
+/// the client also receives the list of open rooms.
+/// </summary>
 public enum RoomClientState { Disconnected, Connecting, Master, InLobby, Joining, InRoom, Leaving, Disconnecting }
 
 /// <summary>
@@ -22,7 +26,7 @@ public sealed partial class RoomClient
     /// <summary>The number of the current connection. Responses on earlier connections are ignored.</summary>
     int connectionNumber;
     long requestCount;
-    bool isNew;
+    bool isNew;         // Connect was called since the last DispatchEvents
 
     public RoomClient(Connection connection, IRoomListener listener)
     {
@@ -48,7 +52,7 @@ public sealed partial class RoomClient
     public Room? CurrentRoom { get; private set; }
     public RoomPlayer LocalPlayer { get; private set; }
 
-    /// <summary>Passes everything that has arrived to the listener. Must be called for each rendered frame.</summary>
+    /// <summary>Passes all responses and notifications to the listener. Call it for each rendered frame.</summary>
     public void DispatchEvents()
     {
         if (isNew)

@@ -90,7 +90,7 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
     /// <summary>Polls at once.</summary>
     public void PollNow() => pollSignal.Release();
 
-    /// <summary>Stops polling. Requests in the queue are still sent.</summary>
+    /// <summary>Stops polling, but sends the requests that are in the queue.</summary>
     /// <returns>a task that completes when the server has received these requests</returns>
     public Task Close()
     {

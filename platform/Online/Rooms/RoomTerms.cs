@@ -3,7 +3,7 @@ namespace Velmora.Online;
 /// <summary>The client's settings for the room service.</summary>
 /// <param name="AppId">the ID of this game at the service</param>
 /// <param name="Protocol">the name of the protocol</param>
-/// <param name="AppVersion">the fingerprint of the client's rules; players with different ones never meet</param>
+/// <param name="AppVersion">the fingerprint of the client's rules; players with different rules never meet</param>
 /// <param name="FixedRegion">empty for the nearest region</param>
 public sealed record RoomSettings(string AppId, string Protocol, string AppVersion = "", string FixedRegion = "")
 {
@@ -20,6 +20,9 @@ public sealed record RoomSettings(string AppId, string Protocol, string AppVersi
 /// <param name="Ping">the round-trip time in milliseconds</param>
 public sealed record Region(string Code, int Ping);
 
+/// <summary>
+/// The reason why the connection to the room service has ended. MaxCcuReached: too many players are online.
+/// </summary>
 public enum DisconnectCause
 {
     None, ExceptionOnConnect, DnsExceptionOnConnect, Exception, ServerTimeout, ClientTimeout, DisconnectByServerLogic,
@@ -27,7 +30,9 @@ public enum DisconnectCause
     ApplicationQuit,
 }
 
-/// <summary>The reason why a player can't enter a room.</summary>
+/// <summary>
+/// The reason why a player can't enter a room. In these names, "Game" is the room and "Joiner" is the player.
+/// </summary>
 public enum JoinFailure
 {
     InvalidOperation = -2,
@@ -52,7 +57,7 @@ public sealed record RoomOptions([MaxSize(1_000_000)] int MaxPlayers)
     [MaxSize(1_000_000)] public int EmptyRoomTtl { get; init; }
 }
 
-/// <summary>Describes the rooms that a player would enter.</summary>
+/// <summary>Conditions for the rooms that a player wants to enter.</summary>
 /// <param name="MaxPlayers">0 for any number</param>
 public sealed record RoomSearch([MaxSize(1_000_000)] int MaxPlayers,
     [MaxSize(Properties.MaxCharacters)] Properties Expected);

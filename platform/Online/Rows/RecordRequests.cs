@@ -13,7 +13,7 @@ public sealed record GetRow([MaxSize(MaxSize.Id)] string Class, [MaxSize(MaxSize
 public sealed record GetPlayersRows([MaxSize(MaxSize.Id)] string Class,
     [MaxSize(GetPlayersRows.MaxPlayers, Each = MaxSize.Id)] params string[] Players) : IRequest<RowData[]>
 {
-    /// <summary>Maximum players per request. It is low because the stories of all their cats make long rows.</summary>
+    /// <summary>Maximum players per request. It is low because rows with the stories of a cat are long.</summary>
     public const int MaxPlayers = 20;
 
     /// <summary>Stands for the rows that are the same for all players, such as prices.</summary>
@@ -54,6 +54,7 @@ public sealed record SaveSettings([MaxSize(MaxSize.Id)] string Class,
 /// <summary>
 /// Marks mails of the player as opened or deleted. The response says how many of these mails exist.
 /// </summary>
+/// <param name="Type">The new state of the mails: 1 = opened, -2 = deleted.</param>
 public sealed record SetMailType([MaxSize(100)] int Type,
     [MaxSize(SetMailType.MaxMails, Each = MaxSize.Id)] params string[] Mails) : IChange<int>
 {

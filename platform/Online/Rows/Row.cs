@@ -11,7 +11,7 @@ public interface IRow
 {
     static abstract string Class { get; }
 
-    /// <summary>Corrects what old rows may contain. Called after reading.</summary>
+    /// <summary>Corrects outdated values in old rows. Called after reading.</summary>
     void Repair() { }
 }
 
@@ -91,7 +91,7 @@ public sealed class Row
         return entries.ValueKind == JsonValueKind.Object && entries.TryGetProperty(key, out var entry) ? entry : null;
     }
 
-    /// <summary>Sets a value. The names are those of <see cref="GetValue"/>.</summary>
+    /// <summary>Sets a value. "field/key" stands for an entry of a map or a list.</summary>
     public void SetValue(string field, JsonElement value)
     {
         string container = field.Split('/', 2)[0];
@@ -162,7 +162,7 @@ public sealed class Row
     {
         object oldRow = Read(typedRow.GetType());
         var changes = FieldsOf(typedRow).Where(field => !IsSame(field.Get!(typedRow), field.Get(oldRow))).ToArray();
-        // A map with an invalid entry can't be read. Adding an entry would therefore delete all others.
+        // A map with an invalid entry can't be read. Adding an entry would then delete the other entries.
         var invalid = Array.Find(changes,
             field => !IsPlain(field.PropertyType) && Has(field.Name) && Value(field) == null);
         if (invalid != null)

@@ -13,9 +13,9 @@ public sealed class CloudException(int code, string message) : Exception(message
 }
 
 /// <summary>
-/// Error codes of refused requests. <see cref="TryOtherServer"/> means <see cref="TryLater"/>, but another server may
-/// be able to help: clients that know one switch to it, and callers only see <see cref="TryLater"/>.
-/// <see cref="WrongHostName"/>: the client used a host name that the server doesn't have.
+/// Error codes of refused requests. <see cref="TooLarge"/> also stands for "too many". With
+/// <see cref="TryOtherServer"/>, clients switch to another server of the cluster if there is one, and callers see
+/// <see cref="TryLater"/>. <see cref="WrongHostName"/>: the client used a host name that the server doesn't have.
 /// </summary>
 public static class CloudError
 {

@@ -85,7 +85,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     public Task<Uri[]> Servers => servers;
 
     /// <summary>
-    /// Returns the current server's address as this device calls it. Signatures for sign-in cover it.
+    /// Returns the address by which this device reaches the current server. The device signs it when the player signs
+    /// in.
     /// </summary>
     public async Task<Uri> GetAddress()
     {
@@ -102,8 +103,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// Sends a posted change. The caller must keep the change until there is a response: this method may fail although
-    /// the change has reached the server.
+    /// Sends a change from the outbox. The caller must keep the change until there is a response: this method may fail
+    /// although the change has reached the server.
     /// </summary>
     public Task<JsonElement> Send(PostedChange posted)
     {
@@ -112,7 +113,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// Counts the request as unanswered until its caller continues, in the loop of the caller's thread.
+    /// Sends a request and counts it as pending until the caller's code continues, on the caller's thread.
     /// </summary>
     async Task<T> Request<T>(PendingRequest request)
     {
@@ -135,7 +136,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         return CloudJson.Read<T>(response.Result);
     }
 
-    /// <summary>Whether the player who sent the request is still signed in.</summary>
+    /// <summary>Whether the player who sent the request is signed in.</summary>
     bool IsFromSignedInPlayer(Envelope envelope) => envelope.Account == null || envelope.Account == SignedIn?.User.Id;
 
     static CloudException SignedOut => new(CloudError.NotSignedIn, "the player has signed out");
@@ -184,7 +185,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             }
             catch (Exception exception) when (end.IsCancellationRequested && exception is not CloudException)
             {
-                // Callers see a cancelled request, whatever failed first.
+                // Report every error as a cancelled request, because its cause is that the connection was closed.
                 throw new OperationCanceledException("the connection has been closed", exception);
             }
             if (responseTask is { IsCompleted: false }) continue;

@@ -8,7 +8,7 @@ namespace Velmora.Online;
 /// </summary>
 public interface IPosted<TReply> : IChange<TReply>;
 
-/// <summary>A posted change in the device's outbox. Its number identifies it, however often it is sent.</summary>
+/// <summary>A change in the device's outbox. It always has the same number, even if it is sent several times.</summary>
 /// <param name="Account">The sender's account ID.</param>
 /// <param name="Written">Unix milliseconds.</param>
 /// <param name="Until">When the change becomes pointless and is dropped; Unix milliseconds.</param>

@@ -6,10 +6,10 @@ public static class Retry
     static readonly TimeSpan second = TimeSpan.FromSeconds(1);
 
     /// <summary>
+    /// Runs the work until it succeeds. Throws the last exception, or the first one that isn't temporary.
     /// <code>
-    /// var done = await Retry.Run(() => Cloud.Connection.Request(new GetMatchOutcome(match)), attempts: 30);
+    /// var outcome = await Retry.Run(() => Cloud.Connection.Request(new GetMatchOutcome(match)), attempts: 30);
     /// </code>
-    /// Throws the last exception, or the first one that isn't temporary.
     /// </summary>
     /// <param name="attempts">The total number of attempts.</param>
     /// <param name="delay">The delay between attempts; null means one second.</param>
@@ -35,9 +35,9 @@ public static class Retry
         return true;
     }, attempts, delay, canRetry);
 
-    /// <summary>Repeats work that has just failed, once a second, until it succeeds or is no longer wanted.</summary>
-    /// <param name="work">Returns false if it has failed again.</param>
-    /// <returns>False if the work is no longer wanted.</returns>
+    /// <summary>Runs the work once a second until it succeeds, or until isWanted returns false.</summary>
+    /// <param name="work">Returns whether it has succeeded.</param>
+    /// <returns>Whether the work has succeeded.</returns>
     public static async Task<bool> RunUntilSuccess(Func<Task<bool>> work, Func<bool> isWanted,
         TimeProvider? clock = null)
     {

@@ -33,8 +33,8 @@ public sealed class SteadyClock : TimeProvider
 
     static int? FindContinuousClock()
     {
-        if (OperatingSystem.IsLinux()) return 7;
-        if (OperatingSystem.IsMacOS()) return 6;
+        if (OperatingSystem.IsLinux()) return 7;       // CLOCK_BOOTTIME
+        if (OperatingSystem.IsMacOS()) return 6;       // CLOCK_MONOTONIC
         return null;
     }
 }

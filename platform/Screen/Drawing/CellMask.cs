@@ -10,10 +10,10 @@ public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell
     public int Columns => columns;
     public int Rows => rows;
 
-    /// <summary>
-    /// Upper left corner of the first cell in the widget, and the size of each cell, in canvas units.
-    /// </summary>
+    /// <summary>Position of the first cell's upper left corner in the widget, in canvas units.</summary>
     public Vector2 Origin => origin;
+
+    /// <summary>Size of a cell in canvas units.</summary>
     public Vector2 Cell => cell;
 
     public bool this[int column, int row]

@@ -4,6 +4,7 @@ namespace Velmora.Screen.Drawing;
 
 public sealed partial class Painter
 {
+    /// <summary>Draws the pictures of a character in advance, in all variants that the style needs.</summary>
     internal void Prepare(int rune, TextStyle style)
     {
         int size = (int)MathF.Round(style.Size * PixelsPerUnit);
@@ -24,13 +25,14 @@ public sealed partial class Painter
     /// </summary>
     internal static bool IsThin(int rune) => rune is >= 0 and < FirstWideRune;
 
+    // Dark characters have pictures of their own, see Glyphs.DarkText.
     static float GetBodyOutline(Color colour) => colour.G * 2 < colour.A ? Text.Glyphs.DarkText : 0;
 
     /// <summary>
     /// Draws a character of a line. A character at its normal size is aligned to
     /// whole pixels, or to quarters of a pixel if it is narrow.
     /// </summary>
-    /// <param name="outline">as in <see cref="Text.Glyphs.Get"/>, but in canvas units</param>
+    /// <param name="outline">see <see cref="Text.Glyphs.Get"/>, but the width is in canvas units</param>
     internal void DrawCharacter(Glyphs glyphs, FontFace face, int rune, Vector2 at, float size, float outline,
         float scale, Color colour)
     {

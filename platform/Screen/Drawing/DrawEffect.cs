@@ -1,9 +1,12 @@
 namespace Velmora.Screen.Drawing;
 
-/// <summary>An effect on everything that is drawn next: scaled about a point, darkened, or added as a shine.</summary>
-/// <param name="Light">the factor for each colour</param>
+/// <summary>An effect on everything that is drawn while it is set: scaling, darkening or a shine.</summary>
+/// <param name="Middle">the point that scaling doesn't move</param>
+/// <param name="Light">brightness: the factor by which all colours are multiplied</param>
 /// <param name="IsAdditive">whether colours are added to what is behind them, instead of covering it</param>
-/// <param name="Shine">strength with which each picture is added a second time, below its text</param>
+/// <param name="Shine">
+/// strength of the shine: each widget's picture is drawn a second time in additive mode, below its text
+/// </param>
 public readonly record struct DrawEffect(
     Vector2 Middle, Vector2 Scale, float Light = 1, bool IsAdditive = false, float Shine = 0)
 {

@@ -24,9 +24,10 @@ public sealed partial class Painter
     };
 
     readonly RenderTarget2D?[] sheets = new RenderTarget2D?[2];
-    RenderTargetBinding[] targets = [];
+    RenderTargetBinding[] targets = [];     // restored after the figures have been drawn
     int cellSize, figureCount, sheetIndex;
 
+    /// <summary>Begins to draw figures to the texture, until <see cref="EndFigures"/> is called.</summary>
     /// <param name="size">the size of one figure, in canvas units</param>
     public void BeginFigures(float size)
     {

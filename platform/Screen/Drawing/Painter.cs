@@ -7,8 +7,9 @@ using Velmora.Screen.Text;
 namespace Velmora.Screen.Drawing;
 
 /// <summary>
-/// Draws pictures, colours and text in canvas units. Everything becomes quads, which are sent together if they
-/// use the same texture. Each quad can be rotated, stretched and skewed, and has a colour for each corner.
+/// Draws pictures, colours and text in canvas units. Everything becomes quads. Successive quads with the same texture
+/// are sent to the graphics card together. Each quad can be rotated, stretched and skewed, and has a colour for each
+/// corner.
 /// </summary>
 public sealed partial class Painter : IDisposable
 {
@@ -29,11 +30,9 @@ public sealed partial class Painter : IDisposable
     /// <summary>A draw call for the graphics card.</summary>
     readonly record struct Call(Texture2D? Texture, Box Cut, int From, int Count);
 
-    /// <summary>
-    /// In this order: the visible area; the area to which the graphics card clips,
-    /// needed for skewed quads that cross the edge; the whole window.
-    /// </summary>
-    Box clip, scissor, window;
+    Box clip;       // the visible area
+    Box scissor;    // the area to which the graphics card clips; needed for skewed quads at the visible area's edge
+    Box window;     // the whole window
     DrawEffect drawEffect = DrawEffect.Plain;
     bool isPlain = true;
 
@@ -151,7 +150,7 @@ public sealed partial class Painter : IDisposable
 
     Span<VertexPositionColorTexture> AddQuad(Texture2D source)
     {
-        if (Atlas.IsPreparing) return corners.AsSpan(0, 4);             // prepares pictures only: the quad isn't drawn
+        if (Atlas.IsPreparing) return corners.AsSpan(0, 4);     // the quad isn't drawn: only its picture is prepared
         if (texture != source || quads - queuedQuads == MaxQuads)
         {
             EndCall();
@@ -161,7 +160,7 @@ public sealed partial class Painter : IDisposable
         return corners.AsSpan(quads++ * 4, 4);
     }
 
-    /// <summary>The effect on everything that is drawn until it is changed. Restore the old value after use.</summary>
+    /// <summary>Applies to everything that is drawn while it is set. Restore the old value after use.</summary>
     public DrawEffect Effect
     {
         get => drawEffect;
@@ -184,7 +183,7 @@ public sealed partial class Painter : IDisposable
         bool isInside = x >= clip.X && y >= clip.Y && right <= clip.Right && bottom <= clip.Bottom;
         if (drawEffect.IsUnscaled && !isInside)
         {
-            // Upright quads are clipped here, because each clip on the graphics card needs another draw call.
+            // Shorten upright quads. Clipping on the graphics card would need another draw call for each clip area.
             float left = Math.Max(x, clip.X), upper = Math.Max(y, clip.Y);
             float end = Math.Min(right, clip.Right), lower = Math.Min(bottom, clip.Bottom);
             if (left >= end || upper >= lower) return;

@@ -69,13 +69,13 @@ public sealed class Prerenderer
         if (node is PuppetNode figure)
             PrepareLook(figure.ClipPlayer.Puppet, figure.Bounds.Height / PuppetNode.DesignHeight);
         else Enqueue(painter => { if (!node.IsDestroyed) node.DrawWithoutChildren(painter); });
-        // The number will change, so all digits are needed.
+        // A number in the text will probably change, so prepare all digits.
         if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9'))
             Text("0123456789", number.Style);
         foreach (var child in node.Children) Add(child);
     }
 
-    /// <summary>Empties the queue when its scene has ended.</summary>
+    /// <summary>Empties the queue. Called when the scene that needed the pictures has ended.</summary>
     internal void Drop() => queue.Clear();
 
     internal void DrawPending(Painter painter)

@@ -12,9 +12,10 @@ public sealed partial class Painter
     readonly Dictionary<(int, int), Picture> rings = [];
 
     /// <summary>
-    /// Draws a nine-patch: its corners keep their size, edges and middle
-    /// stretch. <paramref name="slice"/> holds the margins in canvas units.
+    /// Draws a nine-patch: a picture whose corners keep their size, while its edges and its middle are stretched.
     /// </summary>
+    /// <param name="slice">width of the edges, in canvas units: left, top, right, bottom</param>
+    /// <param name="density">pixels of the picture per canvas unit</param>
     public void DrawNinePatch(Picture picture, Box box, Vector4 slice, float density, Color colour)
     {
         float shrink = Math.Min(1, Math.Min(box.Width / (slice.X + slice.Z), box.Height / (slice.Y + slice.W)));
@@ -51,6 +52,7 @@ public sealed partial class Painter
         SetClipping(isInside: false);
         for (float at = from; at < to;)
         {
+            // Each triangle ends at the next corner of the box.
             float corner = MathF.Floor((at - .125f) * 4 + 1.0001f) / 4 + .125f, next = Math.Min(to, corner);
             var (a, b) = (Rim(at), Rim(next));
             var v = AddQuad(picture.Texture);

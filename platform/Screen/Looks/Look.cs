@@ -3,6 +3,10 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Screen.Looks;
 
+/// <summary>
+/// How a look is drawn. A piece comes from the widget sheets, and a still from the <see cref="ILookRenderer"/>. Ticks
+/// are marks on a bar, and pips are a row of dots of which some are lit. A hole is a shade with a round opening.
+/// </summary>
 public enum LookKind { None, Piece, Still, Fill, Clock, Ticks, Pips, Hole }
 
 /// <summary>
@@ -69,21 +73,25 @@ public sealed class Look
     /// <summary>Whether the look is a button, a ribbon or a tag, whose text is a label.</summary>
     public bool HasLabel => TextMargin > 0 && Value != "field";
 
-    /// <summary>
-    /// Room that the look needs on both sides of a text, and how far the text stands above the middle.
-    /// </summary>
+    /// <summary>Room that the look needs on both sides of a text.</summary>
     public float TextMargin { get; }
+
+    /// <summary>How far the text stands above the middle.</summary>
     public float TextLift { get; }
 
-    /// <summary>Names of the looks for a pressed and a disabled button; empty if there is none.</summary>
+    /// <summary>Name of the look for the pressed button; empty if there is none.</summary>
     public string Pressed { get; } = "";
+
+    /// <summary>Name of the look for the disabled button; empty if there is none.</summary>
     public string Disabled { get; } = "";
 
     public string Text { get; }
     public LookKind Kind { get; }
 
-    /// <summary>The text before the slash, and the text after it.</summary>
+    /// <summary>The text before the slash, or "" if there is no slash.</summary>
     public string Category { get; }
+
+    /// <summary>The text after the slash, or the whole text if there is no slash.</summary>
     public string Value { get; }
     public float[] Numbers { get; } = [];
     public Color[] Colors { get; } = [];
@@ -97,29 +105,43 @@ public sealed record LookDetail
     /// <summary>Radius of round corners. For skill pictures, a share of their width.</summary>
     public float? Round { get; init; }
 
-    /// <summary>Colours behind a face or a bust.</summary>
+    /// <summary>Background colours of a face or a bust.</summary>
     public string? Back { get; init; }
     public bool Grey { get; init; }
+
+    /// <summary>For heroes and effects: whether the shadow on the ground is left out.</summary>
     public bool NoShadow { get; init; }
 
     /// <summary>Thickness of the ring, if a clock has one instead of a full face.</summary>
     public float Ring { get; init; }
 
-    /// <summary>Number of marks on a bar, and how many of them are lit.</summary>
+    /// <summary>Number of ticks or pips.</summary>
     public float Of { get; init; } = 5;
+
+    /// <summary>Number of pips that are lit.</summary>
     public float Filled { get; init; }
 
-    /// <summary>For a bust: the visible width of the cat, the height of its eyes, and the shift to the side.</summary>
+    /// <summary>For a bust: the visible width of the drawing, in its own units.</summary>
     public float Wide { get; init; } = 330;
+
+    /// <summary>For a bust: the distance of the eyes from the upper edge, as a share of the height.</summary>
     public float Eyes { get; init; } = .56f;
+
+    /// <summary>For a bust: how far the hero is moved to the right.</summary>
     public float Shift { get; init; }
+
+    /// <summary>Strength of the blur; 0 for a sharp picture.</summary>
     public float Blur { get; init; }
 
-    /// <summary>For a scene: the group of its drawing that is left out.</summary>
+    /// <summary>For a scene: the ID of the part that is left out.</summary>
     public string? Without { get; init; }
 
-    /// <summary>Position of the centre in the picture, as a share of its width. The value isn't used.</summary>
+    /// <summary>This value isn't used.</summary>
     public float Focus { get; init; } = .5f;
+
+    /// <summary>For an effect: its scale; 0 means 0.5.</summary>
     public float Zoom { get; init; }
+
+    /// <summary>For an effect: whether it has the colours of the opponents.</summary>
     public bool Foe { get; init; }
 }

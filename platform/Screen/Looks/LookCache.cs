@@ -11,7 +11,7 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer rendere
     internal static readonly string[] Sheets =
         ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
 
-    /// <summary>Width in pixels that a blur has in its reduced picture.</summary>
+    /// <summary>Blurred pictures are drawn so small that their blur is this many pixels wide.</summary>
     const float BlurPixels = 3;
 
     readonly Dictionary<(string, int, int, LookDetail), Picture> pictures = [];
@@ -60,8 +60,8 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer rendere
         }, new(reach.X / area.Width, reach.Y / area.Height, reach.Width / area.Width, reach.Height / area.Height));
     }
 
-    // A blurred picture needs few pixels, because the graphics card stretches them. The
-    // picture is larger than the box, because its stretched edge would be visible.
+    // A blurred picture needs few pixels, because the graphics card enlarges it. The picture extends a little beyond
+    // the box, because the enlarged pixels at its edge would be visible.
     Picture DrawBlurred(Look look, int width, int height, float pixels, LookDetail detail)
     {
         float scale = Math.Min(pixels, BlurPixels / detail.Blur);

@@ -1,6 +1,6 @@
 namespace Velmora.Screen.Motion;
 
-/// <summary>The course of a value from 0 to 1 over time.</summary>
+/// <summary>How a value gets from 0 to 1 over time. With Hold, it stays 0 until the end and is 1 then.</summary>
 public enum Ease { Linear, In, Out, InOut, OutBack, InBack, OutElastic, Hold }
 
 public static class Eases

@@ -1,6 +1,6 @@
 namespace Velmora.Screen.Motion;
 
-/// <summary>Delayed and repeated calls. Each belongs to an owner, and is cancelled with it.</summary>
+/// <summary>Delayed and repeated calls. Each call has an owner, and is cancelled when the owner is destroyed.</summary>
 public sealed class Scheduler
 {
     sealed record ScheduledCall(object Owner, Action Action, float Interval)

@@ -4,7 +4,7 @@ namespace Velmora.Screen.Motion;
 
 /// <summary>
 /// Animates values: <c>Tweens.Run(panel, .2f, t => panel.Scale = .92f + .08f * t, Ease.OutBack)</c>.
-/// A tween ends with its owner. <see cref="Kill"/> stops all tweens of an owner where they are.
+/// A tween stops when its owner is destroyed.
 /// </summary>
 public sealed class Tweens
 {
@@ -23,8 +23,8 @@ public sealed class Tweens
     }
 
     /// <summary>
-    /// Makes a node appear: it fades in, grows, and is slightly too large for a moment. It is invisible until this
-    /// begins.
+    /// Makes a node appear: it fades in, grows, and is slightly too large for a moment. During the delay, the node is
+    /// invisible.
     /// </summary>
     public Tween Appear(Node node, float seconds, float delay = 0)
     {
@@ -36,6 +36,7 @@ public sealed class Tweens
         }, Ease.OutBack, delay);
     }
 
+    /// <summary>Stops all tweens of an owner. The animated values stay as they are.</summary>
     public void Kill(object owner)
     {
         foreach (var t in running) if (t.Owner == owner) t.Kill();
@@ -66,7 +67,7 @@ public sealed class Tween(object owner, float seconds, Action<float> step, Ease 
     public object Owner => owner;
     public bool IsRunning { get; private set; } = true;
 
-    /// <summary>Stops the tween where it is, without calling the action that should follow.</summary>
+    /// <summary>Stops the tween. The animated value stays as it is, and onEnd isn't called.</summary>
     public void Kill() => IsRunning = false;
 
     internal void Advance(float time)

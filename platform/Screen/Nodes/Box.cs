@@ -1,6 +1,6 @@
 namespace Velmora.Screen;
 
-/// <summary>A rectangle with y down: its upper left corner and its size.</summary>
+/// <summary>A rectangle, given by its upper left corner and its size. The y axis points down.</summary>
 public readonly record struct Box(float X, float Y, float Width, float Height)
 {
     public Box(Vector2 position, Vector2 size) : this(position.X, position.Y, size.X, size.Y) { }

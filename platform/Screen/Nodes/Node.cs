@@ -14,13 +14,13 @@ public class Node
     string? ownFile;
     List<Component>? components;
 
-    /// <summary>The IDs by which code finds this node. It may have several.</summary>
+    /// <summary>The IDs by which code finds this node. A node can have several.</summary>
     public string[] Ids = [];
     public Vector2 Anchor = new(.5f), Pivot = new(.5f), Position, Size;
 
     /// <summary>
-    /// 1 for each direction in which the node grows with its parent. The
-    /// parent's <see cref="DesignSize"/> is the size for which it was placed.
+    /// 1 for each direction in which the node grows with its parent, otherwise 0. If the parent is larger than its own
+    /// <see cref="DesignSize"/>, the node becomes larger by the same amount.
     /// </summary>
     public Vector2 Grow;
 
@@ -47,19 +47,19 @@ public class Node
     public bool ClipsToBounds;
 
     /// <summary>
-    /// Alpha and scale of the whole subtree. It is scaled about the pivot, and other nodes keep their places.
+    /// Alpha and scale of the node with all its children. Scaling doesn't move the pivot, nor any other node.
     /// </summary>
     public float Alpha = 1, Scale = 1;
 
     /// <summary>
-    /// A permanent scale, as in tables. Unlike <see cref="Scale"/>, it
-    /// isn't for animation, because texts and pictures are redrawn for it.
+    /// A permanent scale, which tables can set. Use <see cref="Scale"/> for animations, because texts and pictures are
+    /// redrawn whenever this value changes.
     /// </summary>
     public float Zoom = 1;
 
     /// <summary>
-    /// Visible share of the width while the node is flipped like a card;
-    /// 0 is its edge. Doesn't affect touches and the layout of texts.
+    /// Share of the width that is visible while the node turns over like a card; 0 if only the card's edge faces the
+    /// player. Doesn't affect touches and the layout of texts.
     /// </summary>
     public float FlipWidth = 1;
 
@@ -251,7 +251,9 @@ public class Node
         foreach (var child in children) child.Collect(id, found);
     }
 
-    /// <summary>Lays out this node and its children. <paramref name="size"/> is its size in canvas units.</summary>
+    /// <summary>
+    /// Lays out this node and its children. <paramref name="size"/> is the node's size in canvas units.
+    /// </summary>
     internal void UpdateLayout(Vector2 position, Vector2 size, float scale, float zoom, float alpha)
     {
         Bounds = new(position, size * scale);
@@ -276,7 +278,7 @@ public class Node
             TotalScale * scale, TotalZoom * child.Zoom, TotalAlpha * child.Alpha);
     }
 
-    /// <summary>The size that the last layout gave the node, in its own units.</summary>
+    /// <summary>The node's size after the last layout, in canvas units before scaling.</summary>
     public Vector2 LocalSize => Bounds.Size / TotalScale;
 
     public virtual bool Contains(Vector2 point) => Bounds.Contains(point);
@@ -293,7 +295,7 @@ public class Node
 
     /// <summary>
     /// Whether to take over a touch from the child on which it began.
-    /// A list does so when the finger has moved far enough.
+    /// A list takes over a touch when the finger has moved far enough.
     /// </summary>
     protected internal virtual bool TakesOver(in Touch touch) => false;
 

@@ -4,8 +4,8 @@ namespace Velmora.Screen.Nodes;
 
 /// <summary>
 /// A list that scrolls by dragging and with the mouse wheel. It only has nodes for the visible rows. Set
-/// <see cref="Count"/> and <see cref="Bind"/>, which fills a row. <see cref="Refresh"/> fills the
-/// visible rows again. If <see cref="Step"/> only leads to the right, the list scrolls sideways.
+/// <see cref="Count"/>, and set <see cref="Bind"/> to a function that fills a row with an entry. Call
+/// <see cref="Refresh"/> when entries have changed. If <see cref="Step"/> is horizontal, the list scrolls sideways.
 /// </summary>
 public sealed class ScrollList : Node
 {
@@ -16,7 +16,7 @@ public sealed class ScrollList : Node
 
     const float DragStart = 14, Friction = 4, WheelStep = 150, WheelSpeed = 25;
 
-    readonly List<int> rowEntries = [];
+    readonly List<int> rowEntries = [];     // for each row node: the index of its entry, -1 = none
     readonly List<(string? Widget, Action<int> Tap)> taps = [];
     readonly HashSet<(int Entry, string? Widget)> busyEntries = [];
     int lastCount;
@@ -56,15 +56,15 @@ public sealed class ScrollList : Node
         }
     }
 
-    // There is no gap after the last entry.
+    // In a list that scrolls sideways, there is no gap after the last entry.
     float Length => IsSideways && Children.Count > 0
         ? (Count - 1) * LineDistance + Children[0].Size.X
         : (Count + EntriesPerLine - 1) / EntriesPerLine * LineDistance;
     float MaxOffset => Math.Max(0, Length - Along(Bounds.Size) / TotalScale);
 
     /// <summary>
-    /// Arranges cards in a tall window: fewer in a line, larger, and with the
-    /// remaining room around them. This is only done if all cards stay visible.
+    /// Arranges cards in a tall window: larger cards, fewer in a line, centred in the remaining room. If some cards
+    /// would then be invisible, they keep their size.
     /// </summary>
     void Spread(float height)
     {
@@ -82,14 +82,15 @@ public sealed class ScrollList : Node
     /// <summary>Fills all visible rows again.</summary>
     public void Refresh() => isStale = true;
 
-    /// <summary>Handles taps on a row, or on one of its widgets. The action gets the index of the entry.</summary>
+    /// <summary>Handles taps on a row, or on a widget in the row. The action gets the index of the entry.</summary>
+    /// <param name="widget">the widget's ID; null means the whole row</param>
     public void OnTap(Action<int> tap, string? widget = null) => taps.Add((widget, tap));
 
     /// <summary>
-    /// Disables an entry, or one of its widgets, while its tap is being handled,
-    /// wherever the list has scrolled to. Other entries stay enabled.
+    /// Disables an entry, or a widget in its row, while a tap on it is being handled. The entry stays disabled when the
+    /// list scrolls. Other entries stay enabled.
     /// </summary>
-    /// <param name="widget">as in <see cref="OnTap"/></param>
+    /// <param name="widget">the widget's ID; null means the whole row</param>
     public void SetBusy(int entry, string? widget, bool isBusy)
     {
         if (isBusy) busyEntries.Add((entry, widget));
@@ -98,8 +99,8 @@ public sealed class ScrollList : Node
     }
 
     /// <summary>
-    /// If entries have been added or removed, enables all entries, because an index may belong to a different entry
-    /// now.
+    /// If entries have been added or removed, enables all entries, because the indexes of disabled entries may have
+    /// changed.
     /// </summary>
     void ReleaseEntries()
     {

@@ -1,15 +1,15 @@
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// The root of all widgets. It also assigns pointers to nodes: until a finger lifts, it belongs to the node on which it
-/// went down. So several fingers can hold several nodes. A stage needs no window, so tests can lay it out and tap it.
+/// The root of all widgets. It also sends touches to nodes: a finger belongs to the node on which it went down, until
+/// it lifts. Several fingers can therefore hold several nodes. A stage needs no window, so tests can use it.
 /// </summary>
 public sealed class Stage
 {
     public static readonly Vector2 DesignSize = new(1920, 1080);
 
     /// <summary>
-    /// The second half of a double click comes within this time in seconds, and this distance in canvas units.
+    /// Longest time in seconds, and longest distance in canvas units, between the two clicks of a double click.
     /// </summary>
     const float DoubleClickTime = .4f, ClickDistance = 30;
 
@@ -18,7 +18,7 @@ public sealed class Stage
     Widget? hovered;
     bool hasMouse;
 
-    // The last click: its position, the seconds since then, and all nodes that were there.
+    // The last click: all nodes at its position, the position, and the seconds since the click.
     readonly HashSet<Node> clickedNodes = [];
     Vector2 clickPosition;
     float clickAge = float.MaxValue;
@@ -84,7 +84,7 @@ public sealed class Stage
         {
             if (touchedNodes.ContainsKey(id)) Pointer(id, TouchPhase.Cancel, point * PixelsPerUnit);
             var hit = Root.HitTest(point);
-            // The second half of a double click must not hit a node that has just appeared: it may cost money.
+            // The second half of a double click must not hit a node that has just appeared. It may be a "Buy" button.
             bool isDoubleClick = clickAge < DoubleClickTime && Vector2.Distance(point, clickPosition) < ClickDistance;
             if (hit != null && isDoubleClick && !clickedNodes.Contains(hit)) return;
             if (Focus != null && hit != Focus.Node) SetFocus(null);
@@ -105,7 +105,7 @@ public sealed class Stage
             touchedNodes.Remove(id);
             return;
         }
-        if (!target.Node.IsShown)                                // the node was hidden under the finger
+        if (!target.Node.IsShown)                                // hidden while the finger was on it
         {
             phase = TouchPhase.Cancel;
             touch = touch with { Phase = phase };
@@ -147,7 +147,7 @@ public sealed class Stage
     internal void ForgetOldClicks(float time)
     {
         clickAge += time;
-        if (clickAge >= DoubleClickTime) clickedNodes.Clear();            // it would keep removed nodes in memory
+        if (clickAge >= DoubleClickTime) clickedNodes.Clear();            // lets removed nodes be garbage-collected
     }
 
     static void Send(Node node, in Touch touch)
@@ -189,7 +189,7 @@ public sealed class Stage
             if (n == null) throw new InvalidOperationException($"\"{node.Name}\" is covered by \"{hit?.Name}\"");
         Pointer(0, TouchPhase.Down, point * PixelsPerUnit);
         Pointer(0, TouchPhase.Up, point * PixelsPerUnit);
-        ForgetOldClicks(DoubleClickTime);                                  // the next tap is no double click
+        ForgetOldClicks(DoubleClickTime);         // otherwise the next tap would count as a double click
     }
 }
 

@@ -5,8 +5,8 @@ using Velmora.Screen.Text;
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// Turns a widget into a text field. The widget's text in the table is the hint, shown while
-/// the field is empty. The limit counts UTF-16 units, but never splits a character.
+/// Turns a widget into a text field. While the field is empty, it shows the widget's text from the table as a hint. The
+/// maximum length is in UTF-16 units. Characters with two units are never split.
 /// </summary>
 public sealed class TextField : IFocus
 {
@@ -19,10 +19,8 @@ public sealed class TextField : IFocus
     readonly float left, right;
     int cursor, first;
 
-    /// <summary>
-    /// Whether the whole text is selected, so that the first character replaces it; whether the player has typed it.
-    /// </summary>
-    bool isAllSelected, isTyped;
+    bool isAllSelected;     // the next character that the player types replaces the whole text
+    bool isTyped;           // the text comes from the player
 
     public TextField(Widget widget, int max = 200)
     {
@@ -127,7 +125,7 @@ public sealed class TextField : IFocus
             case Key.Delete when after > 0: Text = Text.Remove(cursor, after); Changed?.Invoke(Text); break;
             case Key.Enter: Leave(); Submitted?.Invoke(Text); return;
             case Key.Escape: Leave(); Cancelled?.Invoke(); return;
-            default: isAllSelected = wasChosen; return;              // such as Shift, before a capital letter
+            default: isAllSelected = wasChosen; return;              // keys such as Shift keep the selection
         }
         Show();
     }

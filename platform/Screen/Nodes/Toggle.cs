@@ -1,6 +1,6 @@
 namespace Velmora.Screen.Nodes;
 
-/// <summary>A switch. Tapping one widget changes it, and another widget shows its state.</summary>
+/// <summary>A switch made of two widgets: a tap on the first one changes the state, the second one shows it.</summary>
 public sealed class Toggle
 {
     readonly Widget indicator;

@@ -39,7 +39,7 @@ public class Widget : Node
 
     /// <summary>
     /// The visible share of the picture: from the left, or from the right if negative. With
-    /// <see cref="DrawsSector"/>, clockwise from the top. For a clock's face, the share that is left.
+    /// <see cref="DrawsSector"/>, clockwise from the top. For a clock's face, the share that remains.
     /// </summary>
     public float Fill = 1;
     public bool DrawsSector;
@@ -60,10 +60,10 @@ public class Widget : Node
     /// <summary>Whether the text begins at the upper edge instead of the middle.</summary>
     public bool IsTextAtTop;
 
-    /// <summary>Room around the text: left, top, right, bottom. Null: the look's own.</summary>
+    /// <summary>Room around the text: left, top, right, bottom. If null, it depends on the look.</summary>
     public Vector4? Padding;
 
-    /// <summary>Whether touches count only inside the widget's circle.</summary>
+    /// <summary>Whether the widget only takes touches inside a circle, but not in its corners.</summary>
     public bool IsRound;
 
     Action? clicked;
@@ -263,7 +263,7 @@ public class Widget : Node
             painter.DrawPicture(pip, box, tint);
     }
 
-    /// <summary>Finds the picture of a look in the current size, if the look or the size has changed.</summary>
+    /// <summary>If the look or the size has changed, finds the picture of the look in the new size.</summary>
     internal void Find(Painter painter, Look shown)
     {
         float pixels = painter.PixelsPerUnit * TotalZoom;

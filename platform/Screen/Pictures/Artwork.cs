@@ -8,10 +8,10 @@ public sealed class ArtworkPart
     public required string Id { get; init; }
     public required SKPicture Picture { get; init; }
 
-    /// <summary>
-    /// Position of a widget or icon on its sheet, and its margins that don't stretch: left, top, right, bottom.
-    /// </summary>
+    /// <summary>Position and size of a widget or icon on its sheet.</summary>
     public Box? Rect { get; init; }
+
+    /// <summary>Margins of a widget that aren't stretched: left, top, right, bottom.</summary>
     public Vector4? Slice { get; init; }
 
     /// <summary>The area of the drawing that the part covers.</summary>
@@ -20,8 +20,10 @@ public sealed class ArtworkPart
     /// <summary>The joint about which the part rotates.</summary>
     public Vector2? Pivot { get; init; }
 
-    /// <summary>Whether the part is hidden until a clip shows it; whether it lies flat on the ground.</summary>
+    /// <summary>Whether the part is hidden until a clip shows it.</summary>
     public bool Hidden { get; init; }
+
+    /// <summary>Whether the part lies flat on the ground.</summary>
     public bool Flat { get; init; }
 
     /// <summary>Whether the part is drawn over the units instead of below them.</summary>

@@ -11,15 +11,15 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     const int PageSize = 2048;
 
     /// <summary>
-    /// Side of a small page in pixels. Creating a large page takes longer than a rendered frame may, so a
-    /// large page is prepared in a quiet moment. If no large page is ready, a small page is created.
+    /// Side of a small page in pixels. Creating a large page delays a rendered frame. Large pages are therefore created
+    /// in advance, in quiet moments. If no large page is ready, a small page is created.
     /// </summary>
     const int SmallPageSize = 1024;
 
     /// <summary>Number of rendered frames without a new picture that count as a quiet moment.</summary>
     const int QuietFrames = 30;
 
-    /// <summary>Maximum pixels of all pages: 96 MB, enough for home with some screens, and a match.</summary>
+    /// <summary>Maximum pixels of all pages: 96 MB, enough for the main menu, some other screens and a match.</summary>
     const int MaxPixels = 24 << 20;
 
     readonly List<AtlasPage> pages = [], separatePages = [];
@@ -44,9 +44,10 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     internal int PreparedCount => preparedPictures.Count;
 
     /// <summary>
-    /// Draws a picture of this size in pixels and keeps it. An empty border
-    /// prevents pictures next to it on the page from showing at its edge.
+    /// Draws a picture of this size in pixels and keeps it. Each picture has an empty border. Otherwise the
+    /// neighbouring pictures on the page would be visible at its edge.
     /// </summary>
+    /// <param name="reach">see <see cref="Picture.DrawnArea"/></param>
     /// <param name="isApart">whether the picture gets a texture of its own</param>
     public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? reach = null, bool isApart = false)
     {

@@ -28,7 +28,7 @@ sealed class AtlasPage(GraphicsDevice device, int width, int height)
     /// <summary>
     /// Reserves room for a picture on the shelf that fits best, or on a new shelf. Returns false if the page is full.
     /// </summary>
-    /// <param name="isTight">whether the page is nearly full, so that a low picture may use a high shelf</param>
+    /// <param name="isTight">whether a low picture may use a high shelf, because the page is nearly full</param>
     public bool Reserve(int wide, int high, bool isTight, out (int X, int Y) corner)
     {
         int best = -1;

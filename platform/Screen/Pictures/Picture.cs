@@ -58,8 +58,8 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box drawnArea)
 }
 
 /// <summary>
-/// A drawing that is being painted. It is divided into bands. Other threads paint
-/// them, and so does the thread that needs the picture.
+/// A drawing that is being painted. It is divided into bands, which several threads paint. The thread that needs the
+/// picture helps them.
 /// </summary>
 sealed class PaintJob : IThreadPoolWorkItem
 {

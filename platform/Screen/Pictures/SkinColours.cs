@@ -4,7 +4,7 @@ namespace Velmora.Screen.Pictures;
 
 /// <summary>
 /// The colours of effects that match a hero's skin. "skin_1.json" in the hero's folder lists the effects that have
-/// other colours with the first skin. Their names end like the skin's: "fx/furball_1" is "fx/furball" in those colours.
+/// other colours with the first skin. The look "fx/furball_1" is the effect "fx/furball" in the colours of that skin.
 /// </summary>
 sealed class SkinColours(string? heroes)
 {

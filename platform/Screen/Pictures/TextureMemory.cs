@@ -25,7 +25,7 @@ static unsafe class TextureMemory
     static readonly delegate* unmanaged<void> finish = (delegate* unmanaged<void>)Find("glFinish\0"u8);
 
     // The framework hides the driver's ID of a texture in this field.
-    // If an update renames it, the first rendered frame fails.
+    // If an update of the framework renames the field, the first rendered frame fails.
     [UnsafeAccessor(UnsafeAccessorKind.Field, Name = "glTexture")] static extern ref int Id(Texture texture);
     [DllImport("SDL2")] static extern nint SDL_GL_GetProcAddress(byte* name);
 

@@ -37,7 +37,7 @@ sealed class Track
     public readonly Curve[] Curves = new Curve[7];
 }
 
-/// <summary>An animation: what each named part does over its frames.</summary>
+/// <summary>An animation of a puppet: the movements of its parts.</summary>
 public sealed class AnimationClip
 {
     readonly List<(float Frame, string Face)> faces = [];

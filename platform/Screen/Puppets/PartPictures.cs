@@ -9,16 +9,16 @@ namespace Velmora.Screen.Puppets;
 public sealed class PartPictures(Atlas atlas)
 {
     /// <summary>
-    /// Pixels per unit above which parts get textures of their own, such as those of a hero that
-    /// fills the screen. A new page of the atlas would take longer than a rendered frame may.
+    /// A part with more pixels per unit of the drawing gets a texture of its own. Otherwise a hero that fills the
+    /// screen would need a new page of the atlas, and creating a page delays the rendered frame.
     /// </summary>
     const float MaxAtlasScale = .6f;
 
     readonly Dictionary<(Puppet, int), Picture?[]> picturesByPuppet = [];
 
     /// <summary>
-    /// While the camera zooms: how much larger everything will be at the end.
-    /// Redrawing all parts for each step of the zoom would take too long.
+    /// While the camera zooms in: the factor by which everything will be larger at the end. Parts are drawn for that
+    /// size, because redrawing them for each step of the zoom would take too long.
     /// </summary>
     public float Zoom { get; set; } = 1;
 

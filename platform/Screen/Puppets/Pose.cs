@@ -3,8 +3,8 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Puppets;
 
 /// <summary>
-/// The placement of a part at a moment. The matrix maps units of
-/// the drawing to positions relative to the puppet's ground point.
+/// A part of a puppet at one frame of a clip. The matrix maps units of the drawing to positions relative to the
+/// puppet's ground point.
 /// </summary>
 public struct PlacedPart
 {
@@ -16,8 +16,8 @@ public struct PlacedPart
 }
 
 /// <summary>
-/// Calculates where the parts of a puppet are at a frame of one clip. Parts that the clip can't show
-/// are left out. Parents come before their children, so each is calculated once. Not thread-safe.
+/// Calculates where the parts of a puppet are at a frame of one clip. Parts that the clip never shows are left out. The
+/// joints are sorted, parents before children, so each joint is calculated only once. Not thread-safe.
 /// </summary>
 public sealed class Pose
 {
@@ -27,7 +27,8 @@ public sealed class Pose
         public int Part = -1, Parent = -1;               // −1: no drawing of its own; attached to the ground
         public Vector2 Pivot;
         public float DefaultAlpha = 1;
-        public bool Flat, Face, Shadow, HasPart;
+        public bool Flat;                         // lies on the ground, and looks shorter because the camera looks down
+        public bool Face, Shadow, HasPart;
         public bool IsTip, LeadsToTip;            // head, ear or hat; or a joint to which one of them is attached
         public Track? Track;
     }

@@ -59,8 +59,8 @@ public sealed class Puppet
 }
 
 /// <summary>
-/// Reads the looks of the art folder, such as "puppets/dianmao", "battle/tower" or
-/// "fx/claw". A "!" at the end selects the colours of the opponents.
+/// Reads the animated looks of the art folder, such as "puppets/dianmao", "battle/tower" or "fx/claw". If the name ends
+/// with "!", the look has the colours of the opponents.
 /// </summary>
 public sealed class PuppetFiles(ArtFiles files)
 {

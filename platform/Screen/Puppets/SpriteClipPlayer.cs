@@ -6,14 +6,14 @@ namespace Velmora.Screen.Puppets;
 public enum EffectLayer { All, Below, Above }
 
 /// <summary>
-/// Plays the clips of a hero, minion, building or effect. <see cref="Play"/> starts a sequence by
-/// name, <see cref="Update"/> runs it,
-/// <see cref="Draw(Painter, Vector2, float, float, EffectLayer, float)"/> draws it at a position.
+/// Plays the clips of a hero, minion, building or effect. <see cref="Play"/> starts a clip by
+/// name, <see cref="Update"/> advances it, and
+/// <see cref="Draw(Painter, Vector2, float, float, EffectLayer, float)"/> draws the current frame at a position.
 /// <code>
 /// var cat = new SpriteClipPlayer(app.PuppetFiles.Get("puppets/dianmao"));
 /// cat.Play("walk");
 /// cat.Update(time);                                   // once per rendered frame
-/// cat.Draw(painter, at, .3f);                         // 0.3 is the scale of heroes in a match
+/// cat.Draw(painter, point, .3f);                        // 0.3 is the scale of heroes in a match
 /// </code>
 /// </summary>
 public sealed class SpriteClipPlayer
@@ -30,7 +30,9 @@ public sealed class SpriteClipPlayer
         Play(sequence);
     }
 
-    /// <summary>The look to play. A new look continues the current sequence if it has it.</summary>
+    /// <summary>
+    /// The animated look. If it is replaced, the current clip continues, provided that the new look has it.
+    /// </summary>
     public Puppet Puppet
     {
         get => puppet;
@@ -42,7 +44,7 @@ public sealed class SpriteClipPlayer
         }
     }
 
-    /// <summary>Name of the current sequence.</summary>
+    /// <summary>Name of the current clip.</summary>
     public string Sequence { get; private set; } = "";
     public int FrameCount => clip?.Frames ?? 1;
 
@@ -62,10 +64,10 @@ public sealed class SpriteClipPlayer
     /// <summary>Whether the animation is paused.</summary>
     public bool Frozen { get; set; }
 
-    /// <summary>Whether a sequence that doesn't loop has shown its last frame.</summary>
+    /// <summary>Whether a clip that doesn't loop has shown its last frame.</summary>
     public bool IsEnded { get; private set; }
 
-    /// <summary>The colour by which the look is multiplied, and its opacity.</summary>
+    /// <summary>The colour by which the look is multiplied.</summary>
     public Color Tint { get; set; } = Color.White;
     public float Alpha { get; set; } = 1;
 
@@ -73,13 +75,13 @@ public sealed class SpriteClipPlayer
     public bool Flip { get; set; }
     public bool Shadow { get; set; } = true;
 
-    /// <summary>Replaces the face from the clip, if the look has this one.</summary>
+    /// <summary>The face to show instead of the clip's face. Ignored if the look has no such face.</summary>
     public string? Face { get; set; }
 
-    /// <summary>Raised when playing reaches another whole frame.</summary>
+    /// <summary>Raised when the clip reaches the next whole frame.</summary>
     public event Action<int>? FrameChanged;
 
-    /// <summary>Raised when a sequence that doesn't loop has shown its last frame.</summary>
+    /// <summary>Raised when a clip that doesn't loop has shown its last frame.</summary>
     public event Action? Ended;
 
     public bool Has(string sequence) => puppet.Has(sequence);
@@ -88,8 +90,8 @@ public sealed class SpriteClipPlayer
     public float GetHeadRise() => puppet.GetPose("idle").FirstTopOfHead - pose.GetTopOfHead(frame);
 
     /// <summary>
-    /// Starts a sequence at a frame. Unless <paramref name="loops"/> is set, its file
-    /// decides whether it loops. Returns false if the look has no such sequence.
+    /// Starts a clip at a frame. If <paramref name="loops"/> is null, the clip's file decides whether it loops. Returns
+    /// false if the look has no such clip.
     /// </summary>
     public bool Play(string sequence, float firstFrame = 0, bool? loops = null)
     {
@@ -143,7 +145,7 @@ public sealed class SpriteClipPlayer
         {
             var box = part.Part.Bounds;
             if (box.IsEmpty || layer != EffectLayer.All && layer == EffectLayer.Above != part.Part.IsAbove) continue;
-            // Scripts with "trace on" reveal pictures that should have been prepared before.
+            // With "trace on", a script lists the pictures that should have been prepared in advance.
             if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {puppet.Name} {part.Part.Id}");
             var picture = pictures[part.Index] ?? painter.Parts.Draw(pictures, part, pixels);
             var placement = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.Transform * transform;

@@ -4,10 +4,10 @@ using Velmora.Screen.Nodes;
 namespace Velmora.Screen.Scenes;
 
 /// <summary>
-/// The content of the screen: widgets under <see cref="Root"/> and, behind them, what <see cref="OnDraw"/>
-/// paints. <see cref="OnCreate"/> is called when the scene is loaded, <see cref="OnStart"/> before the first
-/// update. <see cref="OnUpdate"/>, <see cref="OnLateUpdate"/> (after all updates) and <see cref="OnDraw"/>
-/// are called for every rendered frame, and <see cref="OnDestroy"/> at the end.
+/// The content of the screen: widgets under <see cref="Root"/>, and a background that <see cref="OnDraw"/> paints.
+/// <see cref="OnCreate"/> is called when the scene is loaded, <see cref="OnStart"/> before the first update.
+/// <see cref="OnUpdate"/>, <see cref="OnLateUpdate"/> (after all updates) and <see cref="OnDraw"/> are called for every
+/// rendered frame, and <see cref="OnDestroy"/> at the end.
 /// </summary>
 public abstract class Scene
 {

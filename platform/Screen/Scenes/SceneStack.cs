@@ -43,7 +43,7 @@ public sealed class SceneStack(App app)
     {
         scenes.Add(scene);
         scene.Create(app);
-        app.Stage.UpdateLayout();                // so that the scene knows its size when it starts
+        app.Stage.UpdateLayout();                // the scene needs its size when it starts
         Changed?.Invoke();
     }
 

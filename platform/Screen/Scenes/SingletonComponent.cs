@@ -3,10 +3,10 @@ using Velmora.Running;
 namespace Velmora.Screen.Scenes;
 
 /// <summary>
-/// Gives access to a component of which a game has only one, until the component ends:
+/// Gives access to a component of which a running game has only one:
 /// <code>
-/// static readonly SingletonComponent&lt;Shop&gt; own = new();
-/// public static Shop? Instance { get => own.Value; private set => own.Value = value; }       // set in its OnCreate
+/// static readonly SingletonComponent&lt;Shop&gt; shop = new();
+/// public static Shop? Instance { get => shop.Value; private set => shop.Value = value; }     // set in Shop.OnCreate
 /// </code>
 /// </summary>
 public sealed class SingletonComponent<T> where T : Component

@@ -85,8 +85,8 @@ public sealed unsafe partial class AudioDevice : IDisposable
     }
 
     /// <summary>
-    /// Loads a sound into the device and returns its ID. A song takes
-    /// longer than a rendered frame may, so this can run on any thread.
+    /// Loads a sound into the device and returns its ID. Loading a song would delay a rendered frame, so this method
+    /// can run on any thread.
     /// </summary>
     public uint LoadSound(Recording recording)
     {

@@ -10,7 +10,7 @@ sealed record LoadedSound(float Seconds, AudioDevice? Output = null, uint SoundI
 /// runs silently.
 /// </summary>
 /// <param name="silent">plays nothing, even if there is an audio device</param>
-/// <param name="openDevice">finds the audio device; by default, that of the machine</param>
+/// <param name="openDevice">opens the audio device; by default, the system's default device</param>
 public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevice?>? openDevice = null) : IDisposable
 {
     const int MaxEqualSounds = 3;           // maximum number of equal sounds at a time
@@ -49,16 +49,16 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     /// </summary>
     public Vector2 ListenerPosition { get; set; }
 
-    /// <summary>
-    /// The distance beyond which a sound can't be heard, and the distance up to which it has its full volume.
-    /// </summary>
+    /// <summary>The distance beyond which a sound can't be heard.</summary>
     public float MaxDistance { get; set; } = 24;
+
+    /// <summary>The distance up to which a sound has its full volume.</summary>
     public float FullVolumeDistance { get; set; } = 8;
 
     public bool Has(string name) => FindFile(name) != null;
 
     /// <summary>
-    /// Plays a sound once. Returns null if the same sound has only just started, or is playing several times.
+    /// Plays a sound once. Returns null if the same sound has just started, or if too many equal sounds are playing.
     /// </summary>
     public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0,
         SoundKind kind = SoundKind.Screen)
@@ -80,7 +80,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     }
 
     /// <summary>
-    /// Whether a sound may start now. Two equal sounds that start together would only sound like a louder one.
+    /// Whether a sound may start now. If the same sound has just started, both would only sound like a louder one.
     /// </summary>
     internal bool CanStart(string name) => !startTimes.TryGetValue(name, out double lastStart)
         || time - lastStart >= MinRepeatSeconds;

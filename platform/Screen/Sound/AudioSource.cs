@@ -1,6 +1,7 @@
 namespace Velmora.Screen.Sound;
 
 /// <summary>The settings with which a source plays until it gets new ones.</summary>
+/// <param name="Ends">whether the source has stopped</param>
 public readonly record struct VoiceSettings(
     AudioSource Source, float Volume, float Pan, float Pitch, bool Ends = false);
 
@@ -31,7 +32,7 @@ public sealed class AudioSource(AudioPlayer player)
     public bool IsPlaying { get; private set; }
 
     /// <summary>
-    /// The volume at the listener's position, before the player's settings and the effects of other sounds.
+    /// The volume at the listener's position. The player's settings and the effects of other sounds aren't included.
     /// </summary>
     internal float Strength => Volume * fade * player.Mix[Kind]
         * (Place is { } place && !ConcernsOwnHero ? player.GetVolumeAndPan(place).Volume : 1);

@@ -1,10 +1,10 @@
 namespace Velmora.Screen.Sound;
 
 /// <summary>
-/// Varies the pitch of a sound that is repeated often, so that many blows in a
-/// row don't sound mechanical. Two consecutive pitches are never similar.
+/// Varies the pitch of a sound that is repeated often, such as blows, so that it doesn't sound mechanical. Two
+/// consecutive pitches are never similar.
 /// </summary>
-/// <param name="spread">maximum difference from the sound's own pitch, in octaves</param>
+/// <param name="spread">maximum difference from the original pitch, in octaves</param>
 public sealed class Pitches(float spread = .06f)
 {
     /// <summary>The golden ratio: steps of this length never come back to the same position.</summary>

@@ -28,12 +28,13 @@ public enum SoundKind
 /// </summary>
 public sealed class VolumeMix
 {
-    /// <summary>Seconds for fading out completely, and for fading in again after speech and after a blow.</summary>
-    const float FadeOutTime = .05f, FadeInTime = .5f, CombatFadeInTime = 3;
+    const float FadeOutTime = .05f;         // seconds in which a sound is lowered to silence
+    const float FadeInTime = .5f;           // seconds in which a sound returns to its volume after speech
+    const float CombatFadeInTime = 3;       // seconds in which a sound returns to its volume after a blow
 
     /// <summary>
-    /// Seconds to wait for the next blow before other sounds fade in
-    /// again. Otherwise they would become louder between two blows.
+    /// Seconds after a blow before other sounds fade in. Without this delay, they would become louder between two
+    /// blows.
     /// </summary>
     const float BlowInterval = 1.2f;
 
@@ -79,18 +80,19 @@ public sealed class VolumeMix
         return mix;
     }
 
-    /// <summary>
-    /// Current factors: for all sounds except speech while somebody speaks; for surrounding sounds
-    /// if there are many; for surrounding sounds and the music while the player's hero fights.
-    /// </summary>
-    float speechShare = 1, crowdShare = 1, combatShare = 1;
+    // Current factors by which sounds are lowered. They change gradually.
+    float speechShare = 1;      // for all sounds except speech, while somebody speaks
+    float crowdShare = 1;       // for surrounding sounds, if there are many
+    float combatShare = 1;      // for surrounding sounds and the music, while the player's hero fights
 
-    /// <summary>Seconds until surrounding sounds and the music fade in again after a blow or speech.</summary>
+    /// <summary>Seconds until surrounding sounds and the music fade in after a blow or speech.</summary>
     float combatSeconds;
 
-    /// <summary>Adjusts the volumes to what is playing now.</summary>
-    /// <param name="volume">volume of all sounds except the music; if it is 0,
-    /// the player hears none of them, so nothing is lowered for them</param>
+    /// <summary>Adjusts the volumes to the sounds that are playing.</summary>
+    /// <param name="volume">
+    /// volume of all sounds except the music; if it is 0, the player only hears the music, which must not be lowered
+    /// then
+    /// </param>
     internal void Follow(List<AudioSource> playing, float seconds, float volume)
     {
         bool isSpoken = false;

@@ -1,8 +1,8 @@
 namespace Velmora.Screen.Storage;
 
 /// <summary>
-/// The folder of pictures, sounds, texts and tables. It is the one named
-/// by VELMORA_DATA, or else "data" beside the program or above it.
+/// The folder of pictures, sounds, texts and tables. The environment variable VELMORA_DATA can name it. Otherwise it is
+/// the folder "data" beside the program, or in one of the folders above.
 /// </summary>
 public static class DataPath
 {

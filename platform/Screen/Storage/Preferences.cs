@@ -18,8 +18,8 @@ public sealed class Preferences
     readonly HashSet<string> changedKeys = [];
 
     /// <param name="isPrivate">
-    /// Whether the file contains secrets, which must be on the disk before anything else happens. On Unix, only the
-    /// current user can read it.
+    /// Whether the file contains secrets. <see cref="Save"/> then waits until they are on the disk, and on Unix only
+    /// the current user can read the file.
     /// </param>
     public Preferences(string? file = null, bool isPrivate = false)
     {
@@ -67,7 +67,7 @@ public sealed class Preferences
         try
         {
             Write(stored.ToJsonString());
-            changedKeys.Clear();                                    // after a failed attempt, the keys stay in the list
+            changedKeys.Clear();                                    // after an error, the next call tries again
             SaveError = null;
         }
         catch (Exception e) when (e is IOException or UnauthorizedAccessException)

@@ -34,8 +34,8 @@ public sealed class ScreenTable
     public IEnumerable<string> States => (table["states"] as JsonObject)?.Select(s => s.Key) ?? [];
 
     /// <summary>
-    /// Returns the whole screen. <paramref name="withBackground"/> adds the screen that the table shows behind this
-    /// one.
+    /// Returns the whole screen. Some tables show another screen behind their own;
+    /// <paramref name="withBackground"/> includes it.
     /// </summary>
     public JsonObject Tree(string? state = null, bool samples = true, bool withBackground = true)
     {
@@ -177,8 +177,8 @@ public sealed class ScreenTable
     }
 
     /// <summary>
-    /// Changes the widget with this ID: its text, or its look if it has no text; true or false
-    /// shows or hides it; an object sets several fields. Returns whether there is such a widget.
+    /// Changes the widget with this ID. A text changes the widget's text, or its look if the widget has no text. True
+    /// or false shows or hides the widget, and an object sets several fields. Returns whether there is such a widget.
     /// </summary>
     bool Set(JsonObject node, string id, JsonNode? change)
     {

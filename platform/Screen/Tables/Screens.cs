@@ -23,7 +23,7 @@ public sealed class Screens(string folder, TextTable texts)
     public IEnumerable<string> States(string screen) => Table(screen).States;
 
     /// <param name="state">one of the states that the table defines</param>
-    /// <param name="samples">fills lists with their sample rows, and adds the screen behind this one</param>
+    /// <param name="samples">whether to fill lists with sample rows, and to add the screen behind this one</param>
     public Node Build(string screen, string? state = null, bool samples = false)
     {
         var table = Table(screen);

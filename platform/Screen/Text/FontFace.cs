@@ -102,8 +102,10 @@ public sealed class FontFace
         return boxFont.GetGlyphPath(BoxGlyph);
     }
 
-    /// <param name="isKnown">whether the font has the character; a known
-    /// mark that modifies the previous character may have no outline</param>
+    /// <param name="isKnown">
+    /// whether the font has the character; if it does, an accent may be invisible, because only the character before it
+    /// changes
+    /// </param>
     static bool IsVisible(int rune, bool isKnown) => CharUnicodeInfo.GetUnicodeCategory(rune) switch
     {
         UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.SpaceSeparator

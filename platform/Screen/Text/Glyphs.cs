@@ -18,12 +18,12 @@ sealed class Glyphs(Atlas atlas)
 
     readonly Dictionary<Key, Glyph> cache = [];
 
-    /// <summary>Value for <c>outline</c>: the character itself, to be shown in a dark colour.</summary>
+    /// <summary>Value for the parameter outline: the character itself, for dark text.</summary>
     public const float DarkText = -1;
 
     /// <summary>
-    /// Value for <c>outline</c>: the character itself, to be shown on its
-    /// outline. It is drawn bolder, so that it stays readable.
+    /// Value for the parameter outline: the character itself, for text with an outline. It is drawn bolder, so that it
+    /// stays readable.
     /// </summary>
     public const float BoldText = -2;
 

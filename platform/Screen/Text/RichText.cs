@@ -4,17 +4,22 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Screen.Text;
 
-/// <summary>A character of a text with the colour and size from its tags. The size is a share of the style's.</summary>
+/// <summary>A character of a text, with the colour and size from its tags.</summary>
 public struct Letter
 {
     public int Rune;
     public Color? Colour;
-    public float Size, Width, X;
+    public float Size;              // as a share of the style's font size
+    public float Width;
+    public float X;                 // position in the line
 
     /// <summary>
-    /// The shape that replaces the character in joined words, and its offset; 0 means the character itself.
+    /// In scripts with joined letters: a negative number for the shape that replaces the character, see
+    /// <see cref="TextShaping.Find"/>. Otherwise 0.
     /// </summary>
     public int Shape;
+
+    /// <summary>Offset of the shape, as a share of the font size.</summary>
     public Vector2 Shift;
 
     /// <summary>The address that a tap on the character opens.</summary>
@@ -23,11 +28,11 @@ public struct Letter
 
 /// <summary>
 /// Parses complete, known tags: &lt;color=#RRGGBB&gt;, &lt;color=name&gt;, &lt;size=30&gt;,
-/// &lt;link=address&gt; and their ends. Everything else is shown as written, so players can type anything.
+/// &lt;link=address&gt; and their closing tags. Everything else is shown as written, so players can type anything.
 /// </summary>
 public static class RichText
 {
-    const char NoTag = '\u2060';
+    const char NoTag = '\u2060';     // an invisible character that Escape adds after "<", so that no tag begins
     const int MaxTagLength = 24, MaxLinkLength = 500;
 
     static readonly Dictionary<string, Color> names = new(StringComparer.OrdinalIgnoreCase)

@@ -4,8 +4,8 @@ using Velmora.Screen.Drawing;
 namespace Velmora.Screen.Text;
 
 /// <summary>
-/// A text that is laid out in a box. It shrinks to three quarters at most, then breaks
-/// into lines. The layout is kept until the text, its style or the box changes.
+/// A text that is laid out in a box. If it is too long, it gets smaller, down to three quarters of its size, and breaks
+/// into lines. The layout is calculated again when the text, its style or the box changes.
 /// </summary>
 public sealed class TextBlock
 {
@@ -57,8 +57,10 @@ public sealed class TextBlock
 
     /// <param name="shrinks">if false, the text keeps its size and only breaks into lines</param>
     /// <param name="isLabel">whether the text stays on one line if it can</param>
-    /// <param name="isBalanced">whether to make the lines equally long, without adding
-    /// lines: in a centred text, no word should be alone on its line</param>
+    /// <param name="isBalanced">
+    /// whether to make the lines equally long, without adding lines; in a centred text, a line with a single word looks
+    /// bad
+    /// </param>
     public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false,
         bool isBalanced = false)
     {
@@ -100,7 +102,7 @@ public sealed class TextBlock
                 if (isBalanced && !isOneLine) BalanceLines(box.X / scale);
                 else if (!isOneLine && SplitLines is > 0 and var splitLines)
                 {
-                    // One more line is better than a clause that is torn apart.
+                    // Prefer one more line to a line break within a clause.
                     Break(box.X / scale, extraLines: 1);
                     if (SplitLines >= splitLines || lines.Sum(static line => line.Step) > room) Break(box.X / scale);
                 }
@@ -130,14 +132,14 @@ public sealed class TextBlock
     }
 
     /// <summary>
-    /// Number of lines that end within a clause. They may even end within a word, because Chinese has no spaces.
+    /// Number of lines that end within a clause. In Chinese, they may even end within a word, because it has no spaces.
     /// </summary>
     int SplitLines => lines.Count(line => line.To < letters.Count && letters[line.To].Rune is not (' ' or '\n')
         && letters[line.To - 1].Rune != ' ' && !IsMark(letters[line.To - 1].Rune));
 
     /// <summary>
-    /// Breaks the text into as few lines as possible. They end with a
-    /// clause if that takes at most <paramref name="extraLines"/> more lines.
+    /// Breaks the text into as few lines as possible. Lines end where a clause ends, if this needs at most
+    /// <paramref name="extraLines"/> additional lines.
     /// </summary>
     void Break(float width, int extraLines = 0)
     {

@@ -6,7 +6,7 @@ namespace Velmora.Screen.Text;
 
 /// <summary>
 /// Shapes words in scripts whose letters join, stack or change places, such as Arabic and Hindi.
-/// Such words are drawn with the shapes that the typeface has for them. All other texts skip this.
+/// The typeface has special shapes for such words.
 /// </summary>
 static class TextShaping
 {
@@ -16,7 +16,7 @@ static class TextShaping
     static readonly List<(SKTypeface Face, HarfBuzzSharp.Font Font)> fonts = [];
 
     /// <summary>
-    /// Whether a character may join with others. The digits of these scripts don't, and Thai needs no shaping.
+    /// Whether a character may join with its neighbours. Digits don't, and Thai needs no shaping.
     /// </summary>
     public static bool IsJoined(int rune) => rune is >= 0x600 and < 0x1800
         && rune is < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0xE00

@@ -3,8 +3,8 @@ using System.Runtime.InteropServices;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// Tells the player why the game can't start, or had to end. A message box reaches
-/// players who opened the game by a double click, because they see no console.
+/// Tells the player why the game can't start, or had to end. Players who opened the game by a double click see no
+/// console, so they get a message box.
 /// </summary>
 public static class FatalErrorMessage
 {

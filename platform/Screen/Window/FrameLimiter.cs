@@ -4,8 +4,8 @@ using System.Runtime.InteropServices;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// Limits the frame rate to that of the display if the driver doesn't, as in
-/// software rendering. More frames than can be shown only waste power.
+/// Limits the frame rate to the display's rate, because additional frames would only waste power. With a graphics card,
+/// the driver does this by itself, but not in software rendering.
 /// </summary>
 sealed class FrameLimiter
 {
@@ -21,7 +21,8 @@ sealed class FrameLimiter
     public void Wait()
     {
         double now = clock.Elapsed.TotalSeconds;
-        // The delay is slightly short, so that it never conflicts with a driver that waits for the display.
+        // The delay is slightly too short on purpose: if the driver waits for the display, this method must not wait
+        // longer.
         nextFrame = Math.Max(nextFrame + frameTime * .99, now);
         if (nextFrame - now is > .0005 and var remaining) Thread.Sleep(TimeSpan.FromSeconds(remaining));
     }

@@ -10,8 +10,8 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// The window of the game. It passes touches, keys and time to the app, and draws it. The caller's <c>started</c>
-/// loads the first scene. With a script, time runs in equal steps, so that every run renders the same frames.
+/// The window of the game. It passes touches, keys and time to the app, and draws the app's scenes. With a script, time
+/// runs in equal steps, so that every run renders the same frames.
 /// </summary>
 public sealed class GameWindow : Game
 {
@@ -43,7 +43,8 @@ public sealed class GameWindow : Game
     bool isOffscreen;
     IFocus? focusedField;
 
-    /// <param name="size">renders in this size instead of the window's, for screenshots</param>
+    /// <param name="onStarted">loads the first scene</param>
+    /// <param name="size">size in which frames are rendered, if it differs from the window's size</param>
     public GameWindow(App app, string title, ILookRenderer renderer, Action onStarted, ScriptPlayer? script = null,
         (int Width, int Height)? size = null)
     {
@@ -78,7 +79,7 @@ public sealed class GameWindow : Game
         Window.KeyDown += (_, e) =>
         {
             if (script != null) return;
-            // After a slow frame, the queue may contain characters that were typed before Enter.
+            // After a slow frame, the queue may contain characters that were typed before Enter. They come first.
             if (e.Key == Key.Enter) Write();
             app.Keys.Down(e.Key);
         };
@@ -106,8 +107,8 @@ public sealed class GameWindow : Game
     }
 
     /// <summary>
-    /// When the system asks the process to end, closes the game as its close button does, so
-    /// that everything is saved. A second signal ends the process at once.
+    /// When the system asks the process to end, closes the game like the window's close button, so that everything is
+    /// saved. A second signal ends the process at once.
     /// </summary>
     void End(PosixSignalContext signal)
     {
@@ -135,8 +136,8 @@ public sealed class GameWindow : Game
         GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
     Point Size => fixedSize ?? Buffer;
 
-    // While the player resizes the window, the old pictures are stretched. When the size stays the same, they are
-    // redrawn.
+    // While the player resizes the window, the existing pictures are stretched. When the player has finished, all
+    // pictures are redrawn in the new size.
     void UpdateScale()
     {
         var size = Size;

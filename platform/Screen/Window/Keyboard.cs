@@ -3,8 +3,8 @@ using Velmora.Screen.Nodes;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// The state of the keys. While the player types into a field,
-/// all keys count as released, so that a name casts no skills.
+/// The state of the keys. While the player types into a field, all keys count as released. Otherwise typing a name
+/// would cast skills.
 /// </summary>
 public sealed class Keyboard(Stage stage)
 {

@@ -5,10 +5,10 @@ using Velmora.Screen.Nodes;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// Plays a script from a text file: touches, keys, screenshots. Each line has one action and its
-/// time, in seconds since the start, or "+1.5" after the previous line. Positions are canvas units
-/// (1920 x 1080) from the upper left corner. The ID of a widget is its middle, "id+x,y" a point
-/// beside it. "#" begins a comment. Time runs in steps of 1/60 s, however slow the machine is.
+/// Plays a script from a text file: touches, keys, screenshots. Each line begins with a time in seconds since the
+/// start, or since the previous line if it is written "+1.5". Then comes a command. A position is written "x,y", in
+/// canvas units (1920 x 1080) from the upper left corner. The ID of a widget means its middle, and "id+x,y" a point
+/// relative to its middle. "#" begins a comment. Time runs in steps of 1/60 s, however slow the machine is.
 /// <code>
 /// 0.5  tap shopBtn              # presses and lifts a finger; fails if another widget covers this one
 /// 1    down 1 Skill0            # finger 1 goes down, then moves for 0.2 s, then lifts
@@ -51,9 +51,9 @@ public sealed class ScriptPlayer
     double time;
     bool isDrawingOff;
     long clockStart;
-    (string What, long Since)? timed;
+    (string Command, long Start)? timed;
 
-    /// <summary>Additional commands from other parts of the game. They get the words that follow on the line.</summary>
+    /// <summary>Commands that other parts of the game add. They get the words after the command.</summary>
     public Dictionary<string, Action<string[]>> Commands { get; } = [];
 
     public ScriptPlayer(string file, IEnumerable<string> text)
@@ -95,7 +95,7 @@ public sealed class ScriptPlayer
         if (timed is { } timer)
         {
             Finish();
-            Console.WriteLine($"{timer.What} took {Stopwatch.GetElapsedTime(timer.Since).TotalMilliseconds:0} ms");
+            Console.WriteLine($"{timer.Command} took {Stopwatch.GetElapsedTime(timer.Start).TotalMilliseconds:0} ms");
             timed = null;
         }
         if (ScreenshotFile != null) return;                                           // first take the screenshot

@@ -7,8 +7,8 @@ namespace Velmora.Screen.Window;
 enum PointerKind { Down, Up, Move, Wheel }
 
 /// <summary>
-/// Reads touches, the mouse, keys without a name and typed characters directly from SDL.
-/// Each event is queued, so that a click between two rendered frames isn't lost.
+/// Reads touches, the mouse, typed characters and some keys directly from SDL. Each event is queued, so that a click
+/// between two rendered frames isn't lost.
 /// </summary>
 static unsafe class SdlInput
 {
@@ -22,7 +22,7 @@ static unsafe class SdlInput
     public static readonly ConcurrentQueue<string> TypedTexts = new();
 
     /// <summary>
-    /// Keys that can't be named after the character that they write, see <see cref="GetKeyByPosition"/>.
+    /// Keys that can't be identified by their characters, see <see cref="GetKeyByPosition"/>.
     /// </summary>
     public static readonly ConcurrentQueue<(Key Key, bool IsDown)> Keys = new();
 
@@ -44,10 +44,12 @@ static unsafe class SdlInput
         return NativeLibrary.Load(file, assembly, path);
     });
 
-    /// <summary>Makes the library available. Needed before SDL is called without a window.</summary>
+    /// <summary>
+    /// Runs the static constructor, so that .NET finds the library. Call this before using SDL without a window.
+    /// </summary>
     public static void FindLibrary() { }
 
-    /// <summary>Starts watching the events. To be called once, after the window object has been created.</summary>
+    /// <summary>Begins to queue events. Call this once, after the window object has been created.</summary>
     public static void Start()
     {
         SDL_SetHint("SDL_TOUCH_MOUSE_EVENTS", "0");        // otherwise each finger would also be a mouse
@@ -55,8 +57,8 @@ static unsafe class SdlInput
     }
 
     /// <summary>
-    /// Starts text input at this place of the window, next to which the system suggests Chinese characters.
-    /// Null stops text input, so that the game gets all keys, whatever the player's input method is.
+    /// Starts text input in an area of the window. The system shows its suggestions for Chinese characters beside this
+    /// area. Null stops text input. The game then gets all keys, even if the player uses an input method.
     /// </summary>
     public static void BeginTextInput(Box? area)
     {
@@ -67,8 +69,8 @@ static unsafe class SdlInput
     }
 
     /// <summary>
-    /// Returns the key at a position of the keyboard, or null if the key's character names it. The character
-    /// doesn't name letter keys on Cyrillic and Greek keyboards, and digit keys on French keyboards.
+    /// Returns the key at a position of the keyboard, if it can't be identified by its character: letter keys on
+    /// Cyrillic and Greek keyboards, and digit keys on French keyboards. Returns null for all other keys.
     /// </summary>
     /// <param name="scancode">SDL's scancode: on an English keyboard, 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
     internal static Key? GetKeyByPosition(int scancode, int character) => scancode switch
@@ -81,6 +83,8 @@ static unsafe class SdlInput
     [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
     static int Watch(void* data, byte* e)
     {
+        // SDL's event types: 0x300 key down, 0x301 key up, 0x303 typed text, 0x400 mouse motion, 0x401 mouse button
+        // down, 0x402 mouse button up, 0x403 mouse wheel, 0x700 to 0x702 finger down, up and motion.
         uint type = *(uint*)e;
         switch (type)
         {

@@ -3,7 +3,7 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Screen.Window;
 
-/// <summary>Opens the window in the size that the player has left it in, but never larger than the screen.</summary>
+/// <summary>Opens the window in the size that it had last time, but never larger than the screen.</summary>
 sealed class WindowSize(Preferences preferences)
 {
     const string Width = "window-width", Height = "window-height", IsMaximized = "window-full";

@@ -13,7 +13,7 @@ sealed class SpawnsAttribute(int count) : Attribute
 /// Runs an equipment skill for one tick. Each skill has a method with its name from <see cref="EquipSkillName"/>, in a
 /// separate file.
 /// </summary>
-[Rules(typeof(EquipSkillName))]
+[Dispatch(typeof(EquipSkillName))]
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>A share of 30.3 %. The game's texts round it to 30 %.</summary>
