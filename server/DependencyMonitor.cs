@@ -21,7 +21,7 @@ sealed class DependencyMonitor(string name, ILogger log)
 
     /// <param name="reason">The cause, and advice for the operator.</param>
     /// <param name="exception">The exception, if engineers need it; null if the cause is plain.</param>
-    /// <returns>True if this is the first failure since it last worked.</returns>
+    /// <returns>True if the dependency has worked until now, so this is a new failure.</returns>
     public bool ReportFailure(string reason, Exception? exception = null)
     {
         bool wasAvailable;

@@ -4,7 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// Heroes and skins by every name that players see, in any language: "Lady Halo", "聖女", or "Lady Halo Lily" for a skin.
+/// Finds heroes and skins by any name that players see, in any language: "Lady Halo", "聖女", or "Lady Halo Lily" for a
+/// skin.
 /// </summary>
 sealed class HeroAndSkinNames
 {
@@ -33,7 +34,7 @@ sealed class HeroAndSkinNames
         }
     }
 
-    /// <returns>The name in the database.</returns>
+    /// <returns>The name by which the database stores the hero or the skin.</returns>
     /// <exception cref="FormatException">Nothing has this name.</exception>
     public string Find(string name)
     {

@@ -3,6 +3,7 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
+/// <summary>How often something is allowed.</summary>
 /// <param name="Burst">How many requests a caller can send at once after a quiet time.</param>
 /// <param name="MaxWait">Seconds. Callers who would have to wait longer are rejected.</param>
 readonly record struct Rate(double PerSecond, int Burst, double MaxWait = 5)
@@ -28,8 +29,8 @@ static class Limits
     /// Each connection has its own part of this limit. That is enough to sign in, whatever others send from the same IP
     /// address.
     /// </summary>
-    public static readonly RateQuota AnonymousCalls = new("requests before sign-in, per connection and not per account",
-        new(10, 50), new(100, 3000));
+    public static readonly RateQuota AnonymousCalls =
+        new("requests before sign-in, per connection and not per account", new(10, 50), new(100, 3000));
 
     /// <summary>
     /// Callers over these quotas go after the others, see <see cref="FairSemaphore"/>. The quota for changes is lower,
@@ -39,11 +40,11 @@ static class Limits
         new(1000, 20_000)),
         WriteMilliseconds = new("milliseconds of database changes", new(20, 100), new(100, 300));
 
-    /// <summary>At most 2 GB in an evening.</summary>
+    /// <summary>In an evening, the players at an IP address can store at most 2 GB.</summary>
     public static readonly RateQuota KilobytesStored = new("KB stored", new(16, 4 << 10), new(100, 100 << 10));
 
     /// <summary>
-    /// Counts all data from clients, including data that isn't a request and would otherwise not be counted.
+    /// Counts all data from clients, even if it isn't part of a request.
     /// </summary>
     public static readonly RateQuota KilobytesReceived = new("KB sent to the server", new(300, 4 << 10),
         new(2000, 16 << 10));
@@ -113,7 +114,7 @@ static class Limits
         new(nameof(RedeemGiftCode), new(6 / Rate.Minute, 10)),
         new(nameof(JoinRoom), new(5, 30)),
         new(nameof(UpdateRoom), new(10, 100)),
-    }.ToDictionary(static slower => slower.Name);
+    }.ToDictionary(static quota => quota.Name);
 
     // ---- how much at a time
 
@@ -124,7 +125,7 @@ static class Limits
     public static readonly CapacityQuota Connections = new("open connections", 10, 0, 10_000);
 
     /// <summary>
-    /// Lower than <see cref="MaxSilentConnections"/>: above that the server accepts no connection at all.
+    /// Lower than <see cref="MaxSilentConnections"/>, because above that limit the server accepts no connection at all.
     /// </summary>
     public static readonly CapacityQuota AnonymousConnections = new("open connections before sign-in", 0, 1000, 4000);
 
@@ -213,7 +214,7 @@ static class Limits
     /// </summary>
     public static readonly Rate LongAnonymousRequests = new(200, 50);
 
-    /// <summary>Bytes that a notification to one player counts for, besides its length.</summary>
+    /// <summary>Bytes that are counted for each notification to a player, in addition to its length.</summary>
     public const int NotificationOverhead = 500;
 
     // ---- rooms. The class Properties limits their properties.
@@ -221,13 +222,16 @@ static class Limits
     /// <summary>Maximum players in a room.</summary>
     public const int MaxRoomPlayers = 20;
 
-    /// <summary>Maximum characters of a room in the list, which everybody reads.</summary>
+    /// <summary>Maximum characters of a room in the list of rooms, which every client can request.</summary>
     public const int MaxListingCharacters = 500;
 
     /// <summary>Maximum milliseconds for which a room waits for players who have left.</summary>
     public const int MaxRoomWaitMilliseconds = 600_000;
 
-    public const int MaxRoomUpdates = 50, MaxRoomNameLength = 100;
+    /// <summary>Maximum changes of a room in one request.</summary>
+    public const int MaxRoomUpdates = 50;
+
+    public const int MaxRoomNameLength = 100;
 
     // ---- what others see
 
@@ -238,8 +242,10 @@ static class Limits
     internal static string FormatTable()
     {
         var quotas = typeof(Limits).GetFields().Select(static field => field.GetValue(null)).ToArray();
-        var rows = quotas.OfType<RateQuota>().Select(static a => (a.Name, Text(a.PerAccount), Text(a.PerAddress), ""))
-            .Concat(PerRequest.Values.Select(static a => ($"`{a.Name}`", Text(a.PerAccount), Text(a.PerAddress), "")))
+        var rows = quotas.OfType<RateQuota>().Select(static a =>
+            (a.Name, Text(a.PerAccount), Text(a.PerAddress), ""))
+            .Concat(PerRequest.Values.Select(static a =>
+                ($"`{a.Name}`", Text(a.PerAccount), Text(a.PerAddress), "")))
             .Concat(quotas.OfType<CapacityQuota>()
                 .Select(static s => (s.Name, Number(s.PerAccount), Number(s.PerAddress), Number(s.All))));
         return "| | per account | per IP address | per server |\n|---|---|---|---|"
@@ -256,9 +262,9 @@ static class Limits
     /// <summary>Returns a rate as the table shows it.</summary>
     public static string Text(Rate? rate)
     {
-        return rate is { } known ? $"{Often(known.PerSecond)}, {known.Burst} at once" : "";
+        return rate is { } limit ? $"{FormatFrequency(limit.PerSecond)}, {limit.Burst} at once" : "";
 
-        static string Often(double perSecond)
+        static string FormatFrequency(double perSecond)
         {
             if (perSecond >= 1) return $"{perSecond:0.##} a second";
             if (perSecond * Rate.Minute >= 1) return $"{perSecond * Rate.Minute:0.##} a minute";

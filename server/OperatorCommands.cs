@@ -10,10 +10,10 @@ sealed class OperatorCommands
 {
     const string Everybody = "everybody";
 
-    /// <summary>Suffix of a number: vouchers instead of coins.</summary>
+    /// <summary>The word after a number of vouchers, as in "80vouchers". A number alone means coins.</summary>
     const string Vouchers = "vouchers";
 
-    /// <summary>How much later than in UTC a day ends in the last time zone.</summary>
+    /// <summary>How long after the end of a day in UTC the day ends in the last time zone.</summary>
     static readonly TimeSpan latestTimeZone = TimeSpan.FromHours(12);
 
     /// <summary>The roles of players, with the row and the field that list them.</summary>
@@ -29,14 +29,14 @@ sealed class OperatorCommands
     };
 
     const string RoleUsage = "velmora-server helper|tester|streamer PLAYER [no]\n"
-        + "  a role for a player, or its end with \"no\": "
+        + "  gives a player a role, or with \"no\" removes it: "
         + "helpers can mute others in the chat, testers can start matches without waiting,\n"
         + "  and players of any experience can join the matches of streamers";
 
     const string CodeUsage = "velmora-server code CODE REWARD [MAX [UNTIL]]\n"
         + "  a gift code for coins (500) or vouchers (80vouchers), which MAX players can use. "
         + "The last half is reserved for players\n"
-        + "  who have played a match. It expires when the day UNTIL, such as 2027-01-31, has ended everywhere. "
+        + "  who have played a match. It expires when the day UNTIL, such as 2027-01-31, has ended in all time zones. "
         + "The same command\n"
         + "  changes an existing code.";
 
@@ -71,7 +71,8 @@ sealed class OperatorCommands
             throw new FileNotFoundException("there is no database " + address);
         await using var database = Database.Create(address);
         return await database.RunOrExplain(() => Retry.Run(
-            () => database.RunTransaction(work => new OperatorCommands(database, work).Execute(arguments)),
+            () => database.RunTransaction(work =>
+                new OperatorCommands(database, work).Execute(arguments)),
             MaxAttempts, canRetry: IsUndone));
 
         // If the exception has an error code, the database has undone the command, so it can be repeated. Without a
@@ -85,9 +86,9 @@ sealed class OperatorCommands
         ["status"] => ServerMetrics.Read(work, DateTimeOffset.UtcNow),
         ["give", var player, var reward, var title, .. { Length: <= 1 } text] =>
             SendReward(player, reward, title, text.FirstOrDefault("")),
-        [var role, var player] when roles.ContainsKey(role) => Write(role, player, hasRole: true),
-        [var role, var player, "no"] when roles.ContainsKey(role) => Write(role, player, hasRole: false),
-        ["code", var code, var coins, .. { Length: <= 2 } limits] => Write(code, coins, limits),
+        [var role, var player] when roles.ContainsKey(role) => SetRole(role, player, hasRole: true),
+        [var role, var player, "no"] when roles.ContainsKey(role) => SetRole(role, player, hasRole: false),
+        ["code", var code, var coins, .. { Length: <= 2 } limits] => SetGiftCode(code, coins, limits),
         _ => throw new FormatException(Usage)
     };
 
@@ -96,8 +97,8 @@ sealed class OperatorCommands
         var (kind, content) = ParseReward(reward);
         if (player == Everybody)
         {
-            await store.Add(work, "", new RewardForAllPlayers { title = title, describe = text, rewardType = kind,
-                rewardContent = content });
+            await store.Add(work, "",
+                new RewardForAllPlayers { title = title, describe = text, rewardType = kind, rewardContent = content });
             return "everybody gets the mail when they next start the game";
         }
         var (id, name) = await Find(player);
@@ -126,7 +127,7 @@ sealed class OperatorCommands
         return (count, areVouchers);
     }
 
-    async Task<string> Write(string role, string player, bool hasRole)
+    async Task<string> SetRole(string role, string player, bool hasRole)
     {
         var (className, id, field, read) = roles[role];
         var (accountId, name) = await Find(player);
@@ -137,20 +138,20 @@ sealed class OperatorCommands
         return $"{name} is {(hasRole ? "a" : "no longer a")} {role} when they next start the game";
     }
 
-    async Task<string> Write(string code, string amount, string[] limits)
+    async Task<string> SetGiftCode(string code, string amount, string[] limits)
     {
-        int Number(string text) =>
+        int ParseNumber(string text) =>
             int.TryParse(text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) ? number
                 : throw new FormatException($"{text} isn't a number");
-        DateTime Day(string text) =>
+        DateTime ParseDay(string text) =>
             DateTime.TryParseExact(text, "yyyy-MM-dd", CultureInfo.InvariantCulture, DateTimeStyles.None, out var day)
                 ? day
                 : throw new FormatException($"{text} isn't a date such as 2027-01-31");
         var (count, areVouchers) = ParseMoney(amount)
             ?? throw new FormatException($"{amount} isn't a number of coins or {Vouchers}");
         var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)],
-            limits.Length > 1 ? Day(limits[1]).AddDays(1) + latestTimeZone : null,
-            limits.Length > 0 ? Number(limits[0]) : null);
+            limits.Length > 1 ? ParseDay(limits[1]).AddDays(1) + latestTimeZone : null,
+            limits.Length > 0 ? ParseNumber(limits[0]) : null);
         var newRow = await store.Add(work, "", gift, code);
         if (newRow == null)
         {
@@ -164,9 +165,11 @@ sealed class OperatorCommands
     async Task<(string Id, string Name)> Find(string player)
     {
         string profiles = StoredRow.SelectFrom<PlayerProfile>();
-        var rows = await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasShortIdSql}", new { code = player });
+        var rows =
+            await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasShortIdSql}", new { shortId = player });
         if (rows.Length == 0)
-            rows = await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasNicknameSql}", new { name = player });
+            rows = await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasNicknameSql}",
+                new { name = player });
         var users = rows.Select(Accounts.ToUser).Where(user => user.ShortId == player || user.Nickname == player)
             .ToArray();
         return users switch

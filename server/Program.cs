@@ -4,35 +4,35 @@ using Velmora.Server;
 using Velmora.Engine;
 
 // Shutdown doesn't wait longer for a database that hangs, because containers get ten seconds to end.
-var farewell = TimeSpan.FromSeconds(8);
+var shutdownTimeout = TimeSpan.FromSeconds(8);
 try
 {
-    var (options, words) = ServerOptions.Read(args is ["help"] ? ["--help"] : args);
-    if (words.Length > 0)
+    var (options, command) = ServerOptions.Read(args is ["help"] ? ["--help"] : args);
+    if (command.Length > 0)
     {
-        Console.WriteLine(await OperatorCommands.Run(words, options.Database));
+        Console.WriteLine(await OperatorCommands.Run(command, options.Database));
         return 0;
     }
-    var end = new TaskCompletionSource();
-    using var interrupted = PosixSignalRegistration.Create(PosixSignal.SIGINT, End);
-    using var terminated = PosixSignalRegistration.Create(PosixSignal.SIGTERM, End);
+    var shutdownRequest = new TaskCompletionSource();
+    using var interrupted = PosixSignalRegistration.Create(PosixSignal.SIGINT, RequestShutdown);
+    using var terminated = PosixSignalRegistration.Create(PosixSignal.SIGTERM, RequestShutdown);
     var start = VelmoraServer.Start(options);
-    // The operator has stopped the server before it was ready. The start may take forever.
-    if (await Task.WhenAny(start, end.Task) != start) return 0;
+    // If the operator stops the server before it is ready, don't wait for the start, which may take forever.
+    if (await Task.WhenAny(start, shutdownRequest.Task) != start) return 0;
     var server = await start;
-    TaskScheduler.UnobservedTaskException += (_, lost) =>
+    TaskScheduler.UnobservedTaskException += (_, failure) =>
     {
-        // Another class logs once that a server is gone, so failed calls to that server aren't logged.
-        if (lost.Exception.GetBaseException() is not Orleans.Runtime.SiloUnavailableException)
-            server.Log.LogError(lost.Exception, "Unobserved exception in a background task");
+        // Failed calls to a server that has stopped aren't logged, because Silo logs once that this server has stopped.
+        if (failure.Exception.GetBaseException() is not Orleans.Runtime.SiloUnavailableException)
+            server.Log.LogError(failure.Exception, "Unobserved exception in a background task");
     };
     Console.WriteLine("Velmora's server listens at " + server.Address);
     Console.WriteLine(server.DatabaseDescription);
-    await end.Task;
-    await Task.WhenAny(server.DisposeAsync().AsTask(), Task.Delay(farewell));
+    await shutdownRequest.Task;
+    await Task.WhenAny(server.DisposeAsync().AsTask(), Task.Delay(shutdownTimeout));
     return 0;
 
-    void End(PosixSignalContext signal) => signal.Cancel = end.TrySetResult();
+    void RequestShutdown(PosixSignalContext signal) => signal.Cancel = shutdownRequest.TrySetResult();
 }
 catch (HelpException exception)
 {

@@ -29,7 +29,7 @@ public sealed record ServerOptions
     internal string PublicHost => Host.Split(',')[0];
 
     /// <summary>
-    /// Replaces platforms and payment by stand-ins, and lets players start any match among themselves.
+    /// Replaces platforms and payment by simulated ones, and lets players start any match among themselves.
     /// </summary>
     public bool HasStandIns { get; init; }
 
@@ -103,7 +103,7 @@ public sealed record ServerOptions
     /// <see cref="OperatorCommands"/>. Options that aren't given come from the environment, or from the file with this
     /// machine's settings.
     /// </summary>
-    public static (ServerOptions Options, string[] Words) Read(string[] args)
+    public static (ServerOptions Options, string[] Command) Read(string[] args)
     {
         var settings = new Lazy<Func<string, string?>>(ServerSettings.Read);
         var options = new CommandLineOptions(args, name => settings.Value(name));

@@ -3,7 +3,8 @@ using Velmora.Running;
 namespace Velmora.Server;
 
 /// <summary>
-/// The operator's settings file, which no update replaces. systemd reads it, too, so it may belong to root alone.
+/// The operator's settings file, which no update replaces. The file may be readable only for root, because systemd
+/// reads it for the server.
 /// </summary>
 static class ServerSettings
 {
@@ -14,12 +15,15 @@ static class ServerSettings
     public const string Usage = "--host, --port and --database can also be set in /etc/velmora/server.conf "
         + "or in the environment, for example VELMORA_HOST=cats.example.";
 
-    /// <summary>The environment goes first, because it contains what systemd has read from the file.</summary>
+    /// <summary>
+    /// Returns a function that finds settings by name. Environment variables override the file, because systemd puts
+    /// the file's settings there.
+    /// </summary>
     public static Func<string, string?> Read()
     {
         var set = names.ToDictionary(static name => name,
             static name => Environment.GetEnvironmentVariable(Prefix + name.ToUpperInvariant()));
-        if (set["port"]?.Contains("://") == true) set["port"] = null;            // a URL that container platforms set
+        if (set["port"]?.Contains("://") == true) set["port"] = null;        // a URL that container platforms set
         if (UserFolder.FindSettings(FileName) is { } file)
             try { Read(file, set); }
             catch (UnauthorizedAccessException) when (set.Values.Any(static value => value != null)) { }
@@ -42,7 +46,7 @@ static class ServerSettings
                     $"{file}:{i + 1}: unknown setting {line.Split('=')[0]}. Known settings: {knownSettings}");
             }
             string value = line[(line.IndexOf('=') + 1)..].Trim();
-            // A password may end with a quote of its own.
+            // Only remove a pair of quotes, because a password may end with a quote.
             values[name] ??= value is ['"', .., '"'] ? value[1..^1] : value;
         }
     }

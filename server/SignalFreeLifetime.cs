@@ -3,8 +3,8 @@ using Microsoft.Extensions.Hosting;
 namespace Velmora.Server;
 
 /// <summary>
-/// A host lifetime that ignores signals. The program handles them: in the client they close the window. Each of our
-/// hosts needs it.
+/// A host lifetime that ignores signals, because the program handles them. In the client, for example, they close the
+/// window. All hosts of this server use it.
 /// </summary>
 sealed class SignalFreeLifetime : IHostLifetime
 {

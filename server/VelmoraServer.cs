@@ -12,7 +12,9 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>The game's server: inside the client, as a program, or as one of several in a cluster.</summary>
+/// <summary>
+/// The game server. It runs inside the client, as a program, or as one of several servers in a cluster.
+/// </summary>
 public sealed class VelmoraServer : IAsyncDisposable
 {
     /// <summary>The path to which clients connect.</summary>
@@ -41,7 +43,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     public required ILogger Log { get; init; }
 
     /// <summary>
-    /// Tells the operator where the players' data are, because an update or a move may have changed the place.
+    /// Text for the operator that says where the players' data are. An update or a move may have changed the place.
     /// </summary>
     public required string DatabaseDescription { get; init; }
 
@@ -57,7 +59,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var shutdown = new CancellationTokenSource();
         var database = Database.Create(options.Database);
         DependencyMonitor? databaseMonitor = null;
-        var logs = ServerLog.Open(options.Log, metrics, options.Clock, IsMissing, shutdown.Token);
+        var logs = ServerLog.Open(options.Log, metrics, options.Clock, ReportOutage, shutdown.Token);
         var log = logs.CreateLogger("Velmora.Server");
         databaseMonitor = new(database.Name, log);
         var clockMonitor = new DependencyMonitor("The clock check", log);
@@ -85,7 +87,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             hasShop: options.HasStandIns || edition.Payment != "empty");
         bool isNew = false;
         var tablesReady = Task.Run(() => database.RunOrExplain(
-            () => Retry.Run(Fill, attempts: int.MaxValue, canRetry: IsOnItsWay)));
+            () => Retry.Run(PrepareDatabase, attempts: int.MaxValue, canRetry: IsStarting)));
         dispatcher.Ready = tablesReady;
         var content = new Lazy<Task<Sim.Content>>(options.Content
             ?? (() => Task.Run(() => Sim.Content.Load(dataFolder))));
@@ -131,7 +133,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             log.LogError("The database was damaged. It has been moved to {Aside} and replaced by {What}",
                 damage.DamagedFile, damage.BackupTime is { } backupTime ? $"a copy from {backupTime:g}" : "a new one");
         var end = web.Lifetime.ApplicationStopping;
-        var backgroundTasks = Task.WhenAll(roomStore.Run(end), giftCodes.Run(end), Tidy(),
+        var backgroundTasks = Task.WhenAll(roomStore.Run(end), giftCodes.Run(end), ResumeMatches(),
             new DailyTaskSource(database, seedRows, edition.TaskAddress, options.Clock, log).Run(end));
         metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.MatchCount,
             () => silo.IsDisconnected);
@@ -146,7 +148,7 @@ public sealed class VelmoraServer : IAsyncDisposable
                 + (isNew ? " is new and empty" : " contains the players' data")
         };
 
-        async Task<bool> Fill()
+        async Task<bool> PrepareDatabase()
         {
             await database.Initialize();
             await database.RunTransaction(async work =>
@@ -160,15 +162,16 @@ public sealed class VelmoraServer : IAsyncDisposable
             return true;
         }
 
-        // After a power cut the database's machine may take longer to start than this one.
-        bool IsOnItsWay(Exception exception)
+        // Returns whether to wait for the database. After a power cut, its machine may take longer to start than this
+        // one.
+        bool IsStarting(Exception exception)
         {
             if (!database.IsShared || !database.IsTransient(exception)) return false;
-            IsMissing(exception);
+            ReportOutage(exception);
             return true;
         }
 
-        // Servers rely on each other's times, such as those in a player's pass.
+        // Servers use times from other servers, such as the expiry time of a player's pass.
         async Task CompareClocks()
         {
             var before = options.Clock.GetUtcNow().UtcDateTime;
@@ -185,17 +188,17 @@ public sealed class VelmoraServer : IAsyncDisposable
                     + "Synchronize both with a time server, for example by timedatectl set-ntp true");
         }
 
-        // Returns whether the exception is part of a database outage that the log has an entry for.
-        bool IsMissing(Exception exception)
+        // Logs a database outage once. Returns whether the log has an entry for the outage that caused this exception.
+        bool ReportOutage(Exception exception)
         {
             if (database.ExplainOutage(exception) is not { } reason) return false;
             if (!databaseMonitor!.ReportFailure(reason)) return true;
-            _ = Await();
+            _ = WaitForDatabase();
             // Log timeouts as well: perhaps only this query is slow.
             return exception.GetBaseException() is not TimeoutException;
         }
 
-        async Task Await()
+        async Task WaitForDatabase()
         {
             CallerContext.ClearCurrent();
             while (!shutdown.IsCancellationRequested)
@@ -214,8 +217,8 @@ public sealed class VelmoraServer : IAsyncDisposable
             await silo.Join();
         }
 
-        // Continues the saved matches before the cleanup starts, because the cleanup would delete old ones.
-        async Task Tidy()
+        // Continues the saved matches. Only then the cleanup starts, because it would delete old matches.
+        async Task ResumeMatches()
         {
             await locator.Resume(end);
             await DatabaseCleanup.Run(database, options.Clock, log, end);
@@ -224,7 +227,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         async Task Close()
         {
             await shutdown.CancelAsync();
-            // Not on the caller's thread, which the players' connections may need to close.
+            // Stop on another thread, because the players' connections may need the caller's thread to close.
             await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
             await web.DisposeAsync();
             relays.Dispose();

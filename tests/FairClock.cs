@@ -4,12 +4,14 @@ using System.Globalization;
 namespace Velmora.Tests;
 
 /// <summary>
-/// Time as it passes for one thread among all that share the cores. The busier the machine is, the more slowly it
-/// passes, so a timeout means the same amount of work everywhere.
+/// A clock that runs more slowly on a busy machine, as a thread does that shares the cores with others. A timeout
+/// therefore means the same amount of work everywhere.
 /// </summary>
 static class FairClock
 {
-    /// <summary>Exists on Linux. Its fourth value is the number of threads that run or want to run.</summary>
+    /// <summary>
+    /// A file that only exists on Linux. Its fourth value contains the number of threads that run or want to run.
+    /// </summary>
     const string Load = "/proc/loadavg";
 
     static readonly TimeSpan interval = TimeSpan.FromMilliseconds(10);

@@ -7,7 +7,8 @@ namespace Velmora.Server;
 sealed record KnownDevice : IRow { public static string Class => "_Key"; }
 
 /// <summary>
-/// A platform account of the row's owner. The row's ID is the platform's name and the user's ID there.
+/// A player's account on a platform, such as a social network. The row's ID is the platform's name and the player's ID
+/// on that platform.
 /// </summary>
 sealed record PlatformLink : IRow { public static string Class => "_Link"; }
 
@@ -26,13 +27,13 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
     /// <summary>
     /// SQL conditions that find rows of <see cref="PlayerProfile"/> by short ID, or by nickname regardless of case.
     /// </summary>
-    public const string HasShortIdSql = $"data->>'{nameof(PlayerProfile.shortId)}' = @code",
+    public const string HasShortIdSql = $"data->>'{nameof(PlayerProfile.shortId)}' = @shortId",
         HasNicknameSql = $"lower(data->>'{nameof(PlayerProfile.nickname)}') = lower(@name)";
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        // An unused challenge stays valid. If the client repeats this request, the first one may arrive last, and must
-        // not replace the challenge.
+        // The client may repeat this request. All repetitions get the same challenge until it is used, because they may
+        // arrive in any order.
         dispatcher.HandleAnonymous<GetChallenge, string>((client, _) =>
             Task.FromResult(client.Challenge ??= CreateSecret()));
         dispatcher.HandleAnonymous<SignInWithKey, SignedIn>(async (client, request) =>
@@ -108,8 +109,8 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
                 delete from record
                 where class = '{LoginSession.Class}' and owner = @account and id <> @session and id not in (
                     select id from record where class = '{LoginSession.Class}' and owner = @account
-                    order by updated desc limit @most)
-                """, new { account, session, most = Limits.Sessions.PerAccount });
+                    order by updated desc limit @maxSessions)
+                """, new { account, session, maxSessions = Limits.Sessions.PerAccount });
             return (await GetUser(work, account), await HasPlayed(work, account));
         });
         players.Attach(client, user, session, hasPlayed);

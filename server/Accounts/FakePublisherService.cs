@@ -8,7 +8,7 @@ using Microsoft.AspNetCore.Routing;
 namespace Velmora.Server;
 
 /// <summary>
-/// A stand-in for a publisher's service that verifies users. It uses that service's protocol, and only accepts requests
+/// Simulates a publisher's service that verifies users, with the protocol of the real service. Only accepts requests
 /// from this machine.
 /// </summary>
 sealed class FakePublisherService(Edition edition)

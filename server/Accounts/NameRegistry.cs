@@ -1,28 +1,32 @@
 namespace Velmora.Server;
 
-/// <summary>A nickname in use. Names that look alike share the same row ID. The class name is historical.</summary>
+/// <summary>
+/// A nickname in use. Its row ID is a key that names have in common if they look alike. The rows are stored as
+/// "_Wanted", which can't be changed any more.
+/// </summary>
 sealed record ReservedName : IRow { public static string Class => "_Wanted"; }
 
 /// <summary>
-/// Rules for nicknames. A name must look the way it is written, so characters that are invisible, reverse the text or
-/// cover other characters are refused. Banned words and names that look like another player's are refused, too.
+/// The nicknames in use, and the rules for new ones. A name must look the way it is written, so characters
+/// that are invisible, reverse the text or cover other characters are refused. Banned words and names that look like
+/// another player's are refused, too.
 /// </summary>
 sealed class NameRegistry(RowStore store, string dataFolder)
 {
     readonly Lazy<ProfanityFilter> profanityFilter = new(() => ProfanityFilter.Read(dataFolder));
 
     /// <summary>
-    /// Counts the other players with a name. Names without a <see cref="ReservedName"/> are older than the rule against
-    /// lookalikes. They stay valid, and are only compared regardless of case.
+    /// Counts the other players who have a name. Names that were chosen before lookalikes were forbidden have no
+    /// <see cref="ReservedName"/>. For these names, only upper and lower case count as the same.
     /// </summary>
     public static readonly string CountOthersSql = $"""
         select count(*) from (
-            select owner from record where class = '{ReservedName.Class}' and id = @look
+            select owner from record where class = '{ReservedName.Class}' and id = @lookalikeKey
             union all select owner from record where class = '{Account.Class}'
                 and data->>'{nameof(Account.userName)}' = @name
             union all select owner from record where class = '{PlayerProfile.Class}'
-                and lower(data->>'{nameof(PlayerProfile.nickname)}') in (lower(@name), @look)) called
-        where owner <> @who
+                and lower(data->>'{nameof(PlayerProfile.nickname)}') in (lower(@name), @lookalikeKey)) called
+        where owner <> @accountId
         """;
 
     /// <summary>
@@ -32,23 +36,25 @@ sealed class NameRegistry(RowStore store, string dataFolder)
     /// <returns>False if another player has the name.</returns>
     public async Task<bool> Reserve(UnitOfWork work, string accountId, string name)
     {
-        string look = PlayerName.GetLookalikeKey(name);
-        bool isNew = await store.Add(work, accountId, new ReservedName(), look) != null;
-        if (await work.QueryFirst<int>(CountOthersSql, new { name, look, who = accountId }) > 0)
+        string lookalikeKey = PlayerName.GetLookalikeKey(name);
+        bool isNew = await store.Add(work, accountId, new ReservedName(), lookalikeKey) != null;
+        if (await work.QueryFirst<int>(CountOthersSql, new { name, lookalikeKey, accountId }) > 0)
         {
-            if (isNew) await RowStore.Remove<ReservedName>(work, look);
+            if (isNew) await RowStore.Remove<ReservedName>(work, lookalikeKey);
             return false;
         }
-        await Release(work, accountId, look);
+        await Release(work, accountId, lookalikeKey);
         return true;
     }
 
     /// <summary>Releases all names that the player has reserved, except the one with this lookalike key.</summary>
-    public static Task<int> Release(UnitOfWork work, string accountId, string look = "") =>
-        work.Execute($"delete from record where class = '{ReservedName.Class}' and owner = @who and id <> @look",
-            new { who = accountId, look });
+    public static Task<int> Release(UnitOfWork work, string accountId, string lookalikeKey = "") =>
+        work.Execute($"""
+            delete from record
+            where class = '{ReservedName.Class}' and owner = @accountId and id <> @lookalikeKey
+            """, new { accountId, lookalikeKey });
 
-    /// <summary>Reserves the name that a platform knows the player by.</summary>
+    /// <summary>Reserves the player's name on a platform as their nickname.</summary>
     /// <returns>False if the name is invalid or taken.</returns>
     public async Task<bool> TryReserve(UnitOfWork work, string accountId, string name)
     {

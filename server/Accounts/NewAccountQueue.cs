@@ -19,6 +19,7 @@ sealed class NewAccountQueue(QuotaTracker quotas, TimeProvider clock)
     readonly Dictionary<string, Dictionary<string, QueueEntry>> queues = [];
     TimeSpan lastCleanup;
 
+    /// <summary>Allows the connection to create an account now, and counts this account.</summary>
     /// <exception cref="CloudException">It isn't this connection's turn yet.</exception>
     public void RequireTurn(ClientConnection client)
     {

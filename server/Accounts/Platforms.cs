@@ -32,8 +32,8 @@ static class Platforms
 }
 
 /// <summary>
-/// A stand-in for every platform during trials. It accepts any name, so the same name is the same account on every
-/// device.
+/// Simulates every platform, to try out the game without one. It accepts any name. The same name is the same account on
+/// every device.
 /// </summary>
 sealed class FakePlatform : IPlatform
 {

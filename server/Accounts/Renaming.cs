@@ -14,7 +14,7 @@ sealed class Renaming(Database database, RowStore store, PlayerActions playerAct
         dispatcher.Handle<IsNameTaken, bool>((accountId, ask) => database.Read(async connection =>
         {
             int otherCount = await connection.ExecuteScalarAsync<int>(NameRegistry.CountOthersSql,
-                new { name = ask.Name, look = PlayerName.GetLookalikeKey(ask.Name), who = accountId });
+                new { name = ask.Name, lookalikeKey = PlayerName.GetLookalikeKey(ask.Name), accountId });
             return otherCount > 0;
         }));
         dispatcher.HandleChange<Rename, ActionResult<bool>>(async (accountId, rename, work) =>
@@ -24,7 +24,8 @@ sealed class Renaming(Database database, RowStore store, PlayerActions playerAct
             await store.Lock<Account>(work, owner: accountId);
             bool isReserved = await names.Reserve(work, accountId, rename.Name);
             if (!isReserved) throw new CloudException(CloudError.AlreadyDone, "another player has this name");
-            var result = await playerActions.Execute(work, accountId, nameof(Rename), Rename.Classes, rename.Apply);
+            var result = await playerActions.Execute(work, accountId, nameof(Rename), Rename.Classes,
+                rename.Apply);
             await players.Rename(work, accountId, rename.Name);
             return result;
         });

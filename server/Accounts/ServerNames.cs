@@ -15,7 +15,8 @@ sealed class ServerNames(string configuredNames, ILogger log, TimeProvider clock
     /// Limits how many unknown names are logged, for each IP address and in total. The operator may need such an entry
     /// to find a missing host name, but attackers can make up any number of names.
     /// </summary>
-    readonly RateLimit perAddress = new(new(3 / Rate.Hour, 3), clock), total = new(new(1 / Rate.Minute, 10), clock);
+    readonly RateLimit perAddress = new(new(3 / Rate.Hour, 3), clock),
+        total = new(new(1 / Rate.Minute, 10), clock);
 
     readonly HashSet<string> names = new([.. configuredNames.Split(','), Dns.GetHostName(), "localhost"],
         StringComparer.OrdinalIgnoreCase);
@@ -30,7 +31,8 @@ sealed class ServerNames(string configuredNames, ILogger log, TimeProvider clock
             ? IsOwnAddress(address)
             : names.Contains(name) || names.Contains(RemoveLocalSuffix(name));
         if (isKnown) return;
-        bool mayLog = !logged.ContainsKey(name) && perAddress.TryAcquire(ipAddress) && total.TryAcquire("");
+        bool mayLog = !logged.ContainsKey(name) && perAddress.TryAcquire(ipAddress)
+            && total.TryAcquire("");
         if (mayLog && logged.TryAdd(name, true))
             log.LogWarning("Rejected a sign-in at {Name}, an unknown host name. "
                 + "If it is this server's, start it with --host {Name}", name, name);

@@ -5,8 +5,8 @@ sealed class VersionService(Edition edition, Lazy<Task<Sim.Content>> content)
 {
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        // A client with different match rules would show a different match than the other players see, whatever version
-        // it reports.
+        // The client needs the server's match rules, too. With other rules, it would show a different match than the
+        // other players see.
         dispatcher.HandleAnonymous<VerifyVersion, CloudResult>(async (_, verify) =>
         {
             bool isCurrent = Version.TryParse(verify.Version, out var version)

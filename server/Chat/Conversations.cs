@@ -31,20 +31,24 @@ sealed record StoredMessage(string from, string text) : IRow { public static str
 sealed class Conversations(Database database, RowStore store, ConnectedPlayers players, Blocks blocks,
     QuotaTracker quotas, TimeProvider clock)
 {
-    const int MaxMessages = 100, MaxStoredInRooms = 1000, MaxStoredInConversations = 10_000, AtOnce = 1000;
+    const int MaxMessages = 100, MaxStoredInRooms = 1000, MaxStoredInConversations = 10_000, BatchSize = 1000;
 
     /// <summary>
-    /// Maximum conversations with strangers that a player gets after sign-in, because any number of strangers may have
-    /// written.
+    /// Maximum conversations that a player gets after sign-in, in addition to those with friends. Any number of
+    /// strangers may have written.
     /// </summary>
-    const int MostOfOthers = 20;
+    const int MaxLatest = 20;
+
+    /// <summary>How long a conversation is kept after its last message.</summary>
+    static readonly TimeSpan conversationLifetime = TimeSpan.FromDays(365);
+
+    /// <summary>How long a notification is delayed if strangers write too much to a player.</summary>
+    static readonly TimeSpan notificationDelay = TimeSpan.FromSeconds(1);
 
     /// <summary>
-    /// How long a conversation is kept after its last message, and the delay before strangers' messages are delivered
-    /// again.
+    /// The players in each public room who are connected to this server. The keys are conversation IDs, then account
+    /// IDs.
     /// </summary>
-    static readonly TimeSpan conversationLifetime = TimeSpan.FromDays(365), notificationDelay = TimeSpan.FromSeconds(1);
-
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
 
     /// <summary>Subscribed players, each with the players they have blocked.</summary>
@@ -61,11 +65,11 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
 
     /// <summary>
     /// Delayed notifications for players to whom strangers write too much: the last message of each conversation.
-    /// Clients fetch the rest.
+    /// Clients request the earlier messages.
     /// </summary>
-    readonly Dictionary<(string Player, string Talk), MessageNotification> delayedNotifications = [];
+    readonly Dictionary<(string Player, string Conversation), MessageNotification> delayedNotifications = [];
 
-    /// <param name="Members">Empty for rooms.</param>
+    /// <param name="Members">The account IDs of the members; empty for public rooms.</param>
     sealed record MessagePosted(ChatMessage Message, string[] Members, bool IsOfStranger) : IClusterEvent;
 
     sealed record RevisionedRow(string Id, long Revision, string Data)
@@ -92,22 +96,22 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             var rows = await database.Read(c => c.QueryAsync<RevisionedRow>($"""
                 select talk.id, talk.revision, member.data
                 from (
-                    select id, min(place) as place from (
-                        select talk.id || ':' || @who as id, 1 as place
+                    select id, min(priority) as priority from (
+                        select talk.id || ':' || @accountId as id, 1 as priority
                         from record friend join record talk on talk.class = '{StoredConversation.Class}'
                             and talk.owner in (
-                                @who || '&' || (friend.data->>'{OtherField}'),
-                                (friend.data->>'{OtherField}') || '&' || @who)
-                        where friend.class = '{Friendship.Class}' and friend.owner = @who
+                                @accountId || '&' || (friend.data->>'{OtherField}'),
+                                (friend.data->>'{OtherField}') || '&' || @accountId)
+                        where friend.class = '{Friendship.Class}' and friend.owner = @accountId
                         union all {SelectLatest(2, $"and data->>'{nameof(ConversationMember.speaks)}' is not null")}
                         union all {SelectLatest(3)}
-                    ) every group by id
-                ) known
-                join record member on member.class = '{ConversationMember.Class}' and member.id = known.id
+                    ) candidates group by id
+                ) chosen
+                join record member on member.class = '{ConversationMember.Class}' and member.id = chosen.id
                 join record talk on talk.class = '{StoredConversation.Class}'
                     and talk.id = member.data->>'{nameof(ConversationMember.conversation)}'
-                order by known.place
-                """, new { who = accountId, MostOfOthers }));
+                order by chosen.priority
+                """, new { accountId, MaxLatest }));
             return [.. rows.Select(row =>
             {
                 var member = row.Read<ConversationMember>();
@@ -130,7 +134,8 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             await store.Update<Mute>(work, request.Player, mute => mute.endTime = end);
             return true;
         });
-        dispatcher.HandleChange<CreateChatRoom, Conversation>((_, make, work) => GetOrCreateRoom(work, make.Name));
+        dispatcher.HandleChange<CreateChatRoom, Conversation>((_, make, work) =>
+            GetOrCreateRoom(work, make.Name));
         dispatcher.HandleChange<CreateConversation, Conversation>((accountId, make, work) =>
             GetOrCreatePrivate(work, accountId, make.Player));
         dispatcher.HandleChange<WriteTo, ChatMessage>(async (accountId, write, work) =>
@@ -149,7 +154,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             if (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(lastNumberSql, join)) == null)
                 throw NotFound();
             rooms.GetOrAdd(join.Conversation, _ => [])[accountId] = true;
-            // The number is read again after joining, because all messages with higher numbers will be delivered.
+            // Read the number after joining: the client requests messages up to it, and all later ones are delivered.
             return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(lastNumberSql, join)))!.Value;
         });
         dispatcher.HandleChange<SendMessage, ChatMessage>(Send);
@@ -157,7 +162,8 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         dispatcher.HandleChange<MarkRead, bool>(async (accountId, mark, work) =>
         {
             long? next = await work.QueryFirst<long?>(
-                $"select revision from record where class = '{StoredConversation.Class}' and id = @Conversation", mark);
+                $"select revision from record where class = '{StoredConversation.Class}' and id = @Conversation",
+                mark);
             if (next == null) return false;
             long lastRead = Math.Min(mark.Number ?? long.MaxValue, next.Value - 1);
             await SetRead(work, new(mark.Conversation, "", false), accountId, lastRead);
@@ -169,10 +175,10 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// Selects a player's latest conversations. Conversations in which the player has written are selected separately,
     /// so that strangers can't push them out by writing to the player.
     /// </summary>
-    static string SelectLatest(int place, string condition = "") => $"""
-        select id, {place} from (
-            select id from record where class = '{ConversationMember.Class}' and owner = @who {condition}
-            order by updated desc limit @MostOfOthers) latest{place}
+    static string SelectLatest(int priority, string condition = "") => $"""
+        select id, {priority} from (
+            select id from record where class = '{ConversationMember.Class}' and owner = @accountId {condition}
+            order by updated desc limit @MaxLatest) latest{priority}
         """;
 
     void Unsubscribe(string accountId)
@@ -189,7 +195,8 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         return await Find(work, key) ?? await Create(work, key, room, isTransient: true);
     }
 
-    async Task<Conversation> GetOrCreatePrivate(UnitOfWork work, string accountId, string other)
+    async Task<Conversation> GetOrCreatePrivate(UnitOfWork work, string accountId,
+        string other)
     {
         var pair = (string[])[accountId, other];
         Array.Sort(pair, string.CompareOrdinal);
@@ -218,11 +225,13 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         return (await Find(work, key))!;
     }
 
-    /// <summary>Stores how far a member has read. If the number is null, this only adds the member.</summary>
-    /// <param name="after">The stored number only changes if the member has read up to this one.</param>
+    /// <summary>
+    /// Stores that a member has read the messages up to a number. If it is null, only adds the member.
+    /// </summary>
+    /// <param name="after">The stored number only changes if it is at least this one.</param>
     /// <param name="speaks">True if the member has sent the message themselves.</param>
-    async Task SetRead(UnitOfWork work, Conversation conversation, string player, long? number, long after = 0,
-        bool speaks = false)
+    async Task SetRead(UnitOfWork work, Conversation conversation, string player, long? number,
+        long after = 0, bool speaks = false)
     {
         string id = conversation.Id + ":" + player;
         if (number is not { } lastRead)
@@ -265,14 +274,16 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         long number = conversationRow.Revision - 1;
         var conversation = new Conversation(conversationRow.Id, name, isTransient);
         var storedMessage = new StoredMessage(accountId, send.Text);
-        var row = (await store.Add(work, conversationRow.Id, storedMessage, GetMessageId(conversationRow.Id, number)))!;
+        var row = (await store.Add(work, conversationRow.Id, storedMessage,
+            GetMessageId(conversationRow.Id, number)))!;
         var sender = await Accounts.GetUser(work, accountId);
         var message = new ChatMessage(conversation, number, accountId, row.Created, send.Text, sender);
         if (!isTransient) await SetRead(work, conversation, accountId, number, after: number - 1, speaks: true);
         if (number % 100 == 0)
         {
             int maxStored = isTransient ? MaxStoredInRooms : MaxStoredInConversations;
-            await work.Execute($"delete from record where class = '{StoredMessage.Class}' and id > @from and id < @to",
+            await work.Execute(
+                $"delete from record where class = '{StoredMessage.Class}' and id > @from and id < @to",
                 new { from = conversationRow.Id + "-", to = GetMessageId(conversationRow.Id,
                     Math.Max(0, number - maxStored)) });
         }
@@ -286,17 +297,19 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// </summary>
     public static async Task<int> Clean(UnitOfWork work, long now)
     {
-        var values = new DynamicParameters(new { then = now - (long)conversationLifetime.TotalMilliseconds, AtOnce });
+        long oldest = now - (long)conversationLifetime.TotalMilliseconds;
+        var values = new DynamicParameters(new { oldest, BatchSize });
         string rooms = SqlQuery.AddInClause(values, "rooms", ChatRoom.All.Select(static room => GetRoomKey(room.Name)));
         string[] deletedIds = await work.QueryAll<string>($"""
             delete from record where class = '{StoredConversation.Class}' and id in (
                 select talk.id from record talk
-                where talk.class = '{StoredConversation.Class}' and talk.updated < @then
+                where talk.class = '{StoredConversation.Class}' and talk.updated < @oldest
                 and (talk.owner in {rooms}) is not true
                 and not exists (
-                    select 1 from record line
-                    where line.class = '{StoredMessage.Class}' and line.owner = talk.id and line.updated >= @then)
-                limit @AtOnce)
+                    select 1 from record message
+                    where message.class = '{StoredMessage.Class}' and message.owner = talk.id
+                        and message.updated >= @oldest)
+                limit @BatchSize)
             returning id
             """, values);
         foreach (string conversation in deletedIds)
@@ -316,7 +329,8 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     }
 
     /// <summary>
-    /// Delivers a message to the players on this server. Each server knows which of its players are in a room.
+    /// Delivers a message to the players on this server. Each server knows which of its own players are in a public
+    /// room.
     /// </summary>
     void Deliver(MessagePosted posted)
     {
@@ -382,24 +396,24 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 to = GetMessageId(conversationRow.Id, list.Before ?? long.MaxValue),
                 limit = Math.Clamp(list.Limit, 0, MaxMessages)
             });
-            var storedMessages = rows.Select(static row => (row.Id, row.Created, Line: row.Read<StoredMessage>()))
+            var storedMessages = rows.Select(static row => (row.Id, row.Created, Message: row.Read<StoredMessage>()))
                 .ToArray();
             var values = new DynamicParameters();
-            string ids = SqlQuery.AddInClause(values, "writer", storedMessages.Select(static row => row.Line.from)
+            string ids = SqlQuery.AddInClause(values, "writer", storedMessages.Select(static row => row.Message.from)
                 .Distinct());
             var profiles = await connection.QueryAsync<StoredRow>(
                 $"{StoredRow.SelectFrom<PlayerProfile>()} and id in {ids}", values);
             var writers = profiles.ToDictionary(static profile => profile.Id, Accounts.ToUser);
             var messages = storedMessages.Select(row => new ChatMessage(conversation,
                 Convert.ToInt64(row.Id[^16..], 16),
-                row.Line.from, row.Created, row.Line.text, writers.GetValueOrDefault(row.Line.from)));
+                row.Message.from, row.Created, row.Message.text, writers.GetValueOrDefault(row.Message.from)));
             return (isForward ? messages : messages.Reverse()).ToArray();
         });
     }
 
     /// <summary>
-    /// Returns a message's ID. It begins with the conversation and the number, so a page of messages is a range of the
-    /// index.
+    /// Returns a message's ID: the conversation's ID and the message's number. A page of messages is therefore a range
+    /// of the index.
     /// </summary>
     static string GetMessageId(string conversation, long number) => $"{conversation}-{number:x16}";
 

@@ -62,7 +62,7 @@ sealed class KeyedServerDirector : IPlacementDirector
     {
         var address = SiloAddress.FromParsableString(target.GrainIdentity.Key.ToString()!);
         if (!context.GetCompatibleSilos(target).Contains(address))
-            throw new SiloUnavailableException($"{address} is gone");
+            throw new SiloUnavailableException($"the server at {address} has stopped");
         return Task.FromResult(address);
     }
 }

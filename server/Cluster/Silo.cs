@@ -11,9 +11,9 @@ using Orleans.Serialization.Configuration;
 namespace Velmora.Server;
 
 /// <summary>
-/// This server's part of the cluster. Everything that must handle the requests of several players in one order, such as
-/// a room, is a grain on one of the servers. Callers on any server reach the grain. If its server fails, the grain
-/// continues on another one.
+/// This server's part of the cluster, which Orleans manages. A room must handle the requests of its players one after
+/// the other, so it is a grain: an object that exists once, on one of the servers. Callers on any server reach the
+/// grain. If its server fails, the grain continues on another one.
 /// </summary>
 /// <param name="port">The port for the other servers; 0 means any free port.</param>
 /// <param name="registerServices">Registers the services that grains use.</param>
@@ -21,8 +21,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     : IFatalErrorHandler, IAsyncDisposable
 {
     /// <summary>
-    /// A server that misses two probes of this length is declared dead. Until then its grains, such as matchmaking,
-    /// stand still, so the timeout doesn't grow for servers that were slow before.
+    /// How long a server may take to respond to a probe. After two missed probes it is declared dead. The timeout
+    /// doesn't grow for slow servers, because grains such as matchmaking stand still while it lasts.
     /// </summary>
     static readonly TimeSpan probeTimeout = TimeSpan.FromSeconds(1);
 
@@ -68,8 +68,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     public event Action<string>? ServerLost;
 
     /// <summary>
-    /// Whether the server is still trying to join the cluster after a failure. Until it succeeds, it runs no grains,
-    /// and callers are asked to retry.
+    /// Whether this server has failed to join the cluster and keeps trying. Until it succeeds, it runs no grains, and
+    /// callers are asked to retry.
     /// </summary>
     public bool IsDisconnected { get; private set; }
 
@@ -111,7 +111,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// The error for callers while the server hasn't joined the cluster, because they don't wait for that.
+    /// The error for callers while this server hasn't joined the cluster. Joining may take long, so they don't wait for
+    /// it.
     /// </summary>
     static CloudException NotJoined => new(CloudError.TryOtherServer, "this server hasn't joined the others yet");
 
@@ -141,8 +142,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// Returns the ID by which all servers list the players that are connected to this one. A single server doesn't
-    /// start Orleans for this.
+    /// Returns this server's ID in the list of online players. It is the server's address in the cluster. A single
+    /// server has a simpler ID, so it doesn't have to start Orleans for this.
     /// </summary>
     public ValueTask<string> GetServerId() => database.IsShared ? GetAddress() : new(database.Machine);
 
@@ -221,7 +222,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         var host = await RunningHost;
         string text = CloudJson.Write(notification).GetRawText();
         var connectedPlayers = host.Services.GetRequiredService<ConnectedPlayers>();
-        CallerContext.AddMoved(connectedPlayers.CountDevices(players) * (text.Length + Limits.NotificationOverhead));
+        int characters = text.Length + Limits.NotificationOverhead;
+        CallerContext.AddMoved(connectedPlayers.CountDevices(players) * characters);
         foreach (var address in Active(host)) _ = GetMessenger(host, address)
             .NotifyPlayers(players, typeof(T).Name, text);
     }
@@ -247,6 +249,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     static IServerMessenger GetMessenger(IHost host, SiloAddress address) =>
         host.Services.GetRequiredService<IGrainFactory>().Get<IServerMessenger>(address.ToParsableString());
 
+    /// <summary>Reports servers that leave the cluster, until the host is replaced.</summary>
     async Task WatchMembers(IHost host)
     {
         var ownAddress = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress;
@@ -307,7 +310,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     string ExplainFailure(Exception exception)
     {
-        const string effect = "this server has no rooms until it joins them. ";
+        const string effect = "this server has no rooms until it has joined the others. ";
         if (IsPortTaken(exception))
             return effect + $"Another program uses port {port}, through which the servers call each other";
         var cause = exception.GetBaseException();
@@ -471,8 +474,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 }
 
 /// <summary>
-/// This server's identity in the cluster. By default, Orleans numbers servers by the clock, and rejects a server that
-/// restarts with a smaller number.
+/// This server's identity in the cluster. It replaces the default identity, whose generation is the time of the start.
+/// Orleans would reject a server that restarts after its clock was set back.
 /// </summary>
 sealed record SiloIdentity(string Name, string ClusterId, SiloAddress SiloAddress) : ILocalSiloDetails
 {

@@ -18,6 +18,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     internal sealed record Entry(string Address, SiloStatus Status, string Name, string Host, DateTime Started,
         DateTime Alive, Suspicion[] Suspected)
     {
+        /// <summary>Whether the server is a member of the cluster, or about to become one.</summary>
         public bool IsThere => Status is SiloStatus.Joining or SiloStatus.Active;
 
         public static Entry From(MembershipEntry entry) =>
@@ -54,7 +55,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     static readonly TimeSpan memberLifetime = TimeSpan.FromMinutes(10), pollInterval = TimeSpan.FromMilliseconds(200);
 
     /// <summary>
-    /// How long missing servers have to reconnect to the database. Each of them writes to it every two seconds.
+    /// How long this server waits for the listed servers to connect to the database. Running servers reconnect within
+    /// two seconds, because they write to it regularly.
     /// </summary>
     static readonly TimeSpan reconnectTimeout = TimeSpan.FromSeconds(6);
 
@@ -70,11 +72,18 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     /// </summary>
     public void LimitShutdown(TimeSpan timeout) => end.CancelAfter(timeout);
 
-    /// <param name="change">Null: only reads the table.</param>
-    async Task<MembershipTableData?> Access(Func<int, Dictionary<string, Entry>, int?>? change = null)
+    /// <param name="change">
+    /// Changes the entries. It gets the table's version, and returns the next version, or null if it has changed
+    /// nothing. If the parameter itself is null, the table is only read.
+    /// </param>
+    async Task<MembershipTableData?> Access(
+        Func<int, Dictionary<string, Entry>, int?>? change = null)
     {
         try { return await ReadOrChange(change).WaitAsync(end.Token); }
-        catch (OperationCanceledException) when (end.IsCancellationRequested) { return ToTableData(version, entries); }
+        catch (OperationCanceledException) when (end.IsCancellationRequested)
+        {
+            return ToTableData(version, entries);
+        }
     }
 
     async Task<MembershipTableData?> ReadOrChange(Func<int, Dictionary<string, Entry>, int?>? change)
@@ -122,7 +131,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     /// run.
     /// </param>
     /// <returns>The cluster's name, this server's generation, and the endpoints of the other servers.</returns>
-    public static async Task<(string Name, int Number, IPEndPoint[] Others)> Join(Database database,
+    public static async Task<(string Name, int Generation, IPEndPoint[] Others)> Join(Database database,
         IPEndPoint endpoint)
     {
         int number = SiloAddress.AllocateNewGeneration();
@@ -175,7 +184,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     public Task InitializeMembershipTable(bool tryInitTableVersion) => Task.CompletedTask;
 
-    async Task<bool> Write(MembershipEntry entry, TableVersion next) => await Access((lastVersion, members) =>
+    async Task<bool> Write(MembershipEntry entry, TableVersion next) =>
+        await Access((lastVersion, members) =>
     {
         if (next.Version != lastVersion + 1)
             return null;          // another server was faster: Orleans reads the table again
@@ -188,7 +198,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     public Task<bool> InsertRow(MembershipEntry entry, TableVersion next) => Write(entry, next);
 
-    public Task<bool> UpdateRow(MembershipEntry entry, string etag, TableVersion next) => Write(entry, next);
+    public Task<bool> UpdateRow(MembershipEntry entry, string etag, TableVersion next) =>
+        Write(entry, next);
 
     public Task UpdateIAmAlive(MembershipEntry entry) => Access((lastVersion, members) =>
     {

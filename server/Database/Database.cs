@@ -7,9 +7,9 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// The store for everything that must last. The same SQL works for both kinds of database; their classes contain the
-/// differences. Queries and changes run on the thread pool. In the caller's context, such as a grain's, they would
-/// delay other calls.
+/// The database. The same SQL works for PostgreSQL and SQLite, and a subclass for each contains the differences.
+/// Queries and changes run on the thread pool. In the caller's context, such as a grain's, they would delay other
+/// calls.
 /// </summary>
 abstract class Database : IAsyncDisposable
 {
@@ -21,15 +21,15 @@ abstract class Database : IAsyncDisposable
     public static Database Create(string address) =>
         address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
 
-    /// <summary>The ID of this server among those that share the database. It changes with each start.</summary>
+    /// <summary>The ID of this server process. It changes with each start.</summary>
     public string Machine { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));
 
     /// <summary>Whether several servers can share the database.</summary>
     public virtual bool IsShared => false;
 
     /// <summary>
-    /// Returns the servers that are connected to this database. If it is a copy, servers that use the original aren't
-    /// included.
+    /// Returns the run IDs of the servers that are connected to this database. If it is a copy of another database,
+    /// servers that use the original aren't included.
     /// </summary>
     public virtual Task<string[]> GetConnectedMachines() => Task.FromResult<string[]>([Machine]);
 
@@ -39,15 +39,14 @@ abstract class Database : IAsyncDisposable
     public virtual Task<IPAddress> GetServerIpAddress() => Task.FromResult(IPAddress.Loopback);
 
     /// <summary>
-    /// Removes the time limit of a change. Only use this while the server starts, because no player waits for the locks
-    /// yet.
+    /// Removes the time limit of a transaction. Only use this while the server starts, when no player waits for locks.
     /// </summary>
     public virtual Task RemoveTimeLimit(UnitOfWork work) => Task.CompletedTask;
 
     /// <summary>Returns the SQL for a parameter that contains JSON.</summary>
     public abstract string JsonParameter(string parameter);
 
-    /// <summary>SQL that follows a query inside a change, and locks the rows that it finds.</summary>
+    /// <summary>SQL at the end of a query in a transaction. It locks the rows that the query finds.</summary>
     public abstract string LockClause { get; }
 
     /// <summary>Returns the SQL for a field's number. Its value is null if the field isn't a number.</summary>
@@ -65,7 +64,7 @@ abstract class Database : IAsyncDisposable
     /// </summary>
     public abstract string? ExplainOutage(Exception exception);
 
-    /// <summary>Runs work for an operator. If the database can't be used, the exception explains why.</summary>
+    /// <summary>Runs an operator's command. If the database can't be used, the exception explains why.</summary>
     public async Task<T> RunOrExplain<T>(Func<Task<T>> work)
     {
         try { return await work(); }
@@ -86,6 +85,7 @@ abstract class Database : IAsyncDisposable
 
     public abstract Task<DbConnection> Open();
 
+    /// <summary>Runs a query outside a transaction. Callers who are over their quota may have to wait.</summary>
     public Task<T> Read<T>(Func<DbConnection, Task<T>> work)
     {
         var caller = CallerContext.Current;
@@ -210,14 +210,15 @@ sealed class UnitOfWork(DbConnection connection, DbTransaction transaction, Data
         [.. await connection.QueryAsync<T>(sql, values, transaction)];
 
     /// <summary>
-    /// The last version of each row that this transaction has written and that players' devices keep a copy of.
+    /// The rows that this transaction has written, in their last version. Only rows that players' devices have copies
+    /// of.
     /// </summary>
     public Dictionary<(string Owner, string Class), StoredRow> Rows { get; } = [];
 
     /// <summary>Runs an action after the commit, such as a notification.</summary>
     public void AfterCommit(Action action) => afterCommitActions.Add(action);
 
-    /// <summary>Drops the actions and rows, because the change was rejected.</summary>
+    /// <summary>Forgets the planned actions and the written rows, because the change was rejected.</summary>
     public void DropAfterCommit()
     {
         afterCommitActions.Clear();

@@ -6,8 +6,8 @@ static class DatabaseCleanup
     static readonly TimeSpan rowLifetime = TimeSpan.FromDays(30), interval = TimeSpan.FromMinutes(10),
         maxMatchTime = TimeSpan.FromHours(3);
 
-    /// <summary>Maximum rows to delete in one change, because other changes wait for it.</summary>
-    const int AtOnce = 1000;
+    /// <summary>Maximum rows to delete in one transaction, because other transactions wait for it.</summary>
+    const int BatchSize = 1000;
 
     public static Task Run(Database database, TimeProvider clock, ILogger log, CancellationToken end) => Task.WhenAll(
         PeriodicTask.Run(() => Clean(database, clock.GetUtcNow().ToUnixTimeMilliseconds()), interval,
@@ -19,35 +19,37 @@ static class DatabaseCleanup
         var values = new
         {
             now,
-            then = now - (long)rowLifetime.TotalMilliseconds,
-            begun = now - (long)maxMatchTime.TotalMilliseconds,
-            database.Machine,
-            AtOnce
+            oldest = now - (long)rowLifetime.TotalMilliseconds,
+            oldestMatch = now - (long)maxMatchTime.TotalMilliseconds,
+            Machine = database.Machine,
+            BatchSize
         };
         await Remove("answer", "account, request", "at < @now");
         await Remove("record", "class, id",
-            $"class in ('{string.Join("', '", RowPolicy.ExpiringClasses)}') and updated < @then");
-        // A match that runs on this server is needed, however old it is: the machine may have been suspended during it.
+            $"class in ('{string.Join("', '", RowPolicy.ExpiringClasses)}') and updated < @oldest");
+        // Keep matches that run on this server, however old they are: the machine may have been suspended during a
+        // match.
         await Remove("record", "class, id", $"""
-            class = '{RunningMatch.Class}' and updated < @begun
+            class = '{RunningMatch.Class}' and updated < @oldestMatch
             and not (data->>'{nameof(RunningMatch.Machine)}' = @Machine
                 and cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('0', 'false'))
             """);
         await Remove("record", "class, id", $"""
-            class = '{StoredMatchRules.Class}' and updated < @then
+            class = '{StoredMatchRules.Class}' and updated < @oldest
             and not exists (select 1 from record match
                 where match.class = '{RunningMatch.Class}' and match.data->>'{nameof(RunningMatch.Rules)}' = record.id)
             """);
         Func<UnitOfWork, long, Task<int>>[] cleanups = [RoomStore.Clean, Presences.Clean, Conversations.Clean];
-        foreach (var clean in cleanups) await All(work => clean(work, now));
+        foreach (var clean in cleanups) await Repeat(work => clean(work, now));
 
-        Task Remove(string table, string key, string which) => All(work => work.Execute($"""
-            delete from {table} where ({key}) in (select {key} from {table} where {which} limit @AtOnce)
+        Task Remove(string table, string key, string condition) => Repeat(work => work.Execute($"""
+            delete from {table} where ({key}) in (select {key} from {table} where {condition} limit @BatchSize)
             """, values));
 
-        async Task All(Func<UnitOfWork, Task<int>> some)
+        // Deletes one batch after the other until no full batch is left.
+        async Task Repeat(Func<UnitOfWork, Task<int>> deleteBatch)
         {
-            while (await database.RunTransaction(some) >= AtOnce) { }
+            while (await database.RunTransaction(deleteBatch) >= BatchSize) { }
         }
     }
 }

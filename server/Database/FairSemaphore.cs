@@ -4,9 +4,9 @@ using System.Diagnostics.CodeAnalysis;
 namespace Velmora.Server;
 
 /// <summary>
-/// The queue for callers who are over their quota of database time. They aren't rejected, because a slow database puts
-/// everybody over the quota. The caller who has used the least time since they joined the queue is next. So nobody
-/// waits long for callers with many or slow requests.
+/// A queue for requests that use the database. The next request is always from the caller who has used the least time
+/// since they joined the queue. This way, nobody waits long for callers with many or slow requests. Callers who are
+/// over their quota wait in such a queue. They aren't rejected, because a slow database puts everybody over the quota.
 /// </summary>
 sealed class FairQueue<T>
 {
@@ -29,7 +29,7 @@ sealed class FairQueue<T>
     readonly Dictionary<string, Caller> callers = [];
 
     /// <summary>The callers with waiting requests, each once.</summary>
-    readonly PriorityQueue<Caller, (double After, long Order)> queue = new();
+    readonly PriorityQueue<Caller, (double VirtualStart, long Order)> queue = new();
 
     /// <summary>Milliseconds that each waiting caller has used so far.</summary>
     double virtualTime;
@@ -70,7 +70,7 @@ sealed class FairQueue<T>
             while (queue.TryDequeue(out var caller, out var priority))
             {
                 // The caller has used more time since it was queued, so it goes back to a later place.
-                if (priority.After < caller.VirtualStart)
+                if (priority.VirtualStart < caller.VirtualStart)
                 {
                     queue.Enqueue(caller, (caller.VirtualStart, priority.Order));
                     continue;
@@ -125,7 +125,7 @@ sealed class FairSemaphore(int maxConcurrent)
     }
 
     /// <param name="timeout">
-    /// The next caller starts after this time at the latest, because the work may itself be waiting for something.
+    /// The next caller starts after this time at the latest, because the action may itself be waiting for something.
     /// </param>
     public async Task<T> Run<T>(string key, TimeSpan timeout, Func<Task<T>> work)
     {
@@ -157,12 +157,15 @@ sealed class FairSemaphore(int maxConcurrent)
     }
 }
 
-/// <summary>The caller for whom the server uses the database. It flows with async calls.</summary>
+/// <summary>
+/// The client whose request the server is handling. The use of the database counts towards this client's quota. Async
+/// calls keep the context.
+/// </summary>
 sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddress)
 {
     /// <summary>
-    /// Maximum time that a change counts for. Longer changes were waiting for other changes, or for a database that
-    /// hangs.
+    /// Maximum time that is counted for one change. Longer changes were waiting for other changes, or for a database
+    /// that hangs.
     /// </summary>
     static readonly TimeSpan maxCountedTime = TimeSpan.FromMilliseconds(100);
 

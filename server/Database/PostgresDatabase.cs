@@ -12,11 +12,14 @@ sealed class PostgresDatabase : Database
     /// The size of the connection pool, unless the operator sets another size. Few connections serve many players, and
     /// other servers and programs need connections, too.
     /// </summary>
-    const int PoolSize = 25, NpgsqlDefault = 100;
+    const int PoolSize = 25;
+
+    /// <summary>The driver's default for the size of the pool. It means that the operator has set none.</summary>
+    const int NpgsqlDefault = 100;
 
     /// <summary>
-    /// Connections for changes of callers who are over their quota. They get most of the pool, because a slow database
-    /// puts everybody over the quota.
+    /// Maximum connections for changes of callers who are over their quota. They may use most of the pool, because a
+    /// slow database puts everybody over the quota.
     /// </summary>
     internal const int MaxOverQuotaChanges = 15;
 
@@ -52,8 +55,8 @@ sealed class PostgresDatabase : Database
         Name = $"The database {database} at {settings.Host}"
             + (settings.Port == NpgsqlConnection.DefaultPort ? "" : $":{settings.Port}");
         if (settings.MaxPoolSize == NpgsqlDefault) settings.MaxPoolSize = PoolSize;
-        // Otherwise Npgsql looks for a Kerberos server first, which takes ten seconds for each connection in a network
-        // without DNS.
+        // Npgsql would look for a Kerberos server before it connects. In a network without DNS, this takes ten seconds
+        // for each connection.
         if (!address.Contains("gss", StringComparison.OrdinalIgnoreCase))
             settings.GssEncryptionMode = GssEncryptionMode.Disable;
         if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = MaxPreparedStatements;
@@ -123,7 +126,7 @@ sealed class PostgresDatabase : Database
         return address != null ? IPAddress.Parse(address) : IPAddress.Loopback;
     }
 
-    /// <summary>Includes transactions that the database has ended because this server hung during them.</summary>
+    /// <summary>Also true if the database has ended a transaction because this server hung during it.</summary>
     public override bool IsTransient(Exception exception) =>
         exception is PostgresException { SqlState: IdleTransactionEnded } or TimeoutException
             || base.IsTransient(exception);
@@ -137,10 +140,10 @@ sealed class PostgresDatabase : Database
     {
         using var permit = await overQuotaChanges.Acquire(caller, Limits.WriteMilliseconds);
         await using var connection = await Open();
-        await using var transaction = await connection.BeginTransactionAsync();
-        var work = new UnitOfWork(connection, transaction, this);
+        await using var dbTransaction = await connection.BeginTransactionAsync();
+        var work = new UnitOfWork(connection, dbTransaction, this);
         var result = await change(work);
-        await transaction.CommitAsync();
+        await dbTransaction.CommitAsync();
         work.RunAfterCommit();
         return result;
     }

@@ -48,7 +48,7 @@ sealed class SqliteDatabase : Database
     public override string NumberSql(string field) =>
         $"case when json_type(data, '$.{field}') in ('integer', 'real') then data->>'{field}' end";
 
-    /// <summary>Includes a full disk, and one that can't be read for a moment.</summary>
+    /// <summary>Also true if the disk is full, or can't be read for a moment.</summary>
     public override bool IsTransient(Exception exception) =>
         exception is SqliteException { SqliteErrorCode: Busy or Locked or Unreadable or Full }
             || base.IsTransient(exception);
@@ -66,6 +66,7 @@ sealed class SqliteDatabase : Database
 
     static string NoPermission => $"user {Environment.UserName} may not write there";
 
+    /// <summary>SQLite's error codes.</summary>
     const int Forbidden = 3, Busy = 5, Locked = 6, ReadOnly = 8, Unreadable = 10, Full = 13, CantOpen = 14;
 
     public override async Task<DbConnection> Open()
@@ -102,8 +103,8 @@ sealed class SqliteDatabase : Database
     }
 
     /// <summary>
-    /// Adds a change to the next commit. The file takes one writer at a time and each commit waits for the disk, so
-    /// changes share it.
+    /// Adds a change to the next commit. Only one commit can run at a time, and each waits for the disk, so several
+    /// changes share a commit.
     /// </summary>
     protected override async Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change)
     {
@@ -140,15 +141,15 @@ sealed class SqliteDatabase : Database
         var batch = new List<PendingChange>();
         var completedChanges = new List<(PendingChange Change, UnitOfWork Work, Action Succeed)>();
         long start = Stopwatch.GetTimestamp();
-        if (!Next()) return;
+        if (!AddNextChange()) return;
         try
         {
             await using var connection = await Open();
-            await using var transaction = await connection.BeginTransactionAsync();
+            await using var dbTransaction = await connection.BeginTransactionAsync();
             do
             {
                 var change = batch[^1];
-                var work = new UnitOfWork(connection, transaction, this);
+                var work = new UnitOfWork(connection, dbTransaction, this);
                 await work.Execute("savepoint one");
                 long changeStart = Stopwatch.GetTimestamp();
                 try
@@ -164,9 +165,9 @@ sealed class SqliteDatabase : Database
                 await work.Execute("release one");
                 change.Queue.AddCost(change.QuotaKey, Stopwatch.GetElapsedTime(changeStart));
             }
-            while (Next());
+            while (AddNextChange());
             long commitStart = Stopwatch.GetTimestamp();
-            await transaction.CommitAsync();
+            await dbTransaction.CommitAsync();
             var commitTime = Stopwatch.GetElapsedTime(commitStart);
             lastCommitTime = commitTime < maxCommitTime ? commitTime : maxCommitTime;
         }
@@ -184,7 +185,7 @@ sealed class SqliteDatabase : Database
             catch (Exception exception) { change.Fail(exception); }
 
         // Callers over their quota go last, but each commit includes at least one of their changes.
-        bool Next()
+        bool AddNextChange()
         {
             bool isTimeUp = batch.Count > 0 && Stopwatch.GetElapsedTime(start) > lastCommitTime;
             if (!isTimeUp && withinQuota.TryNext(out _, out var next))

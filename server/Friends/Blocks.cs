@@ -3,10 +3,13 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>A block: the owner neither gets messages from the other player nor is found by them.</summary>
+/// <summary>
+/// The row's owner has blocked the other player, who can no longer send messages to the owner or find them.
+/// </summary>
 sealed record Block(string other) : IPlayerRelation { public static string Class => "_Block"; }
 
 /// <summary>An event for all servers: a player has blocked or unblocked another one.</summary>
+/// <param name="Who">The account ID of the player who has blocked or unblocked the other one.</param>
 sealed record BlockChanged(string Who, string Other, bool IsBlocked) : IClusterEvent;
 
 /// <summary>
@@ -63,6 +66,6 @@ sealed class Blocks
     /// <returns>The players whom this player has blocked.</returns>
     public async Task<HashSet<string>> GetBlockedBy(string accountId) =>
         [.. await database.Read(c => c.QueryAsync<string>(
-            $"select data->>'{nameof(Block.other)}' from record where class = '{Block.Class}' and owner = @who",
-            new { who = accountId }))];
+            $"select data->>'{nameof(Block.other)}' from record where class = '{Block.Class}' and owner = @accountId",
+            new { accountId }))];
 }

@@ -29,7 +29,7 @@ sealed record WithdrawnFriendRequest(string other) : IPlayerRelation { public st
 sealed class Friendships(Database database, RowStore store, ConnectedPlayers players, Presences presences,
     Blocks blocks, Func<string, IPlatform?> platforms)
 {
-    const int Most = ListFriends.MaxEntries, MaxFriendRequests = 1000, RecentMatches = 100;
+    const int MaxResults = ListFriends.MaxEntries, MaxFriendRequests = 1000, RecentMatches = 100;
 
     /// <summary>
     /// The time in which a friend request that was declined or withdrawn can't cause another notification.
@@ -48,7 +48,8 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
         string[] links = await work.QueryAll<string>(
             $"select class from record where class in ('{Block.Class}', '{Friendship.Class}') and id in {ids}",
             values);
-        return (links.Contains(Block.Class), links.Count(static link => link == Friendship.Class) == others.Length);
+        return (links.Contains(Block.Class),
+            links.Count(static link => link == Friendship.Class) == others.Length);
     }
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
@@ -67,16 +68,17 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             var senders = await ListRelated<DeclinedFriendRequest>(accountId, list.From, list.Limit);
             return [.. senders.Select(sender => FriendRequest.Create(accountId, sender.User))];
         });
-        dispatcher.Handle<FindPlayers, FriendRecord[]>((accountId, find) => (find.Id, find.ShortId, find.Name) switch
+        dispatcher.Handle<FindPlayers, FriendRecord[]>((accountId, find) =>
+            (find.Id, find.ShortId, find.Name) switch
         {
-            ({ } id, _, _) => Find(accountId, "other.id = @id", new { id, Most }, isFoundById: true),
-            (_, { } code, _) => Find(accountId, Accounts.HasShortIdSql, new { code, Most }),
-            (_, _, { } name) => Find(accountId, Accounts.HasNicknameSql, new { name, Most }),
+            ({ } id, _, _) => Find(accountId, "other.id = @id", new { id, MaxResults }, isFoundById: true),
+            (_, { } shortId, _) => Find(accountId, Accounts.HasShortIdSql, new { shortId, MaxResults }),
+            (_, _, { } name) => Find(accountId, Accounts.HasNicknameSql, new { name, MaxResults }),
             _ => Task.FromResult(Array.Empty<FriendRecord>())
         });
         dispatcher.Handle<ListPlatformFriends, PlatformFriend[]>((_, list) =>
             platforms(Platforms.Store)?.FindFriends(list.AccessToken, list.MacKey, list.Cursor,
-                Math.Clamp(list.Size, 0, Most))
+                Math.Clamp(list.Size, 0, MaxResults))
                 ?? throw new CloudException(CloudError.NotAvailable, "the platform's friends are not available here"));
 
         dispatcher.HandleChange<AskFriendship, bool>(async (accountId, ask, work) =>
@@ -86,18 +88,21 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             {
                 var profile = await work.QueryFirst<StoredRow>(
                     $"{StoredRow.SelectFrom<PlayerProfile>()} and {Accounts.HasShortIdSql}",
-                    new { code = ask.ShortId });
+                    new { shortId = ask.ShortId });
                 other = profile?.Id ?? throw new CloudException(CloudError.NotFound, "there is no such player");
             }
-            if (other == accountId || await Has<Friendship>(work, accountId, other)) return false;
+            if (other == accountId || await Has<Friendship>(work, accountId, other))
+                return false;
             if (!await RowStore.Has<PlayerProfile>(work, other))
                 throw new CloudException(CloudError.NotFound, "there is no such player");
             // Asking for friendship ends the player's own block of the other one.
             bool wasBlocked = await Unlink<Block>(work, accountId, other);
-            if (wasBlocked) await players.Events.Publish(work, new BlockChanged(accountId, other, IsBlocked: false));
+            if (wasBlocked)
+                await players.Events.Publish(work, new BlockChanged(accountId, other, IsBlocked: false));
             await Unlink<DeclinedFriendRequest>(work, accountId, other);
             if (await Has<Block>(work, other, accountId)) return false;
-            // The request stays among the declined ones, where the other player can still accept it.
+            // The other player has lately declined a request. It stays in their list of declined requests, where they
+            // can accept it.
             if (await HasRecent<DeclinedFriendRequest>(work, other, accountId)) return false;
             if (await HasRecent<WithdrawnFriendRequest>(work, other, accountId))
             {
@@ -154,9 +159,10 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             await Unlink<DeclinedFriendRequest>(work, accountId, block.Player);
             bool hadSentRequest = await Unlink<StoredFriendRequest>(work, block.Player, accountId);
             bool wasDeclined = await Unlink<DeclinedFriendRequest>(work, block.Player, accountId);
-            // Remembers the withdrawn request. Otherwise the player could block, unblock and ask again to send many
+            // Remember the withdrawn request. Otherwise the player could block, unblock and ask again to send many
             // notifications.
-            if (hadSentRequest || wasDeclined) await Renew(work, block.Player, new WithdrawnFriendRequest(accountId));
+            if (hadSentRequest || wasDeclined)
+                await Renew(work, block.Player, new WithdrawnFriendRequest(accountId));
             await RemoveFriendship(work, accountId, block.Player, hadReceivedRequest || hadSentRequest);
             return await Link(work, accountId, new Block(block.Player));
         });
@@ -191,10 +197,10 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             from record link join record other on other.class = '{PlayerProfile.Class}'
                 and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
             {PresenceRow.JoinPresenceSql}
-            where link.class = '{T.Class}' and link.owner = @who
+            where link.class = '{T.Class}' and link.owner = @accountId
             order by {order}
             limit @limit offset @from
-            """, new { who = accountId, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
+            """, new { accountId, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, MaxResults) });
     }
 
     /// <summary>
@@ -202,17 +208,17 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// </summary>
     static readonly string IsAcquaintedSql = $"""
         (other.id in (
-            select his.data->>'{nameof(IPlayerRelation.other)}' from record friend
-            join record his on his.class = '{Friendship.Class}'
-                and his.owner = friend.data->>'{nameof(IPlayerRelation.other)}'
-            where friend.class = '{Friendship.Class}' and friend.owner = @who
+            select friend_of_friend.data->>'{nameof(IPlayerRelation.other)}' from record friend
+            join record friend_of_friend on friend_of_friend.class = '{Friendship.Class}'
+                and friend_of_friend.owner = friend.data->>'{nameof(IPlayerRelation.other)}'
+            where friend.class = '{Friendship.Class}' and friend.owner = @accountId
             union all
-            select his.owner from (
-                select substr(id, 1, length(id) - length(@who) - 1) as match from record
-                where class = '{MatchOutcome.Class}' and owner = @who
+            select participant.owner from (
+                select substr(id, 1, length(id) - length(@accountId) - 1) as match from record
+                where class = '{MatchOutcome.Class}' and owner = @accountId
                 order by updated desc limit {RecentMatches}) played
-            join record his on his.class = '{MatchOutcome.Class}'
-                and his.id > played.match || ':' and his.id < played.match || ';'))
+            join record participant on participant.class = '{MatchOutcome.Class}'
+                and participant.id > played.match || ':' and participant.id < played.match || ';'))
         """;
 
     static readonly string HasPlayedSql =
@@ -223,13 +229,14 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// </summary>
     async Task<FriendRecord[]> Find(string accountId, string condition, object values, bool isFoundById = false)
     {
-        var records = await Read(accountId, $"{PresenceRow.SelectAllPlayersSql} and {condition} limit @Most", values);
+        string query = $"{PresenceRow.SelectAllPlayersSql} and {condition} limit @MaxResults";
+        var records = await Read(accountId, query, values);
         var blockers = await blocks.FindBlockersOf(accountId, records.Select(static other => other.User.Id));
         return [.. records.Where(other => isFoundById || !blockers.Contains(other.User.Id))
             .Select(other => blockers.Contains(other.User.Id) ? other with { Online = false } : other)];
     }
 
-    /// <summary>Reads players. Only friends see what they are doing.</summary>
+    /// <summary>Reads players. What they are doing is only included if they are friends of this player.</summary>
     async Task<FriendRecord[]> Read(string accountId, string query, object values)
     {
         var rows = (await database.Read(c => c.QueryAsync<PresenceRow>(query, values))).ToArray();
@@ -245,7 +252,8 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     public static string GetRowId(string accountId, string other) => FriendRequest.GetId(accountId, other);
 
     /// <summary>Ends a friendship for both players, on all their devices.</summary>
-    async Task<bool> RemoveFriendship(UnitOfWork work, string accountId, string friend, bool hadFriendRequest = false)
+    async Task<bool> RemoveFriendship(UnitOfWork work, string accountId, string friend,
+        bool hadFriendRequest = false)
     {
         bool hadPlayerRow = await Unlink<Friendship>(work, accountId, friend);
         bool hadFriendRow = await Unlink<Friendship>(work, friend, accountId);
@@ -266,7 +274,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
         await players.Notify(work, player, new FriendNotification(friendEvent, otherPlayer));
     }
 
-    /// <summary>Adds a relation to another player. An existing one is replaced, so that its time starts now.</summary>
+    /// <summary>Adds a relation to another player. If it exists, it is replaced by one with the current time.</summary>
     async Task Renew<T>(UnitOfWork work, string accountId, T link) where T : class, IPlayerRelation
     {
         await Unlink<T>(work, accountId, link.other);
@@ -277,7 +285,8 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// Returns whether the player has a relation of this kind to the other player that is newer than
     /// <see cref="notificationPause"/>.
     /// </summary>
-    async Task<bool> HasRecent<T>(UnitOfWork work, string accountId, string other) where T : class, IPlayerRelation =>
+    async Task<bool> HasRecent<T>(UnitOfWork work, string accountId, string other)
+        where T : class, IPlayerRelation =>
         await RowStore.Find<T>(work, GetRowId(accountId, other)) is { } row
             && row.Updated > presences.Now - notificationPause.TotalMilliseconds;
 
@@ -290,16 +299,19 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             select link.id from record link
             join record other on other.class = '{PlayerProfile.Class}'
                 and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
-            where link.class = '{StoredFriendRequest.Class}' and link.owner = @who
+            where link.class = '{StoredFriendRequest.Class}' and link.owner = @accountId
             order by {IsAcquaintedSql}, {HasPlayedSql}, link.created, link.id limit 1)
-        """, new { who = accountId });
+        """, new { accountId });
 
-    async Task<bool> Link<T>(UnitOfWork work, string accountId, T link) where T : class, IPlayerRelation =>
+    async Task<bool> Link<T>(UnitOfWork work, string accountId, T link)
+        where T : class, IPlayerRelation =>
         await store.Add(work, accountId, link, GetRowId(accountId, link.other)) != null;
 
-    static Task<bool> Unlink<T>(UnitOfWork work, string accountId, string other) where T : IPlayerRelation =>
+    static Task<bool> Unlink<T>(UnitOfWork work, string accountId, string other)
+        where T : IPlayerRelation =>
         RowStore.Remove<T>(work, GetRowId(accountId, other));
 
-    static Task<bool> Has<T>(UnitOfWork work, string accountId, string other) where T : IPlayerRelation =>
+    static Task<bool> Has<T>(UnitOfWork work, string accountId, string other)
+        where T : IPlayerRelation =>
         RowStore.Has<T>(work, GetRowId(accountId, other));
 }

@@ -10,8 +10,8 @@ sealed record PresenceRow(string Class, string Id, string Owner, long Created, l
     /// <summary>SQL that selects a player from a row with the alias "other".</summary>
     public const string SelectPlayerSql =
         "select other.class, other.id, other.owner, other.created, other.updated, other.data, "
-            + "said.online, said.changed, said.keys",
-        JoinPresenceSql = "left join presence said on said.account = other.id";
+            + "state.online, state.changed, state.keys",
+        JoinPresenceSql = "left join presence state on state.account = other.id";
 
     /// <summary>The beginning of a query for all players.</summary>
     public static readonly string SelectAllPlayersSql =

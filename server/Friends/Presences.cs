@@ -20,13 +20,21 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
 
     const int PlayersPerQuery = 200;
 
+    /// <param name="Machine">The server to which the player is connected, see <see cref="Silo.GetServerId"/>.</param>
+    /// <param name="Changed">When the state was stored, in Unix milliseconds.</param>
+    /// <param name="Keys">What the player shows to friends, as JSON.</param>
     sealed record State(string Machine, long Online, long Changed, string Keys);
+
+    /// <param name="Player">The player whose presence has changed.</param>
+    /// <param name="Other">A friend who is online.</param>
     sealed record Friend(string Player, string Other);
+
+    /// <param name="Machine">The server to which the device was connected.</param>
     sealed record DeviceDisconnected(string Player, string Machine) : IClusterEvent;
 
     /// <summary>
-    /// Lets a player's changes run one after the other. They may wait long for the database, so other players don't
-    /// wait for them.
+    /// Runs the changes of one player one after the other. Each player has a queue of their own, because a change may
+    /// wait long for the database.
     /// </summary>
     sealed class PendingChanges
     {
@@ -49,12 +57,13 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
                 _ = RetryUntilSuccess(() => Set(accountId, new(Online: false)), () => !players.IsConnected(accountId));
         };
         players.Events.Handle<DeviceDisconnected>(disconnected =>
-            _ = RetryUntilSuccess(() => KeepOnline(disconnected), () => players.IsConnected(disconnected.Player)));
-        silo.ServerLost += machine => _ = RetryUntilSuccess(() => MarkPlayersOffline(machine), static () => true);
+            _ = RetryUntilSuccess(() => KeepOnline(disconnected),
+                () => players.IsConnected(disconnected.Player)));
+        silo.ServerLost += serverId => _ = RetryUntilSuccess(() => MarkPlayersOffline(serverId), static () => true);
         if (database.IsShared) silo.Joined += MarkLostPlayersOffline;
     }
 
-    /// <summary>Repeats work until the database is available again, because nothing else would repeat it.</summary>
+    /// <summary>Repeats an action until the database is available, because nothing else would repeat it.</summary>
     async Task RetryUntilSuccess(Func<Task> work, Func<bool> isNeeded)
     {
         try
@@ -71,17 +80,18 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     /// <summary>Keeps a player online who has left another server but is connected here with a second device.</summary>
     async Task KeepOnline(DeviceDisconnected disconnected)
     {
-        if (playersWithPresence.ContainsKey(disconnected.Player) && disconnected.Machine != await silo.GetServerId())
+        if (playersWithPresence.ContainsKey(disconnected.Player)
+            && disconnected.Machine != await silo.GetServerId())
             await Set(disconnected.Player, new(Online: true));
     }
 
-    /// <summary>Marks players as offline whose server no longer runs.</summary>
+    /// <summary>Marks players as offline if their server has stopped.</summary>
     public void MarkLostPlayersOffline() => _ = RetryUntilSuccess(async () =>
     {
-        var machines = await database.Read(c =>
+        var serverIds = await database.Read(c =>
             c.QueryAsync<string>("select distinct machine from presence where online = 1"));
-        foreach (string machine in machines)
-            if (!await silo.IsMember(machine)) await MarkPlayersOffline(machine);
+        foreach (string serverId in serverIds)
+            if (!await silo.IsMember(serverId)) await MarkPlayersOffline(serverId);
     }, static () => true);
 
     public async Task Set(string player, SetPresence change)
@@ -123,7 +133,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             on conflict (account) do update set account = excluded.account
             returning machine, online, changed, keys
             """, new { player }))!;
-        // Ignored if the player has connected to another server since then.
+        // A player who has connected to another server after leaving this one stays online.
         if (change.Online == false && (lastState.Machine != serverId || lastState.Online == 0)) return null;
         bool wasOnline = lastState.Online == 1;
         bool isOnline = change.Online ?? wasOnline;
@@ -149,14 +159,14 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             : [];
 
     /// <summary>
-    /// Marks the players of a lost server as offline. The other servers share the work: the one that changes a row
+    /// Marks the players of a lost server as offline. The other servers share this task: the one that changes a row
     /// notifies the friends.
     /// </summary>
-    async Task MarkPlayersOffline(string machine)
+    async Task MarkPlayersOffline(string serverId)
     {
         string[] accountIds = await database.RunTransaction(work => work.QueryAll<string>(
-            "update presence set online = 0, changed = @Now where machine = @machine and online = 1 returning account",
-            new { machine, Now }));
+            "update presence set online = 0, changed = @Now where machine = @serverId and online = 1 returning account",
+            new { serverId, Now }));
         foreach (string[] chunk in accountIds.Chunk(PlayersPerQuery)) await NotifyFriends(chunk, FriendEvent.Offline);
     }
 
@@ -192,6 +202,6 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     }
 
     public static Task<int> Clean(UnitOfWork work, long now) =>
-        work.Execute("delete from presence where online = 0 and changed < @then",
-            new { then = now - LifetimeMilliseconds });
+        work.Execute("delete from presence where online = 0 and changed < @oldest",
+            new { oldest = now - LifetimeMilliseconds });
 }

@@ -1,5 +1,6 @@
 namespace Velmora.Server;
 
+/// <summary>A gift code that an operator has created. The row's ID is the code itself.</summary>
 /// <param name="until">When the code expires, in UTC; null means never.</param>
 /// <param name="most">How many players can use the code; null means any number.</param>
 sealed record GiftCode(GiftCodeReward[] prizes, DateTime? until, int? most) : IRow
@@ -11,13 +12,16 @@ sealed record GiftCode(GiftCodeReward[] prizes, DateTime? until, int? most) : IR
 sealed record GiftCodeUse : IRow { public static string Class => "_GiftUse"; }
 
 /// <summary>
-/// The service that redeems operators' gift codes, see <see cref="OperatorCommands"/>. The ID of a
-/// <see cref="GiftCode"/> row is the code itself.
+/// Redeems gift codes: those that operators create with <see cref="OperatorCommands"/>, or those of an external service
+/// if the edition names one.
 /// </summary>
 sealed class GiftCodes(Database database, RowStore store, PlayerActions playerActions, WrongCodeLimiter limiter,
     TimeProvider clock, GiftCodeService externalService, ILogger log)
 {
+    /// <summary>The names of the prizes in <see cref="GiftCodeReward"/>.</summary>
     public const string Coins = "金币", Vouchers = "点券";
+
+    /// <summary>Error codes for the client. The external service uses the same ones.</summary>
     public const int UnknownCode = 100006;
     const int ExpiredCode = 100008, UsedCode = PlatformCodeService.UsedCode, NoneLeft = 100025;
 
@@ -38,7 +42,7 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
         platformCodes.RegisterHandlers(dispatcher);
     }
 
-    /// <summary>Completes when the server ends and all codes of the outside service have been settled.</summary>
+    /// <summary>Completes when the server ends and all requests to the external service have been settled.</summary>
     public async Task Run(CancellationToken end)
     {
         await Task.Delay(Timeout.Infinite, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
@@ -60,7 +64,8 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
         // The lock makes players wait for each other if they enter the same code at the same moment.
         string code = request.Code ?? "";
         // Operators give out codes in capitals, and players may type them in any way.
-        var row = await store.Lock<GiftCode>(work, code) ?? await store.Lock<GiftCode>(work, code.ToUpperInvariant());
+        var row = await store.Lock<GiftCode>(work, code)
+            ?? await store.Lock<GiftCode>(work, code.ToUpperInvariant());
         if (row == null)
         {
             limiter.Add(accountId);

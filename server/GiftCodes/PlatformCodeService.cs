@@ -6,7 +6,8 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>
-/// The store platform's service for gift codes. It knows the codes, and is told which player redeems one.
+/// Redeems gift codes at the store platform's service. The service knows the codes, and this server tells it which
+/// player redeems one.
 /// </summary>
 sealed class PlatformCodeService(GiftCodeService settings, TimeProvider clock)
 {
@@ -67,6 +68,7 @@ sealed class PlatformCodeService(GiftCodeService settings, TimeProvider clock)
         }
     }
 
+    /// <summary>Returns the signature of a request to the platform's service.</summary>
     public static string GetSign(int timestamp, string nonceStr, string clientId) =>
         Convert.ToHexStringLower(SHA1.HashData(Encoding.UTF8.GetBytes($"{timestamp}{nonceStr}{clientId}")));
 }

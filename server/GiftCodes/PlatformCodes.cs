@@ -2,8 +2,10 @@ using System.Collections.Concurrent;
 
 namespace Velmora.Server;
 
-/// <summary>A player's attempt to redeem a code of the outside service.</summary>
-/// <param name="number">The number of the player's request.</param>
+/// <summary>A player's attempt to redeem a gift code of the store platform.</summary>
+/// <param name="number">
+/// The ID of the player's request. If the client repeats the request, the ID stays the same.
+/// </param>
 /// <param name="prizes">Null as long as the outcome is unknown.</param>
 sealed record PlatformCode(Guid number, GiftCodeReward[]? prizes = null) : IRow
 {
@@ -25,8 +27,8 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     readonly ConcurrentDictionary<string, Lazy<Task<GiftCodeResult>>> pendingRequests = [];
 
     /// <summary>
-    /// Completes when all current requests have been settled. The service returns the reward of a code only once. Later
-    /// it only reports that the code has been used.
+    /// Completes when all current requests have been settled. No response may be lost, because the platform returns the
+    /// reward of a code only once. Later it only reports that the code has been used.
     /// </summary>
     public Task WaitForPending() => Task.WhenAll(pendingRequests.Values.Select(static request => request.Value));
 
@@ -42,7 +44,8 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
 
     async Task<GiftCodeResult> Redeem(string accountId, Guid number, string code, string useId)
     {
-        var (row, isNew) = await database.RunTransaction(work => RecordAttempt(work, accountId, number, useId));
+        var (row, isNew) =
+            await database.RunTransaction(work => RecordAttempt(work, accountId, number, useId));
         if (!isNew && row.Read<PlatformCode>().number == number && GetKnownResult(row) is { } knownResult)
             return knownResult;
         bool wasPending = !isNew && GetKnownResult(row) == null;
@@ -67,7 +70,8 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     /// Records the attempt before the service gets the request, because the server may be killed before it has stored
     /// the response.
     /// </summary>
-    async Task<(StoredRow Row, bool IsNew)> RecordAttempt(UnitOfWork work, string accountId, Guid number, string useId)
+    async Task<(StoredRow Row, bool IsNew)> RecordAttempt(UnitOfWork work, string accountId, Guid number,
+        string useId)
     {
         // Don't use up a code while the account or the whole database isn't available.
         if (await store.Lock<Account>(work, owner: accountId) == null)

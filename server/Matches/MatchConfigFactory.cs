@@ -11,7 +11,7 @@ static class MatchConfigFactory
     /// Returns the settings. The bots' skill depends on the experience of the player who leads the room. In ranked
     /// matches the player with the highest rank counts. Otherwise teams would let a beginner lead.
     /// </summary>
-    /// <param name="config">The settings that all matches share.</param>
+    /// <param name="config">The settings that all matches share. This method completes and returns them.</param>
     /// <param name="playerCount">The number of players with a seat.</param>
     public static async Task<RuntimeConfig> Create(UnitOfWork work, RuntimeConfig config, MatchLineUp room,
         int playerCount,

@@ -19,11 +19,14 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     /// </summary>
     const double StartDelay = .5, StartDelayAfterMove = 2;
 
+    /// <param name="isAwaited">
+    /// False if the players have been gone for so long that the match only needs a result.
+    /// </param>
     /// <param name="starter">
     /// The account that has started the match. Null if the match began on another server or before a restart.
     /// </param>
-    public void StartMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isMoved, bool isAwaited = true,
-        string? starter = null)
+    public void StartMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isMoved,
+        bool isAwaited = true, string? starter = null)
     {
         NetworkMatch networkMatch = null!;
         var ticks = savedMatches.Get(row.Id);
@@ -33,7 +36,8 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
             if (players.IsConnected(account)) addresses.Add(players.GetIpAddress(account));
         // Nobody is connected yet when a restarted server continues its matches.
         if (addresses.Count == 0) addresses.Add(row.Id);
-        var referee = new ServerSimulation(schedulers, addresses, () => rules.Get(match.Rules).NewMatch(match.Config),
+        var referee =
+            new ServerSimulation(schedulers, addresses, () => rules.Get(match.Rules).NewMatch(match.Config),
             (frame, winner) => RecordResult(row, match, networkMatch, frame, winner),
             frame => CallOff(row.Id, match, networkMatch, frame), exception =>
         {
@@ -67,7 +71,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
             if (starter != null) limiter.Add(networkMatch, starter);
         });
 
-        // Marks the match as over before its connections are closed. Otherwise the clients would request it again, and
+        // Mark the match as over before its connections are closed. Otherwise the clients would request it again, and
         // the server would continue it.
         async Task End()
         {
@@ -104,7 +108,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     }
 
     /// <summary>
-    /// Ends a match that didn't begin because somebody refused it, wasn't ready or never connected. These players are
+    /// Ends a match that didn't begin because a player refused it, wasn't ready or never connected. These players are
     /// suspended for a while, unless a server failure was the reason.
     /// </summary>
     void CallOff(string id, RunningMatch match, NetworkMatch networkMatch, Frame frame)
@@ -112,9 +116,9 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         (string, bool)[] seats = networkMatch.IsAbandoned ? [] : [.. match.Seats
             .Select((seat, slot) => (seat.Player, !LobbySystem.HasCancelled(frame, slot)))
             .OrderBy(static seat => seat.Player, StringComparer.Ordinal)];
-        _ = Book();
+        _ = Record();
 
-        async Task Book()
+        async Task Record()
         {
             await UpdateMatch(id, static match => match with { IsDecided = true },
                 work => settlements.CallOff(work, seats));

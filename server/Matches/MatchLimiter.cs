@@ -7,8 +7,9 @@ namespace Velmora.Server;
 sealed class MatchLimiter(ConnectedPlayers players)
 {
     /// <summary>
-    /// How many matches of an account that has played don't count for its IP address. Players may have several, because
-    /// a match that they have left continues with others, or until bots have finished it.
+    /// How many matches an account that has played may start before they count for its IP address. Players may have
+    /// several running matches, because a match that they have left continues with others, or until bots have finished
+    /// it.
     /// </summary>
     public const int GuaranteedMatches = 3;
 
@@ -18,7 +19,7 @@ sealed class MatchLimiter(ConnectedPlayers players)
     readonly List<StartedMatch> matches = [];
 
     /// <summary>Checks whether an account may start another match.</summary>
-    /// <exception cref="CloudException">Too many are running.</exception>
+    /// <exception cref="CloudException">Too many matches are running.</exception>
     public void Check(string account)
     {
         var quota = Limits.RunningMatches;

@@ -27,7 +27,8 @@ sealed record MatchLineUp(string Key, Guid Id, Properties Properties, MatchMembe
     public bool HasMember(string player) => Members.Any(p => p.AccountId == player);
 
     /// <summary>
-    /// Returns the seats. Every member with a side gets one, as long as there is room. The others are spectators.
+    /// Returns the seats. Every member who has chosen a side gets one until all are taken. The other members are
+    /// spectators.
     /// </summary>
     public MatchSeat[] AssignSeats()
     {

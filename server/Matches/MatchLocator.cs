@@ -31,20 +31,20 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
 
     /// <summary>
     /// Reads a match without locking it, because most requests find none. Throws if the match runs on another server
-    /// that hangs. Here the caller holds no locks, so nobody else waits.
+    /// that hangs. The caller must not hold locks, because others would wait for them.
     /// </summary>
-    public async Task<RunningMatch?> Find(string condition, string which)
+    /// <param name="condition">An SQL condition in which <c>@value</c> stands for the value.</param>
+    public async Task<RunningMatch?> Find(string condition, string value)
     {
         string sql = $"{StoredRow.SelectFrom<RunningMatch>()} and {condition}";
-        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>(sql, new { which }));
+        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>(sql, new { value }));
         var match = row?.Read<RunningMatch>();
         if (match is { IsOver: false }) await silo.IsRunning(match.Machine);
         return match;
     }
 
     /// <summary>
-    /// Returns whether the match is being played, so that players who leave it let others down. False if its server has
-    /// left the cluster.
+    /// Returns whether the match is being played. False if it has been decided, or if its server has left the cluster.
     /// </summary>
     public bool IsRunning(RunningMatch match) =>
         match is { IsOver: false, IsDecided: false } && silo.IsListed(match.Machine);
@@ -53,16 +53,17 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     /// Runs a match. If it is new or its server has left the cluster, it runs on this server from now on. Otherwise it
     /// stays where it is.
     /// </summary>
-    /// <param name="accountId">The account that asks for it.</param>
+    /// <param name="accountId">The account that requests the match.</param>
     /// <exception cref="IncompatibleProgramException">
-    /// The match's server is gone, and this one can't continue it.
+    /// The match's server has stopped, and this server can't continue the match.
     /// </exception>
     public async Task<RunningMatch> Run(UnitOfWork work, StoredRow row, RunningMatch match, string accountId)
     {
         bool isNew = match.Machine.Length == 0;
         if (isNew || !silo.IsListed(match.Machine))
         {
-            if (!isNew && !await rules.TryLoad(work, match.Rules)) throw new IncompatibleProgramException(row.Id);
+            if (!isNew && !await rules.TryLoad(work, match.Rules))
+                throw new IncompatibleProgramException(row.Id);
             match = await MoveHere(work, row, match, isNew);
         }
         if (match.Machine == database.Machine)
@@ -71,7 +72,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         return match;
     }
 
-    /// <summary>Removes a player from a match for good, wherever it runs.</summary>
+    /// <summary>Removes a player permanently from a match, whichever server runs it.</summary>
     public Task RemovePlayer(UnitOfWork work, string match, int slot) =>
         clusterEvents.Publish(work, new PlayerLeftMatch(match, slot));
 
@@ -84,7 +85,9 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         return match;
     }
 
-    /// <summary>A match that this server can't continue, because it has begun with another program.</summary>
+    /// <summary>
+    /// This server can't continue a match, because the match has begun with another version of the program.
+    /// </summary>
     public sealed class IncompatibleProgramException(string match) : Exception
     {
         public string Match => match;
@@ -92,7 +95,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
 
     /// <summary>
     /// Looks for another server that can continue a match. While servers are updated one after the other, some have the
-    /// program with which the match began. If none of them has it, the match ends without a result.
+    /// version with which the match began. If none of them has it, the match ends without a result.
     /// </summary>
     /// <returns>Whether the match continues.</returns>
     public async Task<bool> HandOverMatch(string id)
@@ -102,7 +105,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         return false;
     }
 
-    /// <summary>Continues a match that another server was asked for but can't continue.</summary>
+    /// <summary>Continues a match for another server that can't continue it.</summary>
     /// <returns>Whether the match continues.</returns>
     async Task<bool> TakeOver(UnitOfWork work, string id)
     {
@@ -115,11 +118,11 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     }
 
     /// <summary>
-    /// Continues the matches that ran here when this server ended, unless they run elsewhere. If the players don't
-    /// return, this server determines the results without them.
+    /// Continues the matches that ran here when this server last stopped, unless another server runs them. If the
+    /// players don't return, this server determines the results without them.
     /// </summary>
     public Task Resume(CancellationToken end) =>
-        Task.WhenAll(savedMatches.Find().Select(savedMatch => Resume(savedMatch.Match, savedMatch.Since, end)));
+        Task.WhenAll(savedMatches.Find().Select(savedMatch => Resume(savedMatch.Match, savedMatch.Age, end)));
 
     async Task Resume(string id, TimeSpan since, CancellationToken end)
     {
@@ -132,7 +135,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
                         .Close();                             // another server on this machine runs it
                     return;
                 }
-                await Find("id = @which", id);
+                await Find("id = @value", id);
                 await database.RunTransaction(work => Resume(work, id, since));
                 return;
             }

@@ -69,7 +69,7 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
                 AvatrUrl = account.userAvatar is { Length: <= MaxAvatarLength } picture ? picture : "",
                 TeamID = seat.Side, UnLockHero = [.. playableHeroes],
                 HeroIndex = hero?.Index ?? -1, HeroName = hero?.HeroName,
-                HeroPrototype = hero == null ? default : LookOf(hero, choice),
+                HeroPrototype = hero == null ? default : GetSkin(hero, choice),
                 Lock = choice.Lock && hero != null, IsConfirmStartGame = choice.IsConfirmStartGame
             }, GetAttributes(choice));
         }
@@ -87,7 +87,7 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
                 || currentPlayer?.UnLockHero?.Contains(hero.Index) == true;         // allowed when the match began
         }
 
-        AssetRef<EntityPrototype> LookOf(HeroInfo hero, PlayerChoice choice)
+        AssetRef<EntityPrototype> GetSkin(HeroInfo hero, PlayerChoice choice)
         {
             if (hero.Skins.ElementAtOrDefault(choice.Skin - 1) is not { } skin) return hero.Prototype;
             bool isUnlocked = account.unlockSkins.GetValueOrDefault($"{hero.HeroName}_{choice.Skin}");

@@ -6,6 +6,8 @@ namespace Velmora.Server;
 /// The rules of matches: all game data that affect matches, and the fingerprint of the program. The row's ID is the
 /// fingerprint of both.
 /// </summary>
+/// <param name="program">The fingerprint of the program.</param>
+/// <param name="pack">The texts of the data files by path.</param>
 sealed record StoredMatchRules(string program, Dictionary<string, string> pack) : IRow
 {
     public static string Class => "_Rules";
@@ -25,7 +27,8 @@ sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, st
     {
         var current = await content.Value;
         if (!await RowStore.Has<StoredMatchRules>(work, current.Fingerprint))
-            await store.Add(work, "", new StoredMatchRules(program, current.GetSharedFiles()), current.Fingerprint);
+            await store.Add(work, "", new StoredMatchRules(program, current.GetSharedFiles()),
+                current.Fingerprint);
     }
 
     /// <summary>Loads the rules of a match that has begun on another server or before an update.</summary>

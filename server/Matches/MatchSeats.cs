@@ -29,7 +29,8 @@ static class MatchSeats
         store.Add(work, player, new StoredSeat(match), StoredSeat.Id(match, player));
 
     /// <returns>
-    /// Whether the player left for another match while this one was played, or null if they haven't had a seat yet.
+    /// Whether the player left for another match while this one was played, or null if they have never had a seat in
+    /// it.
     /// </returns>
     public static async Task<bool?> HasLeft(UnitOfWork work, string match, string player)
     {
@@ -37,13 +38,15 @@ static class MatchSeats
         return row == null ? null : row.Read<StoredSeat>().left == true;
     }
 
-    /// <summary>Notes that the player has left the match before its end, or is back.</summary>
+    /// <summary>Stores that the player has left the match before its end, or is back.</summary>
+    /// <returns>False if the player has no seat in the match.</returns>
     public static async Task<bool> RecordPresence(UnitOfWork work, RowStore store, string match, string player,
         bool isBack = false)
     {
         var row = await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player));
         if (row?.Read<StoredSeat>() is not { left: null } seat) return false;
-        if (seat.gone == true == isBack) await store.Replace(work, row, seat with { gone = isBack ? null : true });
+        if (seat.gone == true == isBack)
+            await store.Replace(work, row, seat with { gone = isBack ? null : true });
         return true;
     }
 
@@ -84,15 +87,16 @@ static class MatchSeats
     /// Returns the matches that will never have a result, if the player hasn't been told yet or still has something in
     /// the pot.
     /// </summary>
-    public static Task<string[]> FindLostMatches(UnitOfWork work, string player) => work.QueryAll<string>($"""
+    public static Task<string[]> FindLostMatches(UnitOfWork work, string player) =>
+        work.QueryAll<string>($"""
         select seat.data->>'{nameof(StoredSeat.match)}' from record seat
         left join record match on match.class = '{RunningMatch.Class}'
             and match.id = seat.data->>'{nameof(StoredSeat.match)}'
         where seat.class = '{StoredSeat.Class}' and seat.owner = @player
         and (match.id is null and seat.data->>'{nameof(StoredSeat.paid)}' is not null
             or cast(match.data->>'{nameof(RunningMatch.IsLost)}' as text) in ('1', 'true')
-            and not exists (select 1 from record line
-                where line.class = '{MatchHistoryEntry.Class}' and line.id = seat.id))
+            and not exists (select 1 from record entry
+                where entry.class = '{MatchHistoryEntry.Class}' and entry.id = seat.id))
         and not exists (select 1 from record result
             where result.class = '{MatchResult.Class}' and result.id = seat.data->>'{nameof(StoredSeat.match)}')
         """, new { player });

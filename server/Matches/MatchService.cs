@@ -22,7 +22,8 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
             return matches.FirstOrDefault(row => locator.IsRunning(row.Read<RunningMatch>()))?.Id ?? "";
         });
         dispatcher.HandleChange<LeaveMatch, bool>(
-            (accountId, leave, work) => MatchSeats.RecordPresence(work, store, leave.Match, accountId));
+            (accountId, leave, work) =>
+                MatchSeats.RecordPresence(work, store, leave.Match, accountId));
         dispatcher.Handle<EnterMatch, MatchTicket>(async (accountId, enter) =>
         {
             while (true)
@@ -40,7 +41,7 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         string key = await rooms.GetRoomKey(enter.Guest, enter.Room);
         Guid? roomId = RoomProperties.IsNameForCode(enter.Room) ? (await rooms.Find(enter.Guest, enter.Room))?.Id
             : null;
-        var lastMatch = await locator.Find("owner = @which and slot = ''", key);
+        var lastMatch = await locator.Find("owner = @value and slot = ''", key);
         bool hasMatch = lastMatch != null && (roomId == null || lastMatch.Room == roomId);
         if (hasMatch && !enter.IsSpectator)
         {
@@ -59,10 +60,10 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
             throw hasSameRules ? new CloudException(CloudError.NotFound, "there is no such match")
                 : new CloudException(CloudError.Outdated, "this server uses other match rules");
         }
-        // Players have commands in this practice mode that give them anything, so no server runs it.
+        // In this practice mode, players have commands that give them anything, so no server runs it.
         if (room.Mode.Seats == 1)
             throw new CloudException(CloudError.Forbidden, "this mode is only played on the device itself");
-        // Otherwise players could choose their opponents.
+        // Players mustn't choose their opponents.
         if (room.Mode.Opponents != Opponents.Guests && !room.IsFromMatchmaking && !options.HasStandIns)
             throw new CloudException(CloudError.Forbidden, "only matchmaking can start this kind of match");
         // Only new matches count, because spectators request the match again each time their connection breaks.
@@ -71,21 +72,22 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
             limiter.Check(accountId);
             quotas.Reserve(Limits.NewMatches, accountId, rooms.GetIpAddress(accountId));
         }
-        await content.Value;                            // load it first: the change below shouldn't wait for it
+        await content.Value;              // load the data first, so that the transaction doesn't wait for it
         var seats = room.AssignSeats();
         var players = await playerFactory.CreateInitial(seats, room.Properties.Get(RoomProperties.Mode));
         bool mayWatch = enter.IsSpectator || room.Mode.Opponents == Opponents.Guests;
         var ticket = await database.RunTransaction(async work =>
         {
-            var row = await Find(work, key, roomId) ?? await CreateMatch(work, room, seats, players, enter.Language);
+            var row = await Find(work, key, roomId)
+                ?? await CreateMatch(work, room, seats, players, enter.Language);
             return await Enter(work, row, accountId, enter, mayWatch);
         });
         return ticket ?? throw new CloudException(CloudError.Forbidden, "this player has no seat in the match");
     }
 
     /// <summary>
-    /// Returns the match of a room, or null if it has none. If the match belongs to an earlier room of the same name,
-    /// its row gives up the slot for the new match.
+    /// Returns the match of a room, or null if it has none. If an earlier room of the same name has a match, changes
+    /// the slot of that match's row, so that a row for the new match can be added.
     /// </summary>
     /// <param name="roomId">Null if no other room can have had the same name.</param>
     async Task<StoredRow?> Find(UnitOfWork work, string key, Guid? roomId)
@@ -98,7 +100,8 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
     }
 
     /// <returns>Null if the player has no seat in the match.</returns>
-    async Task<MatchTicket?> Enter(UnitOfWork work, StoredRow row, string accountId, EnterMatch enter, bool mayWatch)
+    async Task<MatchTicket?> Enter(UnitOfWork work, StoredRow row, string accountId, EnterMatch enter,
+        bool mayWatch)
     {
         var match = row.Read<RunningMatch>();
         int slot = enter.IsSpectator ? -1 : match.SlotOf(accountId);
@@ -147,8 +150,8 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         await MatchSeats.Assign(work, store, match, accountId);
     }
 
-    async Task<StoredRow> CreateMatch(UnitOfWork work, MatchLineUp room, MatchSeat[] seats, RuntimePlayer[] players,
-        string language)
+    async Task<StoredRow> CreateMatch(UnitOfWork work, MatchLineUp room, MatchSeat[] seats,
+        RuntimePlayer[] players, string language)
     {
         var sharedConfig = content.Value.Result.NewConfig();
         var config = await MatchConfigFactory.Create(work, sharedConfig, room, seats.Length, language);

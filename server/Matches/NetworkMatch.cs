@@ -7,9 +7,10 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// A match that runs on this server. Each packet contains all closed ticks that the client hasn't confirmed, so clients
-/// needn't request lost packets. It also contains the known inputs of the next ticks, so that one or two lost packets
-/// hardly delay a key press. Use it only on the thread of its <see cref="RelayPort"/>.
+/// A match that runs on this server. Sixty times a second, it closes a tick: the players' inputs for this tick are then
+/// final. Each packet to a client contains all closed ticks that the client hasn't confirmed, so clients needn't
+/// request lost packets. It also contains the inputs that have arrived for later ticks, so that one or two lost packets
+/// hardly delay a key press. Use this class only on the thread of the match's <see cref="RelayPort"/>.
 /// </summary>
 /// <param name="startDelay">How many ticks the match waits for missing players before it begins.</param>
 /// <param name="isMoved">
@@ -18,7 +19,10 @@ namespace Velmora.Server;
 sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay, bool isMoved, Action<Action> enqueue,
     ILogger log)
 {
-    const int Second = RelayPackets.TicksPerSecond, MaxTicksAlone = 120 * Second;
+    const int Second = RelayPackets.TicksPerSecond;
+
+    /// <summary>Ticks after which a match ends if no player is connected.</summary>
+    const int MaxTicksAlone = 120 * Second;
 
     /// <summary>
     /// Maximum ticks to wait for clients to send the match's history: if this server has none of it, and if only the
@@ -31,9 +35,9 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     /// </summary>
     const int MaxTicksAfterResult = 5 * 60 * Second, MaxTicks = 3 * 60 * 60 * Second;
 
-    const int InputBytes = 4 + 16;
+    const int InputBytes = 4 + 16;              // a tick number and an input
     const int TicksPerHistoryPacket = 2000;     // ticks per packet for players who join late
-    // Maximum choices and raises that a player can send at once, and ticks until they can send one more.
+    // Maximum choices, and raises of the stake, that a player can send at once. Ticks until they can send one more.
     const int MaxPendingChoices = 5 * RelayPackets.MaxCommandsAhead, TicksPerChoice = 15;
     // Maximum bytes of a command, such as a chat message of 31 characters, and of a choice of hero, skin and heirlooms.
     const int MaxCommandBytes = 160, MaxChoiceBytes = 16;
@@ -59,7 +63,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     SignedTicks ticks = new(rules, key);
     SignedTicks? claimedTicks;                          // from a player who has more ticks than this server
     Task<SignedTicks?>? loadedTicks;
-    Relay? relay;
+    Relay? relay;                                       // null until the match begins
     int startWaitTicks, ticksAlone, ticksAfterResult, historyWaitTicks;
     bool isTimeUp, isExpired;
     volatile bool isClosed;
@@ -116,7 +120,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     public bool HasLostHistory => isMoved && ticks.Log.Count == 0;
 
     /// <summary>Uses up a pass.</summary>
-    /// <returns>The cipher of its connection, or null if the pass is forged or was used before.</returns>
+    /// <returns>The cipher for the connection, or null if the pass is forged or was used before.</returns>
     public PacketCipher? UsePass(ReadOnlySpan<byte> pass)
     {
         string name = Convert.ToHexString(pass);
@@ -149,8 +153,9 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     }
 
     /// <summary>
-    /// Handles a packet before the address is confirmed. Each wrong response gets a new challenge, which is never
-    /// longer than the response. Otherwise attackers could use the server to flood a forged address.
+    /// Handles a packet before the client's address is confirmed. After a wrong response, the server sends the
+    /// challenge again. The challenge is never longer than the response. Otherwise attackers could use the server to
+    /// flood a forged address.
     /// </summary>
     void HandleChallengeResponse(MatchClient client, ReadOnlySpan<byte> response)
     {
@@ -235,6 +240,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         Referee?.FinishWithBots(ticks.Log);
     }
 
+    /// <summary>Closes the match without a result, because it has none or continues on another server.</summary>
     public void Close()
     {
         isClosed = true;
@@ -296,8 +302,8 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     }
 
     /// <summary>
-    /// Starts the match. If clients claim to have more ticks than this server, it asks for them first. The total wait
-    /// is limited, because a client could claim that at each connection and never respond.
+    /// Starts the match. If clients claim to have more ticks than this server, the server first requests these ticks.
+    /// The total wait is limited, because a client could make such a claim at each connection and never respond.
     /// </summary>
     void Begin()
     {
@@ -411,7 +417,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     public void Receive(MatchClient client, NetDataReader packet)
     {
         if (unconfirmed.Contains(client)) HandleChallengeResponse(client, packet.GetRemainingBytesSpan());
-        else HandleSafely(client, () => ContinueFrom(client, packet));
+        else HandleSafely(client, () => HandlePacket(client, packet));
     }
 
     /// <summary>
@@ -432,7 +438,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         }
     }
 
-    void ContinueFrom(MatchClient client, NetDataReader packet)
+    void HandlePacket(MatchClient client, NetDataReader packet)
     {
         var kind = (ToRelay)ReadByte(packet);
         if (kind > ToRelay.AddressProof) throw new InvalidDataException("unknown kind of packet");
@@ -476,7 +482,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         var messages = client.PendingMessages;
         client.PendingMessages = [];
         client.IsBeingChecked = true;
-        PlayerChoice[] choices = [.. messages.Select(static message => message.Said).OfType<PlayerChoice>()];
+        PlayerChoice[] choices = [.. messages.Select(static message => message.Message).OfType<PlayerChoice>()];
         Task.Run(async () =>                        // SQLite blocks the calling thread
         {
             var query = QueryAccount();
@@ -524,7 +530,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         }
     }
 
-    /// <summary>Reads a byte. The reader itself might continue into data of an earlier packet.</summary>
+    /// <summary>Reads a byte. Without this check, the reader might continue into data of an earlier packet.</summary>
     static byte ReadByte(NetDataReader packet) =>
         packet.AvailableBytes > 0 ? packet.GetByte() : throw new InvalidDataException("the packet ends too early");
 
@@ -549,7 +555,9 @@ sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
     /// <summary>-1 for spectators.</summary>
     public int Slot => pass.Slot;
 
-    /// <summary>A random number. A client that can return it receives what is sent to its address.</summary>
+    /// <summary>
+    /// A random number that the client must return. This proves that the client's address isn't forged.
+    /// </summary>
     public ulong Challenge { get; } = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(sizeof(ulong)));
 
     /// <summary>Whether the other connection has the same player and seat.</summary>
@@ -569,7 +577,7 @@ sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
     /// <summary>
     /// The choices and raises to check against the account, and whether earlier ones are being checked.
     /// </summary>
-    public List<(IWire Said, int Tick)> PendingMessages = [];
+    public List<(IWire Message, int Tick)> PendingMessages = [];
     public bool IsBeingChecked;
 
     /// <summary>

@@ -7,12 +7,12 @@ namespace Velmora.Server;
 
 /// <summary>
 /// The filter that decrypts the packets at a port, and drops packets that no player in a match has sent. It also limits
-/// how many packets a player can send. Excess packets are dropped, as if they were lost on the way. The limit is
+/// how many messages a player can send. Excess packets are dropped, as if they were lost on the way. The limit is
 /// counted in ticks, which is cheaper than reading the clock.
 /// </summary>
 /// <remarks>
-/// The network library combines up to two hundred small messages in a packet, and each message is as much work as a
-/// separate packet.
+/// The limit counts messages, not packets. The network library combines up to two hundred small messages in a packet,
+/// and each message is as much work as a separate packet.
 /// </remarks>
 /// <param name="usePass">Returns the cipher for the pass of a new sender, or null if the pass isn't valid.</param>
 sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : PacketLayerBase(PacketCipher.ExtraBytes)
@@ -34,7 +34,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     /// </summary>
     const int TypeMask = 0x1F, Merged = 13, MergedReliably = 2, MergedHeaderBytes = 1, ReliableHeaderBytes = 4;
 
-    /// <summary>How many ticks a quiet sender can save up unused messages for.</summary>
+    /// <summary>Maximum ticks for which a player can save up unused messages.</summary>
     public const int MaxSavedTicks = 120;
 
     /// <summary>
@@ -74,7 +74,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
             if (player.UsedMessages >= messagesPerTick * MaxSavedTicks) return false;
             if (player.Cipher.TryDecrypt(data, ref length, passBytes))
             {
-                player.UsedMessages += Count(data.AsSpan(0, length));
+                player.UsedMessages += CountMessages(data.AsSpan(0, length));
                 return true;
             }
         }
@@ -90,7 +90,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
         return true;
     }
 
-    static int Count(ReadOnlySpan<byte> packet)
+    static int CountMessages(ReadOnlySpan<byte> packet)
     {
         if (packet.IsEmpty) return 1;
         int position = (packet[0] & TypeMask) switch
@@ -118,7 +118,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     /// <summary>
     /// Returns how many packets have arrived since the last call, and whether the port is being flooded.
     /// </summary>
-    public (int Came, bool IsPressed) Count()
+    public (int PacketCount, bool IsFlooded) Count()
     {
         var counted = (packetCount, droppedPackets > PressureThreshold);
         (packetCount, droppedPackets) = (0, 0);

@@ -61,7 +61,7 @@ sealed class RelayPort : IDisposable, INetLogger
         this.metrics = metrics;
         this.log = log;
         var listener = new EventBasedLiteNetListener();
-        listener.ConnectionRequestEvent += Create;
+        listener.ConnectionRequestEvent += HandleConnectionRequest;
         listener.NetworkReceiveEvent += (peer, packet, _) => Receive(peer, packet);
         listener.PeerDisconnectedEvent += (peer, info) =>
         {
@@ -111,7 +111,7 @@ sealed class RelayPort : IDisposable, INetLogger
         networkMatch.Close();
     });
 
-    /// <summary>Removes a player who has left the match for good, whatever their connection does.</summary>
+    /// <summary>Removes a player who has left the match permanently, even if they are still connected.</summary>
     public void RemovePlayer(string match, int slot) => Enqueue(() =>
     {
         if (matches.TryGetValue(match, out var networkMatch)) networkMatch.RemovePlayer(slot);
@@ -158,7 +158,7 @@ sealed class RelayPort : IDisposable, INetLogger
             var remainingTime = due - clock.GetElapsedTime(start);
             // The system buffers few packets, and a flood would push out those of the players.
             if (isFlooded && remainingTime > idleSleep) remainingTime = idleSleep;
-            // 0 wouldn't sleep at all.
+            // Round up, because a sleep of 0 ms returns at once.
             if (remainingTime > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(remainingTime.TotalMilliseconds));
         }
         net.Stop();
@@ -220,8 +220,8 @@ sealed class RelayPort : IDisposable, INetLogger
     }
 
     /// <summary>
-    /// Uses up the pass of a new sender. Anybody can send any number of invalid passes, so for those the server sends,
-    /// stores and logs nothing.
+    /// Uses up the pass of a new sender. Anybody can send any number of invalid passes, so the server ignores them: it
+    /// sends, stores and logs nothing.
     /// </summary>
     /// <returns>The cipher of the connection, or null if the pass is invalid, expired or used already.</returns>
     PacketCipher? UsePass(ReadOnlySpan<byte> bytes)
@@ -236,7 +236,7 @@ sealed class RelayPort : IDisposable, INetLogger
     }
 
     /// <summary>Handles a connection request. It is only accepted in the packet that contained the pass.</summary>
-    void Create(LiteConnectionRequest request)
+    void HandleConnectionRequest(LiteConnectionRequest request)
     {
         if (lastNewSender is not var (match, pass, cipher) || cipher != packetFilter.NewSenderCipher
             || request.Data.AvailableBytes != RelayPackets.HelloBytes)

@@ -65,7 +65,8 @@ sealed class RelayPorts : IDisposable
             {
                 if (all.Find(static relay => relay.MatchCount < MatchesPerPort) is { } free) return free.Port;
                 // If the next port is taken, matches share the ports that are open.
-                if (all.Count < Environment.ProcessorCount && TryOpenPort(port == 0 ? 0 : all[^1].Port + 1) is { } next)
+                if (all.Count < Environment.ProcessorCount
+                    && TryOpenPort(port == 0 ? 0 : all[^1].Port + 1) is { } next)
                 {
                     all.Add(next);
                     return next.Port;

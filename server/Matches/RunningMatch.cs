@@ -1,17 +1,21 @@
 namespace Velmora.Server;
 
-/// <summary>A match that is running, or has ended recently. The row's owner is its room.</summary>
+/// <summary>
+/// A match that is running, or has ended recently. The owner of the row is the key of the match's room.
+/// </summary>
 /// <param name="Machine">
-/// The server that runs the match, see <see cref="Database.Machine"/>. Empty until one has started it.
+/// The server that runs the match, see <see cref="Database.Machine"/>. Empty until a server has started the match.
 /// </param>
 /// <param name="Host">The address at which clients reach that server.</param>
 /// <param name="Seats">By slot.</param>
 /// <param name="Rules">The fingerprint of the match's rules.</param>
 /// <param name="Moves">
-/// How often the match has moved to another server. Reports with a lower number are outdated.
+/// How often the match has moved to another server. A server that runs the match with a lower number closes it there.
 /// </param>
 /// <param name="People">The serialized players by slot, for the first tick.</param>
-/// <param name="IsDecided">A team has won. The players may still be looking at the end.</param>
+/// <param name="IsDecided">
+/// A team has won, or the match was called off. Players may not have left the match yet.
+/// </param>
 /// <param name="IsLost">
 /// The match can't have a result, for example because the server can't simulate it. Its players can finish it, but it
 /// counts for nobody.

@@ -14,10 +14,10 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
     readonly DependencyMonitor disk = new("Saving matches to " + Path.GetFullPath(folder), log);
 
     /// <summary>
-    /// Returns the saved matches, and how long ago each was last played. That is measured by the clock of this machine,
-    /// because it also sets the files' times.
+    /// Returns the saved matches, and how long ago each was last played. This uses the clock of this machine, because
+    /// the same clock has dated the files.
     /// </summary>
-    public (string Match, TimeSpan Since)[] Find()
+    public (string Match, TimeSpan Age)[] Find()
     {
         if (!Directory.Exists(folder)) return [];
         try

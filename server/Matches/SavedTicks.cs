@@ -28,10 +28,10 @@ sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
     public void Add(SignedTicks ticks)
     {
         if (ticks != signedTicks) (signedTicks, queuedTicks) = (ticks, 0);
-        if (ticks.Log.Count - queuedTicks >= TicksPerPiece) Add();
+        if (ticks.Log.Count - queuedTicks >= TicksPerPiece) QueueNewTicks();
     }
 
-    void Add()
+    void QueueNewTicks()
     {
         int firstTick = queuedTicks;
         int count = signedTicks!.Log.Count;
@@ -77,7 +77,7 @@ sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
     /// </summary>
     public Task Close()
     {
-        if (signedTicks?.Log.Count > queuedTicks) Add();
+        if (signedTicks?.Log.Count > queuedTicks) QueueNewTicks();
         return Enqueue(() =>
         {
             Release();

@@ -14,7 +14,7 @@ namespace Velmora.Server;
 /// Called once with the last frame and the winning team. The frame is disposed of afterwards.
 /// </param>
 /// <param name="onCalledOff">
-/// Called with the last frame if somebody wasn't ready in time, so the match doesn't begin.
+/// Called with the last frame if a player wasn't ready in time, so the match doesn't begin.
 /// </param>
 sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollection<string> addresses,
     Func<MatchSetup> setup, Action<Frame, int> onEnded, Action<Frame> onCalledOff, Action<Exception> onFailed)
@@ -161,8 +161,8 @@ sealed class SimulationSchedulers(int cores)
 }
 
 /// <summary>
-/// Runs simulations in short steps. If more steps are waiting than the cores can run, IP addresses take turns, so
-/// nobody waits for somebody else's many matches.
+/// Runs simulations in short steps. If more steps are waiting than the cores can run, IP addresses take turns, so no
+/// player waits for the many matches of another one.
 /// </summary>
 sealed class SimulationScheduler(int cores)
 {

@@ -23,7 +23,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     static readonly TimeSpan recoveryTime = TimeSpan.FromMinutes(1);
 
     /// <summary>
-    /// Matches whose server was gone when somebody asked for the result, and when that happened first.
+    /// Matches whose server had stopped when a player requested the result, with the time of the first such request.
     /// </summary>
     readonly ConcurrentDictionary<string, DateTime> matchesWithoutServer = [];
 
@@ -57,7 +57,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             {
                 if (!await IsLost(request.Match))
                     throw new CloudException(CloudError.TryLater, "the match has no result yet");
-                return await database.RunTransaction(work => SettleWithoutResult(work, accountId, request.Match));
+                return await database.RunTransaction(work =>
+                    SettleWithoutResult(work, accountId, request.Match));
             }
             await Task.Delay(pollInterval);
         }
@@ -71,8 +72,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         """, new { match, seat = StoredSeat.Id(match, accountId) }));
 
     /// <summary>
-    /// Returns whether the match's server has failed and no other server has continued the match in time. If one does
-    /// so later, all players get their result.
+    /// Returns whether the match's server has failed and no other server has continued the match in time. If
+    /// another server continues it later, all players get their result.
     /// </summary>
     async Task<bool> IsLost(string id)
     {
@@ -149,8 +150,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             try
             {
                 if (wasReady)
-                    await playerActions.Execute(work, accountId, nameof(MatchStatistics), [MatchStatistics.Class],
-                        static context => context.Get<MatchStatistics>().calledOff++);
+                    await playerActions.Execute(work, accountId, nameof(MatchStatistics),
+                        [MatchStatistics.Class], static context => context.Get<MatchStatistics>().calledOff++);
                 else
                     await playerActions.Execute(work, accountId, nameof(Suspension), [Suspension.Class],
                         Suspension.Suspend);
@@ -164,10 +165,10 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         foreach (string match in await work.QueryAll<string>($"""
             select result.id from record seat join record result on result.class = '{MatchResult.Class}'
                 and result.id = seat.data->>'{nameof(StoredSeat.match)}'
-            where seat.class = '{StoredSeat.Class}' and seat.owner = @who
-            and not exists (select 1 from record done
-                where done.class = '{MatchOutcome.Class}' and done.id = result.id || ':' || @who)
-            """, new { who = accountId }))
+            where seat.class = '{StoredSeat.Class}' and seat.owner = @accountId
+            and not exists (select 1 from record outcome
+                where outcome.class = '{MatchOutcome.Class}' and outcome.id = result.id || ':' || @accountId)
+            """, new { accountId }))
         {
             var result = await Find(work, match);
             // Players who never connected have a seat, but aren't part of the result.
@@ -185,7 +186,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             result = WithPaidStakes(result, stakes);
         }
         if (await store.Add(work, "", result, result.Match) == null) return false;
-        if (MatchMode.Of(result.Mode).Opponents == Opponents.Strangers) await credit.PenalizeMisconduct(work, result);
+        if (MatchMode.Of(result.Mode).Opponents == Opponents.Strangers)
+            await credit.PenalizeMisconduct(work, result);
         var scores = result.GetScoresFor("");
         var details = new MatchHistoryDetails
         {
@@ -237,8 +239,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
         int lateStake = await MatchSeats.RemoveStake(work, store, match, accountId) - seat.Raised;
         bool hasPlayed = false;
-        var actionResult = await playerActions.Execute(work, accountId, nameof(GetMatchOutcome), Settlement.Classes,
-            context =>
+        var actionResult =
+            await playerActions.Execute(work, accountId, nameof(GetMatchOutcome), Settlement.Classes, context =>
         {
             // A raise that came too late isn't in the pot, so the player gets it back.
             if (lateStake > 0) context.Grant(new(RewardKind.Tickets, lateStake));
@@ -255,7 +257,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     static async Task<RowData[]> GetCurrentRows(UnitOfWork work, string accountId)
     {
         string sql = StoredRow.SelectSingleRows(Settlement.Classes.Append(Account.Class));
-        var rows = await work.QueryAll<StoredRow>(sql, new { who = accountId });
+        var rows = await work.QueryAll<StoredRow>(sql, new { accountId });
         return [.. rows.Select(static row => row.AsRowData)];
     }
 

@@ -13,7 +13,7 @@ sealed class SignedTicks(GameRules rules, byte[] key)
 
     readonly List<byte[]> checkpoints = [new byte[Size]];       // the signatures after every 64 ticks
     readonly byte[] lastSignature = new byte[Size];
-    // Kept, because preparing the key takes longer than signing a tick.
+    // This object is kept, because preparing the key takes longer than signing a tick.
     readonly IncrementalHash hash = IncrementalHash.CreateHMAC(HashAlgorithmName.SHA256, key);
 
     public TickLog Log { get; } = new(rules);

@@ -5,7 +5,7 @@ using Microsoft.AspNetCore.Routing;
 namespace Velmora.Server;
 
 /// <summary>
-/// A stand-in for the payment gateway: a page that asks whether to pay, takes no money and reports the payment.
+/// Simulates the payment gateway with a page that asks whether to pay, takes no money and reports the payment.
 /// </summary>
 sealed class FakePaymentGateway(Database database, Payments payments)
 {
@@ -30,15 +30,16 @@ sealed class FakePaymentGateway(Database database, Payments payments)
         string? reason = null;
         try
         {
-            await database.RunTransaction(work => payments.ConfirmPayment(work, order, product.id, "gateway-" + order));
+            await database.RunTransaction(work =>
+                payments.ConfirmPayment(work, order, product.id, "gateway-" + order));
         }
         catch (CloudException exception) { reason = exception.Message; }
         await WritePage(context, reason == null
-            ? "<p>Paid. Go back to the game: it is there.</p>"
+            ? "<p>Paid. Your purchase is in the game.</p>"
             : $"<p>Not paid: {reason}.</p>");
     }
 
-    /// <summary>Returns null if the order isn't signed by us, or has another price.</summary>
+    /// <summary>Reads the order from the page's address. Returns null if the signature or the price is wrong.</summary>
     static (ProductInfo, string)? ReadOrder(HttpContext context)
     {
         var query = context.Request.Query.ToDictionary(static pair => pair.Key, static pair => pair.Value.ToString());

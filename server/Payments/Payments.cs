@@ -4,6 +4,7 @@ namespace Velmora.Server;
 /// Creates orders, and handles reports from publishers, stores and the payment gateway that an order was paid. An order
 /// names the player and the product. It counts as paid once, however often the payment is reported.
 /// </summary>
+/// <param name="isTrial">Whether players can get everything without money, to try out the shop.</param>
 sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool isTrial)
 {
     public void RegisterHandlers(RequestDispatcher dispatcher)
@@ -16,14 +17,14 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
         {
             if (!isTrial) throw Unavailable;
             var product = Products.FindByKey(buy.Key) ?? throw UnknownProduct;
-            string transaction = "trial-" + ids.Next();
+            string paymentId = "trial-" + ids.Next();
             if (buy.Order != "")
             {
                 var order = await Find(work, buy.Order, accountId);
-                await MarkPaid(work, order, product, transaction);
+                await MarkPaid(work, order, product, paymentId);
             }
-            await receipts.Add(work, accountId, product.Key, transaction);
-            return transaction;
+            await receipts.Add(work, accountId, product.Key, paymentId);
+            return paymentId;
         });
     }
 
@@ -50,16 +51,16 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
 
     /// <summary>Gives the player what they have paid for.</summary>
     /// <param name="product">The product's ID with the seller.</param>
-    /// <param name="transaction">The seller's ID of the payment.</param>
+    /// <param name="paymentId">The seller's ID of the payment.</param>
     /// <param name="accountId">If given, the order must belong to this account.</param>
     /// <returns>False if the payment was reported before.</returns>
-    public async Task<bool> ConfirmPayment(UnitOfWork work, string order, string product, string transaction,
+    public async Task<bool> ConfirmPayment(UnitOfWork work, string order, string product, string paymentId,
         string? accountId = null)
     {
         var productInfo = Products.Find(product) ?? throw UnknownProduct;
         var row = await Find(work, order, accountId);
-        if (!await MarkPaid(work, row, productInfo, transaction)) return false;
-        await receipts.Add(work, row.Owner, productInfo.Key != "" ? productInfo.Key : productInfo.id, transaction);
+        if (!await MarkPaid(work, row, productInfo, paymentId)) return false;
+        await receipts.Add(work, row.Owner, productInfo.Key != "" ? productInfo.Key : productInfo.id, paymentId);
         // A starter pack waits until the player has chosen its contents.
         await receipts.Deliver(work, row.Owner, new());
         return true;
@@ -74,17 +75,17 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     }
 
     /// <returns>False if the order was paid before.</returns>
-    async Task<bool> MarkPaid(UnitOfWork work, StoredRow order, ProductInfo product, string transaction)
+    async Task<bool> MarkPaid(UnitOfWork work, StoredRow order, ProductInfo product, string paymentId)
     {
         var purchase = order.As<Purchase>();
         if (purchase.state == Purchase.Paid) return false;
         if (purchase.product != "" && purchase.product != product.id)
-            throw new CloudException(CloudError.BadRequest, "this order is for something else");
+            throw new CloudException(CloudError.BadRequest, "this order is for another product");
         await store.SaveFields(work, Purchase.Class, order.Owner, order, new Fields
         {
             [nameof(purchase.state)] = Purchase.Paid,
             [nameof(purchase.rechargeAmount)] = $"{product.price} USD",
-            [nameof(purchase.thirdPartyOrderNumber)] = transaction
+            [nameof(purchase.thirdPartyOrderNumber)] = paymentId
         });
         return true;
     }

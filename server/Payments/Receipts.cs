@@ -2,6 +2,9 @@ using Dapper;
 
 namespace Velmora.Server;
 
+/// <summary>
+/// A payment for something that the player hasn't got yet. The row's ID is the seller's ID of the payment.
+/// </summary>
 /// <param name="key">The product's key, see <see cref="Products"/>.</param>
 sealed record Receipt(string key) : IRow { public static string Class => "_Receipt"; }
 
@@ -24,7 +27,8 @@ sealed class Receipts(Database database, RowStore store, PlayerActions playerAct
     }
 
     /// <summary>Delivers purchases. Their receipts are deleted in the same transaction.</summary>
-    public async Task<ActionResult<string[]>> Deliver(UnitOfWork work, string accountId, CollectPurchases request)
+    public async Task<ActionResult<string[]>> Deliver(UnitOfWork work, string accountId,
+        CollectPurchases request)
     {
         await store.Lock<Account>(work, owner: accountId);
         var receipts = await RowStore.GetAll<Receipt>(work, accountId);
@@ -48,6 +52,6 @@ sealed class Receipts(Database database, RowStore store, PlayerActions playerAct
     static string GetProductKey(StoredRow receipt) => receipt.Read<Receipt>().key;
 
     /// <summary>Adds a receipt for a payment. A payment that is reported twice counts once.</summary>
-    public async Task<bool> Add(UnitOfWork work, string account, string key, string transaction) =>
-        await store.Add(work, account, new Receipt(key), transaction) != null;
+    public async Task<bool> Add(UnitOfWork work, string account, string key, string paymentId) =>
+        await store.Add(work, account, new Receipt(key), paymentId) != null;
 }

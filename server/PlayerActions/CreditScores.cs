@@ -12,9 +12,9 @@ sealed record ConductReport(int[] reasons, string words, int? cost = null) : IRo
 }
 
 /// <summary>
-/// The credit of players, which decreases when they spoil matches. After a match the server deducts credit itself, and
-/// again when other players report somebody. All reports about a player in a match together cost at most as much as
-/// one. They only count if the match's result confirms them.
+/// The credit of players, which decreases when they spoil matches. After a match, the server deducts credit
+/// automatically. It deducts more when other players report the player. All reports about a player in one match
+/// together cost at most as much as a single report. Reports only count if the match's result confirms them.
 /// </summary>
 sealed class CreditScores(RowStore store, Edition edition)
 {
@@ -30,7 +30,8 @@ sealed class CreditScores(RowStore store, Edition edition)
         {
             var penalties = FairPlay.GetAutomaticPenalties(conduct).ToArray();
             if (penalties.Length == 0 || await IsBeginner(work, conduct.Hero.UserId)) continue;
-            var (cut, _) = await DeductCredit(work, conduct.Hero, penalties.Sum(static penalty => penalty.Cut));
+            var (cut, _) =
+                await DeductCredit(work, conduct.Hero, penalties.Sum(static penalty => penalty.Cut));
             var reasons = penalties.Select(static penalty => penalty.Reason);
             await SendMail(work, conduct.Hero.UserId, "举报反馈4", result.Mode, reasons, null, cut, null);
         }
@@ -59,7 +60,7 @@ sealed class CreditScores(RowStore store, Edition edition)
         if (report.Player == accountId || result.FindSeat(report.Player) == null) return false;
         if (edition.IsTestUser || await IsBeginner(work, accountId)) return false;
         string reportPrefix = $"{report.Match}:{report.Player}";
-        await store.Lock<Account>(work, owner: report.Player);             // simultaneous reports wait for each other
+        await store.Lock<Account>(work, owner: report.Player);        // simultaneous reports wait for each other
         var earlierReports = await RowStore.GetByIdPrefix<ConductReport>(work, reportPrefix);
         var conductReport = new ConductReport(report.Reasons, report.Words);
         var reportRow = await store.Add(work, report.Player, conductReport, $"{reportPrefix}:{accountId}")
@@ -76,9 +77,11 @@ sealed class CreditScores(RowStore store, Edition edition)
         }
         string[] reasons = [.. provenPenalties.Select(static r => r.Reason)];
         int earlierCost = earlierReports.Sum(static row => row.Read<ConductReport>().cost ?? 0);
-        (cut, int total) = await DeductCredit(work, conduct.Hero, Math.Min(cut, MaxReportPenalty - earlierCost));
+        (cut, int total) =
+            await DeductCredit(work, conduct.Hero, Math.Min(cut, MaxReportPenalty - earlierCost));
         await store.Replace(work, reportRow, conductReport with { cost = cut });
-        if (cut > 0) await SendMail(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
+        if (cut > 0)
+            await SendMail(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
         await SendMail(work, accountId, "举报反馈3", result.Mode, reasons, conduct.Hero.Nickname, cut, total);
         return true;
     }
@@ -105,8 +108,8 @@ sealed class CreditScores(RowStore store, Edition edition)
         return (cut, total);
     }
 
-    Task SendMail(UnitOfWork work, string accountId, string key, MatchModeType mode, IEnumerable<string> reasons,
-        string? target, int? cut, int? total) =>
+    Task SendMail(UnitOfWork work, string accountId, string key, MatchModeType mode,
+        IEnumerable<string> reasons, string? target, int? cut, int? total) =>
         store.Add(work, accountId, new PlayerMail
         {
             title = "举报反馈",

@@ -14,7 +14,8 @@ sealed class DailyTaskSource(Database database, SeedRows rows, string address, T
 
     public Task Run(CancellationToken end) => address == ""
         ? Task.CompletedTask
-        : PeriodicTask.Run(() => Fetch(end), interval, $"Loading the daily tasks from {address}", clock, log, end);
+        : PeriodicTask.Run(() => Fetch(end), interval, $"Loading the daily tasks from {address}", clock,
+            log, end);
 
     async Task Fetch(CancellationToken end)
     {

@@ -8,10 +8,11 @@ sealed class MailRewards(RowStore store, PlayerActions playerActions)
         dispatcher.HandleChange<ClaimMailReward, ActionResult<Reward>>(Claim);
         dispatcher.HandleChange<SetMailType, int>(async (accountId, request, work) =>
         {
+            // The type says whether a mail is new, opened or deleted.
             if (request.Type is not (PlayerMail.New or PlayerMail.Opened or PlayerMail.Deleted))
-                throw new CloudException(CloudError.BadRequest, "there is no such type of mail");
+                throw new CloudException(CloudError.BadRequest, "a mail can only be new, opened or deleted");
             int changedCount = 0;
-            // Always in the same order, to prevent deadlocks.
+            // Lock the mails always in the same order, to prevent deadlocks.
             foreach (string id in request.Mails.Distinct().Order(StringComparer.Ordinal))
             {
                 if (await FindOwnMail(work, accountId, id) is not { } mail) continue;

@@ -2,8 +2,10 @@ using System.Reflection;
 
 namespace Velmora.Server;
 
-/// <summary>A change of a player's vouchers, and their number afterwards.</summary>
-/// <param name="key">The action that has changed them.</param>
+/// <summary>A change of a player's vouchers.</summary>
+/// <param name="key">The action that has changed the number of vouchers.</param>
+/// <param name="amount">How many vouchers the player has gained, or lost if it is negative.</param>
+/// <param name="voucher">How many vouchers the player has after the change.</param>
 sealed record VoucherChange(string key, string content, int amount, int voucher) : IRow
 {
     public static string Class => "_VoucherChange";
@@ -56,12 +58,14 @@ sealed class PlayerActions(RowStore store, TimeProvider clock)
         var changed = new List<RowData>();
         foreach (var row in rows.Where(row => lockedRows.ContainsKey(row.Class) && row.ChangedFields.Count > 0))
         {
-            var saved = await store.SaveFields(work, row.Class, accountId, lockedRows[row.Class], row.ChangedFields);
+            var saved =
+                await store.SaveFields(work, row.Class, accountId, lockedRows[row.Class], row.ChangedFields);
             changed.Add(RowPolicy.ForOwner(saved.AsRowData));
         }
         int vouchersNow = rows[0].As<Account>().voucher;
         if (vouchersNow != vouchers)
-            await store.Add(work, accountId, new VoucherChange(reason, "", vouchersNow - vouchers, vouchersNow));
+            await store.Add(work, accountId,
+                new VoucherChange(reason, "", vouchersNow - vouchers, vouchersNow));
         return new(result, [.. changed]);
     }
 }

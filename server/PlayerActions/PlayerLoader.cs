@@ -30,7 +30,7 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     async Task<PlayerSnapshot> ReadPlayerData(DbConnection connection, string accountId)
     {
         var playerRows = await connection.QueryAsync<StoredRow>(StoredRow.SelectSingleRows(RowPolicy.SyncedClasses),
-            new { who = accountId });
+            new { accountId });
         var globalRows = await connection.QueryAsync<StoredRow>(StoredRow.SelectGlobal(globalClasses));
         return new(clock.GetUtcNow().UtcDateTime,
             [.. playerRows.Select(static row => RowPolicy.ForOwner(row.AsRowData))],
@@ -39,7 +39,8 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
 
     async Task<bool> PreparePlayer(UnitOfWork work, string accountId)
     {
-        var account = await store.Lock<Account>(work, owner: accountId) ?? await CreateAccountRow(work, accountId);
+        var account = await store.Lock<Account>(work, owner: accountId)
+            ?? await CreateAccountRow(work, accountId);
         if (edition.IsTestUser) account = await UnlockEverything(work, accountId);
         await playerActions.Execute(work, accountId, nameof(LoadPlayer), InitialRows.Classes, context =>
         {
@@ -97,7 +98,8 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
         if (gifts.Length > 0)
             await store.Update<Account>(work, accountId,
                 account =>
-                    account.receivedRewardIds += string.Concat(gifts.Select(static globalGift => "&" + globalGift.Id)));
+                    account.receivedRewardIds += string.Concat(gifts.Select(static globalGift =>
+                        "&" + globalGift.Id)));
         foreach (var row in await RowStore.GetAll<RewardForPlayer>(work, accountId))
         {
             var gift = row.As<RewardForPlayer>();

@@ -9,7 +9,9 @@ namespace Velmora.Server;
 /// <param name="Search">null unless the room belongs to a match search</param>
 /// <param name="IpAddress">the IP address of the first member who is present</param>
 /// <param name="DrawnMatch">null until matchmaking has started the match</param>
-/// <param name="Pool">null unless its players search for a match, see <see cref="ServerRoom.SearchPool"/></param>
+/// <param name="Pool">
+/// null unless the room's players search for a match, see <see cref="ServerRoom.SearchPool"/>
+/// </param>
 [GenerateSerializer, Immutable]
 sealed record RoomSummary(string Name, string PublicName, long StateNumber, bool IsClosed, bool IsVisible,
     SearchSummary? Search, int MaxPlayers, Properties Listed, string IpAddress, RoomSeat[] Seats,
@@ -40,7 +42,7 @@ sealed record DrawnMatch(string[] Players, long Time);
 sealed record RoomRoute(string Room, string[] OtherRooms, RoomOptions? Creation, bool IsThere);
 
 /// <summary>The search room that a team should enter.</summary>
-/// <param name="Team">the players; if few players search, they have lost their low priority</param>
+/// <param name="Team">the players; while few players search, none of them has low priority</param>
 [GenerateSerializer, Immutable]
 sealed record SearchRoute(string Room, SearchingPlayer[] Team);
 
@@ -82,8 +84,8 @@ interface IRoomDirectory : IGrainWithStringKey
 }
 
 /// <summary>
-/// Handles one request at a time. If two players search at the same moment, the second finds the room that the first is
-/// about to create.
+/// The directory of rooms. It handles one request at a time. If two players search at the same moment, the second finds
+/// the room that the first is about to create.
 /// </summary>
 sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 {
@@ -122,7 +124,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         /// Returns whether two sides can be formed with the newcomers. In ranked matches, all players with the same IP
         /// address are on one side.
         /// </summary>
-        /// <param name="newcomers">their IP addresses</param>
+        /// <param name="newcomers">the IP addresses of the newcomers</param>
         public bool FitsOnSides(IEnumerable<string> newcomers) =>
             SidePlanner.FitInMatch([.. newcomers, .. Players.Select(static player => player.IpAddress)]);
 
@@ -143,9 +145,13 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     readonly Dictionary<string, Room> rooms = [];
     readonly SortedSet<Room> openRooms = [];
+
+    /// <summary>The rooms in which each player has a seat, by account ID.</summary>
     readonly Dictionary<string, List<Room>> seats = [];
     readonly Dictionary<string, PendingJoin> pendingJoins = [];
-    readonly Dictionary<string, (string Room, long At)> drawnMatches = [];
+
+    /// <summary>The search room and the start time of each player's latest match, by account ID.</summary>
+    readonly Dictionary<string, (string Room, long StartTime)> drawnMatches = [];
     readonly SearcherCounter searcherCounter = new();
     RoomListing listing = new([], 0, []);
     bool isListingOutdated = true;
@@ -244,7 +250,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         foreach (var (accountId, (_, startTime)) in drawnMatches)
             if (now - startTime > ReadyCheck) drawnMatches.Remove(accountId);
         foreach (var room in rooms.Values.ToArray())
-            if (room.Exists && now - room.LastContact > RoomTimeout) Apply(room.Summary with { IsClosed = true });
+            if (room.Exists && now - room.LastContact > RoomTimeout)
+                Apply(room.Summary with { IsClosed = true });
         return Task.CompletedTask;
     }
 
@@ -278,8 +285,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     static (Guid, int, long) GetRequest(JoinRoom request) => (request.Guest.Program, request.Guest.Run, request.Number);
 
     /// <summary>
-    /// Returns the room that the same request has found before, or null. Clients repeat requests whose response was
-    /// lost.
+    /// Returns the room that this request has found before, or null. Clients repeat a request if its response was lost.
     /// </summary>
     Room? FindEarlierResult(string accountId, JoinRoom request, List<Room> userRooms, string[] refused)
     {
@@ -302,7 +308,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     }
 
     /// <summary>
-    /// Plans a room that the caller will create. Others can find it immediately, and may arrive first.
+    /// Plans a room that the caller will create. Other players can find it immediately, and may arrive first.
     /// </summary>
     Room PlanRoom(RoomOptions options, bool isForOthers, SearchSummary? search = null)
     {

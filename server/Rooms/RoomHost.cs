@@ -33,7 +33,7 @@ interface IRoomHost : IGrainWithStringKey
     Task<RoomResponse<bool>> Update(RoomCaller caller, [Immutable] RoomUpdate[] writes);
 
     /// <summary>Records that the player is present.</summary>
-    /// <param name="after">the number of the last state that the client has received</param>
+    /// <param name="after">the number of the state that the client has received last</param>
     /// <returns>the current state; null if the client has it already</returns>
     Task<RoomResponse<RoomState?>> Poll(RoomCaller caller, long after);
 
@@ -93,6 +93,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
 
     /// <summary>The number of players who search in the same pool.</summary>
     int searcherCount = 1;
+
+    /// <summary>Seconds since this server runs the room.</summary>
     int seconds;
 
     /// <summary>
@@ -109,7 +111,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     /// <summary>
     /// Notifications that haven't been sent yet, one or more for each server; null if there are none.
     /// </summary>
-    List<(string Machine, string[] Players, string Notice)>? pendingNotifications;
+    List<(string ServerAddress, string[] Players, string Notification)>? pendingNotifications;
     long lastNotification;
     bool isNotifying;
 
@@ -187,7 +189,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
 
     /// <summary>
     /// Updates the directory, so that players find the room in its new state once the caller has the response. Doesn't
-    /// wait long for it.
+    /// wait long if the directory is slow.
     /// </summary>
     async Task UpdateDirectory(ServerRoom currentRoom, bool isClosed)
     {
@@ -212,7 +214,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             string json = JsonSerializer.Serialize(notification, CloudJson.Options);
             string[] members = [.. group.Select(static member => member.User)];
             charactersMoved += Encoding.UTF8.GetByteCount(json) * players.CountDevices(members);
-            pendingNotifications.Add((group.Key.Machine, members, json));
+            pendingNotifications.Add((group.Key.ServerAddress, members, json));
         }
         if (!isNotifying) _ = NotifyMembers();
     }
@@ -226,8 +228,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         while (pendingNotifications is { } notifications)
         {
             pendingNotifications = null;
-            foreach (var (machine, members, json) in notifications)
-                _ = GrainFactory.Get<IServerMessenger>(machine)
+            foreach (var (serverAddress, members, json) in notifications)
+                _ = GrainFactory.Get<IServerMessenger>(serverAddress)
                     .NotifyPlayers(members, nameof(RoomNotification), json);
             await Task.Delay(NotificationInterval);
         }
@@ -338,7 +340,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         {
             if (room!.IsSearchingFor(caller.AccountId)) await EndSearch(caller.AccountId);
             string match = room.Properties.Get(RoomProperties.Match);
-            if (match != leave.KnownMatch && RoomProperties.IsPlaying(room.Properties, caller.AccountId)) return match;
+            if (match != leave.KnownMatch && RoomProperties.IsPlaying(room.Properties, caller.AccountId))
+                return match;
             room.ReturnFromMatch(caller.AccountId);
             Remove(member);
         }
@@ -465,7 +468,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
 
     /// <summary>
     /// Finds members whom the leader has blocked, so that they can be removed. In rooms that are open to strangers, the
-    /// leader has no other way to remove somebody.
+    /// leader has no other way to remove a player.
     /// </summary>
     async Task FindBlockedMembers()
     {

@@ -13,8 +13,9 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
     const int MaxAttempts = 10;
 
     /// <summary>
-    /// Maximum number of simultaneous searches for a room. With more, each would take longer than its player waits. A
-    /// search that exceeds <see cref="searchTime"/> no longer counts, because it may wait for a server that hangs.
+    /// Maximum number of simultaneous searches for a room. With more searches, each would take longer than clients
+    /// wait. A search that exceeds <see cref="searchTime"/> no longer counts, because it may wait for a server that
+    /// hangs.
     /// </summary>
     const int MaxSearches = 100;
     static readonly TimeSpan searchTime = TimeSpan.FromSeconds(0.25);
@@ -27,7 +28,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
     readonly ConcurrentDictionary<string, CachedListing> listings = [];
 
     /// <summary>The rooms of players who are connected to this server, by account ID.</summary>
-    readonly ConcurrentDictionary<string, (string Room, RoomCaller Visit)> currentRooms = [];
+    readonly ConcurrentDictionary<string, (string Room, RoomCaller Caller)> currentRooms = [];
 
     readonly FairSemaphore searches = new(MaxSearches);
 
@@ -38,7 +39,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         players.LastConnectionClosed += accountId =>
         {
             if (currentRooms.TryRemove(accountId, out var lastRoom))
-                _ = ReportDisconnect(lastRoom.Room, lastRoom.Visit);
+                _ = ReportDisconnect(lastRoom.Room, lastRoom.Caller);
         };
         dispatcher.HandleAnonymous<AskRegions, string[]>((_, _) => Task.FromResult(regions));
         dispatcher.Handle<PollRooms, RoomPollResult>(async (accountId, poll) =>
@@ -169,8 +170,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         // rules.
         if (request.How != JoinMethod.Rejoin && !await HasServerRules(request.Guest))
             throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
-        // Checked after the rules. Requests of older clients may be invalid, but their players must read that the
-        // client is outdated.
+        // Check the request after the rules. Requests of older clients may be invalid, but the players must read that
+        // their client is outdated.
         request = Check(request);
         var caller = await CreateCaller(accountId, request.Guest);
         return request.Name != null && RoomProperties.IsNameForCode(request.Name)
@@ -246,7 +247,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         if (cachedListing == null
             || (cachedListing.Rooms.IsCompleted && now - cachedListing.LoadedAt > ListingLifetime))
         {
-            var newListing = new CachedListing(now, Next(cachedListing?.Rooms));
+            var newListing = new CachedListing(now, Load(cachedListing?.Rooms));
             if (listings.Count > 100) listings.Clear();
             listings[rules] = newListing;
             if (cachedListing == null) cachedListing = newListing;
@@ -255,10 +256,10 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         }
         return await cachedListing.Rooms;
 
-        async Task<RoomListing> Next(Task<RoomListing>? before)
+        async Task<RoomListing> Load(Task<RoomListing>? lastRooms)
         {
             try { return await CallDirectory(rules, static directory => directory.GetListing()); }
-            catch (CloudException) when (before is { IsCompletedSuccessfully: true }) { return await before; }
+            catch (CloudException) when (lastRooms is { IsCompletedSuccessfully: true }) { return await lastRooms; }
         }
     }
 

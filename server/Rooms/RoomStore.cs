@@ -47,11 +47,12 @@ sealed class RoomStore(Database database, TimeProvider clock)
             "select changed, data from room where id = @id", new { id }));
 
     /// <summary>Returns all open rooms whose IDs begin with this text.</summary>
-    public async Task<StoredRoom[]> LoadAll(string from)
+    public async Task<StoredRoom[]> LoadAll(string idPrefix)
     {
-        string to = from[..^1] + (char)(from[^1] + 1);
+        string to = idPrefix[..^1] + (char)(idPrefix[^1] + 1);
         return [.. await database.Read(c => c.QueryAsync<StoredRoom>(
-            "select changed, data from room where id > @from and id < @to and data is not null", new { from, to }))];
+            "select changed, data from room where id > @from and id < @to and data is not null",
+            new { from = idPrefix, to }))];
     }
 
     /// <summary>Returns whether the match that began in this room has been played or called off.</summary>
@@ -70,6 +71,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
         return await row.Done.Task ? row.Changed : null;
     }
 
+    /// <summary>Writes the rooms that are waiting in the queue, until the server stops.</summary>
     public async Task Run(CancellationToken end)
     {
         var rows = new List<Row>();
@@ -94,8 +96,8 @@ sealed class RoomStore(Database database, TimeProvider clock)
     }
 
     /// <summary>
-    /// Stores the rooms and returns their IDs. It skips rooms that another server has taken over. They have a later
-    /// time in the database than this server knows.
+    /// Stores the rooms and returns their IDs. It skips rooms that another server has taken over. Their time in the
+    /// database is later than the one that this server knows.
     /// </summary>
     Task<string[]> Save(List<Row> rows)
     {
@@ -119,6 +121,6 @@ sealed class RoomStore(Database database, TimeProvider clock)
 
     /// <summary>Deletes closed rooms, and rooms whose players never came back.</summary>
     public static Task<int> Clean(UnitOfWork work, long now) =>
-        work.Execute("delete from room where changed < @kept or data is null and changed < @remembered",
-            new { kept = now - (long)RoomLifetime.TotalMilliseconds, remembered = now - ClosedRoomLifetime });
+        work.Execute("delete from room where changed < @oldest or data is null and changed < @oldestClosed",
+            new { oldest = now - (long)RoomLifetime.TotalMilliseconds, oldestClosed = now - ClosedRoomLifetime });
 }

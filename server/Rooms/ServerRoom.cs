@@ -7,7 +7,7 @@ sealed class ServerRoom
 {
     const int MaxInvited = 100, MaxMessages = 30;
 
-    /// <summary>Milliseconds that a client has to leave by itself before its player is removed.</summary>
+    /// <summary>Milliseconds in which a client can leave by itself before the room removes its player.</summary>
     public const long RemovalDelay = 5000;
 
     /// <param name="OnlyReader">
@@ -79,7 +79,8 @@ sealed class ServerRoom
 
     public static string KeyOf(string rules, string name) => rules + "\n" + name;
 
-    [JsonIgnore] public Properties ListedProperties => listed ??= Options.GetListedProperties(Properties);
+    [JsonIgnore] public Properties ListedProperties =>
+        listed ??= Options.GetListedProperties(Properties);
     Properties? listed;
 
     [JsonIgnore] public bool IsLocked => RoomProperties.IsLocked(Properties);
@@ -219,8 +220,8 @@ sealed class ServerRoom
 
     /// <summary>
     /// Chooses the master among the present members. If the leader is present, they are the master, even if their
-    /// friends have returned from the match earlier. Another player only becomes the leader after the leader has left
-    /// for good.
+    /// friends have returned from the match earlier. Another player only becomes the leader when the leader no longer
+    /// has a seat.
     /// </summary>
     void ChooseMaster()
     {
@@ -369,7 +370,7 @@ sealed class ServerRoom
     }
 
     /// <summary>Groups the present members by their server and by the messages that they can see.</summary>
-    public IEnumerable<IGrouping<(string Machine, string Messages), RoomOccupant>> GroupMembersByView() =>
+    public IEnumerable<IGrouping<(string ServerAddress, string Messages), RoomOccupant>> GroupMembersByView() =>
         PresentMembers.GroupBy(member =>
             (member.ServerAddress, string.Join(' ', GetMessagesFor(member).Select(static message => message.Number))));
 }

@@ -34,8 +34,8 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
     public string? FieldHiddenFromOwner { get; init; }
 
     /// <summary>
-    /// The only fields that players can change, with the maximum length of each; null for all fields. Such a row must
-    /// exist already.
+    /// The only fields that players can change, with the maximum length of each; null for all fields. With this
+    /// list, players can't create the row.
     /// </summary>
     public Dictionary<string, int>? WritableFields { get; init; }
 
@@ -151,7 +151,8 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
     /// <summary>Classes with one row per player, which is kept up to date on all the player's devices.</summary>
     public static readonly HashSet<string> SyncedClasses =
     [
-        .. all.Where(static entry => entry.Value is { Cardinality: RowCardinality.OnePerPlayer, IsInternal: false })
+        .. all.Where(static entry =>
+            entry.Value is { Cardinality: RowCardinality.OnePerPlayer, IsInternal: false })
             .Select(static entry => entry.Key),
         PlayerProfile.Class
     ];
@@ -184,7 +185,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
     }
 
     /// <summary>Checks the fields that a player wants to change in an existing row.</summary>
-    /// <param name="after">all fields of the row after the change</param>
+    /// <param name="after">all fields of the row, with the changes</param>
     public void Check(IEnumerable<string> fields, Dictionary<string, JsonElement> after)
     {
         if (WritableFields == null) return;

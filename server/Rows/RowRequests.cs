@@ -6,8 +6,8 @@ namespace Velmora.Server;
 sealed class RowRequests(Database database, RowStore store)
 {
     /// <summary>
-    /// SQL for a page of a player's rows, newest first. The slot is the row's ID here, which ascends with time. '~'
-    /// comes after all IDs.
+    /// SQL for a page of a player's rows, newest first. If players have many rows of a class, the slot of each row is
+    /// its ID, and IDs ascend with time. '~' comes after all IDs.
     /// </summary>
     const string Page = "slot < coalesce(@Before, '~') order by slot desc limit @Length";
 
@@ -20,7 +20,7 @@ sealed class RowRequests(Database database, RowStore store)
         dispatcher.Handle<GetPlayersRows, RowData[]>((reader, request) =>
         {
             // An empty account ID selects rows without an owner, such as prices. The details of matches have no owner
-            // either, and would show what players hide.
+            // either, but nobody may list them, because players can hide their matches.
             if (RowPolicy.Require(request.Class).Cardinality == RowCardinality.Many)
                 throw new CloudException(CloudError.BadRequest, $"players have many rows of {request.Class}");
             var values = new DynamicParameters();

@@ -2,9 +2,9 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-// Access to rows by their type, such as store.Lock<HeirloomInventory>(work, of: accountId). Rows that players own are
-// C# classes, and their fields change one by one, see Update. Rows that only the server uses are C# records, and are
-// written as a whole.
+// Access to rows by their type, such as store.Lock<HeirloomInventory>(transaction, owner: accountId). Rows that players
+// own are C# classes, and their fields change one by one, see Update. Rows that only the server uses are C# records,
+// and are written as a whole.
 sealed partial class RowStore
 {
     // ---- all classes
@@ -25,7 +25,8 @@ sealed partial class RowStore
 
     /// <summary>Returns all rows of an owner, the oldest first.</summary>
     public static Task<StoredRow[]> GetAll<T>(UnitOfWork work, string owner) where T : IRow =>
-        work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<T>()} and owner = @owner order by created, id", new { owner });
+        work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<T>()} and owner = @owner order by created, id",
+            new { owner });
 
     /// <summary>Returns all rows whose IDs begin with this one and a colon.</summary>
     public static Task<StoredRow[]> GetByIdPrefix<T>(UnitOfWork work, string id) where T : IRow =>
@@ -40,7 +41,8 @@ sealed partial class RowStore
     /// <summary>Adds a row to a class that may have several per player.</summary>
     /// <param name="owner">empty if the row belongs to nobody</param>
     /// <returns>null if there is a row with this ID already</returns>
-    public async Task<StoredRow?> Add<T>(UnitOfWork work, string owner, T data, string? id = null) where T : class, IRow
+    public async Task<StoredRow?> Add<T>(UnitOfWork work, string owner, T data, string? id = null)
+        where T : class, IRow
     {
         var fields = Fields.FromRow(data);
         var policy = RowPolicy.Get(T.Class);
@@ -52,10 +54,11 @@ sealed partial class RowStore
     // ---- what players own
 
     /// <summary>
-    /// Changes a player's row of this class, and creates it if there is none: <c>Update&lt;HeirloomInventory&gt;(work,
-    /// accountId, heirlooms => heirlooms.keyCount++)</c>
+    /// Changes a player's row of this class, and creates it if there is none:
+    /// <c>Update&lt;HeirloomInventory&gt;(transaction, accountId, heirlooms => heirlooms.keyCount++)</c>
     /// </summary>
-    public async Task<StoredRow> Update<T>(UnitOfWork work, string owner, Action<T> change) where T : class, IRow, new()
+    public async Task<StoredRow> Update<T>(UnitOfWork work, string owner, Action<T> change)
+        where T : class, IRow, new()
     {
         var storedRow = await Lock<T>(work, owner: owner);
         var row = storedRow != null ? new Row(storedRow.AsRowData) : Row.Empty(T.Class);

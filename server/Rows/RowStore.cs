@@ -21,9 +21,11 @@ record StoredRow(string Class, string Id, string Owner, long Created, long Updat
     public static string SelectGlobal(IEnumerable<string> classes) =>
         SelectFromAny(classes) + " and owner = '' order by class, id";
 
-    /// <summary>The query for a player's rows in classes with one row per player.</summary>
+    /// <summary>
+    /// The query for a player's rows in classes with one row per player. The parameter <c>@accountId</c> is the player.
+    /// </summary>
     public static string SelectSingleRows(IEnumerable<string> classes) =>
-        SelectFromAny(classes) + " and owner = @who and slot = ''";
+        SelectFromAny(classes) + " and owner = @accountId and slot = ''";
 
     /// <summary>The query for several players' rows in classes with one row per player.</summary>
     /// <param name="values">receives the account IDs as parameters of the query</param>
@@ -36,7 +38,9 @@ record StoredRow(string Class, string Id, string Owner, long Created, long Updat
     /// <summary>The row as clients get it.</summary>
     public RowData AsRowData => new(Class, Id, Created, Updated, Fields);
 
-    /// <summary>Reads a row that belongs to a player. Clients may have written odd values there.</summary>
+    /// <summary>
+    /// Reads a row that belongs to a player. Ignores values of a wrong type, which clients may have written.
+    /// </summary>
     public T As<T>() where T : class, IRow, new() => new Row(AsRowData).As<T>();
 
     /// <summary>Reads a row that only the server uses.</summary>
@@ -93,7 +97,7 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     {
         var before = row.Fields;
         var after = Merge(before, changes);
-        if (before.TryGetValue("userId", out var owner)) after["userId"] = owner;          // the owner never changes
+        if (before.TryGetValue("userId", out var owner)) after["userId"] = owner;     // the owner never changes
         return after;
     }
 
@@ -130,9 +134,9 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     {
         row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
         work.CharactersWritten += row.Data.Length;
+        string dataSql = work.Json("@Data");
         await work.Execute(
-            $"update record set data = {work.Json("@Data")}, updated = @Updated where class = @Class and id = @Id",
-            row);
+            $"update record set data = {dataSql}, updated = @Updated where class = @Class and id = @Id", row);
         SendAfterCommit(work, row);
         return row;
     }
@@ -173,7 +177,8 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     /// <returns>
     /// null if the ID is taken, or if the owner can only have one row of this class and has it already
     /// </returns>
-    public async Task<StoredRow?> Insert(UnitOfWork work, string className, string id, string owner, Values fields)
+    public async Task<StoredRow?> Insert(UnitOfWork work, string className, string id, string owner,
+        Values fields)
     {
         long now = Now;
         var row = new StoredRow(className, id, owner, now, now, Text(fields));

@@ -20,7 +20,8 @@ sealed class SeedRows(RowStore store, string dataFolder, Edition edition, bool h
 
     public async Task<bool> Write(UnitOfWork work)
     {
-        await Write(work, Testers.Class, edition.TestUsers, Fields.FromRow(new Testers()), updatesExisting: false);
+        await Write(work, Testers.Class, edition.TestUsers, Fields.FromRow(new Testers()),
+            updatesExisting: false);
         await Write(work, ChatModerators.Class, edition.ChatManagers, Fields.FromRow(new ChatModerators()),
             updatesExisting: false);
         await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(),

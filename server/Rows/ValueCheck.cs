@@ -3,7 +3,7 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>
-/// Rejects values that other players' clients couldn't read. JSON allows more than they can handle, such as
+/// Rejects values that other players' clients couldn't read. JSON allows values that clients can't handle, such as
 /// numbers with a hundred thousand digits, or half a surrogate pair.
 /// </summary>
 static class ValueCheck

@@ -5,7 +5,7 @@ namespace Velmora.Server;
 
 /// <summary>
 /// Controls the room of a match search: which teams may enter, when the match starts, and who plays on which side.
-/// Only the servers of team rooms enter it, so no player can influence any of this. A team is always seated, removed
+/// Only team rooms send requests to this room, so no player can influence the search. A team is always seated, removed
 /// and sent into the match as a whole.
 /// </summary>
 sealed class Matchmaker
@@ -52,6 +52,8 @@ sealed class Matchmaker
     /// drawn yet.
     /// </summary>
     public int? QuickMode { get; set; }
+
+    /// <summary>Whether bots take the free seats now.</summary>
     public bool IsQuick { get; set; }
 
     /// <summary>
@@ -72,7 +74,8 @@ sealed class Matchmaker
         IsForGroupsOfThree = first.IsGroupOfThree,
         IsLowPriority = first.IsLowPriority,
         Openness = first.HasFriends ? 1 : 0,
-        MaxSeconds = first.Level == 1 || MatchMode.Of(first.Mode).Opponents == Opponents.Bots ? random.Next(5, 8)
+        MaxSeconds = first.Level == 1
+            || MatchMode.Of(first.Mode).Opponents == Opponents.Bots ? random.Next(5, 8)
             : random.Next(26, 30)
     };
 
@@ -116,7 +119,7 @@ sealed class Matchmaker
     static IEnumerable<(string, Searcher)> GetSearchers(ServerRoom room) =>
         room.Members.Select(static m => (m.User, m.Searcher!));
 
-    /// <summary>Returns what a team learns about its search; null if it has no seats here.</summary>
+    /// <summary>Returns the status of a team's search; null if the team has no seats here.</summary>
     public SearchStatus? GetStatus(ServerRoom room, string teamRoom) =>
         room.Members.Exists(m => m.Searcher!.TeamRoom == teamRoom)
             ? new(room.Properties.Get(RoomProperties.HasStarted), Level, room.Members.Count) : null;
@@ -143,7 +146,7 @@ sealed class Matchmaker
     {
         if (room.Properties.Get(RoomProperties.HasStarted))
         {
-            // After this time players have entered the match, and it doesn't need the room any more.
+            // After this time, the players have entered the match, and the room isn't needed any more.
             if (now - ReadySince > FriendsTimeout)
                 foreach (var member in room.Members.ToArray()) room.Remove(member, now);
             return;
@@ -183,14 +186,17 @@ sealed class Matchmaker
         var searcher = first.Searcher!;
         double waitedSeconds = (now - first.SeatedAt) / 1000.0;
         var mode = MatchMode.Of(Mode);
-        if (mode.Seats == 1 || count >= mode.Seats || searcher.IsTester && waitedSeconds > TesterWait) return true;
+        if (mode.Seats == 1 || count >= mode.Seats || searcher.IsTester && waitedSeconds > TesterWait)
+            return true;
         if (mode.Opponents == Opponents.Bots) return waitedSeconds > MaxSeconds - EarlyTolerance;
         if (Mode == MatchModeType.LadderMatching) return false;
         if (count == 1 && searcher.PlaysBotsOnly) return true;
         bool hasWaitedLong = waitedSeconds > MaxSeconds;
         WidenSearch(players, count, hasWaitedLong);
-        if (hasWaitedLong && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4)) return true;
-        if (!IsQuick) IsQuick = IsQuickTime(first, players, waitedSeconds, searcherCount, quickStart, count);
+        if (hasWaitedLong && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4))
+            return true;
+        if (!IsQuick)
+            IsQuick = IsQuickTime(first, players, waitedSeconds, searcherCount, quickStart, count);
         return IsQuick;
     }
 

@@ -8,21 +8,24 @@ namespace Velmora.Server;
 /// </summary>
 sealed class QuickStart(QuickMatchConfig? config, Random random)
 {
-    const int GroupOfThreeEntry = 4, DefaultSeconds = 60, MaxRemembered = 100_000;
+    /// <summary>The entry of <see cref="QuickMatchTimeItem.changeTime"/> for three friends.</summary>
+    const int GroupOfThreeEntry = 4;
+
+    const int DefaultSeconds = 60, MaxRemembered = 100_000;
 
     /// <summary>
     /// The kind of wait before each player's last match with bots, and how many in a row were of that kind.
     /// </summary>
-    readonly ConcurrentDictionary<string, (int Mode, int InARow)> lastWaits = [];
+    readonly ConcurrentDictionary<string, (int Mode, int Repetitions)> lastWaits = [];
 
     public int DrawModeFor(string player, Searcher searcher, int searcherCount) =>
-        DrawMode(searcher.Played, searcher.Rank, searcherCount, lastWaits.GetValueOrDefault(player).InARow);
+        DrawMode(searcher.Played, searcher.Rank, searcherCount, lastWaits.GetValueOrDefault(player).Repetitions);
 
     public void RecordStart(string player, int mode)
     {
         if (lastWaits.Count > MaxRemembered) lastWaits.Clear();
         lastWaits.AddOrUpdate(player, _ => (mode, mode == 0 ? 1 : 0),
-            (_, lastWait) => (mode, lastWait.Mode == mode ? lastWait.InARow + 1 : 0));
+            (_, lastWait) => (mode, lastWait.Mode == mode ? lastWait.Repetitions + 1 : 0));
     }
 
     /// <summary>

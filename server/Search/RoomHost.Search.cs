@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 // The search for a match. A team room seats all of its players in a search room, and renews the seats until the match
-// has started. The search room alone decides whether it has.
+// has started. Only the search room decides when the match starts.
 sealed partial class RoomHost
 {
     const int MaxSearchAttempts = 10;
@@ -43,7 +43,8 @@ sealed partial class RoomHost
         if (teamRoom.SearchRoom != "")
         {
             if (!isRenewalDue && responsivePlayers.SequenceEqual(lastResponsive)) return true;
-            var status = await Call(teamRoom.SearchRoom, search => search.RenewTeam(teamRoom.Name, responsivePlayers));
+            var status =
+                await Call(teamRoom.SearchRoom, search => search.RenewTeam(teamRoom.Name, responsivePlayers));
             if (status != null)
             {
                 teamRoom.ApplySearchStatus(status);
@@ -67,18 +68,19 @@ sealed partial class RoomHost
     async Task FindSearchRoom(ServerRoom teamRoom, string[] party)
     {
         var directory = GrainFactory.Get<IRoomDirectory>(Rules);
-        // If a match with one of these players has just started, other players may be waiting for them there.
+        // If a match with one of these players has just started, other players may be waiting for this player there.
         if (await Await(directory.FindDrawnMatch(party)) is { } drawnRoom
             && !await searchers.IsDecided(ServerRoom.KeyOf(Rules, drawnRoom))) return;
         if (await ReadSearchers(teamRoom, party) is not { } players) return;
-        for (string[] refused = []; refused.Length < MaxSearchAttempts; refused = [.. refused, teamRoom.SearchRoom])
+        for (string[] refused = []; refused.Length < MaxSearchAttempts;
+            refused = [.. refused, teamRoom.SearchRoom])
         {
             var route = await Await(directory.FindSearchRoom(players, refused));
             players = route.Team;
             teamRoom.SearchRoom = route.Room;
             teamRoom.SearchPool = players[0].Searcher is { PlaysBotsOnly: false, Pool: var pool } ? pool : null;
             (teamRoom.IsChanged, teamRoom.IsListingOutdated) = (true, true);
-            // Stored first, so that another server finds the seats if this one fails now.
+            // Store the team room first, so that another server finds the seats if this server fails now.
             await Save();
             var status = await Call(route.Room, search => search.SeatTeam(players, teamRoom.SearchingSince));
             if (status == null) continue;
@@ -90,8 +92,8 @@ sealed partial class RoomHost
     }
 
     /// <summary>
-    /// Returns the players of the team, their leader first. If one of them may not search, it ends the search and
-    /// returns null.
+    /// Returns the players of the team, their leader first. If one of them may not search, ends the search and returns
+    /// null.
     /// </summary>
     async Task<SearchingPlayer[]?> ReadSearchers(ServerRoom teamRoom, string[] party)
     {
@@ -117,7 +119,8 @@ sealed partial class RoomHost
     async Task EndSearch(string accountId)
     {
         var teamRoom = room!;
-        if (teamRoom.SearchRoom == "" || await Call(teamRoom.SearchRoom, search => search.RemoveTeam(teamRoom.Name)))
+        if (teamRoom.SearchRoom == ""
+            || await Call(teamRoom.SearchRoom, search => search.RemoveTeam(teamRoom.Name)))
             teamRoom.EndSearch(accountId, SearchObstacles.HasLeft);
         else teamRoom.ApplySearchStatus(new(HasStarted: true, Level: 0, PlayerCount: 0));
     }

@@ -6,8 +6,8 @@ namespace Velmora.Server;
 /// <param name="Level">the level of the player who came first; players of similar experience meet</param>
 /// <param name="AllowsAllLevels">whether players of any level can join</param>
 /// <param name="GroupCount">the number of groups of friends in the room</param>
-/// <param name="PlaysBotsOnly">whether its players only play with bots</param>
-/// <param name="IsLowPriority">whether it is for players who have recently spoiled matches</param>
+/// <param name="PlaysBotsOnly">whether the players only play with bots</param>
+/// <param name="IsLowPriority">whether the search is for players who have recently spoiled matches</param>
 [GenerateSerializer, Immutable]
 sealed record SearchSummary(MatchModeType Mode, int Level, bool AllowsAllLevels, int GroupCount,
     bool IsForGroupsOfThree, bool HasStreamer, bool PlaysBotsOnly, bool IsLowPriority)
@@ -20,8 +20,8 @@ sealed record SearchSummary(MatchModeType Mode, int Level, bool AllowsAllLevels,
     public const int SmallCrowd = 150;
 
     public static SearchSummary From(Searcher first) =>
-        new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsGroupOfThree, first.IsStreamer,
-            first.PlaysBotsOnly, first.IsLowPriority);
+        new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsGroupOfThree,
+            first.IsStreamer, first.PlaysBotsOnly, first.IsLowPriority);
 
     public SearchPool Pool => new(Mode, IsLowPriority);
 
@@ -29,7 +29,9 @@ sealed record SearchSummary(MatchModeType Mode, int Level, bool AllowsAllLevels,
     public bool NeedsFullRoom => Mode == MatchModeType.LadderMatching;
 
     /// <param name="searcherCount">the number of players in this pool, see <see cref="SearcherCounter"/></param>
-    /// <returns>0 if the room is ideal for the player, and more the less it fits; null if they can't join</returns>
+    /// <returns>
+    /// 0 if the room is ideal for the player, a higher number if it is less suitable, null if the player can't join
+    /// </returns>
     public int? GetMismatch(Searcher searcher, int searcherCount)
     {
         if (Pool != searcher.Pool || searcher.HasFriends && GroupCount >= MaxGroups) return null;

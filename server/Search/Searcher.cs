@@ -16,7 +16,7 @@ namespace Velmora.Server;
 /// whether the player or a friend has missed matches lately; in a crowd, such players only meet each other
 /// </param>
 /// <param name="IsOwedBotMatch">
-/// whether several matches in a row were called off for the player or a friend, because others weren't ready
+/// whether several matches in a row of the player or a friend were called off, because other players weren't ready
 /// </param>
 /// <param name="IpAddress">
 /// the player's IP address in ranked modes; empty if many players may share it, such as that of a proxy
@@ -57,8 +57,8 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
 sealed class SearcherReader(Database database, string testers, ServerOptions options)
 {
     /// <summary>
-    /// Seconds by which a suspension may end earlier for the client, because it notices first that its player wasn't
-    /// ready.
+    /// Seconds by which a suspension may end earlier for the client than for the server. The client notices first that
+    /// its player wasn't ready.
     /// </summary>
     const int ClockTolerance = 5;
 
@@ -99,11 +99,11 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
             select class, data from record
             where class in ('{Account.Class}', '{MatchStatistics.Class}', '{PlayerRank.Class}', '{Suspension.Class}',
                     '{Credit.Class}')
-                and owner = @who and slot = ''
-            union all select class, data from record where class = '{PlayerProfile.Class}' and id = @who
+                and owner = @accountId and slot = ''
+            union all select class, data from record where class = '{PlayerProfile.Class}' and id = @accountId
             union all select class, data from record where class = '{Testers.Class}' and id = @testers
-            """, new { who = accountId, testers }));
-        var rows = foundRows.ToDictionary(static one => one.Class, static one => one.Data);
+            """, new { accountId, testers }));
+        var rows = foundRows.ToDictionary(static row => row.Class, static row => row.Data);
         var matchMode = MatchMode.Of(mode);
         var now = options.Clock.GetUtcNow().UtcDateTime;
         // An account without this row has never entered the game, so penalties wouldn't affect it.
@@ -124,20 +124,20 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         }
         FoundRow[] friendRows = friends.Length == 0 ? [] : await ReadFriends();
         var statistics = GetRow<MatchStatistics>();
-        var friendStatistics = All<MatchStatistics>();
+        var friendStatistics = GetFriendRows<MatchStatistics>();
         var party = friendStatistics.Append(statistics);
         // In ranked modes, players are owed a match with bots once a day at most, and only if all their friends are,
         // too. Otherwise friends could call off matches to let a player climb.
         bool isOwedBotMatch = matchMode.IsRanked
-            ? party.All(one => one.IsOwedBotMatch && one.letDown != Beijing.FormatDay(now))
-            : party.Any(static one => one.IsOwedBotMatch);
+            ? party.All(player => player.IsOwedBotMatch && player.letDown != Beijing.FormatDay(now))
+            : party.Any(static player => player.IsOwedBotMatch);
         // Low-priority players may be too few for a ladder match, which has no bots.
         bool isLowPriority = matchMode.Opponents == Opponents.Strangers && mode != MatchModeType.LadderMatching
-            && All<Suspension>().Append(suspension).Any(one => one.IsLowPriority(Beijing.FromUtc(now)));
+            && GetFriendRows<Suspension>().Append(suspension).Any(entry => entry.IsLowPriority(Beijing.FromUtc(now)));
         int level = matchMode.Bots == BotSkill.Strong ? MatchLevel.MaxLevel : statistics.matchData.EffectiveLevel;
         int played = Math.Max(statistics.matchData.Played, options.AssumedMatchesPlayed);
         int newFriends = Searcher.IsNewcomer(options.AssumedMatchesPlayed)
-            ? friends.Length - friendStatistics.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0;
+            ? friends.Length - friendStatistics.Count(static row => !Searcher.IsNewcomer(row.matchData.Played)) : 0;
         var testersAndStreamers = GetRow<Testers>();
         return new(mode, teamRoom, friends, level, played, GetRow<PlayerRank>().level,
             GetRow<PlayerProfile>().score ?? 0,
@@ -156,9 +156,9 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
                 """, values))];
         }
 
-        T[] All<T>() where T : class, IRow, new() =>
-            [.. friendRows.Where(static foundRows => foundRows.Class == T.Class)
-                .Select(static foundRows => As<T>(foundRows.Data))];
+        T[] GetFriendRows<T>() where T : class, IRow, new() =>
+            [.. friendRows.Where(static row => row.Class == T.Class)
+                .Select(static row => As<T>(row.Data))];
 
         T GetRow<T>() where T : class, IRow, new() => As<T>(rows.GetValueOrDefault(T.Class) ?? "{}");
 

@@ -4,7 +4,7 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>Searches whose players may meet each other.</summary>
-/// <param name="IsLowPriority">whether they are for players who have recently spoiled matches</param>
+/// <param name="IsLowPriority">whether the searches are for players who have recently spoiled matches</param>
 [GenerateSerializer, Immutable]
 readonly record struct SearchPool(MatchModeType Mode, bool IsLowPriority);
 
@@ -15,7 +15,7 @@ readonly record struct SearchPool(MatchModeType Mode, bool IsLowPriority);
 sealed class SearcherCounter
 {
     /// <summary>The number of seats of each account in a pool, and in all rooms if the pool is null.</summary>
-    readonly Dictionary<(string Who, SearchPool? In), int> seats = [];
+    readonly Dictionary<(string AccountId, SearchPool? Pool), int> seats = [];
     readonly Dictionary<SearchPool, int> searching = [];
 
     /// <summary>The number of players in all rooms.</summary>

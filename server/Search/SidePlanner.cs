@@ -25,7 +25,7 @@ static class SidePlanner
     /// Returns the groups of two or more players that must stay together, or null if the players don't fit into one
     /// match.
     /// </summary>
-    public static string[][]? GroupPlayers(IEnumerable<(string Who, Searcher As)> players)
+    public static string[][]? GroupPlayers(IEnumerable<(string AccountId, Searcher Searcher)> players)
     {
         var groups = new List<Group>();
         int singlePlayers = 0;

@@ -11,11 +11,11 @@ sealed class TeamDraw
 {
     const int TeamSize = 3, MatchSize = 6;
 
-    // The ranks of the first team. The others form the second one.
+    // Ways to divide six players. Each lists the ranks of the first team; the other players form the second team.
     static readonly int[][] fairTeams =
         [[1, 4, 5], [2, 3, 6], [1, 4, 6], [2, 3, 5], [1, 3, 6], [2, 4, 5], [1, 3, 5], [2, 4, 6]];
 
-    /// <summary>How many of the <see cref="fairTeams"/> the ladder uses, and how many other modes use.</summary>
+    /// <summary>How many of the <see cref="fairTeams"/> the ladder uses, and how many the other modes use.</summary>
     const int LadderWays = 8, Ways = 6;
 
     // The first team for each pair of friends, by their ranks.
@@ -46,6 +46,7 @@ sealed class TeamDraw
         sorted = [.. this.players.OrderByDescending(p => p.Score)];
     }
 
+    /// <returns>The team of each player: 0 or 1.</returns>
     public static Dictionary<string, int> DrawLadder(IEnumerable<RankedPlayer> players, Random random)
     {
         var draw = new TeamDraw(players, random);
@@ -54,14 +55,16 @@ sealed class TeamDraw
         return draw.teams;
     }
 
-    /// <param name="friends">Groups of friends. Only the first two count.</param>
+    /// <param name="friends">Groups of friends. Only the first two groups count.</param>
+    /// <returns>The team of each player: 0 or 1.</returns>
     public static Dictionary<string, int> DrawMatch(IEnumerable<RankedPlayer> players, IReadOnlyList<string[]> friends,
         Random random)
     {
         var draw = new TeamDraw(players, random);
         int count = draw.players.Length;
         if (friends.Count > 0)
-            draw.AssignWithFriends(draw.Group(friends[0]), draw.Group(friends.Count > 1 ? friends[1] : []), count);
+            draw.AssignWithFriends(draw.Group(friends[0]),
+                draw.Group(friends.Count > 1 ? friends[1] : []), count);
         else if (draw.sorted.Count == MatchSize) draw.AssignByRank(fairTeams[random.Next(Ways)]);
         else draw.DrawIncomplete(count);
         return draw.teams;
@@ -107,7 +110,8 @@ sealed class TeamDraw
         var remaining = Enumerable.Range(1, MatchSize).Except(firstPair).Except(secondPair).ToArray();
         int better = remaining[0], worse = remaining[1];
         int rankDifference = firstPair.Sum() - secondPair.Sum();
-        return [.. firstPair, Math.Abs(rankDifference + better - worse) < Math.Abs(rankDifference + worse - better)
+        return [.. firstPair,
+            Math.Abs(rankDifference + better - worse) < Math.Abs(rankDifference + worse - better)
             ? better : worse];
     }
 
@@ -137,7 +141,8 @@ sealed class TeamDraw
 
     void AssignByRank(int[] firstTeam)
     {
-        for (int rank = 1; rank <= MatchSize; rank++) Assign(sorted[rank - 1].Id, firstTeam.Contains(rank) ? 0 : 1);
+        for (int rank = 1; rank <= MatchSize; rank++)
+            Assign(sorted[rank - 1].Id, firstTeam.Contains(rank) ? 0 : 1);
     }
 
     void AssignAtRandom(int max)

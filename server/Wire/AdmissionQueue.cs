@@ -11,8 +11,9 @@ sealed class AdmissionQueue(RateLimit? rateLimit = null)
     readonly FairSemaphore semaphore = new(1);
 
     /// <param name="key">Clients with different keys take turns.</param>
-    /// <param name="disconnected">Cancelled when the client has disconnected. The next client then takes its
-    /// place.</param>
+    /// <param name="disconnected">
+    /// Cancelled when the client has disconnected. The next client then takes its place.
+    /// </param>
     public async Task WaitForTurn(string key, CancellationToken disconnected = default)
     {
         using var permit = await semaphore.Acquire(key, isAccountOverQuota: false);

@@ -8,15 +8,15 @@ namespace Velmora.Server;
 sealed class CapacityLimiter(CapacityQuota limit)
 {
     /// <summary>
-    /// Something that the server keeps for a client. It belongs to the account that was signed in when it began.
+    /// Something that the server keeps for a client, such as an unfinished request. It counts for the account that was
+    /// signed in at the beginning.
     /// </summary>
     public sealed class Usage(ClientConnection client)
     {
         public ClientConnection Client => client;
         public string? Account { get; } = client.Account;
 
-        /// <summary>The client's IP address and quota key.</summary>
-        public (string House, string Who) ClientKey { get; } = (client.IpAddress, client.QuotaKey);
+        public (string IpAddress, string QuotaKey) ClientKey { get; } = (client.IpAddress, client.QuotaKey);
         public long Size { get; set; }
         public ClientTotal? ClientTotal { get; set; }
         public LinkedListNode<Usage>? AccountNode, AddressNode;
@@ -55,7 +55,7 @@ sealed class CapacityLimiter(CapacityQuota limit)
 
     readonly Lock stateLock = new();
     readonly Dictionary<string, UsageGroup> accounts = [], addresses = [];
-    readonly Dictionary<(string House, string Who), ClientTotal> clientTotals = [];
+    readonly Dictionary<(string IpAddress, string QuotaKey), ClientTotal> clientTotals = [];
     long all;
 
     /// <param name="size">The bytes that the entry uses now; 0 when the server no longer keeps it.</param>
@@ -71,7 +71,8 @@ sealed class CapacityLimiter(CapacityQuota limit)
             while (addresses.GetValueOrDefault(entry.Client.IpAddress) is { } usages
                 && Exceeds(usages.Size, limit.PerAddress))
                 Disconnect(FindLargestUse(usages));
-            while (all > limit.All) Disconnect(FindLargestUse(addresses.Values.MaxBy(static usages => usages.Size)!));
+            while (all > limit.All)
+                Disconnect(FindLargestUse(addresses.Values.MaxBy(static usages => usages.Size)!));
         }
         // Connections are closed outside the lock, because closing takes long and would delay new clients.
         while (disconnected?.TryDequeue(out var usage) == true) usage.Client.Close();

@@ -61,7 +61,11 @@ sealed class ClientConnection(string connectionId, string serverHost, string cli
     public int CreatedAccounts { get; set; }
 
     public string Nickname { get; set; } = "";
+
+    /// <summary>The ID of the player's session; null before sign-in.</summary>
     public string? Session { get; set; }
+
+    /// <summary>The text that the device must sign to sign in; null if none was requested.</summary>
     public string? Challenge { get; set; }
 
     /// <summary>
@@ -71,6 +75,9 @@ sealed class ClientConnection(string connectionId, string serverHost, string cli
     readonly ConcurrentDictionary<Guid, Lazy<Task<Response>>> storedResponses = new(concurrencyLevel: 1, capacity: 1),
         runningRequests = new(concurrencyLevel: 1, capacity: 1);
 
+    /// <summary>
+    /// Handles a request once. If the client repeats it on this connection, it gets the same response.
+    /// </summary>
     public async Task<Response> HandleOnce(Guid number, Func<Task<Response>> handler)
     {
         if (storedResponses.Count > MaxStoredResponses) storedResponses.Clear();
@@ -85,8 +92,8 @@ sealed class ClientConnection(string connectionId, string serverHost, string cli
     }
 
     /// <summary>
-    /// Handles a request once. A repeat that comes before the response waits for that response, costs nothing and isn't
-    /// counted.
+    /// Handles a request. If the client repeats it before it has a response, both get the same response, and the
+    /// repeated request isn't counted.
     /// </summary>
     public async Task<Response> ShareResponse(Guid number, Func<Task<Response>> call)
     {

@@ -6,8 +6,8 @@ namespace Velmora.Server;
 interface IClusterEvent;
 
 /// <summary>
-/// Messages between the servers of a cluster about changes that have been stored. The sender handles its own messages,
-/// too. A single server only has those.
+/// Messages between the servers of a cluster about changes that have been stored. Each server also handles the messages
+/// that it sends, even if it is the only server.
 /// </summary>
 sealed class ClusterEvents
 {
@@ -33,7 +33,9 @@ sealed class ClusterEvents
         if (listeners.TryGetValue(notification.Name, out var listener)) listener(notification.Body);
     }
 
-    /// <summary>Sends a message when the change has been committed, and never if it fails.</summary>
+    /// <summary>
+    /// Sends a message when the transaction has been committed. If the transaction fails, sends nothing.
+    /// </summary>
     public Task Publish<T>(UnitOfWork work, T message) where T : IClusterEvent
     {
         string text = Text(message);

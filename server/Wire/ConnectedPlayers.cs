@@ -3,12 +3,13 @@ using Microsoft.AspNetCore.SignalR;
 
 namespace Velmora.Server;
 
-/// <summary>The players who are connected to this server, and notifications to players wherever they are.</summary>
+/// <summary>The players who are connected to this server. Also sends notifications to players on any server.</summary>
 sealed class ConnectedPlayers
 {
     sealed record PlayerNotification(string Account, Notification Notice) : IClusterEvent;
     sealed record PlayerRenamed(string Account, string Name) : IClusterEvent;
 
+    /// <summary>The clients by account ID and connection ID.</summary>
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, ClientConnection>> connections = [];
 
     public ConnectedPlayers(ClusterEvents clusterEvents)
@@ -43,8 +44,8 @@ sealed class ConnectedPlayers
     public ClusterEvents Events { get; }
 
     /// <summary>
-    /// Raised when an account's last connection is gone. If the player reconnects at that moment, the new connection is
-    /// added after the handlers have run.
+    /// Raised when an account's last connection has closed. If the player reconnects at that moment, the new connection
+    /// is added after the handlers have run.
     /// </summary>
     public event Action<string>? LastConnectionClosed;
 
@@ -63,7 +64,10 @@ sealed class ConnectedPlayers
     /// <summary>Returns how many of a player's devices are connected to this server.</summary>
     public int CountDevicesOf(string account) => connections.GetValueOrDefault(account)?.Count ?? 0;
 
-    /// <summary>Returns how often a notification to these players is sent, as far as this server knows.</summary>
+    /// <summary>
+    /// Returns to how many devices a notification to these players is sent. Players on other servers count as one
+    /// device.
+    /// </summary>
     public int CountDevices(IEnumerable<string> accounts) =>
         accounts.Sum(account => Math.Max(CountDevicesOf(account), 1));
 
@@ -75,6 +79,7 @@ sealed class ConnectedPlayers
     public Task Rename(UnitOfWork work, string account, string name) =>
         Events.Publish(work, new PlayerRenamed(account, name));
 
+    /// <summary>Adds a client whose player has signed in.</summary>
     public void Attach(ClientConnection client, User user, string session, bool hasPlayed = true)
     {
         lock (connections)
@@ -91,6 +96,7 @@ sealed class ConnectedPlayers
         }
     }
 
+    /// <summary>Removes a client whose player has signed out or disconnected.</summary>
     public void Detach(ClientConnection client)
     {
         lock (connections)
@@ -114,7 +120,7 @@ sealed class ConnectedPlayers
         }
     }
 
-    /// <summary>Notifies a player when the change has been committed.</summary>
+    /// <summary>Notifies a player when the transaction has been committed.</summary>
     public Task Notify<T>(UnitOfWork work, string account, T notice) where T : INotification =>
         Events.Publish(work, new PlayerNotification(account, new(typeof(T).Name, CloudJson.Write(notice))));
 
@@ -126,7 +132,7 @@ sealed class ConnectedPlayers
         Events.SendToOthers(new PlayerNotification(account, notification));
     }
 
-    /// <summary>Sends a notification to those of these players who are connected to this machine.</summary>
+    /// <summary>Sends a notification to players. Skips players who aren't connected to this server.</summary>
     public void NotifyLocal<T>(string[] accounts, T notice) where T : INotification
     {
         if (!accounts.Any(connections.ContainsKey)) return;

@@ -20,7 +20,7 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
 
     /// <summary>
     /// Returns the part of an IP address that identifies a household. In IPv6 these are the first seven bytes, because
-    /// a household gets all addresses that begin with them for free.
+    /// a household gets all addresses with the same seven bytes for free.
     /// </summary>
     public static string GetAddressKey(IPAddress? address)
     {
@@ -72,8 +72,8 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
     {
         if (!quotas.TryAcquire(Limits.NewConnections, ipAddress)) return false;
         CapacityLimiter.Usage? usage = null;
-        items[typeof(ConnectionLimiter)] = (Action<string?>)Belong;
-        Belong(null);
+        items[typeof(ConnectionLimiter)] = (Action<string?>)SetAccount;
+        SetAccount(null);
         try
         {
             await admissionQueue.WaitForTurn(ipAddress);
@@ -81,19 +81,19 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
         }
         finally
         {
-            End();
+            RemoveUsage();
             items.Remove(typeof(ConnectionLimiter));
         }
         return true;
 
-        void Belong(string? account)
+        void SetAccount(string? account)
         {
-            End();
+            RemoveUsage();
             usage = new(new(id, "", ipAddress, close) { Account = account });
             (account == null ? anonymousConnections : signedInConnections).SetSize(usage, 1);
         }
 
-        void End()
+        void RemoveUsage()
         {
             if (usage != null) (usage.Account == null ? anonymousConnections : signedInConnections).SetSize(usage, 0);
         }

@@ -5,8 +5,8 @@ using System.Net.WebSockets;
 namespace Velmora.Server;
 
 /// <summary>
-/// Writes the server's messages to a client. Each message is sent as soon as it is complete, and its buffer is
-/// returned.
+/// Writes the server's messages to a client. Each message is sent as soon as it is complete, and its buffer returns to
+/// the pool.
 /// </summary>
 sealed class MessageWriter(WebSocket socket) : PipeWriter
 {
@@ -35,8 +35,8 @@ sealed class MessageWriter(WebSocket socket) : PipeWriter
     public override void Advance(int written) => length += written;
 
     /// <returns>
-    /// Completes even if the client is gone, so that a notification to thousands of clients doesn't fail because of
-    /// one.
+    /// Completes even if the client has disconnected, so that a notification to thousands of clients doesn't fail
+    /// because of one client.
     /// </returns>
     public override async ValueTask<FlushResult> FlushAsync(CancellationToken end = default)
     {

@@ -12,18 +12,20 @@ sealed class NewPlayers
 
     public void Add(string account, string ipAddress)
     {
-        if (addresses.TryAdd(account, ipAddress)) counts.AddOrUpdate(ipAddress, 1, static (_, count) => count + 1);
+        if (addresses.TryAdd(account, ipAddress))
+            counts.AddOrUpdate(ipAddress, 1, static (_, count) => count + 1);
     }
 
     public void Remove(string account)
     {
         if (!addresses.TryRemove(account, out string? ipAddress)) return;
-        if (counts.AddOrUpdate(ipAddress, 0, static (_, count) => count - 1) == 0) counts.TryRemove(new(ipAddress, 0));
+        if (counts.AddOrUpdate(ipAddress, 0, static (_, count) => count - 1) == 0)
+            counts.TryRemove(new(ipAddress, 0));
     }
 
     /// <summary>
-    /// Returns how many of these accounts share the account's IP address, itself included. Returns 0 if the
-    /// account isn't one of them.
+    /// Returns how many new accounts have the same IP address as this account, including this one. Returns 0 if the
+    /// account isn't new.
     /// </summary>
     public int CountAtAddressOf(string account) =>
         addresses.TryGetValue(account, out string? ipAddress) ? counts.GetValueOrDefault(ipAddress) : 0;

@@ -13,8 +13,8 @@ using Microsoft.Extensions.Options;
 namespace Velmora.Server;
 
 /// <summary>
-/// The connection between a client and the hub. It works without buffers in between. Buffers for each message and
-/// heartbeat were half of the garbage that a busy server had to collect.
+/// The connection between a client and the hub. It has no buffers, because buffers for each message and heartbeat were
+/// half of the garbage that a busy server had to collect.
 /// </summary>
 sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFeature
 {
@@ -41,8 +41,8 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
 
     /// <summary>Returns the handler for new connections.</summary>
     /// <param name="end">Cancelled to end all connections.</param>
-    public static RequestDelegate CreateHandler(CapacityLimiter calls, QuotaTracker quotas, ConnectionDelegate handle,
-        CancellationToken end)
+    public static RequestDelegate CreateHandler(CapacityLimiter calls, QuotaTracker quotas,
+        ConnectionDelegate handle, CancellationToken end)
     {
         var admissionQueue = new AdmissionQueue();
         var longRequestQueue = new AdmissionQueue(new(Limits.LongAnonymousRequests, TimeProvider.System));
@@ -87,7 +87,7 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
             using var timeout = new CancellationTokenSource(closeTimeout);
             try { await socket.CloseAsync(WebSocketCloseStatus.NormalClosure, null, timeout.Token); }
             catch (Exception exception)
-                // The client is gone already.
+                // The client has already disconnected.
                 when (exception is WebSocketException or IOException or OperationCanceledException) { }
         };
     }

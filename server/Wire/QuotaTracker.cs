@@ -17,9 +17,9 @@ sealed record CapacityQuota(string Name, long PerAccount, long PerAddress = 0, l
 
 /// <summary>
 /// Tracks how much of their rate limits accounts and IP addresses have used on this server. A small part of an
-/// account's limit is guaranteed, whatever others at the same IP address do. If the account has played a match, this
-/// part doesn't count for the IP address either. For new accounts it counts. Otherwise an attacker could create many
-/// accounts to avoid the limits of their IP address.
+/// account's limit is guaranteed, whatever others at the same IP address do. If the account has played a match,
+/// requests within this part don't count for the IP address. Requests of new accounts always count for it. Otherwise an
+/// attacker could create many accounts to avoid the limits of their IP address.
 /// </summary>
 /// <param name="rateLimitFactor">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
 sealed class QuotaTracker(TimeProvider clock, double rateLimitFactor = 1)
@@ -40,17 +40,19 @@ sealed class QuotaTracker(TimeProvider clock, double rateLimitFactor = 1)
         lock (limits)
         {
             if (limits.TryGetValue(quota, out var existing)) return existing;
-            var newLimits = new LimitSet(Open(quota.PerAccount), Open(quota.PerAccount, quota.GuaranteedShare),
-                Open(quota.PerAddress), Open(quota.PerAddress));
+            var newLimits = new LimitSet(CreateLimit(quota.PerAccount),
+                CreateLimit(quota.PerAccount, quota.GuaranteedShare),
+                CreateLimit(quota.PerAddress), CreateLimit(quota.PerAddress));
             limits[quota] = newLimits;
             return newLimits;
         }
 
-        RateLimit? Open(Rate? rate, double part = 1)
+        RateLimit? CreateLimit(Rate? rate, double share = 1)
         {
-            if (rate is not { } full) return null;
-            int burst = Math.Max((int)(full.Burst * part), 1);
-            return new(full with { PerSecond = full.PerSecond * rateLimitFactor * part, Burst = burst }, clock);
+            if (rate is not { } fullRate) return null;
+            int burst = Math.Max((int)(fullRate.Burst * share), 1);
+            double perSecond = fullRate.PerSecond * rateLimitFactor * share;
+            return new(fullRate with { PerSecond = perSecond, Burst = burst }, clock);
         }
     }
 
@@ -102,7 +104,9 @@ sealed class QuotaTracker(TimeProvider clock, double rateLimitFactor = 1)
         return true;
     }
 
-    /// <summary>Returns whether the limit of the IP address isn't reached. If so, this counts towards it.</summary>
+    /// <summary>
+    /// Counts a request for an IP address. Returns false, and counts nothing, if its limit is reached.
+    /// </summary>
     public bool TryAcquire(RateQuota quota, string ipAddress) => GetLimits(quota).Address!.TryAcquire(ipAddress);
 
     /// <summary>Returns whether the account has a part of its guaranteed share left.</summary>

@@ -1,8 +1,8 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// A rate limit for each caller. Callers who have been quiet for a while are forgotten. It measures elapsed time,
-/// whatever the machine's clock is set to.
+/// A rate limit for each caller. Callers who have been quiet for a while are forgotten. Changes of the machine's
+/// clock have no effect.
 /// </summary>
 sealed class RateLimit(Rate rate, TimeProvider clock)
 {

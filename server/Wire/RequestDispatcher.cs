@@ -12,7 +12,9 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
 {
     delegate Task<Response> Handler(ClientConnection client, Envelope envelope);
 
-    /// <summary>Rejects missing or null required fields: the real client always sends them.</summary>
+    /// <summary>
+    /// Options that reject a request if a required field is missing or null. The real client always sends these fields.
+    /// </summary>
     static readonly JsonSerializerOptions strictOptions = new(CloudJson.Options)
     {
         RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true
@@ -24,7 +26,9 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     /// <summary>No request is handled before this completes.</summary>
     public Task Ready { get; set; } = Task.CompletedTask;
 
-    /// <summary>Adds a request that needs no sign-in. A repeat on the same connection gets the same response.</summary>
+    /// <summary>
+    /// Adds a request that needs no sign-in. If a client repeats it on the same connection, it gets the same response.
+    /// </summary>
     public void HandleAnonymous<TRequest, TReply>(Func<ClientConnection, TRequest, Task<TReply>> handler)
         where TRequest : IRequest<TReply> =>
         Add<TRequest>((client, envelope) => client.HandleOnce(envelope.Number, async () =>
@@ -51,8 +55,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
 
     /// <summary>
     /// Adds a request that changes something. The change is stored together with its response, even if the response is
-    /// an error. A repeat with the same number gets the same response and changes nothing. Temporary errors aren't
-    /// stored, because clients repeat posted changes until they succeed.
+    /// an error. If the client repeats the request with the same number, it gets the same response, and nothing
+    /// changes. Temporary errors aren't stored, so that a repeated request can succeed.
     /// </summary>
     public void HandleChange<TRequest, TReply>(Func<string, TRequest, UnitOfWork, Task<TReply>> change)
         where TRequest : IChange<TReply> =>
@@ -98,12 +102,13 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
                     response = CreateError(exception);
                 }
                 string reply = JsonSerializer.Serialize(response, CloudJson.Options);
-                await work.Execute("update answer set reply = @reply where account = @account and request = @request",
+                await work.Execute(
+                    "update answer set reply = @reply where account = @account and request = @request",
                     new { key.account, key.request, reply });
                 writtenKilobytes = Kilobytes(work.CharactersWritten + reply.Length);
                 return response;
             });
-            // Counts what was written, because a row may be longer than the request.
+            // Count what was written, because a row may be longer than the request.
             quotas.AddUsage(Limits.KilobytesStored, key.account, client.IpAddress, writtenKilobytes);
             return sentResponse;
         });
@@ -118,8 +123,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     }
 
     /// <summary>
-    /// Handles a request. A response counts each time it is sent. This includes responses to repeats, which the client
-    /// sends if it waits for long.
+    /// Handles a request. A response counts each time it is sent, also if the client has repeated the request because
+    /// it had to wait for long.
     /// </summary>
     public async Task<Response> Dispatch(ClientConnection client, Envelope envelope)
     {

@@ -15,8 +15,8 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
     CancellationToken end) : ILoggerProvider
 {
     /// <summary>
-    /// Kinds of entries with a limit of their own. Players can cause the first as often as they like, and operators
-    /// must see the second.
+    /// Kinds of entries with separate limits: entries that players can cause as often as they like, and outages, which
+    /// operators must see.
     /// </summary>
     public static readonly EventId CausedByPlayers = new(1, nameof(CausedByPlayers)), Outages = new(2, nameof(Outages));
 
@@ -27,7 +27,7 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
     /// garbage collector at each start, and warns of a pause that is only the time before the start. If a server can't
     /// reach the others or has hung, <see cref="Silo"/> logs that once, but Orleans once for each call and each timer.
     /// </summary>
-    static readonly (string Part, LogLevel Least)[] droppedCategories =
+    static readonly (string Part, LogLevel MinLevel)[] droppedCategories =
     [
         ("Microsoft.Extensions.Hosting", LogLevel.None),
         ("Orleans.Runtime.Silo", LogLevel.None),
@@ -46,14 +46,16 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
     {
         var filter = new LoggerFilterOptions { MinLevel = LogLevel.Warning };
         foreach (var (part, minLevel) in droppedCategories) filter.Rules.Add(new(null, part, minLevel, null));
-        return new LoggerFactory([new ServerLog(write, metrics, clock, isKnown ?? (static _ => false), end)], filter);
+        var log = new ServerLog(write, metrics, clock, isKnown ?? (static _ => false), end);
+        return new LoggerFactory([log], filter);
     }
 
     public ILogger CreateLogger(string category) => new CategoryLogger(this, category);
 
     void Write(LogLevel level, EventId id, string category, string message, Exception? exception)
     {
-        if (end.IsCancellationRequested && exception?.GetBaseException() is OperationCanceledException) return;
+        if (end.IsCancellationRequested && exception?.GetBaseException() is OperationCanceledException)
+            return;
         bool isOwn = category.StartsWith(nameof(Velmora), StringComparison.Ordinal);
         // Another server doesn't respond. Silo logs that once.
         if (!isOwn && exception?.GetBaseException() is OrleansException) return;

@@ -3,12 +3,14 @@ using System.Diagnostics.Metrics;
 namespace Velmora.Server;
 
 /// <summary>The state of a server.</summary>
+/// <param name="isCutOff">Whether the server can't join the others.</param>
 /// <param name="answers">
 /// Number of responses in the last minute. The values below are for the last minute, too. Times are in milliseconds.
 /// </param>
 /// <param name="half">Half of the responses took no longer than this.</param>
 /// <param name="most">99 % of the responses took no longer than this.</param>
 /// <param name="late">99 % of the match ticks were no later than this.</param>
+/// <param name="faults">The number of log entries.</param>
 sealed record ServerStatus(string address, int players, int rooms, int matches, bool isCutOff,
     long answers, double half, double most, double late, long faults) : IRow
 {
@@ -71,7 +73,8 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     /// Records the server's state regularly. If the server fails, its row stays until another server starts at the same
     /// address.
     /// </summary>
-    public async Task Run(Database database, RowStore store, string address, ILogger log, CancellationToken end)
+    public async Task Run(Database database, RowStore store, string address, ILogger log,
+        CancellationToken end)
     {
         await PeriodicTask.Run(async () =>
         {
@@ -95,7 +98,10 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
                 return await store.Replace(work, existing!, status);
             });
         }, ReportInterval, "Recording the server's state", clock, log, end);
-        try { await database.RunTransaction(work => RowStore.Remove<ServerStatus>(work, database.Machine)); }
+        try
+        {
+            await database.RunTransaction(work => RowStore.Remove<ServerStatus>(work, database.Machine));
+        }
         catch (System.Data.Common.DbException) { }              // the row stays, as after a failure
     }
 
@@ -125,14 +131,15 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
         [
             status.address, $"{status.players}", status.isCutOff ? "none" : $"{status.rooms}", $"{status.matches}",
             $"{status.answers}",
-            Milliseconds(status.half), Milliseconds(status.most), Milliseconds(status.late), $"{status.faults}"
+            Milliseconds(status.half), Milliseconds(status.most), Milliseconds(status.late),
+            $"{status.faults}"
         ]).Prepend(titles).ToArray();
         int nameWidth = lines.Max(static line => line[0].Length);
         var aligned = lines.Select(line => string.Concat(
             line.Select((cell, i) => i == 0 ? cell.PadRight(nameWidth) : cell.PadLeft(titles[i].Length + 2))));
         string text = string.Join('\n', aligned) + "\nresponses, delays and log entries of the last minute";
         if (statuses.Any(static status => status.isCutOff))
-            text += "\nrooms: none until that server has joined the others, which it keeps trying";
+            text += "\nrooms: none until that server has joined the others. It keeps trying";
         return text;
     }
 
@@ -144,7 +151,10 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
 /// <summary>The distribution of the values from the last minute, in a fixed amount of memory.</summary>
 sealed class MinuteHistogram(TimeProvider clock)
 {
-    const int Slices = 6, Seconds = 10, BucketCount = 100;
+    /// <summary>The last minute consists of slices. The newest slice replaces the oldest.</summary>
+    const int Slices = 6, Seconds = 10;
+
+    const int BucketCount = 100;
     const double MinValue = .01, BucketFactor = 1.2;
 
     readonly long[][] slices = [.. Enumerable.Range(0, Slices).Select(static _ => new long[BucketCount])];
@@ -168,7 +178,9 @@ sealed class MinuteHistogram(TimeProvider clock)
         }
     }
 
-    /// <summary>Returns the value that this part of the measurements doesn't exceed, or 0 if there are none.</summary>
+    /// <summary>
+    /// Returns the value that this share of the measurements doesn't exceed, or 0 if there are no measurements.
+    /// </summary>
     public double GetPercentile(double share)
     {
         lock (slices)

@@ -23,7 +23,7 @@ static class SizeValidator
 
     static Rule GetRule(Type type) => rules.GetOrAdd(type, static type =>
     {
-        // A missing field of a struct wouldn't be noticed, and would be null.
+        // In a struct, a missing field would be null, and nobody would notice it.
         if (type is { IsValueType: true, Namespace: not nameof(System) }
             && type.GetConstructors().Any(static constructor => constructor.GetParameters().Length > 0))
             throw new InvalidOperationException($"{type.Name} is a struct. Requests may only contain classes");
@@ -45,7 +45,7 @@ static class SizeValidator
     });
 
     static MaxSizeAttribute? FindMaxSize(ICustomAttributeProvider[] declarations) =>
-        declarations.SelectMany(static one => one.GetCustomAttributes(typeof(MaxSizeAttribute), false))
+        declarations.SelectMany(static declaration => declaration.GetCustomAttributes(typeof(MaxSizeAttribute), false))
             .Cast<MaxSizeAttribute>().FirstOrDefault();
 
     static Rule GetRule(Type type, MaxSizeAttribute? maxSize, string fieldName)
@@ -79,7 +79,7 @@ static class SizeValidator
         null => 0,
         string text => text.Length,
         byte[] bytes => bytes.Length,
-        Properties all => all.Size,
+        Properties properties => properties.Size,
         JsonElement json => Limits.GetJsonLength(json),
         _ => Math.Abs(Convert.ToDouble(value))
     };

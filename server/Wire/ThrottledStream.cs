@@ -10,7 +10,8 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection client, 
     : Stream, IHttpUpgradeFeature
 {
     /// <summary>
-    /// KB that each read counts for at least. Many empty messages arrive together, and each may need a response.
+    /// Minimum KB that are counted for each read. Many empty messages may arrive together, and each may need a
+    /// response.
     /// </summary>
     const double MinReadKilobytes = 1;
 
@@ -41,7 +42,7 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection client, 
         int read = await reading;
         quotas.AddUsage(Limits.KilobytesReceived, client.QuotaKey, client.IpAddress,
             Math.Max(MinReadKilobytes, read / 1024.0));
-        // Lets the server handle the data of other clients first.
+        // Let the server handle the data of other clients first.
         if (hasMoreData) await Task.Yield();
         return read;
     }

@@ -1,6 +1,7 @@
 namespace Velmora.Server.Tests;
 
-/// <summary>A clock that a test can change. Otherwise it stands still, or runs like the machine's.</summary>
+/// <summary>A clock that a test can change.</summary>
+/// <param name="runs">Whether the clock also runs like the machine's clock. Otherwise it stands still.</param>
 sealed class Clock(bool runs = false) : TimeProvider
 {
     static readonly DateTimeOffset start = new(2026, 5, 1, 0, 0, 0, TimeSpan.Zero);

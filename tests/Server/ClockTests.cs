@@ -28,7 +28,7 @@ public sealed class ClockTests
         Assert.DoesNotContain(clients.Log, line => !line.Contains("n="));
     }
 
-    /// <summary>The clock jumps when the server's machine has slept, or when a wrong time is corrected.</summary>
+    /// <summary>The server's clock is an hour ahead, for example because the operator has set a wrong time.</summary>
     [Fact]
     public async Task Reopened_private_room_gets_a_new_match_whatever_the_clock_says()
     {

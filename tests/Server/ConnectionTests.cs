@@ -11,7 +11,8 @@ public sealed class ConnectionTests
     {
         await using var server = await TestServer.Start();
         Uri[] addresses = [server.Address, new($"http://localhost:{server.Address.Port}")];
-        var starts = await Task.WhenAll(Enumerable.Range(0, 40).Select(_ => new Connection(addresses).GetAddress()));
+        var starts =
+            await Task.WhenAll(Enumerable.Range(0, 40).Select(_ => new Connection(addresses).GetAddress()));
         Assert.Equal(2, starts.Distinct().Count());
 
         await using var mimi = new Connection(addresses)
@@ -21,7 +22,7 @@ public sealed class ConnectionTests
             Interceptor = async (envelope, send) =>
             {
                 if (envelope.Name == nameof(FindPlayers))
-                    await Task.Delay(500);        // clock: only this request is slow, ten times the timeout
+                    await Task.Delay(500);        // clock: makes this request slow: ten times the timeout
                 return await send();
             }
         };
@@ -93,12 +94,12 @@ public sealed class ConnectionTests
                 var cut = new TaskCompletionSource();
                 await serverEnd.ConnectAsync(IPAddress.Loopback, server.Address.Port);
                 cuts.Enqueue(cut);
-                _ = Carry(playerEnd.GetStream(), serverEnd.GetStream(), cut.Task);
-                _ = Carry(serverEnd.GetStream(), playerEnd.GetStream(), cut.Task);
+                _ = CopyData(playerEnd.GetStream(), serverEnd.GetStream(), cut.Task);
+                _ = CopyData(serverEnd.GetStream(), playerEnd.GetStream(), cut.Task);
             }
         }
 
-        static async Task Carry(NetworkStream from, NetworkStream to, Task cut)
+        static async Task CopyData(NetworkStream from, NetworkStream to, Task cut)
         {
             var bytes = new byte[4096];
             while (await from.ReadAsync(bytes) is > 0 and var count)
@@ -162,7 +163,8 @@ public sealed class ConnectionTests
         Assert.Equal([1], receipts);
 
         await server.Stop();
-        // A change may still be sent until the connection is known to be dead.
+        // The first request makes the client notice that the connection is dead. Before that, it might send the
+        // purchase.
         await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new ListMail(IsNew: false)));
         await mimi.AssertRefused(CloudError.NoResponse, new BuyInTestShop(Products.Store[0].Key));
     }

@@ -35,7 +35,7 @@ public sealed class GiftCommandTests
         await using var server = await TestServer.Start(clock);
         await server.RunCommand("code", "FOUR", "300", "4", "2026-05-01");
         await server.RunCommand("code", "ONE", "300", "1");
-        clock.Passed = TimeSpan.FromHours(35);                         // the day hasn't ended yet in the last time zone
+        clock.Passed = TimeSpan.FromHours(35);                    // the day hasn't ended yet in the last time zone
         var players = new List<Connection>();
         async Task<int> Redeem(Connection player, string code = "FOUR") =>
             (await player.Request(new RedeemGiftCode(code))).Error;

@@ -69,12 +69,12 @@ public sealed class LimitTests
             $"The table in server/README.md differs from Limits.cs. Run this test with {Renew}=1 to update it.");
     }
 
-    sealed record Careless([MaxSize(5)] string Short, Careless.Part[] Parts)
+    sealed record UnlimitedRequest([MaxSize(5)] string Short, UnlimitedRequest.Part[] Parts)
     {
         public sealed record Part(string Long);
     }
 
-    sealed record Careful([MaxSize(5)] string Short, [MaxSize(2)] Careful.Part[] Parts,
+    sealed record LimitedRequest([MaxSize(5)] string Short, [MaxSize(2)] LimitedRequest.Part[] Parts,
         [MaxSize(3, Each = 10)] Dictionary<string, int>? Counts = null)
     {
         public sealed record Part([MaxSize(3)] string? Word);
@@ -83,9 +83,9 @@ public sealed class LimitTests
     [Fact]
     public void Request_types_must_declare_their_maximum_sizes()
     {
-        AssertUndeclared("Careless.Parts", typeof(Careless));
-        AssertUndeclared("Part.Long", typeof(Careless.Part));
-        SizeValidator.Check(new Careful("12345", [new("123"), new(null)], new() { ["a"] = -10 }));
+        AssertUndeclared("UnlimitedRequest.Parts", typeof(UnlimitedRequest));
+        AssertUndeclared("Part.Long", typeof(UnlimitedRequest.Part));
+        SizeValidator.Check(new LimitedRequest("12345", [new("123"), new(null)], new() { ["a"] = -10 }));
         AssertInvalid(CloudError.BadRequest, new("", [null!]));
         AssertInvalid(CloudError.TooLarge, new("123456", []));
         AssertInvalid(CloudError.TooLarge, new("", [new(""), new(""), new("")]));
@@ -98,7 +98,7 @@ public sealed class LimitTests
             Assert.Contains(field, exception.Message);
         }
 
-        static void AssertInvalid(int code, Careful request)
+        static void AssertInvalid(int code, LimitedRequest request)
         {
             var exception = Assert.Throws<CloudException>(() => SizeValidator.Check(request));
             Assert.Equal(code, exception.Code);
@@ -247,7 +247,7 @@ public sealed class LimitTests
             TimeProvider.System));
         await admissionQueue.WaitForTurn("address");
         for (int i = 0; i < 100; i++)
-            // Another client would wait for an hour.
+            // A client that is still connected would wait for an hour.
             await Wait.For(admissionQueue.WaitForTurn("address", new(canceled: true)));
     }
 
@@ -275,14 +275,15 @@ public sealed class LimitTests
         var onSignedIn = (Action<string?>)player.Items[typeof(ConnectionLimiter)]!;
         onSignedIn("mimi");
         var other = Open("2001:db8:1:200::1");
-        Assert.DoesNotContain(silent.Append(other).Append(player), static connection => connection.IsAborted);
+        Assert.DoesNotContain(silent.Append(other).Append(player),
+            static connection => connection.IsAborted);
         var neighbours = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
         UnthrottledConnection[] all = [.. silent, other, .. neighbours, player];
         Assert.Equal(silent[..2], all.Where(static connection => connection.IsAborted));
     }
 
     /// <summary>
-    /// Otherwise a crowd of fake accounts could keep everybody else out, with a few connections each.
+    /// A crowd of fake accounts with a few connections each mustn't keep everybody else out.
     /// </summary>
     [Fact]
     public void Full_server_closes_connections_of_the_account_with_the_most()
@@ -306,7 +307,7 @@ public sealed class LimitTests
         Assert.Equal(1, closedAccounts.Count(static accountId => accountId == "tom"));
     }
 
-    /// <summary>One waiting caller has stored much. The other one hasn't, and goes first.</summary>
+    /// <summary>One waiting caller is over the quota. The other caller isn't, and goes first.</summary>
     [Fact]
     public async Task Caller_over_the_quota_waits_for_one_turn_of_each_other_caller()
     {
@@ -314,9 +315,9 @@ public sealed class LimitTests
         var semaphore = new FairSemaphore(1);
         var permit = await semaphore.Acquire("first", isAccountOverQuota: true);
         var requests = new List<(string Caller, Task<FairSemaphore.Permit?> Turn)>();
-        for (int i = 0; i < 10 * Greedy; i++) Acquire($"greedy{i % Greedy}", hasHadMuch: true);
-        Acquire("mimi", hasHadMuch: true);
-        Acquire("tom", hasHadMuch: false);
+        for (int i = 0; i < 10 * Greedy; i++) Acquire($"greedy{i % Greedy}", isOverQuota: true);
+        Acquire("mimi", isOverQuota: true);
+        Acquire("tom", isOverQuota: false);
         var order = new List<string>();
         while (requests.Count > 0)
         {
@@ -328,7 +329,7 @@ public sealed class LimitTests
         }
         Assert.Equal((0, Greedy + 1), (order.IndexOf("tom"), order.IndexOf("mimi")));
 
-        void Acquire(string caller, bool hasHadMuch) => requests.Add((caller, semaphore.Acquire(caller, hasHadMuch)));
+        void Acquire(string caller, bool isOverQuota) => requests.Add((caller, semaphore.Acquire(caller, isOverQuota)));
     }
 
     [Fact]
@@ -350,7 +351,7 @@ public sealed class LimitTests
     {
         var queue = new FairQueue<string>();
         var crowd = Enumerable.Range(0, 40).Select(static i => $"crowd{i}").ToArray();
-        foreach (string one in crowd) Enqueue(one);
+        foreach (string player in crowd) Enqueue(player);
         RunTurns(crowd.Length);
         for (int i = 0; i < 5; i++)
         {
@@ -363,9 +364,9 @@ public sealed class LimitTests
         {
             for (; count > 0; count--)
             {
-                string one = Next();
-                queue.AddCost(one, TimeSpan.FromMilliseconds(milliseconds));
-                Enqueue(one);
+                string player = Next();
+                queue.AddCost(player, TimeSpan.FromMilliseconds(milliseconds));
+                Enqueue(player);
             }
         }
         void Enqueue(string accountId) => queue.Add(accountId, isAccountOverQuota: false, accountId);
@@ -412,7 +413,7 @@ public sealed class LimitTests
         var calls = new RateQuota("calls", new(10, 100), new(50, 500));
         var quotas = new QuotaTracker(clock);
         string[] crowd = [.. Enumerable.Range(0, Crowd).Select(static i => $"crowd{i}")];
-        foreach (string one in crowd.Append("newcomer")) quotas.NewPlayers.Add(one, "school");
+        foreach (string player in crowd.Append("newcomer")) quotas.NewPlayers.Add(player, "school");
         bool IsAccepted(string accountId)
         {
             try { quotas.Reserve(calls, accountId, "school"); }
@@ -477,7 +478,8 @@ public sealed class LimitTests
     {
         var clock = new Clock();
         var accountQueue = new NewAccountQueue(new(clock), clock);
-        ClientConnection Line(string name, string ipAddress = "school") => new(name, "", ipAddress, static () => { });
+        ClientConnection CreateClient(string name, string ipAddress = "school") =>
+            new(name, "", ipAddress, static () => { });
         bool IsAccepted(ClientConnection client)
         {
             try { accountQueue.RequireTurn(client); }
@@ -485,10 +487,10 @@ public sealed class LimitTests
             return true;
         }
 
-        ClientConnection[] greedy = [.. Enumerable.Range(0, 20).Select(i => Line($"greedy{i}"))];
+        ClientConnection[] greedy = [.. Enumerable.Range(0, 20).Select(i => CreateClient($"greedy{i}"))];
         while (greedy.Count(IsAccepted) > 0) { }
-        ClientConnection[] pupils = [.. Enumerable.Range(0, 9).Select(i => Line($"pupil{i}"))];
-        Assert.True(IsAccepted(Line("from elsewhere", "home")));
+        ClientConnection[] pupils = [.. Enumerable.Range(0, 9).Select(i => CreateClient($"pupil{i}"))];
+        Assert.True(IsAccepted(CreateClient("from elsewhere", "home")));
         Assert.DoesNotContain(pupils, IsAccepted);
         var accepted = new List<string>();
         for (int second = 0; second < 60; second++)
@@ -634,7 +636,7 @@ public sealed class LimitTests
     }
 
     /// <summary>
-    /// With SQLite, all other changes wait for the merge. The allocated memory shows how much work it was.
+    /// With SQLite, all other changes wait for the merge. The allocated memory shows how much work the merge is.
     /// </summary>
     [Fact]
     public void Row_merge_writes_a_map_once_for_many_entries()
@@ -666,7 +668,7 @@ public sealed class LimitTests
                 var saved = mimi.Request(new SaveSettings(PlayerSettings.Class,
                     new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) }));
                 // If the server was busy once, the client repeats the change until the limit allows it.
-                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)     // clock: the client repeats by it
+                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)    // clock: the client waits, too
                     clock.Passed += TimeSpan.FromMinutes(1);
                 await saved;
             }
@@ -684,11 +686,12 @@ public sealed class LimitTests
         var closed = new List<string>();
         CapacityLimiter.Usage Begin(string name, string ipAddress, long size)
         {
-            var usage = new CapacityLimiter.Usage(new(name, "", ipAddress, () => closed.Add(name)) { Account = name });
+            var usage =
+                new CapacityLimiter.Usage(new(name, "", ipAddress, () => closed.Add(name)) { Account = name });
             backlog.SetSize(usage, size);
             return usage;
         }
-        void Closes(params string[] names)
+        void AssertClosed(params string[] names)
         {
             Assert.Equal(names, closed);
             closed.Clear();
@@ -697,23 +700,23 @@ public sealed class LimitTests
         var slow = Begin("slow", "a", MaxPerAccount);
         var endless = Begin("endless", "a", 1);
         for (int size = 2; size <= MaxPerAccount; size++) backlog.SetSize(endless, size);
-        Closes();
+        AssertClosed();
         backlog.SetSize(endless, MaxPerAccount + 1);
-        Closes("endless");
+        AssertClosed("endless");
         backlog.SetSize(endless, 0);                                            // the connection has ended
-        foreach (string one in (string[])["tom", "kim"]) Begin(one, "a", MaxPerAccount);
-        Closes("slow");                                                     // has waited longest at the address
+        foreach (string player in (string[])["tom", "kim"]) Begin(player, "a", MaxPerAccount);
+        AssertClosed("slow");                                               // "slow" has waited longest at this address
         backlog.SetSize(slow, 0);
         Begin("mia", "b", 3);
         Begin("leo", "c", MaxPerAccount);
         Begin("ann", "c", MaxPerAccount);
-        Closes();
+        AssertClosed();
         Begin("ben", "b", 3);
-        Closes("tom");                                                      // the busiest address of all
+        AssertClosed("tom");                                                    // this client is at the busiest address
         var last = Begin("eve", "d", 2);
         backlog.SetSize(last, 0);
         Begin("eva", "d", 2);
-        Closes();
+        AssertClosed();
     }
 
     [Fact]
@@ -730,11 +733,12 @@ public sealed class LimitTests
         await liar("678901");
         Assert.Equal(["liar"], closed);
 
-        // A dot ends a request.
+        // In this test, a dot ends a request.
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
-            var reader = new RequestReader(pipe.Reader, new(name, "", "address", () => closed.Add(name)), calls, new(),
+            var reader =
+                new RequestReader(pipe.Reader, new(name, "", "address", () => closed.Add(name)), calls, new(),
                 new(), CancellationToken.None);
             return async text =>
             {

@@ -49,16 +49,20 @@ sealed class MatchClock(double speed) : TimeProvider
 
     public void AddPlayer() => Change(() => players++);
 
+    /// <summary>Lets the time pass for another second of the match.</summary>
     public void KeepRunning() => Change(() => activeUntil = lastReading + maxStep);
 
     /// <summary>Removes a player. If there are no players, the time passes normally.</summary>
     public void RemovePlayer() => Change(() => players--);
 
-    /// <summary>Lets the time pass only while this thread's loop runs, for players who play in it.</summary>
+    /// <summary>
+    /// Lets the time pass until the players' task has ended, but only while this thread isn't delayed. The players run
+    /// on the same thread.
+    /// </summary>
     public async Task<T> Follow<T>(Task<T> players)
     {
         AddPlayer();
-        for (; !players.IsCompleted; await Task.Delay(4)) KeepRunning();           // clock: it is time itself
+        for (; !players.IsCompleted; await Task.Delay(4)) KeepRunning();     // clock: this drives the match's clock
         RemovePlayer();
         return await players;
     }

@@ -90,16 +90,17 @@ public sealed class OutageTests
         var accounts = new List<Connection>();
         for (int i = 0; i < Players; i++) accounts.Add(await ConnectedPlayer.SignIn(servers.GetAddressesFor(i)));
         var players = new List<ConnectedPlayer>();
-        // A match among guests, because one of strangers is called off after half a minute in which nobody is ready.
+        // Play a match among members of a room. A match of strangers would be called off after half a minute in which
+        // nobody is ready.
         var seats = await TestMatchRoom.Create(accounts, MatchModeType.CreateRoom);
         foreach (var (account, seat) in accounts.Zip(seats))
             players.Add(await ConnectedPlayer.Enter(account, seat));
         bool isRunning = true;
-        ConnectedPlayer Friend(int i) => players[i ^ 1];
+        ConnectedPlayer GetFriend(int i) => players[i ^ 1];
         var work = new List<Task>();
         for (int i = 0; i < Players; i++)
         {
-            work.Add(players[i].SendMessages(Friend(i), () => isRunning));
+            work.Add(players[i].SendMessages(GetFriend(i), () => isRunning));
             work.Add(players[i].Spend(() => isRunning));
         }
 
@@ -108,7 +109,7 @@ public sealed class OutageTests
         {
             machine.Dispose();
             if (isShared) await ContinueWork();
-            await During(machine.Start());
+            await PlayDuring(machine.Start());
             await ContinueWork();
         }
         if (isShared)
@@ -125,16 +126,17 @@ public sealed class OutageTests
         }
         isRunning = false;
         var end = Task.WhenAll(work);
-        await During(end);
-        await Play(() => players.Index().All(p => p.Item.ReceivedMessages.Count >= Friend(p.Index).SentMessages.Count));
+        await PlayDuring(end);
+        await Play(() => players.Index().All(p =>
+            p.Item.ReceivedMessages.Count >= GetFriend(p.Index).SentMessages.Count));
 
-        int tickCount = Ticks();
+        int tickCount = CountTicks();
         Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, tickCount)
             .SequenceEqual(p.Link.Log.Between(0, tickCount)), "the players' matches differ"));
 
         for (int i = 0; i < Players; i++)
         {
-            Assert.Equal(players[i].SentMessages, Friend(i).ReceivedMessages);
+            Assert.Equal(players[i].SentMessages, GetFriend(i).ReceivedMessages);
             long[] numbers = [.. players[i].SentMessages.Concat(players[i].ReceivedMessages).Order()];
             Assert.Equal(Enumerable.Range(1, numbers.Length).Select(static n => (long)n), numbers);
         }
@@ -143,24 +145,25 @@ public sealed class OutageTests
         {
             string id = player.Connection.SignedIn!.User.Id;
             var row = await player.Connection.Request(new GetPlayersRows(Account.Class, id));
-            Assert.Equal(Products.Store[0].Vouchers * player.Spent, new Row(row.Single()).As<Account>().voucher);
+            Assert.Equal(Products.Store[0].Vouchers * player.Spent,
+                new Row(row.Single()).As<Account>().voucher);
             player.Link.Dispose();
             await player.Connection.DisposeAsync();
         }
 
-        int Ticks() => players.Min(p => p.Link.Log.Count);
+        int CountTicks() => players.Min(p => p.Link.Log.Count);
 
         async Task ContinueWork()
         {
-            int before = Ticks();
+            int before = CountTicks();
             int[] spent = [.. players.Select(p => p.Spent)];
             bool Pays(int i) => players[i].Spent > spent[i];
-            await Play(() => Ticks() >= before + 120 && Enumerable.Range(0, Players).All(Pays),
-                () => $"the match stands at {Ticks()} after {before}, "
+            await Play(() => CountTicks() >= before + 120 && Enumerable.Range(0, Players).All(Pays),
+                () => $"the match stands at {CountTicks()} after {before}, "
                     + $"{Enumerable.Range(0, Players).Count(Pays)} of {Players} can pay");
         }
 
-        async Task During(Task task)
+        async Task PlayDuring(Task task)
         {
             await Play(() => task.IsCompleted);
             await task;

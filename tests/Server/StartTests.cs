@@ -26,7 +26,7 @@ public sealed class StartTests
 
         start = machine.Start();
         await machine.FirstError;
-        Open();
+        MakeDatabaseReachable();
         await start;
 
         await using var player = machine.Connect();
@@ -38,8 +38,8 @@ public sealed class StartTests
             """);
         var requests = Enumerable.Range(0, 20).Select(number => player.Request(new SetAvatar($"{number}"))).ToArray();
         await Wait.Until(() => machine.Log.Length > 3);
-        await Task.Delay(3000);                             // clock: each second more requests fail temporarily
-        Open();
+        await Task.Delay(3000);                             // clock: lets more requests fail temporarily
+        MakeDatabaseReachable();
         await Wait.For(Task.WhenAll(requests));
         await Wait.Until(() => machine.Log[^1].Contains("works again"));
         Assert.Equal(["failed", "failed", "works again", "failed", "works again"],
@@ -47,7 +47,7 @@ public sealed class StartTests
         machine.Dispose();
         Directory.Delete(socketFolder, true);
 
-        void Open() => File.CreateSymbolicLink(Path.Combine(socketFolder, SocketName),
+        void MakeDatabaseReachable() => File.CreateSymbolicLink(Path.Combine(socketFolder, SocketName),
             Path.Combine(postgresFolder, SocketName));
     }
 
@@ -82,7 +82,7 @@ public sealed class StartTests
         await Wait.For(server.Stop());
     }
 
-    /// <summary>The request waits for a lock, while the database still responds to others.</summary>
+    /// <summary>The request waits for a lock, but the database responds to other requests.</summary>
     [PostgresFact]
     public async Task Request_that_times_out_in_the_database_is_logged()
     {
@@ -162,16 +162,17 @@ public sealed class StartTests
         Assert.Equal(0, await SignIn("cats.example", from: 2));
 
         // Returns the error code for the last of several new players.
-        async Task<int> SignIn(string called, byte from, int times = 1)
+        async Task<int> SignIn(string hostName, byte from, int times = 1)
         {
             int code = 0;
             for (; times > 0 && code == 0; times--)
             {
                 // Each player has a new connection.
-                using var connection = await Tools.RawConnection.Open(server.Address, called, new([203, 0, 113, from]));
+                using var connection =
+                    await Tools.RawConnection.Open(server.Address, hostName, new([203, 0, 113, from]));
                 using var key = DeviceKey.Create();
                 string challenge = CloudJson.Read<string>((await connection.Request(new GetChallenge())).Result);
-                byte[] signature = key.Sign(challenge, new("https://" + called));
+                byte[] signature = key.Sign(challenge, new("https://" + hostName));
                 var response = await connection.Request(new SignInWithKey(key.PublicKey, signature, IsNew: true));
                 code = response.Code;
             }

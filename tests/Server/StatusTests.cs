@@ -13,11 +13,11 @@ public sealed class StatusTests
         await Wait.Until(async () =>
         {
             output = await OperatorCommands.Run(["status"], machines.Database);
-            return Line(machines.All[0]) is [_, "1", _, _, var answers, ..] && int.Parse(answers) >= 2
-                && (machines.All.Length == 1 || Line(machines.All[^1]) is [_, "0", ..]);
+            return FindLine(machines.All[0]) is [_, "1", _, _, var answers, ..] && int.Parse(answers) >= 2
+                && (machines.All.Length == 1 || FindLine(machines.All[^1]) is [_, "0", ..]);
         }, () => output, "each server has its line");
 
-        string[]? Line(ServerProcess machine)
+        string[]? FindLine(ServerProcess machine)
         {
             string? found = output.Split('\n').SingleOrDefault(l => l.StartsWith(machine.Address.Authority + " "));
             return found?.Split(' ', StringSplitOptions.RemoveEmptyEntries);

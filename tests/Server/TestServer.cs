@@ -6,14 +6,14 @@ using Dapper;
 namespace Velmora.Server.Tests;
 
 /// <summary>
-/// A server with a database of its own, and players who connect to it. The database is a SQLite file, or on the
-/// PostgreSQL server in VELMORA_TEST_DATABASE: CI runs all tests on both.
+/// A server with a database of its own, and players who connect to it. The database is a SQLite file, or
+/// on the PostgreSQL server that VELMORA_TEST_DATABASE names. CI runs all tests with each of them.
 /// </summary>
 sealed class TestServer : IAsyncDisposable
 {
     const int PortsPerRun = 500;
 
-    static readonly Lazy<(int First, FileStream Held)> ports = new(Reserve);
+    static readonly Lazy<(int FirstPort, FileStream LockFile)> ports = new(Reserve);
     static int lastPort;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
@@ -38,7 +38,7 @@ sealed class TestServer : IAsyncDisposable
     {
         while (true)
         {
-            int port = ports.Value.First + Interlocked.Add(ref lastPort, 2) % PortsPerRun;
+            int port = ports.Value.FirstPort + Interlocked.Add(ref lastPort, 2) % PortsPerRun;
             if (IsFree(port) && IsFree(port + 1)) return port;
         }
     }
@@ -56,10 +56,10 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <summary>
-    /// Reserves ports. Several test runs may be active at the same time: while this one has the file open, these ports
-    /// are its own.
+    /// Reserves ports. Several test runs may be active at the same time. While this run has the file open, the others
+    /// don't use these ports.
     /// </summary>
-    static (int First, FileStream Held) Reserve()
+    static (int FirstPort, FileStream LockFile) Reserve()
     {
         for (int first = 20_000; first < 30_000; first += PortsPerRun)
             try

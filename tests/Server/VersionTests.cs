@@ -9,7 +9,7 @@ public sealed class VersionTests
     [Theory]
     [InlineData("pethome/pethome.json", "\"price\": ", true)]
     [InlineData("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", true)]
-    [InlineData("heroes/dianmao/hero.json", "\"Coins\": ", false)]                  // sent by the server
+    [InlineData("heroes/dianmao/hero.json", "\"Coins\": ", false)]                 // clients get prices from the server
     public async Task Client_with_different_rules_is_asked_to_update(string file, string number, bool isAsked)
     {
         await using var server = await TestServer.Start();

@@ -127,16 +127,16 @@ public sealed class ChatClientTests
         await tom.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "hello, too"));
         foreach (var (days, expected) in ((int, int)[])[(364, 0), (366, 1)])
         {
-            Assert.Equal(["hello", "hello, too", "miau", "miau?"], await Lines());
+            Assert.Equal(["hello", "hello, too", "miau", "miau?"], await ReadMessages());
             long now = DateTimeOffset.UtcNow.AddDays(days).ToUnixTimeMilliseconds();
             int deleted = await database.RunTransaction(work => Conversations.Clean(work, now));
             Assert.Equal(expected, deleted);
         }
-        Assert.Equal(["hello", "hello, too"], await Lines());
+        Assert.Equal(["hello", "hello, too"], await ReadMessages());
         message = await mimi.Request(new WriteTo(tomUser.Id, IsRoom: false, "miau!"));
         Assert.Equal(1, message.Number);
 
-        async Task<string[]> Lines()
+        async Task<string[]> ReadMessages()
         {
             string[] all = await server.Sql<string>("select data->>'text' from record where class = '_Message'");
             return [.. all.Order(StringComparer.Ordinal)];

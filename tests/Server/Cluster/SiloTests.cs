@@ -150,15 +150,15 @@ public sealed class SiloTests
     {
         await using var machines = await ServerProcesses.Start();
         await using var database = Database.Create(machines.Database);
-        Task<int> Count() => database.Read(static c => c.ExecuteScalarAsync<int>("""
-            select count(*) from record, jsonb_each(data->'All') as one
-            where class = '_Silos' and one.value->>'Status' in ('Active', '3')
+        Task<int> CountActiveServers() => database.Read(static c => c.ExecuteScalarAsync<int>("""
+            select count(*) from record, jsonb_each(data->'All') as entry
+            where class = '_Silos' and entry.value->>'Status' in ('Active', '3')
             """));
-        Assert.Equal(2, await Count());
+        Assert.Equal(2, await CountActiveServers());
         await database.RunTransaction(static work => work.Execute("""
             update record set data = '{ "Name": "another", "First": "nobody", "All": {} }' where class = '_Silos'
             """));
-        await Wait.Until(async () => await Count() == 2);
+        await Wait.Until(async () => await CountActiveServers() == 2);
         await using var player = machines.All[0].Connect();
         await player.SignIn(DeviceKey.Create(), isNew: true);
     }

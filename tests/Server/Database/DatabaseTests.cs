@@ -160,7 +160,7 @@ public sealed class DatabaseTests
             });
         }).ToArray();
         await hasStarted.Task;
-        await Task.Delay(100);                          // clock: only to make it slow, and it may take longer
+        await Task.Delay(100);                        // clock: makes the first change slow; a longer delay does no harm
         mayEnd.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.Equal(Enumerable.Range(0, changes.Length),
@@ -180,7 +180,7 @@ public sealed class DatabaseTests
         await Wait.Until(() => !order.IsEmpty);
         changes.Add(Change("mimi", observedClock));
         await Wait.For(observedClock.FirstRead.Task);
-        await Task.Delay(1000);                      // clock: mimi is about to queue, on a thread that others may delay
+        await Task.Delay(1000);                      // clock: gives the thread time to queue the change of mimi
         mayEnd.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.InRange(order.ToList().IndexOf("mimi"), 1, 5);
@@ -210,18 +210,19 @@ public sealed class DatabaseTests
     }
 
     /// <summary>
-    /// A server on a busy machine may hang for seconds, and PostgreSQL ends transactions for which others wait that
-    /// long.
+    /// A server on a busy machine may hang for seconds during a transaction. PostgreSQL then ends the transaction,
+    /// because others may wait for its locks.
     /// </summary>
     [PostgresFact]
     public async Task Change_that_was_ended_for_idling_counts_as_a_temporary_failure()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        var exception = await Assert.ThrowsAnyAsync<DbException>(() => database.RunTransaction<bool>(async work =>
+        var exception =
+            await Assert.ThrowsAnyAsync<DbException>(() => database.RunTransaction<bool>(async work =>
         {
             await work.Execute("set local idle_in_transaction_session_timeout = 1");
-            // Never true: the transaction has been ended.
+            // This is never true, because PostgreSQL ends the transaction.
             await Wait.Until(async () => await work.Execute("select 1") > 0);
             return true;
         }));
@@ -239,8 +240,8 @@ public sealed class DatabaseTests
         await using var database = Server.Database.Create(server.Database);
         var scheduler = new ConcurrentExclusiveSchedulerPair().ExclusiveScheduler;
         var mayEnd = new ManualResetEventSlim();
-        Task<T> RunOnScheduler<T>(Func<T> work) =>
-            Task.Factory.StartNew(work, CancellationToken.None, TaskCreationOptions.LongRunning, scheduler);
+        Task<T> RunOnScheduler<T>(Func<T> action) =>
+            Task.Factory.StartNew(action, CancellationToken.None, TaskCreationOptions.LongRunning, scheduler);
         var hasStarted = new TaskCompletionSource();
         var change = RunOnScheduler(() => database.RunTransaction(async work =>
         {
@@ -250,7 +251,8 @@ public sealed class DatabaseTests
             return await work.Execute("delete from answer");
         }));
         await hasStarted.Task;
-        int deleted = await Wait.For(database.RunTransaction(static work => work.Execute("delete from answer")));
+        int deleted =
+            await Wait.For(database.RunTransaction(static work => work.Execute("delete from answer")));
         Assert.Equal(0, deleted);
         mayEnd.Set();
         await await change;
@@ -271,7 +273,7 @@ public sealed class DatabaseTests
         var lateQuery = Query("late", TimeSpan.FromSeconds(10));
         mayEnd.Release(2);                                 // for the first two queries
         await WaitForStarted(Server.Database.MaxOverQuotaQueries + 3);
-        // One query of each caller has begun, however much they have used.
+        // One query of each caller has begun, however much time the caller had used before.
         Assert.Equal(["greedy", "late", "modest"], startedQueries.Skip(Server.Database.MaxOverQuotaQueries).Take(3)
             .Order());
         mayEnd.Release(greedyQueries.Length + 1);
@@ -279,10 +281,10 @@ public sealed class DatabaseTests
 
         Task WaitForStarted(int count) => Wait.Until(() => startedQueries.Count >= count);
 
-        async Task Query(string accountId, TimeSpan had)
+        async Task Query(string accountId, TimeSpan usedTime)
         {
             var caller = new CallerContext(quotas, accountId, "home of " + accountId);
-            caller.Charge(Limits.ReadMilliseconds, had);
+            caller.Charge(Limits.ReadMilliseconds, usedTime);
             caller.MakeCurrent();
             await database.Read(async _ =>
             {

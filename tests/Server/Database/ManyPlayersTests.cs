@@ -41,14 +41,15 @@ public sealed class ManyPlayersTests
         await MeasureRequest(new OpenChat());
         Assert.True(slowRequests.Count == 0, string.Join('\n', slowRequests));
 
-        Task<int> InsertRows(string kind, string fields) => database.RunTransaction(work => work.Execute($"""
+        Task<int> InsertRows(string kind, string fields) =>
+            database.RunTransaction(work => work.Execute($"""
             with recursive crowd(n) as (select 1 union all select n + 1 from crowd where n < {Players})
             insert into record (class, id, owner, slot, revision, created, updated, data)
             select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {work.Json($"({fields})")} from crowd
             """));
 
-        // On any machine, a query that scans all players takes more than half the time of reading them all. The best of
-        // many attempts counts, because other programs are running, too.
+        // On any machine, a request that scans all players takes more than half as long as reading them all. The
+        // fastest of many attempts counts, because other programs are running, too.
         async Task MeasureRequest<T>(IRequest<T> question)
         {
             var fastestRequest = TimeSpan.MaxValue;
@@ -69,11 +70,11 @@ public sealed class ManyPlayersTests
             select count(*) from record where class = 'CompetitionRecordForm' and cast(data as text) like '%nobody%'
             """);
 
-        static async Task<TimeSpan> Time(Func<Task> work)
+        static async Task<TimeSpan> Time(Func<Task> action)
         {
             long start = Stopwatch.GetTimestamp();
-            await work();
-            return Stopwatch.GetElapsedTime(start);                 // clock: see above
+            await action();
+            return Stopwatch.GetElapsedTime(start);                 // clock: compared with other durations
         }
     }
 }

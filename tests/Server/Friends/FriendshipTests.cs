@@ -135,7 +135,8 @@ public sealed class FriendshipTests
         var (mimi, mimiUser) = await server.Enter();
         var (tom, tomUser) = await server.Enter();
         int notices = 0;
-        mimi.Subscribe<FriendNotification>(notice => notices += notice.Event == FriendEvent.RequestReceived ? 1 : 0);
+        mimi.Subscribe<FriendNotification>(notice => notices += notice.Event == FriendEvent.RequestReceived
+            ? 1 : 0);
         await tom.Request(new AskFriendship(mimiUser.Id));
         if (isWithdrawn)
         {
@@ -155,7 +156,7 @@ public sealed class FriendshipTests
         Assert.True(isAccepted);
         Assert.Equal(tomUser.Id, Assert.Single(await mimi.Request(new ListFriends(0, 9))).User.Id);
         Assert.Empty(await mimi.Request(new ListDeclinedRequests(0, 9)));
-        await Wait.Until(() => notices > 0);                           // notifications may arrive after later responses
+        await Wait.Until(() => notices > 0);                 // notifications may arrive after later responses
         Assert.Equal(1, notices);
     }
 
@@ -180,7 +181,8 @@ public sealed class FriendshipTests
             var (tom, tomUser) = await server.Enter();
             await tom.Request(new AskFriendship(mimiUser.Id));
             if (answer is { } friendAnswer)
-                await desk.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id), friendAnswer));
+                await desk.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id),
+                    friendAnswer));
             else await desk.Request(new BlockPlayer(tomUser.Id, true));
             await Wait.Until(() => received.Count == 2, () => string.Join(' ', received));
             Assert.Equal([(FriendEvent.RequestReceived, tomUser.Id), (lastEvent, tomUser.Id)], received);

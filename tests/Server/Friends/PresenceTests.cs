@@ -17,7 +17,7 @@ public sealed class PresenceTests
         var brokenConnection = CreateConnection("1");
         var nextConnection = CreateConnection("2");
         players.OnDisconnected(brokenConnection);
-        players.Attach(brokenConnection, mimi, "");            // comes late, because the database was slow
+        players.Attach(brokenConnection, mimi, "");           // completes late, because the database is slow
         Assert.False(players.IsConnected("mimi"));
         players.Attach(nextConnection, mimi, "");
         players.OnDisconnected(nextConnection);
@@ -69,7 +69,8 @@ public sealed class PresenceTests
     }
 
     /// <summary>
-    /// The other server publishes the change only once, and this one may miss it. The test needs two servers.
+    /// The server that the player leaves publishes the change only once, and the friend's server may miss it. The test
+    /// needs two servers.
     /// </summary>
     [PostgresFact]
     public async Task Player_who_leaves_during_a_database_outage_goes_offline_on_all_servers()
@@ -128,15 +129,15 @@ public sealed class PresenceTests
         var invitation = WaitForKey(desk, "inviteable");
         await phone.Request(new SetPresence(false));
         await phone.SignOut();
-        await Task.Delay(500);                  // clock: nothing tells when the server has noticed the disconnection
-        await Wait.Until(IsThere);
+        await Task.Delay(500);                  // clock: no event says when the server has noticed the disconnection
+        await Wait.Until(IsTomOnline);
         await mimi.Request(new SetPresence(Keys: new() { ["inviteable"] = $"room/{tom.Id}/0" }));
         await invitation;
         await desk.Request(new SetPresence(false));
         await desk.SignOut();
-        await Wait.Until(async () => !await IsThere());
+        await Wait.Until(async () => !await IsTomOnline());
 
-        async Task<bool> IsThere() => (await mimi.Request(new ListFriends(0, 10))).Single().Online;
+        async Task<bool> IsTomOnline() => (await mimi.Request(new ListFriends(0, 10))).Single().Online;
 
         static Task WaitForKey(Connection device, string presenceKey)
         {
@@ -170,12 +171,12 @@ public sealed class PresenceTests
         });
 
         await firstConnection.Request(new SetPresence(true));
-        await Until(true);
+        await WaitForStatus(true);
         // The player continues over another connection, so the end of the old one changes nothing.
         await tom.SignIn(key);
         await tom.Request(new SetPresence(true));
         await firstConnection.DisposeAsync();
-        await Task.Delay(500);                  // clock: nothing tells when the server has noticed the disconnection
+        await Task.Delay(500);                  // clock: no event says when the server has noticed the disconnection
         Assert.Equal([FriendEvent.Online], received);
 
         if (nearServer == farServer) await tom.DisposeAsync();
@@ -184,17 +185,17 @@ public sealed class PresenceTests
             await using var lastConnection = farServer.Connect();
             await lastConnection.SignIn(key);
             await lastConnection.Request(new SetPresence(true, new() { ["status"] = "there" }));
-            // Mimi's server knows it, too.
+            // Wait until Mimi's server has the new status, too.
             await Wait.Until(async () => (await GetFriend()).RichPresence!.ContainsKey("status"));
             await tom.DisposeAsync();
             farServer.Dispose();
         }
-        await Until(false);
+        await WaitForStatus(false);
         Assert.Equal([FriendEvent.Online, FriendEvent.Offline], received);
 
         async Task<FriendRecord> GetFriend() => (await mimi.Request(new ListFriends(0, 10))).Single();
 
-        Task Until(bool isOnline)
+        Task WaitForStatus(bool isOnline)
         {
             var expected = isOnline ? FriendEvent.Online : FriendEvent.Offline;
             return Wait.Until(async () =>

@@ -110,11 +110,14 @@ public sealed class DisconnectedPlayerTests
 
         Task<TestPlayer> Enter(int seat) => TestPlayer.Enter(server, accounts[seat], seats[seat], heroes[seat]);
 
-        /// <param name="isReadyAsked">If false, the first player isn't there when the match begins.</param>
+        /// <param name="isReadyAsked">
+        /// Whether the match asks all players if they are ready. If not, the first player only comes later.
+        /// </param>
         public async Task Play(bool isReadyAsked)
         {
             int first = isReadyAsked ? 0 : 1;
-            var entered = await Task.WhenAll(Enumerable.Range(first, accounts.Length - first).Select(Enter));
+            var entered =
+                await Task.WhenAll(Enumerable.Range(first, accounts.Length - first).Select(Enter));
             entered.CopyTo(players, first);
             foreach (var player in players) player?.SendRecord(isReady: true);
             match = players[1]!.Link.Ticket.Match;
@@ -155,13 +158,14 @@ public sealed class DisconnectedPlayerTests
             if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } ownRecord
                 && (ownRecord.IsBanPick || !Frame.Global.isBanPick))
                 player.SendRecord(isReady: false);
-            if (status == GamePlayStatus.Game && time > PlayTime && Frame.GetPlayerData(seat)!.TeamID == 0)
+            if (status == GamePlayStatus.Game && time > PlayTime
+                && Frame.GetPlayerData(seat)!.TeamID == 0)
                 player.Link.SendCommand(seat, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
         }
 
         void Follow()
         {
-            // No player is connected.
+            // If no player is connected, there are no new ticks.
             if (players.OfType<TestPlayer>().MaxBy(static player => player.Link.Log.Count) is not { Link.Log: var log })
                 return;
             while (Frame.Tick < log.Count && Frame.Global.Status != GamePlayStatus.Finished)

@@ -6,8 +6,7 @@ using Velmora.Tools;
 namespace Velmora.Server.Tests.Matches;
 
 /// <summary>
-/// A forged client that sends whatever it likes. It can neither gain anything nor harm what others have trained and
-/// paid for.
+/// A forged client can send anything. It must not gain an advantage, or harm other players.
 /// </summary>
 public sealed class ForgedClientTests
 {
@@ -43,12 +42,12 @@ public sealed class ForgedClientTests
         var withoutHero = expectedPlayer with { HeroIndex = -1, HeroName = null, HeroPrototype = default,
             Lock = false };
         var choice = new PlayerChoice { HeroIndex = SoldHero.Index, Lock = true };
-        (PlayerChoice Said, RuntimePlayer Right)[] records =
+        (PlayerChoice Choice, RuntimePlayer ExpectedPlayer)[] records =
         [
             (choice with { Page = 1 }, Heirlooms.ApplyTo(expectedPlayer, attributes)),
             (choice with { Page = 7 }, expectedPlayer),                     // there are only two pages
             (choice with { Page = -1 }, expectedPlayer),
-            (choice with { Skin = 1 }, expectedPlayer),                     // never bought
+            (choice with { Skin = 1 }, expectedPlayer),                     // the player has never bought this skin
             (choice with { Skin = int.MinValue }, expectedPlayer),
             (choice with { HeroIndex = 5000 }, withoutHero),
             (choice with { HeroIndex = content.Heroes.Last(hero => hero.Price != null && hero != SoldHero).Index },
@@ -69,15 +68,15 @@ public sealed class ForgedClientTests
     {
         await using var server = await TestServer.Start();
         var (player, _) = await server.Enter();
-        await Free(SoldHero.HeroName);
+        await MakeFree(SoldHero.HeroName);
         var seat = (await TestMatchRoom.Create([player], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(player, seat, new MatchRules());
-        await Free("somebody else");
+        await MakeFree("somebody else");
         link.SendRecord(0, new PlayerChoice { HeroIndex = SoldHero.Index, Lock = true });
         var record = await ReceiveNextRecord(link);
         Assert.Equal((SoldHero.Index, true), (record.HeroIndex, record.Lock));
 
-        Task Free(string hero)
+        Task MakeFree(string hero)
         {
             string prices = $$"""{"heroPrice":{"{{SoldHero.HeroName}}":10},"limitedHeroExemption":{"{{hero}}":1} }""";
             return server.Sql<int>($"""
@@ -103,7 +102,7 @@ public sealed class ForgedClientTests
             while (link.Receive(tick)) { }
             link.Flush();
             return (await server.GetOnlyRow<RunningMatch>()).IsDecided;
-        }, description: "it has ended");
+        }, description: "the match has ended");
         Assert.Equal([user.Id],
             await server.Sql<string>($"select owner from record where class = '{Suspension.Class}'"));
     }));

@@ -11,14 +11,15 @@ namespace Velmora.Server.Tests.Matches;
 /// <summary>Tests that all players of a match get the same ticks, without simulating the match itself.</summary>
 public sealed class MatchTests
 {
-    const int Players = 3, Pause = 4;       // milliseconds
+    const int Players = 3, Pause = 4;       // milliseconds between updates
 
     /// <summary>
     /// A player who presses a button in each tick, and now and then sends a command with the next number.
     /// </summary>
     sealed class InputSender(NetworkLink link) : IDisposable
     {
-        const int Ahead = 30;               // ticks: half a second in which the test may hang
+        // How many ticks ahead inputs are sent, so that the test may hang for half a second.
+        const int Ahead = 30;
 
         readonly TickInput receivedTick = new();
         int tick;
@@ -26,7 +27,7 @@ public sealed class MatchTests
         public NetworkLink Link => link;
         public int SentCommands { get; private set; }
 
-        /// <summary>The player sends no new commands.</summary>
+        /// <summary>Whether the player sends no new commands.</summary>
         public bool IsQuiet;
 
         public void Update()
@@ -55,7 +56,8 @@ public sealed class MatchTests
 
     /// <summary>Returns players whose room has begun, and their requests to enter its match.</summary>
     /// <param name="mode">
-    /// A match of strangers would be called off after half a minute in which nobody is ready.
+    /// By default a match among members of a room. A match of strangers would be called off after half a minute in
+    /// which nobody is ready.
     /// </param>
     static async Task<(Connection Account, EnterMatch Seat)[]> CreateMatch(TestServer server, int players,
         MatchModeType mode = MatchModeType.CreateRoom)
@@ -83,7 +85,7 @@ public sealed class MatchTests
             players.Add(await Enter(account, seat with { IsSpectator = players.Count == Players }));
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
         Assert.All(players, p => Assert.Equal(players[0].Link.Config, p.Link.Config));
-        // Waits for early inputs, because there are none right after the test has hung for a moment.
+        // Also wait for early inputs, because there are none right after the test has hung for a moment.
         await Play(players, () => players.All(p => p.Link.Log.Count > 60) && players[0].Link.EarlyInputs.Count > 0);
         Assert.All(players[0].Link.EarlyInputs, static e => Assert.Equal((UInt128)e.Tick, e.Input));
 
@@ -167,13 +169,13 @@ public sealed class MatchTests
         }
         await server.Restart();
         int tickCount = player.Link.Log.Count;
-        var connections = new List<RawRelayClient>();                                    // each replaces the one before
+        var connections = new List<RawRelayClient>();                                    // each one replaces the last
         while (player.Link.Log.Count < tickCount + 60)
         {
             Assert.True(connections.Count < MaxConnections, "the match waits each time that the player connects");
             var ticket = await members[1].Account.Request(members[1].Seat with { KnownTicks = 1 });
             connections.Add(new(ticket, ticksOnArrival: ClaimedTicks));
-            var watch = Stopwatch.StartNew();                         // clock: the match measures its waiting time, too
+            var watch = Stopwatch.StartNew();                         // clock: the match also waits by real time
             await Play([player], () => connections[^1].IsConnected & watch.Elapsed.TotalSeconds > 1);
         }
         foreach (var connection in connections) connection.Dispose();
@@ -261,8 +263,8 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var members = await CreateMatch(server, 2, MatchModeType.Qualifying);
-        // The second player has a gold rank. It determines the level of the match, although a beginner has entered
-        // first.
+        // The second player has a gold rank. This rank determines the level of the match, although a beginner has
+        // entered first.
         string goldPlayerId = members[1].Account.SignedIn!.User.Id;
         await server.ChangeRow(goldPlayerId, (PlayerRank rank) => rank.level = 11);
         await server.ChangeRow(goldPlayerId, (MatchStatistics statistics) => statistics.matchData.totalField = 50);
@@ -411,10 +413,10 @@ public sealed class MatchTests
         PacketCipher[] clients = [.. Enumerable.Range(0, 6).Select(_ => new PacketCipher(key, isRelay: false))];
         for (int port = 0; port < clients.Length; port++)
             filter.Add(new System.Net.IPEndPoint(1, port), "", new(key, isRelay: true));
-        int CountAccepted(int port, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
+        int CountAccepted(int port, int packets, params byte[] header) => Enumerable.Range(0, packets).Count(_ =>
         {
             var from = new System.Net.IPEndPoint(1, port);
-            var data = (byte[])[.. begins, .. new byte[20]];
+            var data = (byte[])[.. header, .. new byte[20]];
             int length = 20;
             clients[port].Encrypt(ref data, 0, ref length);
             filter.ProcessInboundPacket(ref from, ref data, ref length);
@@ -461,7 +463,7 @@ public sealed class MatchTests
         for (int i = 0; i < RelayPorts.MatchesPerPort; i++) Host(firstRelay, $"{i:x24}");
         await Wait.Until(() => relays.MatchCount >= RelayPorts.MatchesPerPort);
         var secondRelay = relays.GetByPort(relays.Port);
-        Assert.NotEqual(firstRelay.Port, secondRelay.Port);         // it runs on another core
+        Assert.NotEqual(firstRelay.Port, secondRelay.Port);         // the second port uses another core
         Host(secondRelay, match);
         var guests = Enumerable.Range(0, Players).Select(slot => Enter(secondRelay, match, slot, $"{slot:x24}"))
             .ToArray();
@@ -498,7 +500,7 @@ public sealed class MatchTests
             MatchPass.DerivePacketKey(passBytes, key));
     }
 
-    /// <summary>A program that sends whatever it likes to a relay.</summary>
+    /// <summary>A client that can also send invalid packets to a relay.</summary>
     sealed class RawRelayClient : IDisposable
     {
         ulong number;
@@ -521,7 +523,7 @@ public sealed class MatchTests
                 }
                 if (kind == FromRelay.Ticks) TickPacketCount++;
             };
-            // Repeated once a second, because the challenge or the response may be lost.
+            // The response is repeated once a second, because the challenge or the response may be lost.
             Listener.NetworkLatencyUpdateEvent += (relay, _) =>
             {
                 if (!isWelcome) relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);
@@ -578,7 +580,8 @@ public sealed class MatchTests
             if (tick % 12 == 0) relay.Record(0, new RuntimePlayer { HeroIndex = tick / 12 });
             relay.CloseTick();
         }
-        Assert.Equal(19, ReadValues(relay.Log, 0, static given => (given.Record as RuntimePlayer)?.HeroIndex)[^1]);
+        var heroes = ReadValues(relay.Log, 0, static slotTick => (slotTick.Record as RuntimePlayer)?.HeroIndex);
+        Assert.Equal(19, heroes[^1]);
     }
 
     static List<int> ReadCommands(TickLog log, int slot) =>

@@ -11,7 +11,7 @@ using Velmora.Tools;
 namespace Velmora.Server.Tests.Matches;
 
 /// <summary>
-/// An attacker in the player's network sees all packets of a match, and sends others with the player's address.
+/// An attacker in the player's network sees all packets of a match, and sends packets with the player's address.
 /// </summary>
 public sealed class PacketEncryptionTests
 {
@@ -20,7 +20,8 @@ public sealed class PacketEncryptionTests
     /// <summary>A player who keeps the same buttons pressed.</summary>
     sealed class Victim : IDisposable
     {
-        const int Ahead = 30;               // ticks: half a second in which the test may hang
+        // How many ticks ahead inputs are sent, so that the test may hang for half a second.
+        const int Ahead = 30;
 
         readonly TickInput receivedTick = new();
         int tick;
@@ -129,9 +130,9 @@ public sealed class PacketEncryptionTests
         {
             byte[] packet = attack switch
             {
-                "disconnect" => [15, 1],                        // the network library's "I don't know you"
+                "disconnect" => [15, 1],                        // the network library's response to strangers
                 "input" => ForgeInputs(victim.Link.Next),
-                "connection" => connection,                     // with a pass of the attacker's own
+                "connection" => connection,                     // with a valid pass of the attacker
                 _ => recordedPackets[nextIndex++ % recordedPackets.Length]
             };
             victim.Network.SendToRelay(packet);

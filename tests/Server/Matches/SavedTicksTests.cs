@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>The ticks of a match on the disk. They survive a failure of its server.</summary>
+/// <summary>The ticks of a match are saved on the disk, so they survive a failure of the match's server.</summary>
 public sealed class SavedTicksTests
 {
     static readonly byte[] key = [1, 2, 3];
@@ -18,7 +18,7 @@ public sealed class SavedTicksTests
 
         var first = Open();
         var match = Play(new(rules, key), first.Get("m"), 150);
-        Assert.True(await first.Get("m").IsFree());              // free for its own server, once everything is written
+        Assert.True(await first.Get("m").IsFree());       // this server can use its own file
         await using (var otherServer = Open()) Assert.False(await otherServer.Get("m").IsFree());
         await first.DisposeAsync();
         string file = folder.GetFiles().Single().FullName;

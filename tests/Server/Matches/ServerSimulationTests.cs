@@ -13,19 +13,27 @@ namespace Velmora.Server.Tests.Matches;
 [Trait("Long", "")]
 public sealed class ServerSimulationTests
 {
-    const int Haste = 20, PlayStartTicks = 60 * 60;
+    /// <summary>Seconds of a match per second.</summary>
+    const int Haste = 20;
+
+    /// <summary>Ticks after which the choice of heroes is over and play has begun.</summary>
+    const int PlayStartTicks = 60 * 60;
 
     /// <summary>A player who chooses a hero and can send anything else.</summary>
     internal sealed class TestPlayer(MatchClock matchClock, Connection account, NetworkLink link,
         HeroInfo hero) : IDisposable
     {
         /// <summary>
-        /// Ticks: as far ahead as the relay accepts inputs, so that the player is active even if the test hangs for a
-        /// moment.
+        /// How many ticks ahead inputs are sent. The relay rejects inputs that are further ahead. This way, the player
+        /// is active even if the test hangs for a moment.
         /// </summary>
-        const int Ahead = 120, Step = 20;
+        const int Ahead = 120;
 
-        /// <summary>The player holds the attack button, so as not to be idle.</summary>
+        const int Step = 20;                // ticks from one input to the next
+
+        /// <summary>
+        /// The player holds the attack button all the time. Otherwise the player would count as idle.
+        /// </summary>
         static readonly UInt128 attack = Unsafe.BitCast<Input, UInt128>(new() { curPressedSkillId = 4 });
 
         readonly TickInput receivedTick = new();
@@ -47,7 +55,7 @@ public sealed class ServerSimulationTests
             var link = await NetworkLink.Enter(account, seat, new MatchRules());
             await Wait.Until(() =>
             {
-                link.Update(0);                 // connects again if it fails
+                link.Update(0);                 // reconnects if the connection has failed
                 return !link.IsReconnecting;
             });
             return new TestPlayer(server.MatchTime, account, link, hero);
@@ -104,7 +112,7 @@ public sealed class ServerSimulationTests
         var content = GameContent.Content;
         var heroes = content.Heroes.Where(hero => hero.Price == null).ToArray();
         var seats = await TestMatchRoom.Create(accounts, mode, rules: content.Fingerprint);
-        // All at once, because they have a second and a half to be ready.
+        // The players enter at the same time, because they only have a second and a half to be ready.
         int first = unreadyPlayersConnect ? 0 : unreadyCount;
         var players = await Task.WhenAll(Enumerable.Range(first, count - first).Select(i =>
             TestPlayer.Enter(server, accounts[i], seats[i], heroes[i % heroes.Length])));
@@ -150,7 +158,8 @@ public sealed class ServerSimulationTests
     [InlineData(false, true)]
     [InlineData(true, true)]
     [InlineData(true, false)]
-    public Task Match_gets_a_result_after_all_players_have_left_even_across_a_restart(bool restarts, bool comeBack) =>
+    public Task Match_gets_a_result_after_all_players_have_left_even_across_a_restart(bool restarts,
+        bool comeBack) =>
         Task.Run(() => MainLoop.Run(async () =>
     {
         var (server, players) = await Begin(MatchModeType.Qualifying, 2);
@@ -190,7 +199,7 @@ public sealed class ServerSimulationTests
             Assert.Equal(first.Result, (await End(player)).Result);
         }
 
-        // One player has lost a star. The other gets one, unless both had left on their own.
+        // One player has lost a star. The other player gets one, unless both had left by themselves.
         var stars = new List<int>();
         foreach (var player in players)
         {
@@ -202,7 +211,8 @@ public sealed class ServerSimulationTests
 
     /// <summary>The player was offline when play began, and all other seats belong to bots.</summary>
     /// <param name="isPaid">
-    /// False if a bot has played for some minutes: nobody can tell whose fault that was, so the player counts as idle.
+    /// False if a bot has played for the player for some minutes. The server can't know why the player was away, so the
+    /// player counts as idle.
     /// </param>
     [Theory]
     [InlineData(MatchModeType.Solo, 1, true)]
@@ -245,7 +255,7 @@ public sealed class ServerSimulationTests
 
     /// <summary>
     /// Two IP addresses have started many matches at once. Nobody is ready in any match, so each ends after half a
-    /// minute of play. The players of one match are from different addresses.
+    /// minute of play. One match has players from two addresses.
     /// </summary>
     [Theory, InlineData(false), InlineData(true)]
     public async Task Results_dont_wait_for_the_many_matches_of_other_addresses(bool haveAllLeft)
@@ -312,7 +322,8 @@ public sealed class ServerSimulationTests
         }
         using var after = await TestPlayer.Enter(server, account, seat, hero);
         after.Link.SendRecord(0, new PlayerChoice());
-        await Play([after], () => after.ReceivedRecord != null && after.Link.Log.Count > PlayStartTicks * 5 / 4);
+        await Play([after], () => after.ReceivedRecord != null
+            && after.Link.Log.Count > PlayStartTicks * 5 / 4);
 
         using var frame = content.NewMatch(after.Link.Config).FirstFrame();
         var tick = new TickInput();
@@ -392,8 +403,8 @@ public sealed class ServerSimulationTests
     }));
 
     /// <summary>
-    /// The server has a minute to return. Otherwise players would read that a match was lost, although its result is
-    /// recorded a moment later.
+    /// The server has a minute to restart. Without this delay, players would read that a match was lost, although its
+    /// result is recorded a moment later.
     /// </summary>
     [Fact]
     public async Task Match_that_was_lost_with_its_server_is_settled_after_a_minute()
@@ -415,15 +426,15 @@ public sealed class ServerSimulationTests
         Assert.False(pendingOutcome.IsCompleted);
         clock.Passed = TimeSpan.FromMinutes(1);
         Assert.Equal(new(), (await pendingOutcome).Result);
-        Assert.Equal([false, false], await Finished());
+        Assert.Equal([false, false], await ReadFinishedFlags());
 
         // Another server has continued the match and recorded its result.
         await server.End(new("m", MatchModeType.CreateRoom, 600, 0, [1, 0],
             [new(new(0, 1), 0, "", user.Id, 0, 0, 1, default, 0, 0, [], IsRemote: true)],
             [new(user.Id, true, true, false, 0, 0)]));
-        Assert.Equal([false, true], await Finished());
+        Assert.Equal([false, true], await ReadFinishedFlags());
 
-        async Task<IEnumerable<bool>> Finished() =>
+        async Task<IEnumerable<bool>> ReadFinishedFlags() =>
             (await server.GetRows<MatchHistoryEntry>(user.Id)).Select(static match => match.isFinish).Order();
     }
 
@@ -442,18 +453,20 @@ public sealed class ServerSimulationTests
         string[] ids = [stayingUser.Id, leavingUser.Id, "", "", "", ""];
         for (int i = 0; i <= BeginnerMatches; i++)
         {
-            Assert.Equal(FairPlay.FullCredit, await Credit());
+            Assert.Equal(FairPlay.FullCredit, await GetCredit());
             HeroResult[] heroes = [.. ids.Select((id, n) => new HeroResult(new(n, 1), n / 3, "", id, 0, 0, 1,
                 new Score { HangUpTime = id == leavingUser.Id ? 500 : 0 }, 0, 0, [], IsRemote: true))];
             await server.End(new($"m{i}", MatchModeType.Matching, 600, 0, [15, 6], heroes,
                 [new(stayingUser.Id, true, true, false, 0, 0), new(leavingUser.Id, true, false, false, 0, 0)]));
         }
-        Assert.InRange(await Credit(), 1, FairPlay.FullCredit - 1);
+        Assert.InRange(await GetCredit(), 1, FairPlay.FullCredit - 1);
 
-        async Task<int> Credit() => (await server.GetRows<Credit>(leavingUser.Id)).Single().creditScore;
+        async Task<int> GetCredit() => (await server.GetRows<Credit>(leavingUser.Id)).Single().creditScore;
     }
 
-    /// <summary>The player's connection may have failed before the match, so that the others played alone.</summary>
+    /// <summary>
+    /// The player's connection may have failed before the match. The others then played without them.
+    /// </summary>
     [Fact]
     public async Task Player_who_never_came_to_a_match_can_enter_the_game()
     {
@@ -480,7 +493,7 @@ public sealed class ServerSimulationTests
         }
     }
 
-    /// <summary>The player has paid 500, and the match knows of 200.</summary>
+    /// <summary>The player has paid 500, but a raise of only 200 has reached the match.</summary>
     [Fact]
     public async Task Stake_that_reached_the_match_too_late_is_refunded()
     {
@@ -524,8 +537,8 @@ public sealed class ServerSimulationTests
     }));
 
     /// <summary>
-    /// Some commands make heroes invincible, end a match or give coins. The pot contains what was paid, also during the
-    /// match.
+    /// Some commands make heroes invincible, end a match or give gold. The pot must only contain what players have
+    /// paid.
     /// </summary>
     [Fact]
     public Task Forged_commands_dont_change_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>

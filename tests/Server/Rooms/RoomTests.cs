@@ -26,7 +26,7 @@ public sealed class RoomTests
             mimi.Room.SetProperties(new() { { "n", i } });
             tom.Client.LocalPlayer.SetProperties(new() { { "n", i } });
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
-            await Task.Delay(1);                // clock: an older number may have arrived by now, or not yet
+            await Task.Delay(1);                // clock: a response with an older number may arrive now
             tom.Client.DispatchEvents();
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
         }
@@ -180,22 +180,22 @@ public sealed class RoomTests
             { RoomProperties.InvitedPlayers, [.. friends.Select(f => f.Id)] }
         };
         string teamRoom = RoomProperties.NewName();
-        // refused: anybody could have taken this name first
+        // The name "team" is refused, because anybody could have taken it first.
         friends[0].Client.JoinOrCreateRoom("team", new(3) { Properties = team });
         await clients.Until(() => clients.Log.Contains("cat0: can't join, 426"));
         foreach (var client in friends) client.Client.JoinOrCreateRoom(teamRoom, new(3) { Properties = team });
         await clients.Until(() =>
-            friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
-        string[] before = Seats(friends[0]);
+            friends.All(c => c.Client.InRoom && GetSeats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
+        string[] before = GetSeats(friends[0]);
         friends[2].Room.SetProperties(new()
         {
             { RoomProperties.FriendSeats[0], friends[2].Id }, { RoomProperties.FriendSeats[1], friends[2].Id }
         });
         friends[1].Client.LeaveRoom();
-        await clients.Until(() => Seats(friends[0]).Contains("") && Seats(friends[2]).Contains(""));
-        Assert.Equal(before.Select(id => id == friends[1].Id ? "" : id), Seats(friends[2]));
+        await clients.Until(() => GetSeats(friends[0]).Contains("") && GetSeats(friends[2]).Contains(""));
+        Assert.Equal(before.Select(id => id == friends[1].Id ? "" : id), GetSeats(friends[2]));
 
-        static string[] Seats(TestRoomClient client) =>
+        static string[] GetSeats(TestRoomClient client) =>
             [.. RoomProperties.FriendSeats.Select(client.Room.Properties.Get)];
 
         async Task<int[]> RequestSeats(int round, TeamSelectEntrance entrance, Func<int> side)
@@ -323,7 +323,7 @@ public sealed class RoomTests
         var repeated = await mimi.Request(createRequest);
         Assert.Equal(seat, repeated.Players.Single().Number);
         await mimi.Request(new LeaveRoom(client, "box", KeepsSeat: true));
-        // The player has left, so this isn't a repeated request any more.
+        // The player has left, so the server handles the same request as a new one.
         await mimi.AssertRefused((int)JoinFailure.GameIdAlreadyExists, createRequest);
     }
 
@@ -339,16 +339,16 @@ public sealed class RoomTests
         await mimi.AssertRefused((int)JoinFailure.JoinFailedFoundInactiveJoiner, CreateRequest(2, JoinMethod.Create));
         var ownRoom = await mimi.Request(CreateRequest(3, JoinMethod.Rejoin));
         Assert.False(ownRoom.IsNew);
-        var first = await mimi.Request(Any(4));
-        var second = await mimi.Request(Any(5));
+        var first = await mimi.Request(CreateRandomRequest(4));
+        var second = await mimi.Request(CreateRandomRequest(5));
         Assert.Equal(first.Name, second.Name);
 
-        JoinRoom Any(int run) =>
+        JoinRoom CreateRandomRequest(int run) =>
             CreateRequest(run, JoinMethod.JoinRandomOrCreate) with { Name = null, Search = new(2, []) };
     }
 
     /// <summary>
-    /// Friends chat while their leader reconnects. A leader who has left for good doesn't lead them any more.
+    /// Friends chat while their leader reconnects. A leader who has given up the seat no longer leads them.
     /// </summary>
     [Theory, InlineData("away"), InlineData("has left")]
     public async Task Returning_leader_leads_the_friends_again_and_reads_their_messages(string leaderStatus)
@@ -429,7 +429,9 @@ public sealed class RoomTests
                 Options: TeamOptions(tom.SignedIn!.User.Id, user.Id)));
     }
 
-    /// <summary>Some players are still looking at the result, or have disconnected without leaving the room.</summary>
+    /// <summary>
+    /// After the match, some players look at the result, or have disconnected without leaving the room.
+    /// </summary>
     [Fact]
     public async Task Access_code_opens_a_new_room_once_the_match_has_ended()
     {

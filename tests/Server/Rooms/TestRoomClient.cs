@@ -28,7 +28,8 @@ sealed class TestRoomClients : IAsyncDisposable
         return (mimi, tom);
     }
 
-    /// <summary>Signs in and connects several players at once, each to their own servers.</summary>
+    /// <summary>Signs in and connects several players at once.</summary>
+    /// <param name="servers">returns the addresses that a player gets, by the player's number</param>
     public async Task<TestRoomClient[]> ConnectMany(int count, Func<int, Uri[]> servers)
     {
         var newClients = await Task.WhenAll(Enumerable.Range(0, count).Select(i => Enter("cat" + i, servers(i))));
@@ -75,6 +76,7 @@ sealed class TestRoomClients : IAsyncDisposable
     }
 }
 
+/// <summary>A player's client for rooms. It writes all events into the log.</summary>
 sealed class TestRoomClient : IRoomListener
 {
     readonly TestRoomClients clients;

@@ -29,7 +29,7 @@ public sealed class DailyTaskTests
         web.Start();
         await server.Restart(Edition.Read(Sim.DataFolder.Find()) with { TaskAddress = address + "tasks" });
         var taskRequest = await web.GetContextAsync();
-        Assert.Equal("start_match", (await Tasks())[0].challengeId);
+        Assert.Equal("start_match", (await ReadTasks())[0].challengeId);
 
         taskRequest.Response.Close(Encoding.UTF8.GetBytes("""
             { "startDate": "0", "challenges": [
@@ -39,14 +39,14 @@ public sealed class DailyTaskTests
         List<DailyChallenge> tasks = [];
         await Wait.Until(async () =>
         {
-            tasks = await Tasks();
+            tasks = await ReadTasks();
             return tasks.Count == 1;
         });
         Assert.Equal(("sing", 2, 70), (tasks[0].challengeId, tasks[0].maxProgress, tasks[0].rewardAmount));
         await server.Restart(Edition.Read(Sim.DataFolder.Find()) with { TaskAddress = address + "tasks" });
-        Assert.Equal("sing", (await Tasks())[0].challengeId);
+        Assert.Equal("sing", (await ReadTasks())[0].challengeId);
 
-        async Task<List<DailyChallenge>> Tasks() =>
+        async Task<List<DailyChallenge>> ReadTasks() =>
             (await server.GetRows<TaskCatalogue>()).Single().challenges;
     }
 }

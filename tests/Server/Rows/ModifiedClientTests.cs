@@ -11,7 +11,7 @@ public sealed class ModifiedClientTests
 {
     const int Connections = 8, Variants = 14;
 
-    /// <summary>Noon, so that neither the day nor the season ends during a test.</summary>
+    /// <summary>A clock that shows noon, so that neither the day nor the season ends during a test.</summary>
     static readonly Clock noon = new(runs: true)
     {
         Ahead = TimeSpan.FromHours(12) - Beijing.FromUtc(DateTime.UtcNow).TimeOfDay
@@ -173,7 +173,8 @@ public sealed class ModifiedClientTests
     }
 
     /// <summary>Gives the greedy player the same random rewards as the fair one.</summary>
-    static Task CopyRandomRewards(TestServer server, TestAccount fair, TestAccount greedy) => server.Sql<int>("""
+    static Task CopyRandomRewards(TestServer server, TestAccount fair, TestAccount greedy) =>
+        server.Sql<int>("""
         update record set data = (select data from record other
             where other.class = record.class and other.owner = @fair and other.slot = '')
         where class in ('UserForm', 'InheritForm') and owner = @greedy and slot = '' returning 1
@@ -238,9 +239,12 @@ public sealed class ModifiedClientTests
 
         object CreateValue(Type type, Random random)
         {
-            var longest = type.GetConstructors().MaxBy(static constructor => constructor.GetParameters().Length);
-            if (longest == null || type.IsAssignableTo(typeof(IEnumerable))) return Activator.CreateInstance(type)!;
-            var values = longest.GetParameters().Select(parameter => AbsurdValue(parameter.ParameterType, random));
+            var longest =
+                type.GetConstructors().MaxBy(static constructor => constructor.GetParameters().Length);
+            if (longest == null || type.IsAssignableTo(typeof(IEnumerable)))
+                return Activator.CreateInstance(type)!;
+            var values =
+                longest.GetParameters().Select(parameter => AbsurdValue(parameter.ParameterType, random));
             return longest.Invoke([.. values]);
         }
     }

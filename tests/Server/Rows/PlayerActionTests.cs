@@ -60,14 +60,14 @@ public sealed class PlayerActionTests
         };
         await server.ChangeRow(accountId, PetInfo.Class, new() { ["cats"] = new[] { cat } });
 
-        await Once(new GivePocketMoney(0, 100, Had: 130));
-        await Once(new OpenCatLetter(0, Left: 5));
-        await Once(new RollDice(From: 0, Multiple: 20));
+        await RequestOnAllDevices(new GivePocketMoney(0, 100, Had: 130));
+        await RequestOnAllDevices(new OpenCatLetter(0, Left: 5));
+        await RequestOnAllDevices(new RollDice(From: 0, Multiple: 20));
         await server.ChangeRow(accountId, (PetInfo home) => home.draw = 1);
-        await Once(new DrawCard(new bool[5]));
-        await Once(new ClaimDailyCoins());
+        await RequestOnAllDevices(new DrawCard(new bool[5]));
+        await RequestOnAllDevices(new ClaimDailyCoins());
 
-        async Task Once<T>(PlayerAction<T> action)
+        async Task RequestOnAllDevices<T>(PlayerAction<T> action)
         {
             int done = 0;
             await Task.WhenAll(devices.Select(async device =>

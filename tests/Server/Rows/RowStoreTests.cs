@@ -82,7 +82,8 @@ public sealed class RowStoreTests : IAsyncLifetime
             new(RewardForPlayer.Class, new Fields { ["rewardType"] = 1 }),
             new(PlayerProfile.Class, new Fields { ["score"] = 9000 })
         ];
-        foreach (var change in forbiddenChanges) await Assert.ThrowsAsync<CloudException>(() => other.Request(change));
+        foreach (var change in forbiddenChanges)
+            await Assert.ThrowsAsync<CloudException>(() => other.Request(change));
         await server.ChangeRow(guest.Id, Account.Class, []);
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
             await Assert.ThrowsAsync<CloudException>(() =>
@@ -118,7 +119,7 @@ public sealed class RowStoreTests : IAsyncLifetime
             (static last => new ListMail(IsNew: false, last), [1000 + PlayerMail.Opened, .. scores])
         ];
         var firstPages = await Task.WhenAll(lists.Select(list => mimi.Request(list.Request(null))));
-        await Add();                                                // doesn't shift the second pages
+        await Add();                                                // new rows don't shift the second pages
         foreach (var (list, page) in lists.Zip(firstPages))
         {
             var second = await mimi.Request(list.Request(page[^1].Id));

@@ -60,7 +60,7 @@ public sealed class MatchSearchTests
             RoomUpdate[] updates = [new(TestMatchRoom.Next(), changes)];
             await connection.Request(new UpdateRoom(Tricks.Guest(connection), room, updates));
         }
-        // Ignored, because this player isn't the leader.
+        // This is ignored, because the player isn't the leader.
         await Write(friend, friends.Room, new() { { RoomProperties.IsSearching, true } });
         Assert.False((await friends.Poll()).Properties.Get(RoomProperties.IsSearching));
         await Write(leader, friends.Room, new()
@@ -163,7 +163,8 @@ public sealed class MatchSearchTests
                 1, [], "", [new($"player {i}", default, 1, 1, IsAway: false)], Pool: normalSearcher.Pool));
         string room = (await Search("Mimi", normalSearcher)).Room;
         var lowPriorityRoute = await Search("Tom", normalSearcher with { IsLowPriority = true });
-        Assert.Equal((meets, !meets), (lowPriorityRoute.Room == room, lowPriorityRoute.Team[0].Searcher.IsLowPriority));
+        Assert.Equal((meets, !meets),
+            (lowPriorityRoute.Room == room, lowPriorityRoute.Team[0].Searcher.IsLowPriority));
         Assert.Equal(lowPriorityRoute.Room, (await Search("Luna", normalSearcher with { IsLowPriority = true })).Room);
 
         Task<SearchRoute> Search(string accountId, Searcher searcher) =>
@@ -176,8 +177,8 @@ public sealed class MatchSearchTests
     /// </summary>
     [Theory, InlineData(MatchModeType.Matching, 6), InlineData(MatchModeType.Qualifying, 3),
         InlineData(MatchModeType.Qualifying, 6, true)]
-    public async Task School_class_with_one_address_finds_matches_when_all_search_at_once(MatchModeType mode, int max,
-        bool isInContainer = false)
+    public async Task School_class_with_one_address_finds_matches_when_all_search_at_once(MatchModeType mode,
+        int max, bool isInContainer = false)
     {
         var machineAddress = NetworkInterface.GetAllNetworkInterfaces()
             .SelectMany(static network => network.GetIPProperties().UnicastAddresses)
@@ -191,7 +192,7 @@ public sealed class MatchSearchTests
         Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, max));
         Assert.InRange(rooms.Distinct().Count(), ClassSize / max, ClassSize / max + 4);
         Assert.Contains(await Search(other), rooms);
-        // Players who could meet in a ladder match.
+        // The number of players who could meet in a ladder match.
         Assert.Equal(isInContainer ? ClassSize + 1 : 3 + 1, await other.Request(new CountPlayers()));
         foreach (var connection in pupils.Append(other)) await connection.DisposeAsync();
 
@@ -243,8 +244,8 @@ public sealed class MatchSearchTests
         Task.WhenAll(players.Select(static player => TestTeam.Search(MatchModeType.LadderMatching, player)));
 
     /// <summary>
-    /// The others wait for the player, who is suspended after missing the match. Otherwise they would play three
-    /// against two, and the player could spoil another match in the meantime.
+    /// The match waits for the player who has left, and suspends them if they don't return. Otherwise the others would
+    /// play three against two, and the player could spoil another match in the meantime.
     /// </summary>
     [Fact]
     public async Task Player_who_leaves_at_match_start_keeps_the_seat_and_cannot_search_for_another_match()
@@ -291,8 +292,8 @@ public sealed class MatchSearchTests
             (cancellingPlayer, var team) = waitingPlayers.Dequeue();
             match = await team.Leave(cancellingPlayer);
         }
-        string?[] matches = await Task.WhenAll(waitingPlayers.Select(static one => one.Team.FindMatch()));
-        Assert.All(matches, found => Assert.Equal(match, found));
+        string?[] matches = await Task.WhenAll(waitingPlayers.Select(static entry => entry.Team.FindMatch()));
+        Assert.All(matches, foundMatch => Assert.Equal(match, foundMatch));
         Assert.True(cancelledCount > 1, "nobody has cancelled in time");
 
         async Task Enqueue(Connection player)
@@ -352,7 +353,7 @@ public sealed class MatchSearchTests
         Assert.Single(matches.Distinct());
     }
 
-    /// <summary>Otherwise the friend would have a seat in two matches.</summary>
+    /// <summary>If the leader could search earlier, the friend would have a seat in two matches.</summary>
     [Fact]
     public async Task Leader_can_search_again_when_no_friend_is_still_in_the_last_match()
     {

@@ -13,20 +13,20 @@ public sealed class MatchmakerTests
     {
         var counter = new SearcherCounter();
         var ownSearcher = CreateSearcher();
-        RoomSummary Room(int number, Searcher? searcher, params string[] players)
+        RoomSummary CreateRoom(int number, Searcher? searcher, params string[] players)
         {
             RoomSeat[] seats =
-                [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))];
+                [.. players.Select(static player => new RoomSeat(player, default, 1, 1, IsAway: player == "away"))];
             return new($"{number}", $"{number}", 1, false, true, Search: null, 10, [], "", seats, Pool: searcher?.Pool);
         }
         RoomSummary[] rooms =
         [
-            .. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")),
-            .. Enumerable.Range(5, 5).Select(i => Room(i, ownSearcher, "liar", "a")),
-            Room(10, ownSearcher, "b", "away"),
-            Room(11, ownSearcher with { Mode = MatchModeType.Qualifying }, "c"),
-            Room(12, ownSearcher with { IsLowPriority = true }, "d"),
-            Room(13, null, "new")
+            .. Enumerable.Range(0, 5).Select(i => CreateRoom(i, null, "liar")),
+            .. Enumerable.Range(5, 5).Select(i => CreateRoom(i, ownSearcher, "liar", "a")),
+            CreateRoom(10, ownSearcher, "b", "away"),
+            CreateRoom(11, ownSearcher with { Mode = MatchModeType.Qualifying }, "c"),
+            CreateRoom(12, ownSearcher with { IsLowPriority = true }, "d"),
+            CreateRoom(13, null, "new")
         ];
         foreach (var room in rooms) counter.AddOrRemove(room, isAdded: true);
         Assert.Equal((3, 6), (counter.CountSearching(ownSearcher.Pool), counter.PlayerCount));
@@ -68,7 +68,7 @@ public sealed class MatchmakerTests
         public string[] Players => [.. State.Members.Select(m => m.User)];
 
         /// <summary>Seats a team, its leader first.</summary>
-        /// <returns>false if the room refuses it</returns>
+        /// <returns>false if the room refuses the team</returns>
         public bool TryJoin(Searcher searcher, params string[] team)
         {
             SearchingPlayer[] players = [.. team.Select(player => new SearchingPlayer(player, searcher with
@@ -99,7 +99,8 @@ public sealed class MatchmakerTests
             int start = Second;
             while (!condition())
             {
-                Assert.True(Second - start < max, $"still waiting after {max} s with {string.Join(' ', Players)}");
+                Assert.True(
+                    Second - start < max, $"still waiting after {max} s with {string.Join(' ', Players)}");
                 Second++;
                 foreach (var member in State.Members)
                     if (!silentPlayers.Contains(member.User)) member.RecordContact(Now);
@@ -124,8 +125,8 @@ public sealed class MatchmakerTests
     [InlineData(MatchModeType.Matching, 4, 2, 26, 31)]
     [InlineData(MatchModeType.Matching, 6, 4, 0, 1)]
     [InlineData(MatchModeType.LadderMatching, 6, 4, 0, 1)]
-    public void Match_starts_within_the_usual_time_of_its_mode(MatchModeType mode, int players, int level, int min,
-        int max)
+    public void Match_starts_within_the_usual_time_of_its_mode(MatchModeType mode, int players, int level,
+        int min, int max)
     {
         var room = new SimulatedRoom(CreateSearcher(mode, level));
         for (int i = 0; i < players; i++) room.Join(CreateSearcher(mode, level), "cat" + i);
@@ -218,7 +219,10 @@ public sealed class MatchmakerTests
         Assert.Equal(room.SideOf("a"), room.SideOf("b"));
     }
 
-    /// <summary>Otherwise the player would wait alone in another room, and the others for a sixth player.</summary>
+    /// <summary>
+    /// If the player couldn't return, they would wait alone in another room, and the others would wait for a sixth
+    /// player.
+    /// </summary>
     [Fact]
     public void Player_who_was_away_can_return_to_a_ladder_room_that_still_waits()
     {
@@ -236,7 +240,7 @@ public sealed class MatchmakerTests
 
     /// <summary>
     /// Many players share few IP addresses. Some search with friends, who may have another address. Players who are
-    /// refused by one room try the next.
+    /// refused by one search room try the next.
     /// </summary>
     [Theory, InlineData(MatchModeType.Qualifying), InlineData(MatchModeType.LadderMatching)]
     public void Ranked_match_puts_all_players_with_the_same_address_on_one_side(MatchModeType mode)
