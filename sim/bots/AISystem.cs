@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Lets bots take over the heroes of absent players, and coordinates the bots of each team.</summary>
+/// <summary>Lets bots control the heroes of absent players, and coordinates the bots of each team.</summary>
 public sealed unsafe partial class AISystem : GameSystem, ISignalOnComponentAdded<AiConfig>
 {
     public override void Update(Frame frame)

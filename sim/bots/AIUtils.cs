@@ -8,30 +8,40 @@ public static unsafe class AIUtils
     /// <summary>Distance within which bots notice enemies and buildings.</summary>
     public static readonly Fp Sight = 14;
 
-    /// <summary>Distance to a team mate at which a bot stops, so that both heroes stay visible.</summary>
+    /// <summary>Distance to a team mate at which a bot stops. Closer heroes would cover each other.</summary>
     static readonly Fp Spacing = (Fp)1.25;
 
     /// <summary>Distance to a team mate at which a bot moves away.</summary>
     static readonly Fp MinSpacing = (Fp)1.1;
 
     /// <summary>
-    /// Minimum length of a step that obstacles leave possible, from 0 to 1. With less, the bot stands still.
+    /// Share of a step that must be possible between the obstacles. If less is possible, the bot stands still.
     /// </summary>
     static readonly Fp MinStep = (Fp)0.2;
 
-    /// <summary>Ticks after turning round in which a bot doesn't turn back.</summary>
+    /// <summary>Ticks after a turn in the opposite direction in which a bot doesn't turn back.</summary>
     const int MinTicksBetweenTurns = 15;
 
-    const int AttacksInAFight = 3, NearTheFront = 8, MaxCorners = 30;
+    /// <summary>Number of basic attacks that bots expect from each hero in a fight.</summary>
+    const int AttacksInAFight = 3;
 
-    /// <summary>Returns true once per period, for each hero in a different tick.</summary>
+    /// <summary>Distance from the foremost minions within which a hero is at the front.</summary>
+    const int NearTheFront = 8;
+
+    /// <summary>Maximum number of corners for which the length of a path is calculated.</summary>
+    const int MaxCorners = 30;
+
+    /// <summary>Returns true once per period. For each hero, this happens in a different tick.</summary>
+    /// <param name="period">in seconds</param>
     public static bool CheckDirection(Frame frame, EntityRef entity, Fp period)
     {
         int ticks = (int)(period / frame.DeltaTime);
         return entity.Index % ticks == frame.Tick % ticks;
     }
 
-    /// <summary>Returns true in one tick per reaction time, for all calls in that tick.</summary>
+    /// <summary>
+    /// Returns whether the bot reacts in this tick. After that, the bot doesn't react for a random number of ticks.
+    /// </summary>
     public static bool CheckReactionTime(Frame frame, EntityRef entity, int min, int max)
     {
         var bot = frame.Find<AiConfig>(entity);
@@ -57,8 +67,8 @@ public static unsafe class AIUtils
     {
         var position = frame.Get<Transform2D>(hero).Position;
         var offset = frame.Navigation.NextCorner(position, place) - position;
-        // The next corner can also be near because the hero stands slightly off the paths. It then has to return to
-        // them first.
+        // A near corner doesn't mean that the hero has arrived. If the hero stands slightly off the paths, the first
+        // corner is the nearest place on them.
         bool hasArrived = offset.Length <= NavMesh.ArrivalDistance
             && FpVec2.Distance(frame.Navigation.Nearest(place), position) <= NavMesh.ArrivalDistance;
         return hasArrived ? FpVec2.Zero : offset.Normalized;
@@ -68,12 +78,12 @@ public static unsafe class AIUtils
     /// Makes the bot walk in a direction, unless a hedge, tower or closed gate is in the way. The bot waits a moment
     /// before it turns back, because it would otherwise tremble between two obstacles.
     /// </summary>
-    /// <param name="direction">direction of length 1; if it is much shorter, the bot stands still</param>
+    /// <param name="direction">direction of length 1. If the length is close to 0, the bot stands still</param>
     public static void Walk(Frame frame, EntityRef hero, ref AiConfig bot, FpVec2 direction)
     {
         if (direction.SqrLength > 1) direction = direction.Normalized;
         var step = GetPossibleStep(frame, hero, direction);
-        // Along a hedge, almost equal directions can lead opposite ways.
+        // If the bot walks straight at a hedge, a small change of direction can turn its step along the hedge around.
         bool turns = FpVec2.Dot(step, bot.Heading) < 0;
         bot.Input.Direction = 0;
         if (turns && frame.Tick - bot.TurnedAt < MinTicksBetweenTurns || step.Length < MinStep) return;
@@ -109,7 +119,7 @@ public static unsafe class AIUtils
         return length;
     }
 
-    /// <summary>Returns the direction away from team mates who stand too close, or zero.</summary>
+    /// <summary>Returns the direction away from team mates who stand too close. Zero: there are none.</summary>
     /// <param name="extraDistance">additional distance to keep</param>
     public static FpVec2 GetSeparation(Frame frame, EntityRef hero, Fp extraDistance = default)
     {
@@ -138,7 +148,7 @@ public static unsafe class AIUtils
             if (direction.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero)
                 direction += new FpVec2(-push.Y, push.X);
         }
-        // A tower can deflect the step towards a team mate. The bot then stands still.
+        // If a tower deflects the step towards a team mate, the bot stands still.
         FpVec2? step = null;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
         {
@@ -149,6 +159,7 @@ public static unsafe class AIUtils
         return direction;
     }
 
+    /// <summary>Whether another hero is a living team mate within range.</summary>
     /// <param name="push">direction from the other hero to this one, of length 1</param>
     static bool IsBeside(Frame frame, EntityRef hero, EntityRef other, Fp range, out FpVec2 push)
     {
@@ -190,9 +201,11 @@ public static unsafe class AIUtils
         return second;
     }
 
+    /// <summary>Whether a hero is near its team's foremost minions.</summary>
     public static bool IsAtFront(Frame frame, EntityRef hero) =>
         FpVec2.Distance(frame.Get<Transform2D>(hero).Position, GetFarmCenter(frame, hero)) <= NearTheFront;
 
+    /// <summary>Whether the hero can see an enemy hero.</summary>
     public static bool IsThereEnemyHero(Frame frame, EntityRef hero) => IsThereEnemyHero(frame, hero, Sight);
 
     public static bool IsThereEnemyHero(Frame frame, EntityRef hero, Fp range)
@@ -236,13 +249,14 @@ public static unsafe class AIUtils
     }
 
     /// <summary>
-    /// Whether the ability can be used. After its cooldown, a silence or the skill's last object can block a skill.
+    /// Whether the ability can be used. Even after the cooldown, a silence can prevent this, or an object of the last
+    /// cast.
     /// </summary>
     public static bool IsReady(in Ability ability) =>
         ability.TimeControl.Enabled && (ability.Type.IsAttack || ability.State == AbilityState.Ready);
 
     /// <summary>
-    /// Returns a skill that can be used now and moves the hero in any direction, even without a target, or None.
+    /// Returns a skill that is ready and moves the hero in any direction, even without a target. None: there is none.
     /// </summary>
     public static AbilityType FindEscapeSkill(Frame frame, EntityRef hero)
     {
@@ -281,7 +295,7 @@ public static unsafe class AIUtils
     }
 
     /// <summary>
-    /// Returns the next piece of equipment to buy, or a part of it if there isn't enough gold; -1 for none.
+    /// Returns the next piece of equipment to buy. If the hero hasn't enough gold, returns a part of it, or -1.
     /// </summary>
     public static int GetCommodityIndex(Frame frame, EntityRef hero)
     {

@@ -4,6 +4,7 @@ namespace Velmora.Sim;
 
 public sealed partial class AiHeroConfig
 {
+    /// <summary>Damage that bots expect from heroes that the table doesn't contain.</summary>
     static readonly Hero Unknown = new()
     {
         DamageAttack = 150, DamageSkill1 = 200, DamageSkill2 = 350, DamageSkill3 = 500
@@ -11,6 +12,7 @@ public sealed partial class AiHeroConfig
 
     Dictionary<string, Hero>? byName;
 
+    /// <summary>Returns the damage that bots expect from one use of an ability.</summary>
     public Fp GetDamage(string? name, AbilityType type)
     {
         var hero = Find(name);

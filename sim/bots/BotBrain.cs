@@ -31,8 +31,8 @@ public sealed partial class AIBlackboardInitializer
     }
 
     /// <summary>
-    /// Whether the player is new: in the first matches, or on match level 1. That level ends with the first three wins
-    /// in a row.
+    /// Whether the match is for a new player: one of the first matches, or a match of level 1. Players leave this level
+    /// with the first three wins in a row.
     /// </summary>
     static bool IsForNewcomer(RuntimeConfig config) => config.TotalField < FirstMatches.Count
         || config.MatchModeType == MatchModeType.Matching && config.MatchLevel == 1;
@@ -58,6 +58,7 @@ public static class BotBrain
         return false;
     }
 
+    /// <summary>Returns the enemy that the bot hunts, or none.</summary>
     public static EntityRef Target(Frame frame, EntityRef hero) => HFSM.GetEntity(frame, hero, "Target");
     public static void SetTarget(Frame frame, EntityRef hero, EntityRef target) =>
         HFSM.SetEntity(frame, hero, "Target", target);

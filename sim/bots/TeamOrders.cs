@@ -2,13 +2,23 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Orders for a team's bots: hunt enemies when much stronger, retreat when much weaker, and avoid towers.
+// Orders for the bots of a team. They hunt enemies if they are much stronger, retreat if they are much weaker, and
+// avoid towers.
 public sealed unsafe partial class AISystem
 {
+    /// <summary>Ticks after an attack in which a tower still counts as attacking.</summary>
     const int RecentAttack = 60;
 
-    static readonly Fp MinFactor = (Fp)0.2, MaxFactor = Fp.FromRaw(21845), CloseDistance = 5;
+    /// <summary>
+    /// A team is much weaker if its strength, divided by the enemy's strength, is below a random factor between these
+    /// two values.
+    /// </summary>
+    static readonly Fp MinFactor = (Fp)0.2, MaxFactor = Fp.FromRaw(21845);
 
+    /// <summary>Distance to the enemy above which this factor is reduced.</summary>
+    static readonly Fp CloseDistance = 5;
+
+    /// <summary>Orders the bots near the largest fight to hunt an enemy or to retreat.</summary>
     public static void GankAI(Frame frame)
     {
         if (!GetGankCentralHero(frame, 0, out var leftHero) || !GetGankCentralHero(frame, 1, out var rightHero)) return;
@@ -17,7 +27,8 @@ public sealed unsafe partial class AISystem
     }
 
     /// <summary>
-    /// Finds the hero of a team with the most enemy heroes around it. If several have equally many, returns the first.
+    /// Finds the hero of a team that is surrounded by the most enemy heroes. If there are several, returns the first
+    /// one.
     /// </summary>
     static bool GetGankCentralHero(Frame frame, Fp team, out EntityRef center)
     {
@@ -43,6 +54,7 @@ public sealed unsafe partial class AISystem
         return unit != null && unit->Type == UnitType.Hero && !unit->IsDead && frame.Has<PlayerData>(entity);
     }
 
+    /// <summary>Orders the bots around a hero to hunt an enemy or to retreat, if one side is much stronger.</summary>
     static void GankCommand(Frame frame, EntityRef hero)
     {
         ref var bot = ref frame.Get<AiConfig>(hero);
@@ -68,7 +80,7 @@ public sealed unsafe partial class AISystem
     }
 
     /// <summary>
-    /// Estimates the strength of both teams around a hero, and finds the enemy there with the least health.
+    /// Estimates the strength of both teams around a hero. Also finds the enemy hero with the least health there.
     /// </summary>
     static void GetDangerValue(Frame frame, EntityRef hero, ref AiConfig bot, out Fp opponentStrength,
         out Fp teamStrength,

@@ -3,8 +3,9 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Reads the bots' behaviour graph, and creates a version of it for each role and strength. Words in place of numbers
-/// are looked up in the strength, then in the role. "flee+nerve" is the sum of two words.
+/// Reads the bots' behaviour graph, and creates a version of it for each role and strength. The graph can contain words
+/// instead of numbers. Each role and strength then has its own values for these words. "flee+nerve" is the sum of two
+/// words.
 /// </summary>
 sealed class BotReader(DataFolder data)
 {

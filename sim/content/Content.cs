@@ -90,7 +90,7 @@ public sealed unsafe partial class Content
         new BotReader(data).Read();
         new NameReader(data).Read();
         heroes.ReadFirstMatches();
-        heroes.Finish(40, (Fp)0.6, 4);
+        heroes.Finish(firstGank: 40, gankStep: (Fp)0.6, gankTime: 4);
         return new()
         {
             Assets = data.Assets, Heroes = heroes.Heroes, Root = data.Root, Files = [.. data.RequestedFiles]

@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 /// <summary>Reads equipment/: the shop's equipment, its skills and skill objects, and the heirlooms.</summary>
 sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
 {
-    /// <summary>An equipment skill as written in the data. Pieces of equipment refer to it by name.</summary>
+    /// <summary>An equipment skill in the data file. Pieces of equipment refer to the skill by its name.</summary>
     sealed class Skill
     {
         public string Passive { get; set; } = "";

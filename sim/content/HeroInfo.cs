@@ -2,6 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
+/// <summary>Roles of heroes.</summary>
 [Flags]
 public enum HeroType { Tank = 1, Warriors = 2, Assassins = 4, Mage = 8, Shooter = 16 }
 
@@ -26,7 +27,7 @@ public sealed class HeroInfo : Asset
     /// <summary>Price in the shop. If left out, every player owns the hero.</summary>
     public HeroPrice? Price;
 
-    /// <summary>Skins, in the order of their looks.</summary>
+    /// <summary>Skins. The first one has the look look_1.svg, the second one look_2.svg, and so on.</summary>
     public HeroSkin[] Skins = [];
 
     /// <summary>The three skills and the passive.</summary>
@@ -40,9 +41,10 @@ public sealed class HeroInfo : Asset
     /// </summary>
     public bool CanBeRandom { get; internal set; } = true;
 
+    /// <summary>Prototype of the hero without a skin.</summary>
     public AssetRefEntityPrototype Prototype { get; internal set; }
 
-    /// <summary>Identifies the hero in matches and their records, no matter which skin it wears.</summary>
+    /// <summary>Identifies the hero in matches and their records, whichever skin it wears.</summary>
     public AssetRefPlayerInfo Player { get; internal set; }
 }
 
@@ -60,6 +62,7 @@ public class HeroPrice
     public int Coins, Vouchers;
 }
 
+/// <summary>A skin of a hero, with its price.</summary>
 public sealed class HeroSkin : HeroPrice
 {
     /// <summary>Word placed before the hero's name.</summary>
@@ -86,16 +89,24 @@ public sealed class SkillInfo
     public string Number = "";
 
     /// <summary>
-    /// Hides the description while the button of a learnt skill is held, because players often hold it for long.
+    /// Whether the description is hidden while the player holds the button of a learnt skill. Use this for skills whose
+    /// button players often hold for long.
     /// </summary>
     public bool InvisibleOnTouch;
 
+    /// <summary>The number at the first level, without a bonus.</summary>
     public Fp Value { get; internal set; }
+    /// <summary>Added to the number for each level above the first.</summary>
     public Fp AddPerLevel { get; internal set; }
+    /// <summary>The hero's stat that increases the number.</summary>
     public AttributeBonusType AttributeBonusType { get; internal set; }
+    /// <summary>Share of this stat that is added to the number.</summary>
     public Fp AttributeBonusValue { get; internal set; }
+    /// <summary>For the type PhysicalMagic: share of the magic attack that is added to the number.</summary>
     public Fp AttributeBonusValue2 { get; internal set; }
+    /// <summary>Cooldown in seconds at the first level.</summary>
     public Fp Cd { get; internal set; }
+    /// <summary>Seconds added to the cooldown for each level above the first.</summary>
     public Fp CdAddPerLevel { get; internal set; }
 
     /// <summary>Returns the number that the description shows for a hero with these stats.</summary>

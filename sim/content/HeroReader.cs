@@ -71,6 +71,9 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
     }
 
     /// <summary>Sets everything that is derived from the finished prototypes.</summary>
+    /// <param name="firstGank">seconds until the first hero's bot checks whether to hunt enemies or retreat</param>
+    /// <param name="gankStep">additional seconds for each further hero</param>
+    /// <param name="gankTime">seconds between two of these checks</param>
     public void Finish(Fp firstGank, Fp gankStep, Fp gankTime)
     {
         var damages = data.Assets.Add("heroes/damages", new AiHeroConfig { Heros = [.. Heroes.Select(DamageOf)] });

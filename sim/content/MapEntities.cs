@@ -10,7 +10,7 @@ public sealed unsafe partial class LanePaths
     [State] public MapEntity[] Entities = [];
 
     /// <summary>
-    /// Returns the navigation region that only this lane uses. It is closed in modes without the lane.
+    /// Returns the navigation region that only one lane uses. The region is closed in modes without this lane.
     /// </summary>
     internal static int RegionOf(LaneType lane) => ~(int)lane;
 

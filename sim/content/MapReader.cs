@@ -2,10 +2,12 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Reads map/: the garden, of which the data describes one half, and everything in it.</summary>
+/// <summary>
+/// Reads map/: the garden and everything in it. The data describes the left half, and the right half mirrors it.
+/// </summary>
 sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 {
-    /// <summary>The ground as written in the data.</summary>
+    /// <summary>The left half of the ground, as in the data file.</summary>
     sealed class GroundData
     {
         public Fp MirrorX { get; set; }
@@ -14,6 +16,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         public NavigationData Ways { get; set; } = new();
         public Dictionary<string, int[]> Layers { get; set; } = [];
 
+        /// <summary>Returns the same place in the other half.</summary>
         public FpVec2 Mirror(FpVec2 point) => new(MirrorX * 2 - point.X, point.Y);
         public FpVec2[] Mirror(FpVec2[] points) => [.. points.Select(Mirror)];
         public FpVec2[] WithMirror(FpVec2[] points) => [.. points, .. Mirror(points)];
@@ -34,7 +37,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     public const string Garden = "map/garden", View = "map/view";
 
     readonly DataNode file = data.Read(Garden + ".json");
-    Task<(GroundData Half, Walls Walls, NavPolygons Ways, int[] Meets)>? ground;
+    Task<(GroundData Half, Walls Walls, NavPolygons Ways, int[] TouchedLayers)>? ground;
 
     public void Declare()
     {
@@ -74,6 +77,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         SuperMinions = side.SuperMinions
     };
 
+    /// <summary>Returns an entity of the left half, and its counterpart in the right half.</summary>
     IEnumerable<MapEntity> Place(GroundData half, string name, DataNode node)
     {
         if (node.Items.Count is not (2 or 3) || !node.Items.All(n => n.IsNumber))

@@ -5,7 +5,7 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Reads the names of bots. Chinese ones also have an avatar, whose address is derived from the name.
+/// Reads the names of bots. Chinese names also have an avatar, whose address is derived from the name.
 /// </summary>
 sealed class NameReader(DataFolder data)
 {

@@ -7,9 +7,10 @@ public sealed class AIUserData : Asset
 {
     public const string AssetName = "names/bots";
 
+    /// <summary>Names for matches in English, Spanish and Portuguese. Other languages use the English names.</summary>
     public IReadOnlyList<string> aiName_en = [], aiName_es = [], aiName_pt = [];
 
-    /// <summary>Nicknames and avatar addresses for matches in Chinese.</summary>
+    /// <summary>Names for matches in Chinese, each with the address of an avatar.</summary>
     public IReadOnlyList<KeyValuePair<string, string>> data = [];
 
     /// <summary>Returns a name that no other bot in the match has.</summary>

@@ -2,7 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Hero selection in ladder matches: the teams take turns, with 1, 2, 2 and 1 players.
+// Hero selection in ladder matches. The teams take turns: first one player of the left team chooses a hero, then two of
+// the right team, two of the left team and one of the right team.
 public sealed unsafe partial class LobbySystem
 {
     static void RunBanPick(Frame frame)
@@ -48,6 +49,9 @@ public sealed unsafe partial class LobbySystem
             if (frame.GetPlayerData(slot) is { } player) frame.SetPlayerData(slot, WithTurn(frame, slot, player));
     }
 
+    /// <summary>
+    /// Returns the player's record with the current turn: whether it is the player's turn, and the seconds left.
+    /// </summary>
     static RuntimePlayer WithTurn(Frame frame, int slot, RuntimePlayer player)
     {
         bool isLeft = player.TeamID == 0;
@@ -61,7 +65,8 @@ public sealed unsafe partial class LobbySystem
     }
 
     /// <summary>
-    /// Returns the player's record without the new hero if it isn't the player's turn or the hero is taken.
+    /// Returns a player's new record. If it isn't the player's turn or the hero is taken, the record gets the previous
+    /// hero.
     /// </summary>
     static RuntimePlayer CheckTurn(Frame frame, int slot, RuntimePlayer player)
     {
@@ -74,8 +79,8 @@ public sealed unsafe partial class LobbySystem
     }
 
     /// <summary>
-    /// Ends the turn of a player who hasn't locked a hero. They keep the hero that they have chosen so far, or get a
-    /// free one that they own.
+    /// Ends the turn of a player who hasn't locked a hero. The player keeps the last choice if that hero isn't taken.
+    /// Otherwise the player gets a random hero that they own.
     /// </summary>
     static void HelpSelectionHero(Frame frame, int slot, RuntimePlayer player, int hero)
     {
@@ -93,7 +98,8 @@ public sealed unsafe partial class LobbySystem
             foreach (int index in frame.Open(global.HelpSelectedHeroIndexes)) RemoveHero(pool, ref count, index);
             if (count == 0)
             {
-                // All heroes that the player owns are taken. They get any free one when hero selection ends.
+                // Other players have taken all heroes that this player owns. The player gets another hero when hero
+                // selection ends.
                 frame.SetPlayerData(slot, player with { IsBanPick = false, BanPickTime = 0 });
                 CompleteTurn(frame, slot);
                 return;

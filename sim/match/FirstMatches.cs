@@ -3,9 +3,9 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Heroes that are chosen at random for bots, and for players who haven't chosen one. A player's first matches only
-/// have a few heroes, which are easy to understand and to beat. The file heroes/first_matches.json lists the heroes by
-/// the names of their folders.
+/// Lists from which heroes are drawn at random, for bots and for players who haven't chosen one. In a player's first
+/// matches, bots only get heroes that are easy to understand and to beat. The lists are in heroes/first_matches.json,
+/// with the names of the heroes' folders.
 /// </summary>
 public sealed class FirstMatches : Asset
 {
@@ -16,7 +16,7 @@ public sealed class FirstMatches : Asset
 
     static readonly FirstMatches none = new();
 
-    /// <summary>Returns the settings from the data. Without settings, all heroes can be chosen at random.</summary>
+    /// <summary>Returns the lists from the data. If there are none, all heroes can be chosen at random.</summary>
     public static FirstMatches Of(Frame frame) => frame.Assets.Find<FirstMatches>(File) ?? none;
 
     /// <summary>Heroes of the player and the opponent in the tutorial.</summary>

@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Makes all heroes visible at the start of a tick, before bushes hide them again. Also ends the match.
+/// Makes all heroes visible at the start of each tick. Later in the tick, bushes hide the heroes that stand in them.
+/// Also ends the match.
 /// </summary>
 public sealed class GameControlSystem : GameSystem, ISignalGameEnded
 {
@@ -18,6 +19,7 @@ public sealed class GameControlSystem : GameSystem, ISignalGameEnded
         }
     }
 
+    /// <summary>Ends the match.</summary>
     public void GameEnded(Frame frame, int victoriousTeam)
     {
         ref var global = ref frame.Global;

@@ -14,15 +14,15 @@ public sealed partial class LobbySystem
         index >= 0 && index < frame.Config.BotPrototypes.Length && index < frame.Config.BotName.Length;
 
     /// <summary>
-    /// Returns a player's record without its hero if that hero doesn't exist. The record comes from another client.
+    /// Returns a player's record without its hero if that hero doesn't exist. Modified clients can send any number.
     /// </summary>
     static RuntimePlayer RemoveUnknownHero(Frame frame, RuntimePlayer player) =>
         player.HeroIndex == -1 || IsHero(frame, player.HeroIndex) ? player
             : player with { HeroIndex = -1, Lock = false };
 
     /// <summary>
-    /// Returns a player's record with the previous hero if the change isn't allowed: another player has the new hero,
-    /// or the player's choice is final. Both can happen if clients send their choices at the same time.
+    /// Returns a player's new record. If another player has the new hero or the player's choice is final, the record
+    /// gets the previous hero. This happens when clients send their choices at the same time.
     /// </summary>
     static RuntimePlayer CheckChoice(Frame frame, int slot, RuntimePlayer player)
     {
@@ -34,9 +34,9 @@ public sealed partial class LobbySystem
     }
 
     /// <summary>
-    /// Whether another player has taken a hero. Team mates never play the same hero. Opponents can, unless the teams
-    /// take turns: a locked hero is then taken for both teams. Heroes of bots aren't taken, because bots choose another
-    /// one. Clone mode doesn't use this method.
+    /// Whether another player has taken a hero. Team mates never play the same hero. Opponents can play the same hero,
+    /// unless the teams take turns: a locked hero is then taken for both teams. Heroes of bots don't count, because a
+    /// bot gives up its hero if a player wants it. In clone mode, this method isn't used.
     /// </summary>
     /// <param name="slot">player who wants the hero; a hero that this player has already chosen isn't taken</param>
     public static bool IsTaken(Frame frame, int slot, int team, int hero)
@@ -75,6 +75,7 @@ public sealed partial class LobbySystem
         seat.HeroPrototype = frame.Config.BotPrototypes[hero];
     }
 
+    /// <summary>Copies a player's record into the frame.</summary>
     static RuntimePlayerData CreateSeat(Frame frame, RuntimePlayer player)
     {
         var owned = frame.NewList<int>();
@@ -89,8 +90,10 @@ public sealed partial class LobbySystem
         };
     }
 
-    // ---- pools
+    // ---- pools: lists from which a random hero is drawn
 
+    /// <summary>Fills a pool with all heroes, and returns their number.</summary>
+    /// <param name="includeNotDrawn">whether to include the heroes in <see cref="FirstMatches.NotDrawn"/></param>
     static int FillGeneralPool(Frame frame, Span<int> pool, bool includeNotDrawn)
     {
         int count = 0;
@@ -135,6 +138,9 @@ public sealed partial class LobbySystem
         return count;
     }
 
+    /// <summary>
+    /// Draws a random hero from a pool, and removes it from the pool. Returns -1 if the pool is empty.
+    /// </summary>
     static int ChooseRandom(Frame frame, Span<int> pool, ref int count)
     {
         if (count == 0) return -1;
@@ -144,7 +150,8 @@ public sealed partial class LobbySystem
     }
 
     /// <summary>
-    /// Returns a random hero that the player owns, or any other hero if the player owns none of those in the pool.
+    /// Draws a random hero that the player owns from a pool. If the player owns none of the heroes in the pool, draws
+    /// any hero in the pool.
     /// </summary>
     static int ChooseRandomOwned(Frame frame, RuntimePlayer player, Span<int> pool, ref int count)
     {
@@ -160,6 +167,7 @@ public sealed partial class LobbySystem
 
     // ---- bots
 
+    /// <summary>Fills the empty seats of both teams with bots. The bots have no hero yet.</summary>
     static void SetAiPlayer(Frame frame)
     {
         ref var global = ref frame.Global;
@@ -183,6 +191,8 @@ public sealed partial class LobbySystem
         }
     }
 
+    /// <summary>Lets a bot choose a random hero.</summary>
+    /// <param name="isFixed">whether the bot locks its hero instead if it already has one</param>
     static void ChangeAIHeroSelect(Frame frame, int team, int position, bool isFixed)
     {
         ref var global = ref frame.Global;
@@ -206,8 +216,8 @@ public sealed partial class LobbySystem
     }
 
     /// <summary>
-    /// Takes a hero away from a bot if a player of its team wants it, even if the bot had locked it. The bot draws
-    /// another one.
+    /// Takes a bot's hero away if a player of the same team has chosen it, even if the bot has locked the hero. The bot
+    /// then chooses another one.
     /// </summary>
     static void TakeHeroFromBots(Frame frame, RuntimePlayer player)
     {
@@ -227,7 +237,7 @@ public sealed partial class LobbySystem
         }
     }
 
-    /// <summary>Chooses heroes for bots if hero selection ends before they have one, by the usual rules.</summary>
+    /// <summary>Lets the bots that have no hero yet choose one, because hero selection ends.</summary>
     static void ChooseBotHeroes(Frame frame)
     {
         for (int team = 0; team < 2; team++)
@@ -240,6 +250,7 @@ public sealed partial class LobbySystem
             }
     }
 
+    /// <summary>Copies the heroes that the bots have chosen into their records.</summary>
     static void UpdateAiPlayers(Frame frame)
     {
         ref var global = ref frame.Global;
@@ -261,7 +272,7 @@ public sealed partial class LobbySystem
         }
     }
 
-    // ---- the end of the lobby
+    // ---- the end of hero selection
 
     /// <summary>Gives a hero to every player and bot without one.</summary>
     static void DetectPlayerHeroes(Frame frame)
@@ -303,8 +314,8 @@ public sealed partial class LobbySystem
     }
 
     /// <summary>
-    /// Sets the hero of each team in clone mode: a hero that two players have chosen, or else a random one of the
-    /// team's choices.
+    /// In clone mode, sets the hero that all players of a team get. It is the first hero that two of them have chosen
+    /// or, if there is none, a random one of their choices.
     /// </summary>
     static void ConfirmCloneHeroes(Frame frame)
     {

@@ -15,7 +15,7 @@ public sealed partial class LanePaths
     }
 
     /// <summary>
-    /// Returns a unit's next goal on its lane. In a column with an enemy tower, the goal is at the tower's height.
+    /// Returns a unit's next goal on its lane. In a column with an enemy tower, the goal lies beside the tower.
     /// </summary>
     public FpVec2 GetTarget(Fp x, Fp y, int team, int towers0, int towers1, LaneType lane)
     {
@@ -35,9 +35,12 @@ public sealed partial class LanePaths
         return VecToIndex(position.X, position.Y, Globals.GetOpposingTeam(team));
     }
 
+    /// <summary>
+    /// Returns the position of a tower. Towers are counted from home to the front, and 0 is the palace.
+    /// </summary>
     public FpVec2 GetTowerPoint(int team, int tower) => Sides[team == 1 ? 1 : 0].TowerPoints[tower];
 
-    /// <summary>Returns a hero's spawn point. Seats beyond the last point share it.</summary>
+    /// <summary>Returns a hero's spawn point. Seats beyond the last spawn point get that one, too.</summary>
     public FpVec2 GetHeroSpawnPoint(int team, int seat)
     {
         var points = Sides[team == 0 ? 0 : 1].SpawnPoints;

@@ -10,8 +10,20 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     /// <summary>Seconds between hero selection and the start of play.</summary>
     public const int PrepareTime = 5;
 
-    static readonly Fp BotFillTime = (Fp)0.2, TutorialTime = Fp.SafeDiv(1, 3), StepTime = 20, HelpTime = 1,
-        LastStep = 80;
+    /// <summary>Seconds after which bots fill the empty seats.</summary>
+    static readonly Fp BotFillTime = (Fp)0.2;
+
+    /// <summary>Seconds after which the tutorial chooses the heroes.</summary>
+    static readonly Fp TutorialTime = Fp.SafeDiv(1, 3);
+
+    /// <summary>If the teams take turns: seconds that a turn lasts.</summary>
+    static readonly Fp StepTime = 20;
+
+    /// <summary>If the teams take turns: seconds before the end of a turn at which missing heroes are chosen.</summary>
+    static readonly Fp HelpTime = 1;
+
+    /// <summary>If the teams take turns: seconds of hero selection after which no turn begins.</summary>
+    static readonly Fp LastStep = 80;
 
     public override void OnInit(Frame frame)
     {
@@ -51,7 +63,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         {
             if (global.Status == GamePlayStatus.ConfirmStartGame) HandleRefusals(frame);
             if (config.AiPlayerCount + global.ConfirmStartGameCount < config.PlayersCount) return;
-            // The time for confirmation is over, and some players have already left.
+            // The last confirmation has come too late: some players have left the match.
             if (global.Status == GamePlayStatus.ConfirmStartGame && global.GameTime > config.ConfirmTime) return;
             if (global.Status == GamePlayStatus.ConfirmStartGame)
             {
@@ -105,9 +117,9 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             : frame.GetPlayerData(slot) is { IsConfirmStartGame: false };
 
     /// <summary>
-    /// Whether hero selection can end early because all players have locked a hero, including those who are still
-    /// connecting. Bots don't delay the end. Clone mode always takes the full time, and the tutorial sets the heroes
-    /// itself.
+    /// Whether hero selection can end early, because all players have locked a hero. Players who are still connecting
+    /// must lock one, too, but bots needn't. In clone mode, hero selection always takes the full time. The tutorial
+    /// chooses the heroes itself.
     /// </summary>
     static bool HaveAllLocked(Frame frame)
     {
@@ -124,6 +136,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         return playerCount > 0 && playerCount + config.AiPlayerCount >= config.PlayersCount;
     }
 
+    /// <summary>Ends hero selection, and starts the countdown to play.</summary>
     static void EnterPrepare(Frame frame)
     {
         frame.Global.GameTime = 0;
@@ -149,12 +162,13 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             Fp health = unit.TeamID == 0 ? 1_000_000 : 1000;
             unit.BaseStats.Health.Value = health;
             unit.BaseStats.Health.MaxValue = health;
-            // Less than usual, because the player attacks alone.
+            // These resistances are lower than usual, because the player attacks the towers alone.
             unit.BaseStats.PhysicalResistance.Value = 900;
             unit.BaseStats.MagicResistance.Value = 900;
         }
     }
 
+    /// <summary>From time to time, lets a random bot change or lock its hero, as players do.</summary>
     static void ChangeBotHeroes(Frame frame)
     {
         if (frame.Config.MatchModeType == MatchModeType.Practice)
@@ -179,6 +193,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         if (hasBots) ChangeAIHeroSelect(frame, team, index, isFixed);
     }
 
+    /// <summary>Handles a new record of a player, and corrects the hero if the player can't have it.</summary>
     public void OnPlayerDataSet(Frame frame, int slot)
     {
         if (frame.GetPlayerData(slot) is not { } player) return;

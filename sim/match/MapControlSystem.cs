@@ -46,6 +46,7 @@ public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
         _ => Fp.Max,
     };
 
+    /// <summary>Replaces the minions of a team with super minions.</summary>
     public void UnleashSuperMinions(Frame frame, int teamID)
     {
         var superMinions = frame.LanePaths.Sides[teamID].SuperMinions;

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The rules of the game for the engine: its components, commands and systems.</summary>
+/// <summary>Describes the game to the engine: its components, commands and systems.</summary>
 public sealed class MatchRules : GameRules
 {
     public override IReadOnlyList<ComponentKind> Components { get; } =

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Values of each team. Team 0 has the left half of the map, team 1 the right half.
+// Accessors for the values of a team. Team 0 has the left half of the map, team 1 the right half.
 public partial struct Globals
 {
     public const int Teams = 2;

@@ -10,29 +10,41 @@ public partial struct Abilities
     /// <summary>Ticks between two searches for a target, for units that attack on their own. At least 1.</summary>
     public byte ScheduleInterval;
 
+    /// <summary>The targets that attacks prefer, as an <see cref="AutoAttackPriority"/>.</summary>
     [State] public int AutoAttackMode;
 
     /// <summary>Side that the unit faces at first. 1: right, -1: left.</summary>
     public int MoveDirection;
 
+    /// <summary>
+    /// Whether the hero's shots keep <see cref="LockTarget"/> as their target. This is a setting of the player.
+    /// </summary>
     [State] public bool IsAttackLockFixed;
+    /// <summary>Whether the hero repeats its basic attack automatically.</summary>
     [State] public bool IsAutoAttack;
 
     /// <summary>All abilities of the unit, at most one of each type.</summary>
     public ListOf<Ability> Abilitys;
 
+    /// <summary>Skills that are waiting for an animation to end.</summary>
     [State] public ListOf<ReleaseAbilityData> ReleaseAbilityList;
+    /// <summary>Enemy heroes that the player can choose as the target.</summary>
     [State] public ListOf<EntityRef> TargetInView;
+    /// <summary>Enemy hero that the player has chosen as the target.</summary>
     [State] public EntityRef LockTarget;
+    /// <summary>Object that shows the hero's recall.</summary>
     [State] public EntityRef RecallProjectile;
     [Unread] public EntityRef RecoveryProjectile;
 
     /// <summary>The unit's last target. A ring marks it for the unit's player.</summary>
     [State] public EntityRef ShotTarget;
 
+    /// <summary>Tick in which the unit last began to cast an ability.</summary>
     [State] public Fp CurReleaseAbilityFrame;
     [Unread] public Fp EndDriftAnimTime;
+    /// <summary>Seconds for which the hero keeps walking to its target against the player's input.</summary>
     [State] public Fp EndOfPathFindingTime;
+    /// <summary>Direction in which the player steers the hero.</summary>
     [State] public FpVec2 Direction;
 
     /// <summary>Objects with which a skill changes the next basic attack.</summary>
@@ -53,6 +65,7 @@ public partial struct Ability
     /// <summary>Skill whose level counts for the ability's object, if the ability has no level of its own.</summary>
     public AbilityType AscriptionAbilityType;
 
+    /// <summary>For a strengthened form: the ability that it has replaced in the last cast.</summary>
     [State] public AbilityType OriginalType;
 
     /// <summary>
@@ -73,6 +86,7 @@ public partial struct Ability
     /// <summary>Whether the ability can be cast again while its last object still exists.</summary>
     public bool DontWait;
 
+    /// <summary>For a strengthened form: whether it has been cast since the strengthening effect began.</summary>
     [State] public bool IsApplyStrengtheningAbility;
 
     /// <summary>Whether the object appears where the player aims instead of at the caster.</summary>
@@ -99,6 +113,9 @@ public partial struct Ability
     /// <summary>Whether the caster is immune to magic damage during the locked part of the animation.</summary>
     public bool IsMagicImmunity;
 
+    /// <summary>
+    /// For a strengthened form: whether it can be cast several times while the strengthening effect lasts.
+    /// </summary>
     [State] public bool IsManyTimesStrengtheningAbility;
 
     /// <summary>
@@ -112,6 +129,7 @@ public partial struct Ability
     /// <summary>Whether the object ends when the caster has no shield left.</summary>
     public bool IsShield;
 
+    /// <summary>Whether the ability is currently replaced by its strengthened form.</summary>
     [State] public bool IsStrengthen;
 
     /// <summary>Whether the object stays when the strengthened form is cast.</summary>
@@ -146,13 +164,17 @@ public partial struct Ability
     /// <summary>Object that the ability fires. Without one the ability does nothing.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
+    /// <summary>The last object that the ability has fired. The ability waits until this object ends.</summary>
     [State] public EntityRef CurrentProjectile;
+    /// <summary>Unit to which the caster is walking in order to attack it.</summary>
     [State] public EntityRef PathFindingTarget;
+    /// <summary>Target of the current cast.</summary>
     [State] public EntityRef Target;
 
-    /// <summary>Seconds for which the client shows the hero running, if the skill has such a clip.</summary>
+    /// <summary>Seconds for which the client shows the hero running, if the hero's look has a clip for that.</summary>
     public Fp AbilityDuration;
 
+    /// <summary>Seconds until the current animation ends.</summary>
     [State] public Fp AnimationPlayTime;
 
     /// <summary>Playback speed of the clip.</summary>
@@ -162,13 +184,15 @@ public partial struct Ability
     public Fp AnimationStartFrame;
 
     /// <summary>
-    /// Length of the animation in seconds. Attack speed shortens that of basic attacks, and TRIGGERABILITY replaces it.
+    /// Length of the animation in seconds. Attack speed shortens the animation of basic attacks. The effect
+    /// TRIGGERABILITY changes this value.
     /// </summary>
     public Fp AnimationTime;
 
     /// <summary>Seconds from the cast until the object appears. Minions use a random delay for each attack.</summary>
     public Fp DelayInstantiateProjectile;
 
+    /// <summary>Seconds until the object of the current cast appears.</summary>
     [State] public Fp DelayInstantiateProjectileTime;
 
     /// <summary>Energy that a cast uses up. The ability can be cast even if the energy doesn't suffice.</summary>
@@ -182,6 +206,7 @@ public partial struct Ability
     /// </summary>
     public Fp MinAnimationTime;
 
+    /// <summary>For basic attacks: the attack speed bonus. For skills: the cooldown reduction.</summary>
     [State] public Fp ReductionFactor;
 
     /// <summary>Strength of equipment skills that the ability's hits trigger. 0.5: half; 0 counts as 1.</summary>
@@ -190,7 +215,9 @@ public partial struct Ability
     /// <summary>Angle between two objects of a fan, in degrees.</summary>
     public Fp Spread;
 
+    /// <summary>Offset from the caster to the point at which the current cast is aimed.</summary>
     [State] public FpVec2 AbilityPosition;
+    /// <summary>Direction of the current cast.</summary>
     [State] public FpVec2 FireDirection;
 
     /// <summary>Lets the ability target an ally if there is no enemy.</summary>
@@ -235,11 +262,13 @@ public partial struct AutoAbility
 [Record]
 public partial struct SkillShot
 {
+    /// <summary>Type of the ability to which the shot belongs.</summary>
     [State] public AbilityType Type;
 
     /// <summary>Whether the shot flies in the direction in which the player aims.</summary>
     public bool Directional;
 
+    /// <summary>Whether a shot has been requested.</summary>
     [State] public bool Enabled;
 
     /// <summary>Whether the caster walks to a target that is too far away.</summary>
@@ -251,6 +280,7 @@ public partial struct SkillShot
     /// <summary>Whether the ability is only cast if there is a target.</summary>
     public bool IsAutoFind;
 
+    /// <summary>Whether the shot is a basic attack.</summary>
     [State] public bool IsOrdinaryAttack;
 
     /// <summary>Whether the aiming arrow is shown slightly above the ground.</summary>
@@ -259,9 +289,10 @@ public partial struct SkillShot
     /// <summary>Whether targets in ViewRange count as if they were in AttackRange.</summary>
     public bool IsViewLockTargetPrior;
 
+    /// <summary>The target that the player has chosen, or none.</summary>
     [State] public EntityRef Target;
 
-    /// <summary>Range. The passive GROW replaces that of the basic attack.</summary>
+    /// <summary>Attack range. The passive GROW changes the range of the basic attack.</summary>
     public Fp AttackRange;
 
     [Unread] public Fp SkillRange;
@@ -269,14 +300,17 @@ public partial struct SkillShot
     /// <summary>Distance within which the ability looks for a target.</summary>
     public Fp ViewRange;
 
+    /// <summary>Direction in which the player aims. Zero: none.</summary>
     [State] public FpVec2 Direction;
+    /// <summary>Position from which the hero has begun to chase its target.</summary>
     [State] public FpVec2 StartPosition;
 }
 
-/// <summary>An area that is placed within range.</summary>
+/// <summary>An ability that affects an area within its range.</summary>
 [Record]
 public partial struct RangeSkill
 {
+    /// <summary>Whether a cast has been requested.</summary>
     [State] public bool Enabled;
 
     /// <summary>Whether the caster dashes to the area.</summary>
@@ -306,7 +340,9 @@ public partial struct RangeSkill
     /// <summary>Diameter of the area.</summary>
     public Fp SkillRange;
 
+    /// <summary>Direction from the caster to the area. Zero: the player doesn't aim.</summary>
     [State] public FpVec2 Direction;
+    /// <summary>Offset from the caster to the centre of the area.</summary>
     [State] public FpVec2 Position;
 }
 
@@ -319,26 +355,33 @@ public partial struct CooldownBehavior
     /// <summary>Cooldown in seconds at the first level.</summary>
     public Fp Cooldown;
 
+    /// <summary>Seconds until the cooldown is over.</summary>
     [State] public Fp Time;
 
     /// <summary>Seconds between two objects that a dash leaves behind.</summary>
     public Fp Warmup;
 }
 
+/// <summary>A skill that is waiting for an animation to end.</summary>
 [Record, State]
 public partial struct ReleaseAbilityData
 {
     public AbilityType Type;
+    /// <summary>Tick in which the skill was requested.</summary>
     public Fp FrameNumber;
 }
 
+/// <summary>Skill levels of a hero, and the special attack buttons that its player holds.</summary>
 [Record, State]
 public partial struct InputInfo
 {
+    /// <summary>Level of the first skill. 0: not learnt yet.</summary>
     public int Skill1Level;
     public int Skill2Level;
     public int Skill3Level;
+    /// <summary>Whether the player holds the button that only attacks minions.</summary>
     public bool IsAttackMinion;
+    /// <summary>Whether the player holds the button that only attacks towers and palaces.</summary>
     public bool IsAttackTowerBase;
 }
 
@@ -378,6 +421,7 @@ public partial struct DriftData
     /// <summary>Length of a dash in a direction. A dash to a place or a target is as long as the way there.</summary>
     public Fp Distance;
 
+    /// <summary>Side that the caster faces on the way. 1: right, -1: left, 0: the direction of movement.</summary>
     [State] public Fp FaceTargetDirection;
 
     /// <summary>Speed in units per second. 0: the caster covers Distance in Time.</summary>
@@ -386,15 +430,18 @@ public partial struct DriftData
     /// <summary>Seconds from the cast until the dash starts.</summary>
     public Fp StartDriftTime;
 
+    /// <summary>Seconds until the dash starts.</summary>
     [State] public Fp StartDriftTimed;
 
     /// <summary>Duration of the dash in seconds.</summary>
     public Fp Time;
 
+    /// <summary>Seconds until the dash ends. 0: the caster isn't dashing.</summary>
     [State] public Fp Timed;
 
     /// <summary>Direction and length of the current dash.</summary>
     [State] public FpVec2 Direction;
+    /// <summary>Position at which the dash ends.</summary>
     [State] public FpVec2 TargetPos;
 
     /// <summary>Interval at which the caster leaves objects behind.</summary>
@@ -405,6 +452,7 @@ public partial struct DriftData
 [Record]
 public partial struct CompositeAnimationData
 {
+    /// <summary>The part that is playing.</summary>
     [State] public CompositeAnimationState State;
 
     /// <summary>Whether the animation has three parts.</summary>
@@ -424,11 +472,13 @@ public partial struct CompositeAnimationData
 [Record]
 public partial struct PassiveData
 {
+    /// <summary>Whether a skill has changed the next basic attack.</summary>
     [State] public bool IsEnabled;
 
     /// <summary>Object that stays on the hero from a skill until the next basic attack.</summary>
     public AssetRefEntityPrototype PassiveEffectPrototype;
 
+    /// <summary>The object that is currently on the hero.</summary>
     [State] public EntityRef PassiveEffectProjectile;
 
     /// <summary>Object that the next basic attack fires in place of its usual one.</summary>

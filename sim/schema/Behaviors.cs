@@ -37,6 +37,7 @@ public partial struct FollowBehavior
     /// <summary>Speed in units per second.</summary>
     public Fp Speed;
 
+    /// <summary>Direction in which the object flies if it has no target.</summary>
     [State] public FpVec2 Direction;
 
     /// <summary>Arc in which the object flies instead of a straight line.</summary>
@@ -49,6 +50,7 @@ public partial struct TimedDestroyBehavior
     /// <summary>Objects spawned at the end.</summary>
     public ListOf<ProjectileData> ProjectileDatas;
 
+    /// <summary>The object's full lifetime in seconds.</summary>
     [State] public Fp Time;
 
     /// <summary>
@@ -56,6 +58,7 @@ public partial struct TimedDestroyBehavior
     /// </summary>
     public Fp Timeout;
 
+    /// <summary>Direction of the objects spawned at the end.</summary>
     [State] public FpVec2 Direction;
 }
 
@@ -97,6 +100,7 @@ public partial struct ApplyOnTouchBehavior
     /// </summary>
     public CollisionType TouchType;
 
+    /// <summary>Whether the object has touched a wall.</summary>
     [State] public bool IsApplyBuilding;
 
     /// <summary>
@@ -105,6 +109,7 @@ public partial struct ApplyOnTouchBehavior
     public BehaviorConditions Conditions;
 
     [Unread] public Fp ApplyTime;
+    /// <summary>Tick in which the object appeared.</summary>
     [State] public Fp CreationTime;
 }
 
@@ -128,7 +133,9 @@ public partial struct InstantiateOnTouchBehavior
     /// </summary>
     public CollisionType TouchType;
 
+    /// <summary>Whether the object has already spawned others.</summary>
     [State] public bool IsApply;
+    /// <summary>Whether the object has touched a wall.</summary>
     [State] public bool IsApplyBuilding;
 
     /// <summary>Objects spawned for each contact.</summary>
@@ -137,6 +144,7 @@ public partial struct InstantiateOnTouchBehavior
     /// <summary>Which units the object reacts to, and whether it ends after the first one.</summary>
     public BehaviorConditions Conditions;
 
+    /// <summary>Direction of the spawned objects.</summary>
     [State] public FpVec2 Direction;
 }
 
@@ -148,6 +156,9 @@ public partial struct ApplyOnTimeBehavior
     /// </summary>
     public CollisionType TouchType;
 
+    /// <summary>
+    /// Whether the object has acted. For a repeating object: whether it has acted in the current interval.
+    /// </summary>
     [State] public bool IsApply;
 
     /// <summary>Whether the object acts repeatedly.</summary>
@@ -168,6 +179,7 @@ public partial struct ApplyOnTimeBehavior
     /// <summary>Seconds until a repeating object acts again.</summary>
     public Fp LoopApplyTime;
 
+    /// <summary>Seconds until a repeating object acts again.</summary>
     [State] public Fp LoopApplyTimed;
 
     /// <summary>Seconds until the object acts for the first time.</summary>
@@ -177,6 +189,7 @@ public partial struct ApplyOnTimeBehavior
 [Record, State]
 public partial struct ChainBehavior
 {
+    /// <summary>The object itself.</summary>
     public EntityRef Item;
     public EntityRef Owner;
     public EntityRef Target;
@@ -185,6 +198,7 @@ public partial struct ChainBehavior
 [Record]
 public partial struct TrailBehavior
 {
+    /// <summary>Whether the trail has hit something.</summary>
     [State] public bool IsApply;
 
     /// <summary>Object that forms a piece of the trail.</summary>
@@ -202,6 +216,7 @@ public partial struct TrailBehavior
     /// <summary>Seconds until the first piece. 0: it appears at once.</summary>
     public Fp StartInterval;
 
+    /// <summary>Seconds until the next piece.</summary>
     [State] public Fp Timed;
     [State] public FpVec2 Direction;
 
@@ -232,12 +247,13 @@ public partial struct DistanceIncreasesDamageBehavior
     /// <summary>Seconds of flight in which damage and stun increase.</summary>
     public Fp MaxTime;
 
+    /// <summary>Seconds since the start of the flight.</summary>
     [State] public Fp Timed;
 
-    /// <summary>MinValue: damage added during that time for each skill level.</summary>
+    /// <summary>MinValue: damage added during MaxTime for each skill level.</summary>
     public Range DamageRange;
 
-    /// <summary>MaxValue: seconds added to the stun during that time.</summary>
+    /// <summary>MaxValue: seconds added to the stun during MaxTime.</summary>
     public Range StunnedRange;
 }
 
@@ -252,9 +268,10 @@ public partial struct EjectionBehavior
     /// <summary>Object sent to the next unit.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
+    /// <summary>Number of bounces so far.</summary>
     [State] public Fp EjectedCount;
 
-    /// <summary>Distance from the last unit hit within which the next unit is chosen.</summary>
+    /// <summary>Maximum distance between the last unit hit and the next one.</summary>
     public Fp EjectionRange;
 
     /// <summary>Maximum number of bounces.</summary>
@@ -290,14 +307,20 @@ public partial struct BezierCurveData
     /// <summary>How far the arc bends to the side, for the first object of a volley, the third and so on.</summary>
     public Fp MinRandomHeight;
 
+    /// <summary>Duration of the flight in seconds.</summary>
     [State] public Fp Time;
+    /// <summary>Seconds since the start of the flight.</summary>
     [State] public Fp Timer;
+    /// <summary>Direction in which the drawn object points.</summary>
     [State] public FpVec2 AngleDir;
+    /// <summary>End of a flight to a fixed place.</summary>
     [State] public FpVec2 EndPos;
     [State] public FpVec2 StartPos;
+    /// <summary>Control point of the curve.</summary>
     [State] public FpVec2 ThirdPointPos;
 }
 
+/// <summary>A straight flight to the place at which the player has aimed.</summary>
 [Record]
 public partial struct MoveToFixedPosition
 {
@@ -307,10 +330,12 @@ public partial struct MoveToFixedPosition
     /// <summary>Speed in units per second.</summary>
     public Fp Speed;
 
+    /// <summary>Seconds until the object arrives.</summary>
     [State] public Fp Time;
     [State] public FpVec2 MoveDirection;
 }
 
+/// <summary>Lets all pieces of a trail start at the same place.</summary>
 [Record]
 public partial struct Chain
 {
@@ -321,6 +346,7 @@ public partial struct Chain
     public FpVec2 StartPos;
 }
 
+/// <summary>Lets a trail fade.</summary>
 [Record]
 public partial struct FadeOut
 {
@@ -330,9 +356,11 @@ public partial struct FadeOut
     /// <summary>Seconds until the trail begins to fade.</summary>
     public Fp StartTime;
 
+    /// <summary>Opacity of the trail. 1: opaque, 0: invisible.</summary>
     [State] public Fp Value;
 }
 
+/// <summary>Lets a trail stop, wait and return to its owner.</summary>
 [Record]
 public partial struct TakeBack
 {
@@ -342,6 +370,7 @@ public partial struct TakeBack
     /// <summary>Whether the trail returns.</summary>
     public bool IsEnabled;
 
+    /// <summary>Whether the trail is returning.</summary>
     [State] public bool IsTakeBack;
 
     /// <summary>Speed on the way back in units per second. Negative, because the trail moves backwards.</summary>
@@ -353,5 +382,6 @@ public partial struct TakeBack
     /// <summary>Seconds until the trail stops.</summary>
     public Fp Time;
 
+    /// <summary>Seconds that the trail took on its way out.</summary>
     [State] public Fp Timer;
 }

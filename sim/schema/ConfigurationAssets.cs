@@ -63,8 +63,10 @@ public sealed class MapSide
     public FpVec2[] GetCellTargets(LaneType lane) => lane == LaneType.Down ? CellTargetsDown : CellTargetsUp;
 }
 
+/// <summary>The shop of a match.</summary>
 public sealed partial class ShopInfo : Asset
 {
+    /// <summary>All equipment on offer.</summary>
     public List<AssetRefCommodityInfo> ShopInfos = [];
 
     CommodityInfo?[]? commoditiesByIndex;
@@ -91,6 +93,7 @@ public sealed partial class ShopInfo : Asset
 /// <summary>A piece of equipment in the shop.</summary>
 public sealed partial class CommodityInfo : Asset
 {
+    /// <summary>Number of the piece of equipment.</summary>
     [State] public int Index = -1;
 
     /// <summary>Name in the shop.</summary>
@@ -99,6 +102,7 @@ public sealed partial class CommodityInfo : Asset
     /// <summary>Price in gold, including the parts.</summary>
     public int Price;
 
+    /// <summary>Description for the shop. A backslash separates the lines.</summary>
     [State] public string Detailed = "";
     [State] public CommodityType Type = CommodityType.Defense;
 
@@ -114,10 +118,11 @@ public sealed partial class CommodityInfo : Asset
     /// <summary>Stat bonuses for the hero.</summary>
     public List<CommodityData> Datas = [];
 
-    /// <summary>Skills of the equipment, by their names in equipment/skills.json.</summary>
+    /// <summary>Skills of the equipment. Data files name them as in equipment/skills.json.</summary>
     public List<EquipSkill> EquipSkills = [];
 }
 
+/// <summary>A stat bonus of a piece of equipment.</summary>
 public struct CommodityData
 {
     /// <summary>Stat to change.</summary>
@@ -127,23 +132,29 @@ public struct CommodityData
     public Fp Value;
 }
 
+/// <summary>A skill of a piece of equipment.</summary>
 [State]
 public sealed partial class EquipSkill
 {
+    /// <summary>Number that all variants of the skill share.</summary>
     public int SkillId;
+    /// <summary>Whether only one of the hero's skills with the same number works.</summary>
     public bool IsUnique;
 
     /// <summary>Whether this is the weaker variant, which cheaper equipment has.</summary>
     public bool IsSmallPieces;
     public EquipSkillName EquipSkillName;
+    /// <summary>Cooldown of the skill.</summary>
     public CooldownBehavior Cd;
     public EquipSkillTriggerType TriggerType;
+    /// <summary>Objects that the skill spawns.</summary>
     public List<AssetRefEntityPrototype> Projectiles = [];
 }
 
 /// <summary>Damage that bots expect from each hero.</summary>
 public sealed partial class AiHeroConfig : Asset
 {
+    /// <summary>Expected damage of each hero.</summary>
     public Hero[] Heros = [];
 
     public struct Hero
@@ -153,16 +164,20 @@ public sealed partial class AiHeroConfig : Asset
     }
 }
 
+/// <summary>Identifies a hero, whichever skin it wears.</summary>
 public sealed class PlayerInfo : Asset
 {
     public string Nickname = "";
     public string HeroName = "";
 }
 
+/// <summary>Empty. Only the unused field <see cref="MinionAI.Info"/> has this type.</summary>
 public sealed class MinionInfo : Asset;
 
+/// <summary>Empty. Only the unused field <see cref="TowerData.Info"/> has this type.</summary>
 public sealed class TowerInfo : Asset;
 
+/// <summary>A sound. Match rules only know its name.</summary>
 public sealed class AudioPlaybackData : Asset;
 
 public sealed partial class AIBlackboardInitializer : Asset;

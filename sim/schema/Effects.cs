@@ -36,13 +36,15 @@ public partial struct StatsEffect
     /// </summary>
     public DamageType DamageType;
 
+    /// <summary>Whether the effect has acted.</summary>
     [State] public bool Applied;
+    /// <summary>Whether the cooldown of the basic attack has been adjusted to the new attack speed.</summary>
     [State] public bool HasRefreshAttackSpeed;
 
     /// <summary>Whether units that return damage ignore this damage.</summary>
     public bool IsRefractiveDamage;
 
-    /// <summary>Stat to change. For damage and healing it is Health.</summary>
+    /// <summary>Stat to change. Damage and healing change Health.</summary>
     public StatsType Type;
 
     /// <summary>
@@ -60,6 +62,7 @@ public partial struct StatsEffect
     /// </summary>
     public EffectFlags Flags;
 
+    /// <summary>Total change so far, which is undone at the end. For a shield: what is left of it.</summary>
     [State] public Fp Accumulated;
 
     /// <summary>Added to Value for each level above the first. Negative for damage.</summary>
@@ -80,6 +83,7 @@ public partial struct StatsEffect
     /// <summary>Seconds between two hits, with the flag Second.</summary>
     public Fp Time;
 
+    /// <summary>With the flag Second: seconds until the effect acts again.</summary>
     [State] public Fp Timed;
 
     /// <summary>Amount. Negative for damage, positive for healing.</summary>
@@ -97,6 +101,7 @@ public partial struct StatsEffect
 [Record]
 public partial struct TractionForceEffect
 {
+    /// <summary>Whether the effect has acted.</summary>
     [State] public bool IsApply;
 
     /// <summary>
@@ -110,11 +115,13 @@ public partial struct TractionForceEffect
     /// <summary>Whether the effect also moves units that are immune to magic control.</summary>
     public bool NotImmune;
 
+    /// <summary>The last unit that the effect has reached.</summary>
     [State] public EntityRef Target;
 
     /// <summary>Added to Intensity for each level above the first.</summary>
     public Fp AddPerLevel;
 
+    /// <summary>Tick in which the effect last acted.</summary>
     [State] public Fp ApplyTime;
 
     /// <summary>Speed of the pull or push in units per second, in each tick in which the effect acts.</summary>
@@ -159,6 +166,7 @@ public partial struct StunnedEffect
     /// <summary>Kind of control, physical or magic. Units that are immune to it aren't stunned.</summary>
     public DamageType DamageType;
 
+    /// <summary>Whether the effect has stunned a unit.</summary>
     [State] public bool Applied;
 
     /// <summary>Whether only the first unit reached is stunned.</summary>
@@ -171,6 +179,7 @@ public partial struct StunnedEffect
 [Record]
 public partial struct StrikeEffect
 {
+    /// <summary>Whether the effect has acted.</summary>
     [State] public bool Applied;
 
     /// <summary>Whether only the first unit reached shakes.</summary>
@@ -202,6 +211,7 @@ public partial struct StrengthenAbilityEffect
     /// <summary>Ability that is replaced with its strengthened form: the basic attack or one of the skills.</summary>
     public AbilityType Type;
 
+    /// <summary>Whether the effect has acted.</summary>
     [State] public bool IsApply;
 
     /// <summary>Whether the strengthened form can be cast several times while the effect lasts.</summary>
@@ -211,7 +221,9 @@ public partial struct StrengthenAbilityEffect
 [Record]
 public partial struct ChainEffect
 {
+    /// <summary>Whether the object is dragging a unit.</summary>
     [State] public bool IsApply;
+    /// <summary>Whether the object at the end has appeared.</summary>
     [State] public bool IsEnd;
 
     /// <summary>Object that appears when the unit has been dragged to the end.</summary>
@@ -222,6 +234,7 @@ public partial struct ChainEffect
     /// <summary>Distance at which dragging ends, measured from the owner's position at the first hit.</summary>
     public Fp MinDistance;
 
+    /// <summary>Position of the owner when the unit was hit.</summary>
     [State] public FpVec2 OwnerPos;
 }
 
@@ -257,6 +270,7 @@ public partial struct MarkEffect
     /// <summary>Type of the mark. A unit can have one of each type.</summary>
     public MarkType MarkType;
 
+    /// <summary>Whether the mark has been set.</summary>
     [State] public bool IsApply;
 
     /// <summary>Whether the mark disappears when it is triggered.</summary>
@@ -268,6 +282,7 @@ public partial struct MarkEffect
     /// <summary>Duration in seconds.</summary>
     public Fp Time;
 
+    /// <summary>Seconds until the mark disappears.</summary>
     [State] public Fp Timer;
 }
 
@@ -298,8 +313,10 @@ public partial struct ApplyTimedDestroyEffect
 [Record]
 public partial struct BonusOfEnemyUnitsInRangeEffect
 {
+    /// <summary>Tick in which the enemies were last counted.</summary>
     [State] public Fp ApplyFrame;
     [State] public Fp EnemyCount;
+    /// <summary>Damage without the bonus for enemies.</summary>
     [State] public Fp InitValue;
 
     /// <summary>Damage added for each enemy, as a share of the owner's attack.</summary>
@@ -329,6 +346,7 @@ public partial struct SecondFormEffect
 [Record]
 public partial struct RefractiveDamageEffect
 {
+    /// <summary>Whether the visual effect has appeared in this tick.</summary>
     [State] public bool IsFxApplied;
 
     /// <summary>Visual effect on each enemy. It appears every few ticks at most.</summary>
@@ -342,6 +360,7 @@ public partial struct RefractiveDamageEffect
     /// <summary>Added to Value for each level above the first.</summary>
     public Fp AddPerLevel;
 
+    /// <summary>Tick in which the visual effect last appeared.</summary>
     [State] public Fp ApplyTime;
 
     /// <summary>
@@ -367,6 +386,7 @@ public partial struct AttributeBonus
     [UnscopedRef] public partial ref MagicBonus Magic { get; }
     [UnscopedRef] public partial ref MaxHealthBonus MaxHealth { get; }
     [UnscopedRef] public partial ref PhysicalMagicBonus PhysicalMagic { get; }
+    /// <summary>The effect grows with the health that the owner has lost, not the target.</summary>
     [UnscopedRef] public partial ref TargetHasLostHealthBonus TargetHasLostHealth { get; }
 }
 
@@ -413,33 +433,48 @@ public partial struct TargetHasLostHealthBonus
     public Fp Value;
 }
 
+/// <summary>Damage that is added to each hit of a unit for a time.</summary>
 [Record, State]
 public partial struct AdditionalDamageData
 {
     public DamageType DamageType;
     public bool IsEnabled;
+    /// <summary>Seconds until the additional damage ends.</summary>
     public Fp Time;
+    /// <summary>
+    /// Additional damage, as a negative number. With the type Percentage: a share of the victim's maximum health.
+    /// </summary>
     public Fp Value;
 }
 
+/// <summary>Motion of a unit that has been knocked up.</summary>
 [Record, State]
 public partial struct AirborneData
 {
+    /// <summary>Whether the unit is in the air.</summary>
     public bool IsEnabled;
+    /// <summary>Change of the vertical speed per second. Negative: downwards.</summary>
     public Fp AirborneGravity;
+    /// <summary>Current vertical speed.</summary>
     public Fp AirbornePower;
+    /// <summary>Seconds for which the unit stays at the top.</summary>
     public Fp AirborneTime;
+    /// <summary>Current height above the ground.</summary>
     public Fp AirborneY;
 }
 
+/// <summary>A mark that a hero's skill has set on a unit.</summary>
 [Record, State]
 public partial struct MarkInfo
 {
     public MarkType MarkType;
+    /// <summary>Whether the mark disappears when it is triggered.</summary>
     public bool TriggerOnce;
+    /// <summary>The hero who has set the mark.</summary>
     public EntityRef Owner;
+    /// <summary>The marked unit.</summary>
     public EntityRef Target;
 
-    /// <summary>Skill object that keeps up the mark: the last one that has set it.</summary>
+    /// <summary>The last skill object that has set the mark. The mark disappears with this object.</summary>
     public EntityRef Item;
 }

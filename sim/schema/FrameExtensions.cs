@@ -36,13 +36,22 @@ public static class FrameExtensions
 /// <summary>Temporary memory for searches. It is never part of the match state.</summary>
 public sealed class MatchScratch
 {
-    // Enough for the largest fight, so that no list has to grow during a tick.
+    // This is enough for the largest fight, so no list has to grow during a tick.
     const int MaxEntries = 256;
 
+    /// <summary>Units found by the last search. HeroRefs: only the heroes.</summary>
     public readonly List<EntityRef> EntityRefs = new(MaxEntries), HeroRefs = new(MaxEntries);
+
+    // Units found by the last search, divided into those within attack range and those beyond it.
     public readonly List<EntityRef> AttackRangeRefs = new(MaxEntries), AttackRangeHeroes = new(MaxEntries);
     public readonly List<EntityRef> OutAttackRangeRefs = new(MaxEntries), OutAttackRangeHeroes = new(MaxEntries);
+
+    /// <summary>
+    /// Equipment skills of a hero. Slot: equipment slot. Place: position among the skills of this piece of equipment.
+    /// </summary>
     public readonly List<(EquipSkill Skill, int Slot, int Place)> EquipSkills = new(MaxEntries);
+
+    /// <summary>Positions of the bot names that are in use, in their list.</summary>
     public readonly List<int> UsedNames = new(MaxEntries);
 
     /// <summary>The shop of the match; null until it is first needed.</summary>

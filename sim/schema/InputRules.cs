@@ -13,9 +13,10 @@ public partial struct Input
         set => Direction = ConvertDirectionSet(value);
     }
 
+    /// <summary>Direction in which the player aims, decoded from its byte.</summary>
     public readonly FpVec2 abilityDirection => ConvertDirectionGet(AbilityDirection);
 
-    /// <summary>Clears the requests for this tick. Held and cancelled buttons stay.</summary>
+    /// <summary>Clears the input, except the abilities that the player is aiming or has stopped aiming.</summary>
     public void Clear()
     {
         Direction = skillId = AbilityDirection = 0;
@@ -24,8 +25,8 @@ public partial struct Input
     }
 
     /// <summary>
-    /// Encodes a direction in one byte: 0 for none, else 1 for straight up and one more for every two degrees
-    /// counter-clockwise.
+    /// Encodes a direction in one byte. 0: no direction. Otherwise 1 stands for straight up, and each further step for
+    /// two degrees counter-clockwise.
     /// </summary>
     public static byte ConvertDirectionSet(FpVec2 direction)
     {

@@ -16,10 +16,10 @@ public enum MatchModeType
 /// <summary>The kind of opponents in a match.</summary>
 public enum Opponents
 {
-    /// <summary>Unknown players. Everybody has to confirm, idle players are warned, and fair play is rated.</summary>
+    /// <summary>Unknown players. All players must confirm the match, and their fair play is rated.</summary>
     Strangers,
 
-    /// <summary>Players who have joined a room that one of them has created.</summary>
+    /// <summary>The other players in a custom room.</summary>
     Guests,
     Bots
 }
@@ -37,7 +37,7 @@ public enum BotSkill
     Strong
 }
 
-/// <summary>The rewards of a match, and the statistics for which it counts.</summary>
+/// <summary>The rewards that players get for a match, and the statistics that it changes.</summary>
 [Flags]
 public enum MatchRewards
 {
@@ -68,7 +68,7 @@ public enum MatchRewards
 /// <param name="Name">name of the mode in texts about fair play</param>
 public sealed record CreditRequirement(int Credit, string Refusal, string Name);
 
-/// <summary>Everything that differs between the modes.</summary>
+/// <summary>The properties of a match mode.</summary>
 /// <param name="Name">name that players see in their match history</param>
 /// <param name="TeamSize">
 /// heroes per team; bots fill empty seats. Always three against <see cref="Opponents.Strangers"/>
@@ -78,7 +78,8 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     CreditRequirement? CreditRequirement = null)
 {
     /// <summary>
-    /// Lanes of minions and bots. Each lane has tank minions in every second round, even if it is the only one.
+    /// Lanes on which minions and bots walk. Each lane gets tank minions in every second round, even if there is only
+    /// one lane.
     /// </summary>
     public LaneType[] Lanes { get; init; } = [LaneType.Up, LaneType.Down];
 
@@ -88,11 +89,12 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     /// <summary>Whether players can rise or fall in rank.</summary>
     public bool IsRanked => (Rewards & (Tickets | Pot)) != 0;
 
-    /// <summary>Number of spectators that a room has space for. Its screen shows up to four.</summary>
+    /// <summary>Maximum number of spectators in a room. The room's screen has space for four.</summary>
     public int MaxSpectators { get; init; }
 
     /// <summary>
-    /// Number of people in a room. If it is one, the match starts at once and accepts the commands of practice mode.
+    /// Maximum number of players and spectators in a room. If it is 1, the match starts at once, and accepts the
+    /// commands of practice mode.
     /// </summary>
     public int Seats => (Opponents == Opponents.Bots ? 1 : 2) * TeamSize + MaxSpectators;
 
@@ -103,14 +105,14 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     public bool AcceptsCredit(int credit) => credit >= (CreditRequirement?.Credit ?? 0);
 
     /// <summary>
-    /// Returns the level of a match for the players' rank. Ranks of the same metal have the same level. 0 if the mode's
-    /// bots don't depend on the rank.
+    /// Returns the level of a match for the players' rank. Several successive ranks have the same level. Returns 0 if
+    /// the strength of the mode's bots doesn't depend on the rank.
     /// </summary>
     /// <param name="rank">from 1</param>
     public int LevelAt(int rank) => Bots != ByRank ? 0 : rank switch { < 4 => 1, < 7 => 2, < 11 => 3, < 15 => 4,
         < 20 => 5, _ => 6 };
 
-#pragma warning disable CS8524   // undefined modes don't occur, and a mode without a row must not compile
+#pragma warning disable CS8524   // undefined modes never occur, and a mode without a row must not compile
     static MatchMode Create(MatchModeType mode) => mode switch
     {
         MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, AgainstStrangers,

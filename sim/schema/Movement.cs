@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Moves a unit and keeps it out of walls.</summary>
+/// <summary>Character controller, which moves a unit and keeps it out of walls.</summary>
 [Component(15)]
 public partial struct KCC
 {
@@ -15,7 +15,9 @@ public partial struct KCC
     public Fp Acceleration;
 
     [State] public FpVec2 Velocity;
+    /// <summary>Speed that pulls or pushes the unit in this tick.</summary>
     [State] public FpVec2 Force;
+    /// <summary>Whether the unit looks to the right.</summary>
     [State] public bool FaceRight;
 }
 
@@ -23,6 +25,7 @@ public partial struct KCC
 [Component(16)]
 public partial struct MinionAI
 {
+    /// <summary>Unused.</summary>
     [State] public Fp ReactionTime;
     [Unread] public Fp TargetDistance;
     [State] public LaneType LaneType;
@@ -34,7 +37,9 @@ public partial struct MinionAI
 [Record, State]
 public partial struct MinionHistoryMovement
 {
+    /// <summary>Tick in which counting began.</summary>
     public int HistoryFrameNumber;
+    /// <summary>Number of turns in the opposite direction.</summary>
     public int FlipTimes;
     public FpVec2 LastDesiredDirection;
 }
@@ -79,10 +84,11 @@ public partial struct Spawner
     /// <summary>Whether the next wave waits until the unit spawned last is dead.</summary>
     public bool RequireAllKilled;
 
+    /// <summary>Position of the next wave in <see cref="Waves"/>.</summary>
     [State] public int WaveIndex;
 
     /// <summary>
-    /// -1: the units are neutral. Otherwise they belong to the team on whose half of the map the spawner stands.
+    /// -1: the units are neutral. Otherwise, the units belong to the team on whose half of the map the spawner stands.
     /// </summary>
     public int TeamID;
 
@@ -95,15 +101,19 @@ public partial struct Spawner
     public Fp Time;
 
     [Unread] public FpVec2 RandomSpread;
+    /// <summary>The first goal of minions on their lane.</summary>
     [State] public FpVec2 Target;
 
     /// <summary>Lane of the minions.</summary>
     public LaneType LaneType;
 
+    /// <summary>The unit that was spawned last.</summary>
     [State] public EntityRef LastSpawned;
+    /// <summary>Whether the spawner has sent all waves of the current round.</summary>
     [State] public bool IsCompleteSpawn;
 }
 
+/// <summary>Units that appear together.</summary>
 [Record]
 public partial struct SpawnWave
 {
@@ -134,19 +144,33 @@ public partial struct MovablePassage
 [Component(3), State]
 public partial struct AiConfig
 {
+    /// <summary>Damage that the bot expects from each hero.</summary>
     public AssetRefAiHeroConfig AiHeroConfig;
+    /// <summary>The behaviour graphs for the hero's role.</summary>
     public AssetRefBlackboardInitializer BlackboardInitializer;
+    /// <summary>Seconds between two checks whether bots should hunt an enemy or retreat.</summary>
     public Fp GankTime;
+    /// <summary>Seconds until the next of these checks.</summary>
     public Fp GankTimed;
+    /// <summary>Heroes of the bot's team that were near it in the last check.</summary>
     public ListOf<EntityRef> GankTeam;
+    /// <summary>Unused.</summary>
     public Fp RandomNumber;
+    /// <summary>Unused.</summary>
     public Fp Probability;
+    /// <summary>Unused.</summary>
     public Fp RandomTimed;
+    /// <summary>Number of ticks after <see cref="FrameNumber"/> in which the bot doesn't react.</summary>
     public Fp ReactionTime;
+    /// <summary>Tick in which the bot last reacted.</summary>
     public Fp FrameNumber;
+    /// <summary>Direction in which the bot walks, with a random part.</summary>
     public FpVec2 RNGDirection;
+    /// <summary>The bot's input for the next tick.</summary>
     public Input Input;
+    /// <summary>Destination of the bot, as a <see cref="FindPlaceMode"/>.</summary>
     public int CurrentMode;
+    /// <summary>The bot's previous destination, as a <see cref="FindPlaceMode"/>.</summary>
     public int PreviousMode;
 
     /// <summary>Heading: direction in which the bot last walked. TurnedAt: tick in which it last turned back.</summary>

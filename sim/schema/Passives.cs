@@ -7,14 +7,18 @@ namespace Velmora.Sim;
 [Component(18)]
 public partial struct PassiveAbility
 {
+    /// <summary>Hits that the hero has dealt in this tick.</summary>
     [State] public ListOf<DamageInfo> CauseDamages;
     [State] public bool Initialized;
+    /// <summary>Attackers to which the passive INVIOLABILITY has recently reacted.</summary>
     [State] public ListOf<InviolabilityTargetInfo> InviolabilityTargetInfos;
+    /// <summary>Objects that mark enemy heroes for the passive DESOLATION, by hero.</summary>
     [State] public MapOf<EntityRef, EntityRef> MarkEntities;
 
     /// <summary>Type of the passive, with its settings.</summary>
     public PassiveAbilityData Passive;
 
+    /// <summary>The last hit that the hero has taken in this tick.</summary>
     [State] public DamageInfo SufferDamage;
 }
 
@@ -42,7 +46,9 @@ public partial struct PassiveAbilityData
 [Record, State]
 public partial struct ReactiveArmorPassive
 {
+    /// <summary>Number of recent heavy hits, up to eight.</summary>
     public Fp Layers;
+    /// <summary>Tick of the last heavy hit.</summary>
     public Fp Time;
 }
 
@@ -59,7 +65,7 @@ public partial struct ShooterTalentPassive
 [Record]
 public partial struct MoonBlessPassive
 {
-    /// <summary>Share of its own attack that each hero nearby gains.</summary>
+    /// <summary>Share by which the physical attack of each hero nearby increases.</summary>
     public Fp PhysicsDamagePercent;
 }
 
@@ -69,6 +75,7 @@ public partial struct FirePouredOutPassive
     /// <summary>Object that the hero releases.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
+    /// <summary>Basic attacks since the hero last released the object.</summary>
     [State] public Fp AttackNumber;
 
     /// <summary>Added to the attack speed. 0.2: 20 %.</summary>
@@ -78,6 +85,7 @@ public partial struct FirePouredOutPassive
 [Record]
 public partial struct GrowPassive
 {
+    /// <summary>Maximum health in the last tick, divided by 100.</summary>
     [State] public Fp Layers;
 
     /// <summary>Magic resistance for every 100 points of maximum health.</summary>
@@ -99,6 +107,7 @@ public partial struct GrowPassive
 [Record]
 public partial struct TidePowerPassive
 {
+    /// <summary>Whether the passive is charged.</summary>
     [State] public bool StateActive;
 
     /// <summary>Object on the hero while the passive is charged.</summary>
@@ -109,6 +118,7 @@ public partial struct TidePowerPassive
     /// <summary>Seconds until the passive is charged for the first time.</summary>
     public Fp Cooldown;
 
+    /// <summary>Seconds until the passive is charged.</summary>
     [State] public Fp Time;
 }
 
@@ -119,12 +129,14 @@ public partial struct DoubleStrikePassive
     public AssetRefEntityPrototype ProjectilePrototype;
 
     [State] public EntityRef Projectile;
+    /// <summary>Basic attacks since the last strengthened attack became ready.</summary>
     [State] public Fp AttackNumber;
 }
 
 [Record]
 public partial struct BurningPassive
 {
+    /// <summary>Objects that burn heroes, by victim.</summary>
     [State] public MapOf<EntityRef, EntityRef> BurningProjectiles;
 
     /// <summary>Object that burns the victim.</summary>
@@ -137,7 +149,9 @@ public partial struct ShadowPowerPassive;
 [Record, State]
 public partial struct WindwardPassive
 {
+    /// <summary>Whether to restore the shield in the next tick.</summary>
     public bool IsRefreshImmediately;
+    /// <summary>Distance that the hero has walked since its shield was damaged.</summary>
     public Fp CalDistance;
     public FpVec2 LastPosition;
 }
@@ -183,9 +197,10 @@ public partial struct DesolationPassive
     /// <summary>Added to the damage with each level, as a negative number.</summary>
     public Fp AddPerLevel;
 
-    /// <summary>A hero is alone if no team mate is within this distance.</summary>
+    /// <summary>Distance from a hero within which no team mate may be, so that the hero counts as alone.</summary>
     public Fp Range;
 
+    /// <summary>Seconds until the marks are updated.</summary>
     [State] public Fp Timer;
 
     /// <summary>Additional damage, as a negative number.</summary>
@@ -195,13 +210,17 @@ public partial struct DesolationPassive
 [Record, State]
 public partial struct InviolabilityBuff
 {
+    /// <summary>Length of this time in ticks.</summary>
     public Fp ExistTime;
+    /// <summary>Tick in which this time began.</summary>
     public Fp Time;
 }
 
+/// <summary>An attacker to which the passive INVIOLABILITY has reacted.</summary>
 [Record, State]
 public partial struct InviolabilityTargetInfo
 {
+    /// <summary>Tick of this reaction.</summary>
     public int FrameNumber;
     public EntityRef Target;
 }

@@ -3,12 +3,12 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// The choices of a player for a match. The server knows everything else in <see cref="RuntimePlayer"/>.
+/// The choices that a player makes before a match. The server adds everything else in <see cref="RuntimePlayer"/>.
 /// </summary>
 [Wire]
 public sealed partial record PlayerChoice
 {
-    /// <summary>Hero by its index. -1: not chosen yet.</summary>
+    /// <summary>Index of the hero. -1: none yet.</summary>
     public int HeroIndex = -1;
 
     /// <summary>Number of the skin. 0: the hero's standard look.</summary>
@@ -17,6 +17,8 @@ public sealed partial record PlayerChoice
     /// <summary>Set of heirlooms that the hero wears.</summary>
     public int Page;
 
+    /// <summary>Whether the player's choice of a hero is final.</summary>
     public bool Lock;
+    /// <summary>Whether the player has confirmed the match.</summary>
     public bool IsConfirmStartGame;
 }

@@ -5,7 +5,11 @@ namespace Velmora.Sim;
 /// <summary>Uses an ability on the best target in range.</summary>
 public sealed unsafe class AttackClosestEnemy : BotAction
 {
-    static readonly Fp LastHitHealth = (Fp)0.1, MinionChance = (Fp)0.25;
+    /// <summary>If the target has less than this share of its health, the bot always attacks it.</summary>
+    static readonly Fp LastHitHealth = (Fp)0.1;
+
+    /// <summary>Probability that the bot attacks a minion instead of the target.</summary>
+    static readonly Fp MinionChance = (Fp)0.25;
 
     /// <summary>The ability to use.</summary>
     public AbilityType AbilityType = AbilityType.Attack;

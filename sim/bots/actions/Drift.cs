@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Uses a dash that is ready, towards the enemy palace or home.</summary>
+/// <summary>Dashes towards the enemy palace or home, if a dash is ready.</summary>
 public sealed unsafe class Drift : BotAction
 {
     /// <summary>Where the dash leads: "Farm" to the enemy palace, "Retreat" home.</summary>

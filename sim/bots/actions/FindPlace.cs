@@ -2,6 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
+/// <summary>The destinations of a bot, see <see cref="FindPlace.Mode"/>.</summary>
 public enum FindPlaceMode { Farm, Retreat, Attack, Defend, Call }
 
 /// <summary>
@@ -9,8 +10,17 @@ public enum FindPlaceMode { Farm, Retreat, Attack, Defend, Call }
 /// </summary>
 public sealed unsafe class FindPlace : BotAction
 {
-    static readonly Fp SideStepChance = Fp.FromRaw(6552), EarlyStrayChance = (Fp)0.1, StrayChance = Fp.FromRaw(1965);
-    const int EarlyTicks = 1000, RecentAttack = 119;
+    /// <summary>Probability that a bot steps back while it attacks minions.</summary>
+    static readonly Fp SideStepChance = Fp.FromRaw(6552);
+
+    /// <summary>Probability that a bot walks in a random direction, early in the match and later.</summary>
+    static readonly Fp EarlyStrayChance = (Fp)0.1, StrayChance = Fp.FromRaw(1965);
+
+    /// <summary>Ticks for which EarlyStrayChance applies.</summary>
+    const int EarlyTicks = 1000;
+
+    /// <summary>Ticks after an attack in which the bot moves around its target.</summary>
+    const int RecentAttack = 119;
 
     /// <summary>
     /// The longest random detour, in units. In the mode "Call", the distance from the place at which the bot stops.

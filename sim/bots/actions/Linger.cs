@@ -8,7 +8,10 @@ namespace Velmora.Sim;
 /// </summary>
 public sealed unsafe class Linger : BotAction
 {
-    const int SecondsPerPlace = 4, BackOffset = 2, SideOffset = 3, ArrivalDistance = 1, WallLayers = 1;
+    const int SecondsPerPlace = 4, ArrivalDistance = 1, WallLayers = 1;
+
+    /// <summary>Distance of a waiting place behind the front, and to the side of it.</summary>
+    const int BackOffset = 2, SideOffset = 3;
 
     /// <summary>Maximum distance between the front and a place to which the bot goes.</summary>
     static readonly Fp Detour = 9;
@@ -52,13 +55,14 @@ public sealed unsafe class Linger : BotAction
 
         int placeIndex = turn % (places.Count + 2);
         if (placeIndex < places.Count) return frame.Get<Transform2D>(places[placeIndex]).Position;
-        // Stay behind the front, because a tower there would block the way.
+        // Wait behind the front, because there can be a tower at the front that would block the way.
         int side = AIUtils.SpawnPoint(frame, entity).X < front.X ? -1 : 1;
         return front + new FpVec2(side * BackOffset, placeIndex == places.Count ? SideOffset : -SideOffset);
     }
 
     static bool IsCreature(in CharacterData unit) => unit.Type == UnitType.NPC && !unit.IsDead;
 
+    /// <summary>Whether a place is close to the front, with no wall between them.</summary>
     static bool IsOnTheWay(Frame frame, in FpVec2 front, EntityRef spot)
     {
         var place = frame.Get<Transform2D>(spot).Position;

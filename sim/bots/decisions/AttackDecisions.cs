@@ -28,6 +28,8 @@ public sealed unsafe class HasAttackTarget : BotDecision
         return false;
     }
 
+    /// <summary>Returns the longest range of the abilities that are ready.</summary>
+    /// <param name="attackRange">range of the basic attack</param>
     public Fp GetMaxAttackRange(Frame frame, EntityRef entity, in CharacterData unit, in Abilities abilities,
         out Fp attackRange)
     {
@@ -53,7 +55,8 @@ public sealed unsafe class HasAttackTarget : BotDecision
 }
 
 /// <summary>
-/// Whether an ability is ready and has an enemy in range. If skill 3 can be cast a second time, only that cast counts.
+/// Whether an ability is ready and has an enemy in range. While the third skill can be cast a second time, only this
+/// second cast counts.
 /// </summary>
 public sealed unsafe class HasSkillAttackTarget : BotDecision
 {
@@ -84,7 +87,7 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
     }
 }
 
-/// <summary>Whether a dash is ready that works in any direction, even without a target.</summary>
+/// <summary>Whether a dash is ready that needs no target.</summary>
 public sealed class HasDrift : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity) =>

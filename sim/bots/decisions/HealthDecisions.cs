@@ -2,6 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
+/// <summary>Whether the bot has little health left.</summary>
 public sealed unsafe class InDanger : BotDecision
 {
     /// <summary>Share of its health up to which the bot is in danger.</summary>
@@ -15,7 +16,7 @@ public sealed unsafe class InDanger : BotDecision
     }
 }
 
-/// <summary>Whether a recall is running.</summary>
+/// <summary>Whether the bot is recalling to its base.</summary>
 public sealed unsafe class InBackToCity : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity)
@@ -30,7 +31,11 @@ public sealed unsafe class InBackToCity : BotDecision
 /// </summary>
 public sealed unsafe class HasBackToCity : BotDecision
 {
-    static readonly Fp FarFromHome = 14, NearlyDead = Fp.FromRaw(1965);
+    /// <summary>Distance from home up to which the bot doesn't recall.</summary>
+    static readonly Fp FarFromHome = 14;
+
+    /// <summary>Share of its health below which the bot walks home, even if there are no enemies.</summary>
+    static readonly Fp NearlyDead = Fp.FromRaw(1965);
 
     /// <summary>Share of its health above which the bot stays.</summary>
     public Fp HealthThreshold = (Fp)0.2;
@@ -65,6 +70,7 @@ public sealed unsafe class HasBackToCity : BotDecision
     }
 }
 
+/// <summary>Whether the recovery ability is ready, and the bot has little enough health to use it.</summary>
 public sealed unsafe class HasRecovery : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity)

@@ -7,6 +7,7 @@ namespace Velmora.Sim;
 /// </summary>
 public sealed unsafe class HasPushTowerOrBase : BotDecision
 {
+    /// <summary>Probability that the bot considers an attack on a building.</summary>
     static readonly Fp TryChance = (Fp)0.75;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -26,6 +27,7 @@ public sealed unsafe class HasPushTowerOrBase : BotDecision
         return false;
     }
 
+    /// <summary>Counts the minions of both teams within a building's range.</summary>
     public static void GetTowerRangeMinionCount(Frame frame, EntityRef tower, out int attackers, out int defenders)
     {
         attackers = 0;
@@ -79,15 +81,14 @@ public sealed unsafe class HasFreeHand : BotDecision
 public sealed unsafe class IsPalaceOpen : BotDecision
 {
     /// <summary>
-    /// Number of heroes in full health that it takes to destroy an undamaged palace, in addition to one for each
-    /// defender.
+    /// Number of attackers in full health that can destroy an undamaged palace. For each defender, one more is needed.
     /// </summary>
     public Fp Heroes = (Fp)1.5;
 
-    /// <summary>Seconds that these heroes need to destroy the palace.</summary>
+    /// <summary>Seconds that these attackers need to destroy the palace.</summary>
     const int SiegeSeconds = 10;
 
-    /// <summary>Distance from the palace within which a hero can join the attackers.</summary>
+    /// <summary>Distance from the palace within which a hero counts as an attacker.</summary>
     const int JoinDistance = 60;
 
     public override bool Decide(Frame frame, EntityRef entity)

@@ -4,7 +4,8 @@ using Velmora.Running;
 namespace Velmora.Sim;
 
 /// <summary>
-/// True once per reaction time. The bot therefore checks decisions that depend on this one only a few times a second.
+/// Whether the bot reacts in this tick, which it does a few times a second. Other decisions can depend on this one, so
+/// that the bot doesn't make them in every tick.
 /// </summary>
 public sealed class CheckReactionTime : BotDecision
 {
@@ -15,6 +16,7 @@ public sealed class CheckReactionTime : BotDecision
         AIUtils.CheckReactionTime(frame, entity, MinReactionTim, MaxReactionTim);
 }
 
+/// <summary>Whether no enemy hero is near.</summary>
 public sealed unsafe class NoEnemyHeroAround : BotDecision
 {
     /// <summary>Distance within which an enemy hero counts, in units.</summary>
@@ -34,6 +36,7 @@ public sealed unsafe class NoEnemyHeroAround : BotDecision
     }
 }
 
+/// <summary>Whether the bot sees an enemy.</summary>
 [PartnerApi]
 public sealed unsafe class HasEnemyInSight : BotDecision
 {
@@ -59,6 +62,7 @@ public sealed class IsCrowded : BotDecision
 /// </summary>
 public sealed class IsCalled : BotDecision
 {
+    /// <summary>Distance of an enemy hero within which the bot ignores the call.</summary>
     const int FightDistance = 6;
 
     /// <summary>Distance from the place within which the bot has arrived, in units.</summary>
@@ -77,7 +81,7 @@ public sealed class IsCalled : BotDecision
 }
 
 /// <summary>
-/// Whether this is a one-on-one match. A retreat there only delays the end, because no team mate can help.
+/// Whether this is a one-on-one match. In such a match, a retreat doesn't help, because there are no team mates.
 /// </summary>
 public sealed class IsDuel : BotDecision
 {
@@ -87,14 +91,15 @@ public sealed class IsDuel : BotDecision
 /// <summary>Whether the enemies nearby are much stronger than the allies nearby.</summary>
 public sealed unsafe class HasDanger : BotDecision
 {
+    /// <summary>Strength of the allies in relation to the enemies below which the bot is in danger.</summary>
     static readonly Fp Ratio = (Fp)0.6;
 
     /// <summary>Distance within which enemies count, in units.</summary>
     public Fp Range = 7;
 
     /// <summary>
-    /// Distance within which allies count, in units. Allies who are farther away than the enemies can arrive soon. 0:
-    /// the distance for enemies.
+    /// Distance within which allies count, in units. Choose a larger value than Range if allies can arrive in time to
+    /// help. 0: the same as Range.
     /// </summary>
     public Fp Company;
 
@@ -106,11 +111,12 @@ public sealed unsafe class HasDanger : BotDecision
         return teamStrength < opponentStrength * Ratio;
     }
 
+    /// <summary>Scale of the strength values.</summary>
     static readonly Fp Weight = Fp.FromRaw(19880);
 
     /// <summary>
-    /// Estimates the strength of the heroes around an entity, for the bot's team and the enemy. 0 if the bot can't do
-    /// anything.
+    /// Estimates the strength of the heroes around an entity, for the bot's team and the enemy. Both are 0 if the bot
+    /// is dead, in the air or stunned.
     /// </summary>
     internal static void EstimateStrength(Frame frame, EntityRef entity, EntityRef center, Fp range,
         out Fp teamStrength, out Fp opponentStrength)
@@ -135,8 +141,8 @@ public sealed unsafe class HasDanger : BotDecision
 }
 
 /// <summary>
-/// Whether an enemy hero nearby is worth chasing: its team isn't stronger and no tower protects it. That hero becomes
-/// the bot's target.
+/// Whether the bot should chase an enemy hero nearby: its team isn't stronger, and no tower protects the hero. This
+/// hero becomes the bot's target.
 /// </summary>
 public sealed unsafe class HasPrey : BotDecision
 {
@@ -168,6 +174,7 @@ public sealed unsafe class HasPrey : BotDecision
         return true;
     }
 
+    /// <summary>Whether a tower or palace of the team protects a place.</summary>
     static bool IsCovered(Frame frame, int team, FpVec2 place)
     {
         foreach (var tower in frame.With<Transform2D, CharacterData, TowerData>())
@@ -182,22 +189,29 @@ public sealed unsafe class HasPrey : BotDecision
 }
 
 /// <summary>
-/// Whether a player of the team is in a fight nearby that the bot can help to win. Sets the bot's target.
+/// Whether a player of the bot's team is in a fight nearby, and the bot can help to win it. The weakest enemy there
+/// becomes the bot's target.
 /// </summary>
 public sealed unsafe class HasPlayerInNeed : BotDecision
 {
-    const int RecentTicks = 60, FightRange = 7;
+    /// <summary>Ticks after a hit in which a player counts as fighting.</summary>
+    const int RecentTicks = 60;
+
+    /// <summary>Distance from the player within which other heroes take part in the fight.</summary>
+    const int FightRange = 7;
 
     /// <summary>Distance within which players count, in units.</summary>
     public Fp Range = 14;
 
     /// <summary>
-    /// Strength that the bot's team needs in this fight, relative to the enemy's. With less strength, the bot doesn't
-    /// help, because the fight is lost.
+    /// Strength of the bot's team in this fight, relative to the enemy's. If the team is weaker than this, the bot
+    /// doesn't help, because the fight is lost.
     /// </summary>
     public Fp Odds = (Fp)0.45;
 
-    /// <summary>Relative strength from which the fight is won without the bot.</summary>
+    /// <summary>
+    /// If the team's relative strength is at least this, the bot doesn't help, because the fight is won.
+    /// </summary>
     public Fp Enough = (Fp)1.5;
 
     public override bool Decide(Frame frame, EntityRef entity)

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// All abilities of a unit, their cooldown reduction, and the skills waiting for an animation to end.
+// Updates all abilities of a unit, and finds the enemies that its player can choose as the target.
 public unsafe partial struct Abilities
 {
     /// <summary>Ticks for which a skill stays queued while the hero moves.</summary>
@@ -40,8 +40,10 @@ public unsafe partial struct Abilities
         return null;
     }
 
-    /// <summary>Sets the target of both forms of the basic attack. None: each attack finds a target itself.</summary>
-    /// <param name="place">the hero's position; limits how far the hero chases the target</param>
+    /// <summary>
+    /// Sets the target of the basic attack and its strengthened form. None: each attack finds a target itself.
+    /// </summary>
+    /// <param name="place">the hero's position; the hero doesn't chase its target far away from this place</param>
     public readonly void ChooseTarget(Frame frame, EntityRef target, in FpVec2 place)
     {
         foreach (ref var ability in frame.Open(Abilitys))
@@ -53,8 +55,8 @@ public unsafe partial struct Abilities
     }
 
     /// <summary>
-    /// Requests the next basic attack while there is a target. Returns the ability that attacks: the basic attack or
-    /// its strengthened form.
+    /// Requests the next basic attack if there is a target. Returns the ability that attacks: the basic attack or its
+    /// strengthened form.
     /// </summary>
     ref Ability UpdateAutoAttack(Frame frame, EntityRef owner, in CharacterData unit, ref Ability attack)
     {
@@ -79,6 +81,7 @@ public unsafe partial struct Abilities
         return ref attack;
     }
 
+    /// <summary>Updates how much attack speed and cooldown reduction shorten the cooldowns.</summary>
     void UpdateReduction(Frame frame, in CharacterData unit)
     {
         ref readonly var stats = ref unit.BaseStats;

@@ -8,7 +8,7 @@ namespace Velmora.Sim;
 /// </summary>
 public unsafe partial struct Ability
 {
-    /// <param name="special">whether this is neither a basic attack nor the recovery ability</param>
+    /// <param name="special">whether this is a skill: neither a basic attack nor the recovery ability</param>
     public void Update(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
     {
         ref var unit = ref frame.Get<CharacterData>(owner);
@@ -45,8 +45,8 @@ public unsafe partial struct Ability
 
         if (State == AbilityState.Cooldown)
         {
-            // Keep a request for recovery made during a stun or just before it. It is cast as soon as the hero can move
-            // again.
+            // Keep a request for the recovery ability if it was made during a stun or just before. The ability is cast
+            // as soon as the stun ends.
             if (!isRecovery || !TimeControl.Enabled) ResetData();
             if (!TimeControl.Enabled) return;
             State = AbilityState.Ready;
@@ -80,7 +80,7 @@ public unsafe partial struct Ability
         frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.End, 0, 0, Type, 0);
     }
 
-    /// <summary>Ends the skill object of a broken shield, and the animation that goes with it.</summary>
+    /// <summary>Ends the skill object of a shield that is used up, and the shield's animation.</summary>
     void EndShield(Frame frame)
     {
         var item = frame.Find<ItemData>(CurrentProjectile);

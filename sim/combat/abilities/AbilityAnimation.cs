@@ -2,26 +2,29 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Animation of a cast. During its first part, the locked one, the caster can't use other abilities. The rest can be cut
-// short. The parameter "special" is true for skills.
+// Animation of a cast. During the first part, which is called the locked part, the caster can't use other abilities.
+// The rest of the animation can be cut short.
 public partial struct Ability
 {
     /// <summary>Factor by which attack speed shortens the animation and wind-up of a basic attack.</summary>
     readonly Fp AttackSpeedFactor => Fp.SafeDiv(1, 1 + ReductionFactor / 2);
 
+    /// <summary>Whether the cooldown starts when the loop of the three-part animation ends.</summary>
     readonly bool HasCompositeCooldown => CompositeAnimation.IsEnabled && StrengthenAbilityType != AbilityType.None;
 
+    /// <summary>Length of the three-part animation in seconds. 0 if there is no strengthened form.</summary>
     readonly Fp CompositeLength => StrengthenAbilityType == AbilityType.None ? 0
         : CompositeAnimation.LoopAnimationTime + CompositeAnimation.StartAnimationTime
             + CompositeAnimation.EndAnimationTime;
 
-    /// <summary>Returns the length of the part that can be cut short, in seconds.</summary>
+    /// <summary>Returns the length of the part of the animation that can be cut short, in seconds.</summary>
     public readonly Fp CalculateAnimationTime()
     {
         Fp factor = Type.IsAttack ? AttackSpeedFactor : 1;
         return FpMath.Max(0, AnimationTime * factor - MinAnimationTime * factor);
     }
 
+    /// <summary>Whether the animation is running and can't be cut short yet.</summary>
     public readonly bool IsLocked => AnimationPlayTime > 0 && AnimationPlayTime > CalculateAnimationTime();
 
     /// <summary>

@@ -4,13 +4,16 @@ namespace Velmora.Sim;
 
 public partial struct DriftData
 {
-    /// <summary>Sets the end point of the dash, relative to the caster, without starting it.</summary>
+    /// <summary>
+    /// Sets the duration of the dash, and its end point relative to the caster. Doesn't start the dash.
+    /// </summary>
     internal void Aim(in FpVec2 direction, Fp time)
     {
         Direction = direction;
         Time = time;
     }
 
+    /// <summary>Starts a dash to a point relative to the caster.</summary>
     internal void Start(in FpVec2 direction, Fp time)
     {
         Aim(direction, time);
@@ -22,11 +25,12 @@ public partial struct DriftData
 public unsafe partial struct Ability
 {
     /// <summary>
-    /// Returns the duration of the dash, which ends when the ability fires and takes at least one tick.
+    /// Returns the duration of the dash: until the ability fires, but at least one tick.
     /// </summary>
     readonly Fp DashTime(Frame frame, in FpVec2 offset) =>
         offset.Length == 0 ? 0 : FpMath.Max(DelayInstantiateProjectile, frame.DeltaTime);
 
+    /// <summary>Prepares a dash that ends just before the target.</summary>
     void DashToward(Frame frame, EntityRef owner, ref Abilities abilities, EntityRef target)
     {
         if (target.IsNone)

@@ -2,8 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Warming state: after the wind-up the ability fires its skill objects and the cooldown begins. The parameter "special"
-// is true for skills.
+// Warming state: after the wind-up, the ability fires its skill objects, and the cooldown begins.
 public unsafe partial struct Ability
 {
     public void UpdateWarming(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
@@ -41,7 +40,9 @@ public unsafe partial struct Ability
         if (passive != null) passive->OnAbilityFired(frame, Type, unit.Level);
     }
 
-    /// <summary>Returns the object to fire. After a skill, the next basic attack can fire a different object.</summary>
+    /// <summary>
+    /// Returns the prototype of the object to fire. After a skill, the next basic attack can fire a different object.
+    /// </summary>
     AssetRefEntityPrototype ChoosePrototype(Frame frame, EntityRef owner, ref PassiveData passive, bool special,
         bool isRecovery)
     {

@@ -2,11 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Ready state: the ability waits for a request, finds its target and starts the cast. The parameter "special" is true
-// for skills.
+// Ready state: the ability waits for a request, finds its target and starts the cast.
 public unsafe partial struct Ability
 {
-    /// <summary>Speed above which a hero doesn't attack without a target.</summary>
+    /// <summary>Speed from which a hero only attacks if there is a target.</summary>
     static readonly Fp MovingSpeed = (Fp)0.05;
 
     /// <summary>Distance from the target at which a dash ends.</summary>
@@ -92,7 +91,10 @@ public unsafe partial struct Ability
         return canCast;
     }
 
-    /// <summary>Returns the aim or, if there is none, where the hero walks or looks.</summary>
+    /// <summary>
+    /// Returns the direction in which the player aims. If the player doesn't aim, returns the direction in which the
+    /// hero walks or looks.
+    /// </summary>
     static FpVec2 GetDashDirection(in Abilities abilities, in FpVec2 aim)
     {
         if (aim != FpVec2.Zero) return aim.Normalized;
@@ -106,8 +108,8 @@ public unsafe partial struct Ability
             frame.Get<Transform2D>(owner).Position) <= viewRange;
 
     /// <summary>
-    /// Whether the automatic attack has chased its target too far. It must not lead the hero across the map to an enemy
-    /// tower.
+    /// Whether an automatic attack has chased its target too far. Without this limit, a target could lead the hero to
+    /// an enemy tower.
     /// </summary>
     readonly bool IsTooFar(Frame frame, EntityRef owner, in Abilities abilities)
     {
@@ -121,8 +123,8 @@ public unsafe partial struct Ability
     }
 
     /// <summary>
-    /// Walks until the target is in reach. Returns false if the target has died, hidden or escaped, or if it leads the
-    /// hero too far away.
+    /// Makes the hero walk until the target is in reach. Returns false if the hero gives up, because the target has
+    /// died, hidden or escaped, or leads the hero too far away.
     /// </summary>
     bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool canCast, ref EntityRef target,
         ref FpVec2 direction)

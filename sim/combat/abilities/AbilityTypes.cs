@@ -14,7 +14,7 @@ public static class AbilityTypes
 public partial struct InputInfo
 {
     /// <summary>
-    /// Returns the level of a skill, which its strengthened form shares; -1 for abilities that have no levels.
+    /// Returns the level of a skill. Its strengthened form has the same level. Returns -1 for abilities without levels.
     /// </summary>
     public readonly int LevelOf(AbilityType type) => type switch
     {

@@ -16,10 +16,8 @@ public unsafe partial struct Abilities
         return false;
     }
 
-    /// <summary>
-    /// Whether another ability's animation blocks abilities of this type. If not, all animations can be cut short on
-    /// request.
-    /// </summary>
+    /// <summary>Whether another ability's animation blocks abilities of this type.</summary>
+    /// <param name="isResetAnimationTime">whether to cut all animations short if none of them blocks abilities</param>
     public readonly bool IsPlayAbilityAnim(Frame frame, EntityRef owner, AbilityType type, bool isResetAnimationTime)
     {
         bool isSecondForm = frame.Get<CharacterData>(owner).IsSecondForm;
@@ -35,7 +33,8 @@ public unsafe partial struct Abilities
             && !(isSecondForm && ability.Type == AbilityType.Skill_3);
 
     /// <summary>
-    /// Whether an ability blocks movement. If none does, the unit is about to move, so its animations are cut short.
+    /// Whether an ability blocks movement. If no ability does, this method cuts the unit's animations short, because
+    /// the unit is about to move.
     /// </summary>
     public readonly bool IsMovementBlocked(Frame frame, EntityRef owner)
     {
@@ -67,6 +66,7 @@ public unsafe partial struct Abilities
         return pathfinder != null && pathfinder->IsActive;
     }
 
+    /// <summary>Ends the unit's walk to its target.</summary>
     public readonly void EndOfPathFinding(Frame frame, EntityRef owner)
     {
         var pathfinder = frame.Find<NavMeshPathfinder>(owner);
@@ -82,27 +82,35 @@ public unsafe partial struct Abilities
         return false;
     }
 
+    /// <summary>Whether the unit is dashing or jumping.</summary>
     public readonly bool IsDrift(Frame frame) => Any(frame, &Drifts);
     static bool Drifts(in Ability a) => a.Drift.Timed > 0;
 
+    /// <summary>Whether a stun or knock-up would end the skill object of the running cast.</summary>
     public readonly bool IsInterruptEntity(Frame frame) => Any(frame, &Interrupts);
     static bool Interrupts(in Ability a) => a.IsInterruptEntity && a.AnimationPlayTime > 0;
 
+    /// <summary>Whether the running cast keeps the unit from using other abilities.</summary>
     public readonly bool IsDisableOtherAbility(Frame frame) => Any(frame, &DisablesOthers);
     static bool DisablesOthers(in Ability a) => a.DisableOtherAbility && a.AnimationPlayTime > 0;
 
+    /// <summary>Whether the running cast makes the unit immune to physical control.</summary>
     public readonly bool IsPhysicsExemptionControl(Frame frame) => Any(frame, &GivesPhysicsExemptionControl);
     static bool GivesPhysicsExemptionControl(in Ability a) => a.IsPhysicsExemptionControl && a.IsControlImmunityActive;
 
+    /// <summary>Whether the running cast makes the unit immune to magic control.</summary>
     public readonly bool IsMagicExemptionControl(Frame frame) => Any(frame, &GivesMagicExemptionControl);
     static bool GivesMagicExemptionControl(in Ability a) => a.IsMagicExemptionControl && a.IsControlImmunityActive;
 
+    /// <summary>Whether the running cast makes the unit immune to physical damage.</summary>
     public readonly bool IsPhysicsImmunity(Frame frame) => Any(frame, &GivesPhysicsImmunity);
     static bool GivesPhysicsImmunity(in Ability a) => a.IsPhysicsImmunity && a.IsLocked;
 
+    /// <summary>Whether the running cast makes the unit immune to magic damage.</summary>
     public readonly bool IsMagicImmunity(Frame frame) => Any(frame, &GivesMagicImmunity);
     static bool GivesMagicImmunity(in Ability a) => a.IsMagicImmunity && a.IsLocked;
 
+    /// <summary>Whether the running cast makes the unit immune to damage that is neither physical nor magic.</summary>
     public readonly bool IsTrueDamageImmunity(Frame frame) => Any(frame, &GivesTrueDamageImmunity);
     static bool GivesTrueDamageImmunity(in Ability a) => a.IsTrueDamageImmunity && a.IsLocked;
 }

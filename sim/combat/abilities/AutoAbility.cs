@@ -2,11 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
+// Finds the targets of minions, creatures, towers and palaces.
 public unsafe partial struct AutoAbility
 {
-    /// <summary>Ticks for which a tower attacks an enemy hero that has hit one of the tower's heroes.</summary>
+    /// <summary>Ticks for which towers and palaces prefer an enemy that has hit a hero of their team.</summary>
     const int AggressorTicks = 35;
 
+    /// <summary>Returns whether there is a target to attack.</summary>
     public bool Update(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target)
     {
         ref var unit = ref frame.Get<CharacterData>(owner);
@@ -23,7 +25,7 @@ public unsafe partial struct AutoAbility
             target = Target;
             return true;
         }
-        // Spread the searches of different units over several ticks.
+        // Each unit searches only every few ticks, and different units search in different ticks.
         if (frame.Tick % abilities.ScheduleInterval == owner.Index % abilities.ScheduleInterval
             && GetClosestTarget(frame, owner, Range, out Target))
         {
@@ -39,7 +41,7 @@ public unsafe partial struct AutoAbility
         return false;
     }
 
-    /// <summary>Finds an enemy hero in range that has just hit another hero.</summary>
+    /// <summary>Finds an enemy in range that has just hit a hero of the building's team.</summary>
     readonly bool FindAggressor(Frame frame, EntityRef owner, int team, out EntityRef target)
     {
         foreach (ref readonly var hit in Ability.FindAround(frame, owner, Range))
@@ -54,6 +56,7 @@ public unsafe partial struct AutoAbility
         return false;
     }
 
+    /// <summary>Whether the current target is alive and visible.</summary>
     public readonly bool TargetIsValid(Frame frame, EntityRef owner, out bool inRange)
     {
         inRange = false;
@@ -66,7 +69,7 @@ public unsafe partial struct AutoAbility
     }
 
     /// <summary>
-    /// Finds the nearest target: minions, creatures and buildings first, then heroes. Tank minions prefer a building.
+    /// Finds the nearest target. Heroes are only chosen if there is no other target. Tank minions prefer buildings.
     /// </summary>
     public static bool GetClosestTarget(Frame frame, EntityRef owner, Fp range, out EntityRef target)
     {
@@ -100,6 +103,7 @@ public unsafe partial struct AutoAbility
         return true;
     }
 
+    /// <summary>Sets the current target, if the ability can attack it.</summary>
     public void SetInputData(Frame frame, EntityRef target, int teamID)
     {
         if (Ability.ValidateTarget(frame, teamID, Conditions, target)) Target = target;

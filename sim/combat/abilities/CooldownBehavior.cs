@@ -19,6 +19,7 @@ public partial struct CooldownBehavior
     /// Restarts the timer. Attack speed shortens the cooldown of basic attacks. Cooldown reduction shortens the
     /// cooldown of skills.
     /// </summary>
+    /// <param name="warmup">whether to wait for <see cref="Warmup"/> instead of the cooldown</param>
     public void Reset(bool warmup, Fp reductionFactor, AbilityType type, in CharacterData unit)
     {
         if (!warmup && type.IsAttack)

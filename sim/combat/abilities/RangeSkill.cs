@@ -2,9 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
+// Finds the target and the place of an ability that affects an area.
 public partial struct RangeSkill
 {
-    /// <summary>Returns true if the area has been requested and can be placed.</summary>
+    /// <summary>Returns whether the ability has been requested since the last call, and can be cast.</summary>
     public bool Update(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target)
     {
         target = EntityRef.None;
@@ -32,6 +33,10 @@ public partial struct RangeSkill
     readonly FpVec2 ClampToRange(in FpVec2 offset) =>
         offset.Length > AttackRange ? offset.Normalized * AttackRange : offset;
 
+    /// <summary>
+    /// Finds the target for a player who doesn't aim: the weakest unit in range or, if there is none, the nearest one
+    /// beyond. Heroes come first.
+    /// </summary>
     public readonly void GetClosestTarget(Frame frame, EntityRef owner, int autoAttackMode, out EntityRef target)
     {
         target = EntityRef.None;
@@ -52,8 +57,8 @@ public partial struct RangeSkill
     }
 
     /// <summary>
-    /// Sorts the units: first those in range by health, then those out of range by distance. With
-    /// IsSortTargetAllInView, sorts all units by health.
+    /// Sorts units into the list <paramref name="inRange"/>: first the units in range by health, then the others by
+    /// distance. With IsSortTargetAllInView, sorts all units by health.
     /// </summary>
     readonly void Sort(Frame frame, in FpVec2 position, int autoAttackMode, List<EntityRef> units,
         List<EntityRef> inRange, List<EntityRef> outOfRange)
@@ -85,6 +90,8 @@ public partial struct RangeSkill
         return EntityRef.None;
     }
 
+    /// <summary>Requests a cast.</summary>
+    /// <param name="abilityPosition">offset from the caster to the point at which the player aims</param>
     public void SetInputData(in FpVec2 direction, in FpVec2 abilityPosition)
     {
         Position = abilityPosition;
@@ -92,6 +99,7 @@ public partial struct RangeSkill
         Enabled = true;
     }
 
+    /// <summary>Calculates where the area would be placed if the player didn't aim. Zero: there is no target.</summary>
     public readonly void GetClosestTargetPos(Frame frame, EntityRef owner, out FpVec2 position)
     {
         position = FpVec2.Zero;

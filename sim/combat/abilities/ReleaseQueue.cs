@@ -6,7 +6,9 @@ namespace Velmora.Sim;
 // abilities again.
 public unsafe partial struct Abilities
 {
-    /// <summary>Queues an ability. If it is already in the queue, its waiting time starts again.</summary>
+    /// <summary>
+    /// Adds an ability to the queue. If the queue contains the ability, its waiting time starts again.
+    /// </summary>
     public readonly void AddList(Frame frame, AbilityType type)
     {
         var queue = frame.Open(ReleaseAbilityList);
@@ -30,7 +32,7 @@ public unsafe partial struct Abilities
     }
 
     /// <summary>
-    /// Finds the entry to cast now. If the hero is moving, entries that have waited too long are dropped.
+    /// Finds the next ability to cast. If the hero is moving, abilities that have waited too long are removed.
     /// </summary>
     public readonly bool GetReleaseAbilityData(Frame frame, out ReleaseAbilityData entry, out int index)
     {

@@ -2,9 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
+// Finds the target of a shot.
 public unsafe partial struct SkillShot
 {
-    /// <summary>Returns true if the shot has been requested and can be fired, with or without a target.</summary>
+    /// <summary>
+    /// Returns whether a shot has been requested since the last call, and finds its target. A shot can also be fired
+    /// without a target.
+    /// </summary>
     public bool Update(Frame frame, EntityRef owner, ref Abilities abilities, out EntityRef target,
         bool isOrdinaryAttack, AbilityType type, ref SameTeamProjectileData sameTeam, in DriftData drift)
     {
@@ -13,11 +17,11 @@ public unsafe partial struct SkillShot
         Enabled = false;
         IsOrdinaryAttack = isOrdinaryAttack;
         Type = type;
-        sameTeam.IsSameTeam = false;   // an interrupted cast may not have reset this
+        sameTeam.IsSameTeam = false;   // after an interrupted cast, this can still be true
 
         if (IsAttackFollow || IsAutoFind)
         {
-            // The chosen target may have died or left.
+            // The chosen target may have died, hidden or moved away.
             if (!CanTarget(frame, owner, abilities, Target)) Target = EntityRef.None;
             if (!Target.IsNone)
             {
@@ -69,6 +73,10 @@ public unsafe partial struct SkillShot
         if (!target.IsNone) sameTeam.IsSameTeam = true;
     }
 
+    /// <summary>
+    /// Finds the best target: the weakest unit in attack range or, if there is none, the nearest one beyond. Heroes
+    /// come first.
+    /// </summary>
     public readonly void GetClosestTarget(Frame frame, EntityRef owner, int autoAttackMode, bool searchInViewRange,
         out EntityRef target, BehaviorConditions conditions)
     {
@@ -167,6 +175,7 @@ public unsafe partial struct SkillShot
         return !target.IsNone;
     }
 
+    /// <summary>Requests a shot.</summary>
     public void SetInputData(in FpVec2 direction, EntityRef target, in FpVec2 abilityPosition)
     {
         Enabled = true;
@@ -175,6 +184,7 @@ public unsafe partial struct SkillShot
         StartPosition = abilityPosition;
     }
 
+    /// <summary>Calculates where the shot would go if the player didn't aim.</summary>
     public readonly void GetClosestTargetPos(Frame frame, EntityRef owner, out FpVec2 position, Fp driftDistance)
     {
         position = FpVec2.Zero;

@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 // Finds and validates targets, for abilities, skill objects, passives and bots.
 public unsafe partial struct Ability
 {
+    /// <summary>Whether a unit is alive, visible and in a team that the conditions allow.</summary>
     public static bool ValidateTarget(Frame frame, int teamID, BehaviorConditions conditions, EntityRef target)
     {
         var unit = frame.Find<CharacterData>(target);
@@ -22,8 +23,10 @@ public unsafe partial struct Ability
             QueryKinds.Kinematic | QueryKinds.Dynamic);
 
     /// <summary>
-    /// Fills <c>EntityRefs</c> with the units in range, including heroes, and <c>HeroRefs</c> with the heroes alone.
+    /// Fills <see cref="MatchScratch.EntityRefs"/> with the units in range, and <see cref="MatchScratch.HeroRefs"/>
+    /// with the heroes among them.
     /// </summary>
+    /// <param name="includeBaseTower">whether to include towers and palaces</param>
     public static void SearchInRange(Frame frame, EntityRef owner, Fp range, bool includeBaseTower,
         BehaviorConditions conditions)
     {

@@ -55,7 +55,8 @@ public unsafe partial struct ApplyOnTimeBehavior
         if ((Conditions & BehaviorConditions.Destroy) != 0) item.Destroy(frame, entity);
     }
 
-    // A countdown is in this range in exactly one tick. The physics reports contacts before the countdowns are updated.
+    // Each countdown is between -dt and 0 in exactly one tick. The physics reports contacts before the countdowns are
+    // updated.
     static bool HasJustEnded(Fp countdown, Fp dt) => countdown < 0 && countdown >= -dt;
 
     static int GetApplyCount(ListView<EntityRef> affectedUnits, EntityRef target)
@@ -66,6 +67,7 @@ public unsafe partial struct ApplyOnTimeBehavior
         return count;
     }
 
+    /// <summary>Spawns an object on an affected unit.</summary>
     static void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target,
         in ProjectileData data)
     {

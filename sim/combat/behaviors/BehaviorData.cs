@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Calls the rule of each behaviour.
+// Calls the methods of the behaviour that the union contains.
 public partial struct BehaviorData
 {
     public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner,

@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Stretches the object like a leash from the place where the owner stood to the target.</summary>
+/// <summary>
+/// Stretches the object like a leash between its target and the place where the owner stood at the beginning.
+/// </summary>
 public unsafe partial struct ChainBehavior
 {
     public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner)

@@ -40,6 +40,7 @@ public unsafe partial struct EjectionBehavior
         return best;
     }
 
+    /// <summary>Sends an object to the next unit.</summary>
     readonly void TryInstantiateProjectile(Frame frame, ref ItemData item, EntityRef target) => new SkillObject
     {
         Target = target,

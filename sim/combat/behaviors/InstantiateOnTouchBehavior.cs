@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Spawns further objects when the object touches a unit.</summary>
+/// <summary>Spawns further objects when the object touches a unit or a wall.</summary>
 public unsafe partial struct InstantiateOnTouchBehavior
 {
     public void Init(FpVec2 direction) => Direction = direction;
@@ -36,6 +36,7 @@ public unsafe partial struct InstantiateOnTouchBehavior
             TryInstantiateProjectile(frame, entity, ref item, target, data);
     }
 
+    /// <summary>Spawns an object because of a contact.</summary>
     readonly void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target,
         in ProjectileData data)
     {

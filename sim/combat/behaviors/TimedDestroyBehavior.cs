@@ -27,8 +27,8 @@ public unsafe partial struct TimedDestroyBehavior
     }
 
     /// <summary>
-    /// Whether the object follows a unit only to slow it. If the object also deals damage, this method removes the
-    /// slows and returns false.
+    /// Whether the only purpose of the object is to follow a unit and slow it. If the object also deals damage, this
+    /// method removes the slow effects and returns false.
     /// </summary>
     static bool IsNegativeState(Frame frame, ref ItemData item)
     {
@@ -50,6 +50,7 @@ public unsafe partial struct TimedDestroyBehavior
         return false;
     }
 
+    /// <summary>Spawns an object at the end of this one.</summary>
     readonly void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target,
         AssetRefEntityPrototype prototype, bool isOwnerAsTarget)
     {

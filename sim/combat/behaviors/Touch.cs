@@ -2,23 +2,29 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Contact checks that several behaviours share.
+// Checks of contacts, for several behaviours. "other" is the unit that the object touches.
 public unsafe partial struct ItemData
 {
     /// <summary>Distance within which the object touches a wall.</summary>
     internal static readonly Fp WallRadius = Fp.FromRaw(21845);
 
-    /// <summary>Whether the object has another unit as its only target. It then passes through this unit.</summary>
+    /// <summary>
+    /// Whether the object only affects its target, and the touched unit is another one. The object then passes through
+    /// that unit.
+    /// </summary>
     public readonly bool IsLockedOnAnother(BehaviorConditions conditions, EntityRef other) =>
         (conditions & (BehaviorConditions.Destroy | BehaviorConditions.SingleTarget)) != 0 && !Target.IsNone
             && Target != other;
 
+    /// <summary>Whether the object only affects its owner, and the touched unit is another one.</summary>
     public readonly bool IsForOwnerOnly(BehaviorConditions conditions, EntityRef other) =>
         (conditions & BehaviorConditions.InitOwnerAsTarget) != 0 && other != Owner;
 
+    /// <summary>Whether the object affects the touched unit's type.</summary>
     public readonly bool AcceptsKind(BehaviorConditions conditions, in CharacterData other) =>
         other.Type == UnitType.Minion ? (conditions & BehaviorConditions.IgnoreMinion) == 0 : CanReach(other.Type);
 
+    /// <summary>Whether the object affects the touched unit's team.</summary>
     public readonly bool AcceptsSide(BehaviorConditions conditions, in CharacterData other) =>
         (conditions & (other.TeamID == TeamID ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam)) != 0;
 

@@ -5,10 +5,12 @@ namespace Velmora.Sim;
 /// <summary>Leaves a trail of pieces behind the object. The trail can stop, wait and retract.</summary>
 public unsafe partial struct TrailBehavior
 {
-    /// <summary>Seconds from which a tick counts as long.</summary>
+    /// <summary>
+    /// Length of a tick in seconds from which <see cref="RoundInterval"/> rounds short intervals to 0.
+    /// </summary>
     static readonly Fp LongTick = (Fp)0.03;
 
-    /// <summary>Factor by which the way back is faster than the way out.</summary>
+    /// <summary>Factor by which the trail returns faster than it has flown out.</summary>
     static readonly Fp TakeBackHaste = (Fp)1.5;
 
     public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner,
@@ -64,7 +66,7 @@ public unsafe partial struct TrailBehavior
         }
     }
 
-    /// <summary>Stops the trail in the next tick, after a contact.</summary>
+    /// <summary>Stops the trail in the next tick, because it has hit something.</summary>
     public void Stop(Frame frame)
     {
         IsApply = true;
@@ -96,6 +98,7 @@ public unsafe partial struct TrailBehavior
         }
     }
 
+    /// <summary>Makes the trail return.</summary>
     void OnTakeBack(Frame frame, EntityRef entity, ref ItemData item, Fp dt)
     {
         TakeBack.IsTakeBack = true;
@@ -118,6 +121,9 @@ public unsafe partial struct TrailBehavior
         }
     }
 
+    /// <summary>Returns the seconds until a piece of the trail is back at the owner.</summary>
+    /// <param name="age">seconds since the piece appeared</param>
+    /// <param name="isHead">whether the piece is the object that leaves the trail</param>
     readonly Fp TimeToReturn(Fp age, bool isHead, Fp dt)
     {
         if (Chain.IsEnabled) return dt + (age - TakeBack.StopTime) / TakeBackHaste;
@@ -130,7 +136,7 @@ public unsafe partial struct TrailBehavior
             if (behavior.Field == BehaviorData.MOVEDIRECTION) behavior.MoveDirection.Speed = speed;
     }
 
-    /// <summary>Keeps the object from affecting the units that it touches from now on.</summary>
+    /// <summary>After this call, the object doesn't affect the units that it touches.</summary>
     static void DisableTouch(Frame frame, ref ItemData item)
     {
         foreach (ref var behavior in frame.Open(item.BehaviorData))
@@ -142,6 +148,7 @@ public unsafe partial struct TrailBehavior
         }
     }
 
+    /// <summary>Adds a piece to the trail.</summary>
     void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target)
     {
         if (ProjectilePrototype.IsNone) return;
@@ -155,7 +162,7 @@ public unsafe partial struct TrailBehavior
     }
 
     /// <summary>
-    /// Returns 0 for an interval of less than half a tick if ticks are long. The trail then gets a piece in every tick.
+    /// If ticks are long, returns 0 for intervals shorter than half a tick. The trail then gets a piece in every tick.
     /// </summary>
     static Fp RoundInterval(Frame frame, Fp interval) =>
         frame.DeltaTime >= LongTick && interval < frame.DeltaTime / 2 ? 0 : interval;

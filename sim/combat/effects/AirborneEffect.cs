@@ -25,10 +25,11 @@ public unsafe partial struct AirborneEffect
     }
 
     /// <summary>
-    /// Whether gravity points down. Otherwise the unit would never land, so it isn't launched at all.
+    /// Whether gravity points down. If it doesn't, the unit stays on the ground, because it would never land.
     /// </summary>
     readonly bool Falls(Frame frame) => AirborneGravity * frame.DeltaTime < 0;
 
+    /// <summary>Returns the seconds until the unit lands.</summary>
     readonly Fp GetStateTime(Frame frame)
     {
         var dt = frame.DeltaTime;

@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Adds damage for each enemy around the owner. In the object's list of effects, it must come before the damage.
+/// Adds damage for each enemy around the owner. In the object's list of effects, this effect must come before the
+/// damage.
 /// </summary>
 public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
 {

@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Drags the first unit hit along with the object, until the unit is near the place where the owner stood.
+/// Drags the first unit hit along with the object, until the unit is near the place where the owner stood at the time
+/// of the hit.
 /// </summary>
 public unsafe partial struct ChainEffect
 {

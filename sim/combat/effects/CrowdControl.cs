@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The common part of all effects that take control of a unit.</summary>
+/// <summary>Helpers for effects such as stuns, which take control of a unit away from its player.</summary>
 static unsafe class CrowdControl
 {
     /// <summary>Returns the unit, or null if it is a building or currently immune to this kind of control.</summary>

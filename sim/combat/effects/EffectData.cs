@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Calls the rule of each effect.
+// Calls the methods of the effect that the union contains.
 public partial struct EffectData
 {
     public void Init(Frame frame, EntityRef owner, EntityRef target, int ownerLevel, Fp baseDamage, ref ItemData item,
@@ -56,6 +56,7 @@ public partial struct EffectData
         }
     }
 
+    /// <summary>Undoes the effect's change, if the change is temporary.</summary>
     public void DeApply(Frame frame, EntityRef target)
     {
         if (Field == STATS) Stats.DeApply(frame, target);

@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Marks the first unit hit. The mark lasts until it is triggered, or until the last object that renewed it ends.
+/// Marks the first unit hit. The mark lasts until it is triggered, or until the last object that has set it ends.
 /// </summary>
 public unsafe partial struct MarkEffect
 {

@@ -20,7 +20,7 @@ public unsafe partial struct PlayerStateEffect
             case PlayerState.DamageConvertedToTreatment:
                 unit->PlayerStateTime.DamageConvertedToTreatmentTime = PlayerStateTime;
                 break;
-            // These count as magic control, as pulls do, so a hero can be immune to them during a dash.
+            // Like pulls, these states count as magic control. A hero can be immune to them, for example during a dash.
             case PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Stunned or PlayerState.Airborne
                 when CrowdControl.FindControllable(frame, target, DamageType.Magic) == null:
                 break;

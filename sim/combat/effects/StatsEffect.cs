@@ -39,8 +39,8 @@ public unsafe partial struct StatsEffect
     }
 
     /// <summary>
-    /// Applies the effect through a copy. The rules change the hit for one target, for example into healing, and that
-    /// must not affect the next target. Only the values that the effect keeps track of are copied back.
+    /// Applies a copy of the effect, because the rules can change it for each target, for example from damage into
+    /// healing. Only the values that the effect must remember are copied back.
     /// </summary>
     void Change(Frame frame, EntityRef target, EntityRef owner, in ItemData item, bool revert)
     {

@@ -2,13 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Calculates the amount of a stat effect, once, when its skill object is created.
+// Calculates how much the effect changes the stat. This happens once, when the skill object is created.
 public unsafe partial struct StatsEffect
 {
     /// <summary>Match time in seconds until which buildings take half damage.</summary>
     static readonly Fp EarlyGame = 150;
 
-    /// <summary>Number of hits in a row that increase a tower's damage.</summary>
+    /// <summary>Maximum number of hits in a row that increase a tower's damage.</summary>
     const int MaxHitsInARow = 9;
 
     /// <summary>Additional damage of minions whose team has more towers than the enemy.</summary>
@@ -119,8 +119,10 @@ public unsafe partial struct StatsEffect
         _ => 0,
     };
 
+    /// <summary>Returns a ratio from the data. If it isn't set, returns 1.</summary>
     static Fp Ratio(Fp value) => value <= 0 ? 1 : value;
 
+    /// <summary>Reduces the damage to buildings early in the match, and after their team has lost a tower.</summary>
     void ProtectBuildings(Frame frame, UnitType type, int team)
     {
         if (type is not (UnitType.Tower or UnitType.Base)) return;

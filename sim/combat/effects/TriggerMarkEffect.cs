@@ -21,6 +21,7 @@ public unsafe partial struct TriggerMarkEffect
         }
     }
 
+    /// <summary>Spawns an object for a mark.</summary>
     static void TryInstantiateProjectile(Frame frame, EntityRef target, EntityRef owner, in ItemData item,
         in ProjectileData data)
     {

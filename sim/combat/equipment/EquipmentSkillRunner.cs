@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Number of entries of <c>Projectiles</c> that the rule of an equipment skill uses.</summary>
+/// <summary>
+/// Number of different objects that an equipment skill spawns. The data must name them in Projectiles.
+/// </summary>
 [AttributeUsage(AttributeTargets.Method)]
 sealed class SpawnsAttribute(int count) : Attribute
 {
@@ -46,7 +48,8 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     bool IsSmall => skill.IsSmallPieces;
 
     /// <summary>
-    /// Hit: the owner's hit in this tick. <see cref="HitTaken"/>: the last hit that the owner took in this tick.
+    /// Hit: the hit that the owner has dealt in this tick. <see cref="HitTaken"/>: the last hit that the owner has
+    /// taken in this tick.
     /// </summary>
     ref DamageInfo Hit => ref inventory.CauseDamage;
     ref DamageInfo HitTaken => ref inventory.SufferDamage;
@@ -78,7 +81,8 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     }
 
     /// <summary>
-    /// Spawns an object and sets its amount. Returns false if the object has no effects. The skill then ends.
+    /// Spawns an object and sets its amount. Negative: damage, positive: healing. Returns false if the object has no
+    /// effects.
     /// </summary>
     bool Spawn(int index, EntityRef target, Fp amount)
     {
@@ -101,7 +105,7 @@ readonly unsafe ref partial struct EquipmentSkillRunner
         }
     }
 
-    /// <summary>Charges the next basic attack. Charges of different types add up.</summary>
+    /// <summary>Charges the next basic attack with additional damage. Charges of different types add up.</summary>
     ref StrikeHardData Charge(StrikeHardType type, int projectile)
     {
         timer.Reset();

@@ -8,7 +8,7 @@ public unsafe partial struct Inventory
     /// <summary>Index of an empty slot.</summary>
     public const int Empty = -1;
 
-    /// <summary>The piece of equipment whose skill maintains the magic shield.</summary>
+    /// <summary>Number of the piece of equipment whose skill restores the magic shield.</summary>
     const int FogCape = 3304;
 
     public void OnInit(Frame frame)
@@ -39,6 +39,7 @@ public unsafe partial struct Inventory
         frame.Events.InventoryAction(owner, commodityIndex, InventoryActionType.Purchase);
     }
 
+    /// <summary>Removes the piece of equipment in a slot.</summary>
     public void Drop(Frame frame, EntityRef owner, int slot)
     {
         var items = frame.Open(Items);
@@ -95,7 +96,8 @@ public unsafe partial struct Inventory
             if (IsBootsSpeed(boots, row)) UpdateCharacterData(frame, ref unit, row, coefficient);
     }
 
-    /// <summary>Adds (1) or removes (-1) one stat bonus of a piece of equipment.</summary>
+    /// <summary>Adds or removes a stat bonus of a piece of equipment.</summary>
+    /// <param name="coefficient">1 to add, -1 to remove</param>
     public void UpdateCharacterData(Frame frame, ref CharacterData unit, in CommodityData row, int coefficient)
     {
         ref var stats = ref unit.BaseStats;
@@ -105,7 +107,7 @@ public unsafe partial struct Inventory
             case StatsType.Health:
                 Fp share = Fp.SafeDiv(stats.Health.Value, stats.Health.MaxValue) * change;
                 stats.Health.MaxValue += change;
-                // Rounding could exceed the maximum.
+                // Because of rounding, the sum could exceed the maximum.
                 stats.Health.Value = FpMath.Min(stats.Health.Value + share, stats.Health.MaxValue);
                 break;
             case StatsType.MagicResistance: Change(ref stats.MagicResistance, change); break;

@@ -34,6 +34,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         else if (sell) Sell(frame, hero, slot);
     }
 
+    /// <summary>Completes the steps of the tutorial that ask the player to buy equipment.</summary>
     static void GuideBeginner(Frame frame, EntityRef hero)
     {
         if (!frame.IsTutorial || frame.Get<CharacterData>(hero).TeamID != 0) return;
@@ -69,10 +70,10 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
     /// <summary>Returns the gold for selling a piece of equipment, rounded down.</summary>
     public static int RefundOf(CommodityInfo info) => (info.Price * Refund).FloorToInt;
 
-    /// <summary>Buys and sells for a bot.</summary>
     public void ShopCommand(Frame frame, PlayerRef player, bool purchase, bool sell, int commodity, int slot) =>
         PurchaseOrSell(frame, player, purchase, sell, commodity, slot);
 
+    /// <summary>Buys or sells equipment for a bot.</summary>
     public static void PurchaseOrSell(Frame frame, PlayerRef player, bool purchase, bool sell, int commodity, int slot)
     {
         foreach (var hero in frame.With<Inventory, CharacterData, PlayerData, Transform2D>())
@@ -83,7 +84,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
     }
 
     /// <summary>
-    /// Whether a bot has bought enough. In a player's first match this limits the bots of a team without players.
+    /// Whether a bot must stop buying. This only applies to opponents in a player's first match.
     /// </summary>
     static bool HasEnoughEquipment(Frame frame, EntityRef hero)
     {
@@ -110,7 +111,10 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         return -1;
     }
 
-    /// <summary>Returns the price without the parts that the hero already owns, including parts of parts.</summary>
+    /// <summary>
+    /// Returns the price of a piece of equipment minus the prices of its parts that the hero owns. Parts of parts
+    /// count, too.
+    /// </summary>
     /// <param name="drop">whether to take these parts out of their slots</param>
     public static int GetSynthesisPrice(Frame frame, EntityRef hero, CommodityInfo info, bool drop)
     {

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Per-tick update of the equipment, and the recorded hits that its skills react to.
+// Runs the equipment skills in each tick, and removes the recorded hits that have become too old for them.
 public unsafe partial struct Inventory
 {
     /// <summary>
@@ -30,8 +30,8 @@ public unsafe partial struct Inventory
     }
 
     /// <summary>
-    /// Runs the skills. If the hero has several unique skills with the same name, only the strongest runs, even during
-    /// its cooldown. If they are equally strong, the one in the first slot runs.
+    /// Runs the skills. If the hero has several variants of a unique skill, only the strongest one runs. The others
+    /// don't run during its cooldown either. If the variants are equally strong, the one in the first slot runs.
     /// </summary>
     void RunSkills(Frame frame, EntityRef owner, bool isToughness)
     {
@@ -56,7 +56,8 @@ public unsafe partial struct Inventory
     }
 
     /// <summary>
-    /// Compares two skills of the same name. <see cref="EquipSkillName"/> lists them from the strongest to the weakest.
+    /// Compares two variants of a skill. <see cref="EquipSkillName"/> lists the variants from the strongest to the
+    /// weakest.
     /// </summary>
     static bool IsStronger(EquipSkill skill, EquipSkill other) =>
         skill.IsSmallPieces == other.IsSmallPieces ? skill.EquipSkillName < other.EquipSkillName : other.IsSmallPieces;
@@ -68,6 +69,7 @@ public unsafe partial struct Inventory
         return i;
     }
 
+    /// <summary>Runs an equipment skill, unless it is cooling down or the hero is dead.</summary>
     public void ApplyEquipSkill(Frame frame, EntityRef owner, EquipSkill skill, ref CooldownBehavior timer)
     {
         if (timer.Enabled && !frame.Get<CharacterData>(owner).IsDead)
@@ -81,8 +83,7 @@ public unsafe partial struct Inventory
         for (int i = hitsTaken.Count - 1; i >= 0; i--)
             if (hitsTaken[i].FrameNumber < minTick) hitsTaken.RemoveAt(i);
 
-        // Keep the newest expired hit until the next hit expires. Its tick shows how long the owner has been hitting
-        // heroes.
+        // Keep the last expired hit, because its tick shows how long the owner has been hitting heroes.
         var hitTicks = frame.Open(CauseDamageFrameNumber);
         minTick = frame.Tick - frame.TicksOf(8);
         while (hitTicks.Count > 0 && hitTicks[Math.Min(1, hitTicks.Count - 1)] < minTick) hitTicks.RemoveAt(0);
@@ -93,6 +94,7 @@ public unsafe partial struct Inventory
             if (slowedAttackers[i].FrameNumber < minTick) slowedAttackers.RemoveAt(i);
     }
 
+    /// <summary>Spawns an object of an equipment skill at its target.</summary>
     public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target,
         AssetRefEntityPrototype prototype) =>
         new SkillObject { Target = target, Owner = owner, IsEquipSkill = true }.SpawnAtTarget(frame, prototype);

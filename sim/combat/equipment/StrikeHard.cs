@@ -3,14 +3,20 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// With some equipment, a skill charges the next basic attack within 5 seconds. Charges of different types add up.
+// With some equipment, each skill charges the next basic attack with additional damage. The charge expires after 5
+// seconds. Charges of different types add up.
 public unsafe partial struct Inventory
 {
+    /// <summary>Seconds until a charge expires.</summary>
     const int ChargeTime = 5;
 
+    /// <summary>Returns the charge of a type.</summary>
     [UnscopedRef]
     internal ref StrikeHardData Charge(StrikeHardType type) => ref StrikeHards[(int)type - 1];
 
+    /// <summary>
+    /// Uses up the charges if the hero has hit a unit with a basic attack, and removes expired charges.
+    /// </summary>
     public void UpdateStrikeHard(Frame frame, EntityRef owner)
     {
         Fp minTick = frame.Tick - frame.TicksOf(ChargeTime);
@@ -32,8 +38,8 @@ public unsafe partial struct Inventory
     }
 
     /// <summary>
-    /// Removes the charge of a piece of equipment that is sold. A piece that becomes part of a better one keeps its
-    /// charge.
+    /// Removes the charge of a piece of equipment that is sold. If the piece becomes part of a better one, the charge
+    /// stays.
     /// </summary>
     internal void Discharge(CommodityInfo info)
     {

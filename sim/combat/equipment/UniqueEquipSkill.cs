@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Time in which the same equipment skill can't affect the unit again, no matter which hero has the equipment.
+/// Time in which an equipment skill can't affect a unit again, whichever hero has the equipment.
 /// </summary>
 public partial struct UniqueEquipSkill
 {
@@ -16,6 +16,7 @@ public partial struct UniqueEquipSkill
     }
 }
 
+/// <summary>Time in which the passive INVIOLABILITY can't affect a unit again.</summary>
 public partial struct InviolabilityBuff
 {
     public readonly bool IsActive(Frame frame) => Time > frame.Tick - ExistTime;

@@ -2,14 +2,16 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Turns the bots' decisions into input for their heroes. Also informs bots about hits and pins.</summary>
+/// <summary>
+/// Turns the bots' decisions into input for their heroes. Also notifies bots of hits, pins and calls.
+/// </summary>
 static unsafe class BotHeroes
 {
-    /// <summary>
-    /// MaxVoteSeconds: maximum time that a bot takes to vote on a surrender. LoyalTime: seconds for which a bot doesn't
-    /// vote after it has taken over from a player.
-    /// </summary>
-    const int MaxVoteSeconds = 9, LoyalTime = 60;
+    /// <summary>Maximum time that a bot takes to vote on a surrender.</summary>
+    const int MaxVoteSeconds = 9;
+
+    /// <summary>Seconds for which a bot doesn't vote after it has taken over from a player.</summary>
+    const int LoyalTime = 60;
 
     public static void Update(Frame frame, in Hero hero)
     {
@@ -44,6 +46,7 @@ static unsafe class BotHeroes
 
     static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, MaxVoteSeconds + 1);
 
+    /// <summary>Notifies bots that a unit has hit another one.</summary>
     public static void Notify(Frame frame, EntityRef origin, EntityRef target)
     {
         var unit = frame.Find<CharacterData>(target);
@@ -67,6 +70,7 @@ static unsafe class BotHeroes
         }
     }
 
+    /// <summary>Notifies the bots of a team of a pin on the map.</summary>
     public static void Notify(Frame frame, PinedMessageType type, FpVec2 position, int teamID)
     {
         if (teamID is 0 or 1)
@@ -89,8 +93,8 @@ static unsafe class BotHeroes
     const int CoverDistance = 6;
 
     /// <summary>
-    /// Stores a player's call. It is stored separately from pins, because buildings under attack set pins repeatedly
-    /// and would replace the call.
+    /// Calls the bots of a team to a place. Calls are stored separately from pins, because buildings under attack set
+    /// pins repeatedly, which would replace a call.
     /// </summary>
     public static void CallTeam(Frame frame, int team, FpVec2 place, int seconds = CallTime)
     {
@@ -101,7 +105,7 @@ static unsafe class BotHeroes
         };
     }
 
-    /// <summary>Lets bots follow a player's signal to attack, retreat or gather.</summary>
+    /// <summary>Lets the bots of a player's team follow the player's signal to attack, retreat or gather.</summary>
     public static void FollowSignal(Frame frame, in Hero hero, InputMessageType signal)
     {
         int team = hero.Unit.TeamID;

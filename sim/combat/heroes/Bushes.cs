@@ -15,7 +15,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnTriggerEnter2D,
     {
         if (!frame.Has<Grass>(info.Entity) || !frame.Has<PlayerData>(info.Other)) return;
         ref var unit = ref frame.Get<CharacterData>(info.Other);
-        if (unit.IsDead) return;   // a hero who died here must not reveal the living ones
+        if (unit.IsDead) return;   // a dead hero must not reveal the others in the bush
         ref var hiding = ref unit.Invisible;
         unit.InTheGrass = true;
         hiding.InvisibleColliderIndex = info.Entity.Index;

@@ -2,10 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Holding a button aims an ability, releasing it casts the ability.
+// Aiming and casting: the hero aims an ability while the player holds its button, and casts it when the player releases
+// the button.
 readonly unsafe ref partial struct Hero
 {
-    const int Skill3 = 3, Attack = 4, AimingTicks = 4;
+    // Numbers of the buttons. 1 and 2 are the first two skills.
+    const int Skill3 = 3, Attack = 4;
+
+    /// <summary>
+    /// Length of the aiming animation in ticks. The animation starts anew in every tick in which the player aims.
+    /// </summary>
+    const int AimingTicks = 4;
 
     /// <summary>Returns the ability of a button, or null if the skill isn't learnt yet.</summary>
     Ability* FindAbility(int button) => button switch
@@ -20,6 +27,7 @@ readonly unsafe ref partial struct Hero
     Ability* FindStrengthenedForm(Ability* ability) =>
         ability->IsStrengthen || Unit.IsSecondForm ? Abilities.GetAbility(frame, ability->StrengthenAbilityType) : null;
 
+    /// <summary>Shows the player where the ability would act.</summary>
     public void Aim(in Input input)
     {
         int button = input.curPressedSkillId;
@@ -62,7 +70,7 @@ readonly unsafe ref partial struct Hero
 
         var aim = input.abilityDirection;
         var direction = aim.SqrLength > 1 ? aim.Normalized : aim;
-        // A modified client may send any distance.
+        // Modified clients can send any distance.
         Fp distance = FpMath.Max(0, FpMath.Min(input.AbilityDistance, ability->Reach));
         ability->SetInputData(frame, direction, Entity, target, Unit.TeamID, aim * distance);
         if (button == Attack) Abilities.ChooseTarget(frame, target, frame.Get<Transform2D>(Entity).Position);

@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 /// <summary>Creates the heroes of players and bots when the match starts, and replaces them in practice mode.</summary>
 public static unsafe class HeroCreation
 {
+    /// <param name="index">seat in the team, from 0</param>
     public static void CreateHero(Frame frame, AssetRefEntityPrototype prototype, int slot, int teamID, bool ai,
         int index, in QString64 nickname, in QString64 userId)
     {
@@ -30,6 +31,7 @@ public static unsafe class HeroCreation
         frame.Global.ActivePlayerCount++;
     }
 
+    /// <summary>Creates the heroes of all players and bots.</summary>
     internal static void CreateBots(Frame frame)
     {
         int leftCount = 0, rightCount = 0, taken = 0;
@@ -68,8 +70,8 @@ public static unsafe class HeroCreation
             QString64.Cut(record.Nickname), QString64.Cut(record.UserId));
 
     /// <summary>
-    /// Returns the prototype of the player's hero. If the client has sent something else, uses the player's hero index,
-    /// or the first hero.
+    /// Returns the prototype of the player's hero. If the client has sent an invalid one, returns the hero with the
+    /// player's hero index or, if that is invalid, too, the first hero.
     /// </summary>
     static AssetRefEntityPrototype ChoosePrototype(Frame frame, RuntimePlayer record)
     {

@@ -65,8 +65,8 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         BotHeroes.Notify(frame, type, position, teamID);
 
     /// <summary>
-    /// Resets the idle time only if the hero acts. Input alone doesn't count, because players could put something heavy
-    /// on a key.
+    /// Updates for how long the player has been idle. Only a hero that walks or uses an ability counts as active. Input
+    /// alone doesn't count, because players could put something heavy on a key.
     /// </summary>
     static void UpdateIdleTime(Frame frame, in Hero hero, bool isSteered)
     {
@@ -82,6 +82,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         if (idle >= IdleTime - frame.DeltaTime && idle < IdleTime) frame.Events.HangUpPrompt(hero.Player.UserId);
     }
 
+    /// <summary>Counts down the time for which towers and palaces take half damage.</summary>
     public static void UpdateTowerBaseProtectDuration(Frame frame)
     {
         ref var match = ref frame.Global;
@@ -102,6 +103,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         return EntityRef.None;
     }
 
+    /// <summary>Whether an enemy is in range.</summary>
     public static bool IsEnemyExistRange(Frame frame, EntityRef owner, in CharacterData unit, int range)
     {
         foreach (ref readonly var hit in Ability.FindAround(frame, owner, range))
@@ -112,6 +114,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         return false;
     }
 
+    /// <summary>Removes all minions.</summary>
     public static void ClearMinion(Frame frame)
     {
         foreach (var entity in frame.With<Transform2D, CharacterData, MinionAI>().Visible()) frame.Destroy(entity);

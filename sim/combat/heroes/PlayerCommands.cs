@@ -2,11 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Handles player commands other than steering, at most one per player and tick.
+// Handles the commands of players: everything except walking and casting. A player can send one command per tick.
 public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillCommand
 {
+    /// <summary>A time in seconds that is longer than any match.</summary>
     static readonly Fp Forever = 999999;
 
+    /// <summary>Gold that the player gets on request in practice mode.</summary>
     const int PracticeCoins = 1000;
 
     public void InputCommand(Frame frame)
@@ -77,7 +79,10 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
             frame.Events.PlayCommonSfx(hero.Entity, CommonSfxType.SkillLevelUp);
     }
 
-    /// <summary>Returns false if a recall was refused. The rest of the command is then dropped, too.</summary>
+    /// <summary>
+    /// Starts a recall or uses the recovery ability. Returns false if the hero can't recall now. The caller then
+    /// ignores the rest of the command.
+    /// </summary>
     static bool RecallOrRecover(Frame frame, in Hero hero, bool backToCity, bool recovery)
     {
         if (backToCity && !hero.Recall()) return false;
@@ -113,7 +118,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         frame.Events.Raise(hero.Entity, stake);
     }
 
-    /// <param name="level">from 1</param>
+    /// <summary>Returns the level up to which a hero can learn each skill.</summary>
+    /// <param name="level">level of the hero, from 1</param>
     public static void GetCurMaxSkillLevel(int level, out int skill1Max, out int skill2Max, out int skill3Max)
     {
         skill1Max = CharacterData.MaxSkillLevel(level - 1, 1);

@@ -4,7 +4,8 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct Hero
 {
     /// <summary>
-    /// Starts a recall, unless one is running or the hero is dead. Returns false if the hero can't start one now.
+    /// Starts a recall, unless one is running or the hero is dead. Returns false if the hero is stunned or walking to a
+    /// target.
     /// </summary>
     public bool Recall()
     {
@@ -20,6 +21,7 @@ readonly unsafe ref partial struct Hero
         return true;
     }
 
+    /// <summary>Ends an interrupted recall, or brings the hero home at the end of a recall.</summary>
     public void UpdateRecall()
     {
         if (!Unit.IsBackToCity && Unit.BackToCityTime > 0)

@@ -9,6 +9,7 @@ public partial struct CharacterData
     public readonly bool HasSkillPoint =>
         InputInfo.Skill1Level + InputInfo.Skill2Level + InputInfo.Skill3Level <= Level;
 
+    /// <summary>Returns the level up to which a hero can learn a skill.</summary>
     /// <param name="level">level of the hero, from 0</param>
     internal static int MaxSkillLevel(int level, int skill)
     {

@@ -2,16 +2,22 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Moves the hero by its player's input. If the hero is walking to a target on its own, the input takes over after a
-// moment.
+// Moves the hero by its player's input. If the hero is automatically walking to a target, it follows the input only
+// after a moment, the grace time.
 readonly unsafe ref partial struct Hero
 {
     static readonly Fp RightAngle = Fp.FromRaw(102944);
 
-    // "Grace" is the time in seconds for which the hero keeps walking to its target against the player's input.
-    static readonly Fp TurnBackRange = (Fp)3.5, TurnBackGrace = (Fp)0.2, ShortGrace = (Fp)0.25;
+    /// <summary>Distance to the target above which the hero turns back without a grace time.</summary>
+    static readonly Fp TurnBackRange = (Fp)3.5;
 
-    /// <summary>Distance of an enemy at which the tutorial accepts that the player has learnt to walk.</summary>
+    /// <summary>Maximum grace time in seconds if the player steers the hero away from its target.</summary>
+    static readonly Fp TurnBackGrace = (Fp)0.2;
+
+    /// <summary>Minimum grace time in seconds at a medium distance to the target.</summary>
+    static readonly Fp ShortGrace = (Fp)0.25;
+
+    /// <summary>The tutorial's lesson on walking ends when an enemy is within this distance.</summary>
     const int TutorialRange = 8;
 
     public void Steer(ref Input input)
@@ -47,8 +53,8 @@ readonly unsafe ref partial struct Hero
     const int StepOutInterval = 15;
 
     /// <summary>
-    /// Moves the hero out of a tower or from behind a closed gate. A jump, knock-up or pull may have left the hero
-    /// there.
+    /// Moves the hero out of a tower or from behind a closed gate. The hero can get there by a jump, a knock-up or a
+    /// pull.
     /// </summary>
     public void LeaveObstacle()
     {
@@ -59,6 +65,7 @@ readonly unsafe ref partial struct Hero
         if (FpVec2.Distance(exit, place) > 1 && !MapControlSystem.IsBehindOpeningGate(frame, place)) place = exit;
     }
 
+    /// <summary>Ends the hero's walk to its target after the grace time, and lets the input steer the hero.</summary>
     void TakeOver(ref Input input)
     {
         ref Fp grace = ref Abilities.EndOfPathFindingTime;
@@ -88,7 +95,7 @@ readonly unsafe ref partial struct Hero
     }
 
     /// <summary>
-    /// Returns the seconds for which the hero keeps walking to its target against the player's input.
+    /// Returns the grace time: the seconds for which the hero keeps walking to its target against the player's input.
     /// </summary>
     Fp ChooseGrace(Fp distance)
     {
@@ -103,7 +110,7 @@ readonly unsafe ref partial struct Hero
         var steering = frame.Find<NavMeshSteeringAgent>(Entity);
         if (steering != null && steering->Velocity != FpVec2.Zero)
         {
-            steering->Velocity = FpVec2.Zero;   // the hero was still walking on its own
+            steering->Velocity = FpVec2.Zero;   // the hero needs one tick to stop its walk to a target
             return;
         }
         if (frame.Assets.Find(controller.Settings) is not { } settings) return;

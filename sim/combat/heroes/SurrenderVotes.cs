@@ -66,6 +66,7 @@ public static class SurrenderVotes
         return true;
     }
 
+    /// <summary>Records a vote, and ends the match if all heroes of the team have agreed.</summary>
     internal static void Vote(Frame frame, EntityRef hero, in CharacterData unit, in PlayerData player, bool isAgree,
         bool isRefuse)
     {
@@ -93,7 +94,7 @@ public static class SurrenderVotes
         frame.Events.Surrender(hero, team);
     }
 
-    /// <summary>Counts the heroes of each team once, because all of them have to agree.</summary>
+    /// <summary>Counts the heroes of each team, if they haven't been counted yet. All of them must agree.</summary>
     internal static void CountTeams(Frame frame)
     {
         if (frame.Global.Voters(0) != 0 || frame.Global.Voters(1) != 0) return;

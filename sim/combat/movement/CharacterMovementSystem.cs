@@ -8,7 +8,9 @@ namespace Velmora.Sim;
 public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnComponentAdded<CharacterData>,
     ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
 {
-    /// <summary>Distance that a minion looks ahead for its next goal after its target tower has fallen.</summary>
+    /// <summary>
+    /// Distance that a minion looks ahead for its next goal when the tower to which it is walking has fallen.
+    /// </summary>
     const int LookAheadDistance = 10;
 
     public override void Update(Frame frame)
@@ -46,6 +48,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
         CheckMinionStuckMovement(frame, proxy, desiredDirection);
     }
 
+    /// <summary>Returns the unit's next goal on its lane, as seen from a position.</summary>
     static FpVec2 LaneTarget(Frame frame, in CharacterProxy proxy, FpVec2 position)
     {
         var lane = proxy.MinionAI != null ? proxy.MinionAI->LaneType : LaneType.Up;
@@ -53,7 +56,9 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
             frame.Global.Towers(1), lane);
     }
 
-    /// <summary>Gives a minion its next goal when it stands still or when its target tower has fallen.</summary>
+    /// <summary>
+    /// Gives a minion its next goal if it stands still, or if the tower to which it is walking has fallen.
+    /// </summary>
     static void KeepLane(Frame frame, in CharacterProxy proxy)
     {
         if (proxy.Agent == null) return;
@@ -79,7 +84,8 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
     }
 
     /// <summary>
-    /// Detects minions that are stuck turning back and forth, and sends them around the outside of their lane.
+    /// Detects minions that are stuck and turn back and forth. Sends them around the obstacle, on the outer side of
+    /// their lane.
     /// </summary>
     public static void CheckMinionStuckMovement(Frame frame, in CharacterProxy proxy, in FpVec2 direction)
     {

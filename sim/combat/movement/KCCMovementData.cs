@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A requested movement after the controller has checked it for obstacles.</summary>
+/// <summary>A movement that the controller has checked for obstacles.</summary>
 public struct KCCMovementData
 {
     public KCCMovementType Type;
@@ -10,15 +10,16 @@ public struct KCCMovementData
     /// <summary>Offset that moves the unit out of everything it overlaps.</summary>
     public FpVec2 Correction;
 
-    /// <summary>The requested direction, or the one along the obstacle.</summary>
+    /// <summary>The direction in which the unit can move: the requested direction, or along an obstacle.</summary>
     public FpVec2 Direction;
 
     /// <summary>
-    /// Depth of the overlap with the obstacle ahead, or with any other contact that is far too deep; 0 if nothing
-    /// needs to be corrected.
+    /// Overlap with the obstacle ahead. An overlap with another obstacle also counts if it is large. 0: there is
+    /// nothing to correct.
     /// </summary>
     public Fp MaxPenetration;
 
+    /// <summary>The requested direction.</summary>
     public FpVec2 OriginDirection;
 
     /// <summary>Whether an outside force moves the unit, even if an obstacle stops it.</summary>

@@ -2,7 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Moves units along walls and around towers: checks for obstacles first, then takes the step.</summary>
+/// <summary>
+/// Moves units along walls and around towers. <see cref="ComputeRawMovement"/> checks for obstacles, then
+/// <see cref="SteerAndMove"/> moves the unit.
+/// </summary>
 public sealed unsafe class KCCSettings : Asset
 {
     /// <summary>Radius of the circle in which the controller looks for contacts.</summary>
@@ -12,25 +15,40 @@ public sealed unsafe class KCCSettings : Asset
     public int MaxContacts = 2;
 
     /// <summary>
-    /// Tolerated overlap. With more overlap the unit is pushed out gradually, with more than twice as much at once.
+    /// Overlap with an obstacle that isn't corrected. If the overlap is larger, the unit is pushed out gradually. If it
+    /// is more than twice as large, the unit is pushed out at once.
     /// </summary>
     public Fp AllowedPenetration = (Fp)0.1;
 
+    /// <summary>How fast a unit is pushed out gradually: share of the overlap per second.</summary>
     public Fp CorrectionSpeed = 10;
 
-    // The unit's own values are used instead.
+    // Unused, because each unit has its own speed and acceleration.
     [Unread] public Fp BaseSpeed = 2, Acceleration = 10;
     [Unread] public bool Debug;
 
-    static readonly Fp RightAngle = Fp.FromRaw(102943), NoTangent = Fp.FromRaw(7), Grazing = (Fp)0.05;
+    static readonly Fp RightAngle = Fp.FromRaw(102943);
+
+    /// <summary>
+    /// If the squared length of the movement along an obstacle is below this value, the unit walks straight at the
+    /// obstacle and stops.
+    /// </summary>
+    static readonly Fp NoTangent = Fp.FromRaw(7);
+
+    /// <summary>
+    /// If the part of a movement that points at an obstacle is at most this long, the unit passes the obstacle without
+    /// turning.
+    /// </summary>
+    static readonly Fp Grazing = (Fp)0.05;
 
     /// <summary>
     /// Physics layers of units that others can walk through, and of skill objects that block the way.
     /// </summary>
     const int Heroes = 9, Blocking = 10, Minions = 11, Creatures = 12;
 
-    /// <param name="direction">of any length; zero: stand still</param>
-    /// <param name="targetPosition">end of a dash, for which only obstacles on the way count; zero: no dash</param>
+    /// <summary>Returns how far obstacles allow a movement.</summary>
+    /// <param name="direction">of any length; zero: the unit stands still</param>
+    /// <param name="targetPosition">end of a dash, which only obstacles on the way can stop; zero: no dash</param>
     public KCCMovementData ComputeRawMovement(Frame frame, EntityRef entity, FpVec2 direction,
         in FpVec2 targetPosition = default)
     {
@@ -70,7 +88,7 @@ public sealed unsafe class KCCSettings : Asset
     }
 
     /// <summary>
-    /// Whether a unit can stand at a position and walk on from there. Paths behind the hedge can be closed.
+    /// Whether a unit can stand at a position and walk on from there. Places behind a closed gate aren't free.
     /// </summary>
     bool IsFree(Frame frame, EntityRef entity, in FpVec2 position)
     {
@@ -114,8 +132,8 @@ public sealed unsafe class KCCSettings : Asset
         {
             if (movement.Type == KCCMovementType.Tangent && FpVec2.Dot(movement.Direction, normal) < -Grazing)
                 TurnInCorner(normal, ref movement);
-            // Push the unit out even if it turns away. Deep in a thin gate, it would otherwise come out on the other
-            // side.
+            // If the unit is deep in an obstacle, push it out even if it turns away. It could otherwise come out on the
+            // other side of a thin gate.
             if (FpMath.Abs(penetration) > 2 * AllowedPenetration)
                 movement.MaxPenetration = FpMath.Max(movement.MaxPenetration, FpMath.Abs(penetration));
         }
@@ -125,7 +143,7 @@ public sealed unsafe class KCCSettings : Asset
             // Remove the speed and force towards the contact. They would only push the unit into the obstacle.
             ref var controller = ref frame.Get<KCC>(entity);
             var velocity = RemoveInwardPart(controller.Velocity, normal);
-            // In a corner, each wall would send the unit into the other at full speed.
+            // In a corner, each of the two walls would otherwise push the unit into the other one at full speed.
             if (FpVec2.Dot(controller.Velocity, direction) > 0 && FpVec2.Dot(velocity, direction) < 0)
                 velocity = FpVec2.Zero;
             controller.Velocity = velocity;
@@ -134,7 +152,7 @@ public sealed unsafe class KCCSettings : Asset
         return true;
     }
 
-    /// <summary>Returns the part of a movement that no contact blocks; zero in a corner.</summary>
+    /// <summary>Returns the part of a movement that no obstacle blocks. Zero: the unit is in a corner.</summary>
     public FpVec2 SlideAlong(Frame frame, EntityRef entity, FpVec2 movement)
     {
         var position = frame.Get<Transform2D>(entity).Position;
@@ -210,7 +228,8 @@ public sealed unsafe class KCCSettings : Asset
         return unit != null && unit->Type is not (UnitType.Tower or UnitType.Base);
     }
 
-    /// <param name="maxSpeed">0: the controller's own</param>
+    /// <summary>Moves a unit by one tick.</summary>
+    /// <param name="maxSpeed">0: the controller's maximum speed</param>
     /// <param name="forcedDirection">
     /// side to face: positive for right, negative for left, 0 for the direction of movement
     /// </param>
@@ -233,7 +252,7 @@ public sealed unsafe class KCCSettings : Asset
             var unit = frame.Find<CharacterData>(entity);
             if (unit == null || unit->Type == UnitType.Hero)
             {
-                // Keep only the speed along the wall. The rest would carry the unit into it.
+                // Keep only the speed along the wall. The rest would move the unit into the wall.
                 if (movement.Type == KCCMovementType.Tangent)
                     velocity = movement.Direction * FpVec2.Dot(velocity, movement.Direction);
                 velocity += movement.Direction * controller->Acceleration * frame.DeltaTime;

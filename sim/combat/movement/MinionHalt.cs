@@ -13,6 +13,7 @@ public unsafe partial struct CharacterData
         return attack != null && attack->BlockMovement && attack->HasAttackTarget(frame, out _);
     }
 
+    /// <summary>Stops a minion that fights, or lets it walk on.</summary>
     public readonly void UpdateMinionsNavigationState(Frame frame, EntityRef entity)
     {
         if (Type != UnitType.Minion) return;
@@ -26,7 +27,7 @@ public unsafe partial struct CharacterData
             return;
         }
         controller->Stop(frame, entity);
-        // Take a step without a direction, so that forces still move the unit.
+        // This step has no direction, but pulls and pushes can move the unit.
         if (frame.Assets.Find(controller->Settings) is not { } settings) return;
         var movement = settings.ComputeRawMovement(frame, entity, FpVec2.Zero);
         settings.SteerAndMove(frame, entity, movement, BaseStats.Speed.ModifiedValue);

@@ -13,10 +13,9 @@ public partial struct ItemData
     public static FpVec2 GetBezierCurve(Fp t, FpVec2 a, FpVec2 b, FpVec2 c) =>
         FpVec2.Lerp(FpVec2.Lerp(a, b, t), FpVec2.Lerp(b, c, t), t);
 
-    /// <summary>
-    /// Returns the control point of an arc from a to b. If <paramref name="rd"/> is positive, the arc bends upwards on
-    /// the map.
-    /// </summary>
+    /// <summary>Returns the control point of an arc from a to b.</summary>
+    /// <param name="t">where the control point lies between a (0) and b (1)</param>
+    /// <param name="rd">how far the arc bends to the side; positive: upwards on the map</param>
     public static FpVec2 GetThirdPointPos(FpVec2 a, FpVec2 b, Fp t, Fp rd)
     {
         var n = (a - b).Normalized;

@@ -2,10 +2,11 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// A skill object is anything that an ability, equipment or another skill object spawns to affect units.
-// Any behaviour or effect may destroy the object. That frees its lists, which also ends the loops over them.
+// A skill object is anything that an ability, equipment or another skill object spawns to affect units. Any behaviour
+// or effect can destroy the object. This empties the object's lists, so loops over these lists end.
 public unsafe partial struct ItemData
 {
+    /// <summary>Sets up a new object with its effects and behaviours.</summary>
     /// <param name="target">unit aimed at, or none</param>
     /// <param name="owner">unit or skill object that gets the credit and determines the team</param>
     /// <param name="sourceItemEntity">skill object that has spawned this one, or none</param>
@@ -73,8 +74,8 @@ public unsafe partial struct ItemData
     }
 
     /// <summary>
-    /// Whether a stun or knock-up of the owner ends the object. Objects of equipment and passives continue, because an
-    /// interrupted object doesn't take back its shield.
+    /// Whether the object ends because its owner has been stunned or knocked up. Objects of equipment and passives
+    /// don't end, because their shields would stay on the owner.
     /// </summary>
     readonly bool IsInterrupted(Frame frame)
     {
@@ -86,7 +87,8 @@ public unsafe partial struct ItemData
             && abilities->IsInterruptEntity(frame);
     }
 
-    /// <param name="other">unit touched; none: a wall</param>
+    /// <summary>Called when the object touches a unit or a wall.</summary>
+    /// <param name="other">the unit; none: a wall</param>
     public void OnTrigger(Frame frame, EntityRef entity, EntityRef other, CollisionType type)
     {
         if (!Enabled) return;

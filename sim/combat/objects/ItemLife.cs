@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Remaining lifetime of a skill object, in seconds. Other rules can change it.
+// Accessors for the remaining lifetime of a skill object, in seconds.
 public partial struct ItemData
 {
     public readonly Fp GetLifetime(Frame frame)

@@ -15,7 +15,7 @@ public partial struct EntityCount
     }
 }
 
-// Spawns one shot at a time or whole volleys.
+// An emitter: a skill object that fires further skill objects, one at a time or in volleys.
 public partial struct MultiEntity
 {
     const int ByHealthValue = (int)AutoAttackPriority.HealthValue;
@@ -82,6 +82,8 @@ public partial struct MultiEntity
             if (enemies.Count > 0)
             {
                 weakestTarget = enemies[0];
+                // The last enemy is left out on purpose: the random rocket must never choose it, unless it is the only
+                // one.
                 randomTarget = enemies[frame.Random.Next(0, enemies.Count - 1)];
             }
             bool isSecond = CurIndex % 2 != 0;
@@ -145,6 +147,7 @@ public partial struct MultiEntity
                 nearUnits.Add(entity);
     }
 
+    /// <summary>Fires an object.</summary>
     readonly void TryInstantiateProjectile(Frame frame, AssetRefEntityPrototype prototype, EntityRef entity,
         ref ItemData item, EntityRef target, FpVec2 offsetPos, Fp size)
     {

@@ -8,7 +8,7 @@ namespace Velmora.Sim;
 /// </example>
 public unsafe struct SkillObject()
 {
-    /// <summary>The unit aimed at. If the data says IsOwnerAsTarget, the caller passes the owner.</summary>
+    /// <summary>The unit at which the object is aimed, or none.</summary>
     public EntityRef Target;
 
     /// <summary>The unit or skill object that gets the credit.</summary>
@@ -17,6 +17,8 @@ public unsafe struct SkillObject()
     /// <summary>The skill object that spawns this one, or none.</summary>
     public EntityRef Source;
 
+    // These are values for the fields of ItemData with the same names, except for two. IsFixedPosition: whether the
+    // object appears at the owner's position plus SkillPosition. Direction: the direction in which the object is fired.
     public bool IsOrdinaryAttack, IsEquipSkill, IsPassiveSkill, IsValidForTower, IsFixedPosition;
     public Fp EquipmentEffectBonus = 1;
     public FpVec2 Direction, SkillPosition;
@@ -28,7 +30,7 @@ public unsafe struct SkillObject()
     /// </summary>
     public Fp? Damage;
 
-    /// <summary>Position set after the behaviours have started; null keeps the place that they chose.</summary>
+    /// <summary>Position of the object. If null, the object's behaviours choose the position.</summary>
     public FpVec2? Position;
 
     /// <summary>Whether players get the screen feedback that the prototype may contain.</summary>

@@ -7,8 +7,8 @@ public static unsafe class SpawnOnTarget
     extension(SkillObject order)
     {
         /// <summary>
-        /// Spawns an object of a hero's equipment or passive at its target's position and rotation, or none if the
-        /// target no longer exists.
+        /// Spawns an object of a hero's equipment or passive with the position and rotation of its target. Returns none
+        /// if the target doesn't exist.
         /// </summary>
         public EntityRef SpawnAtTarget(Frame frame, AssetRefEntityPrototype prototype)
         {

@@ -72,6 +72,7 @@ public unsafe partial struct DesolationPassive
         marks.Remove(hero);
     }
 
+    /// <summary>Removes all marks, because the hero has died.</summary>
     internal static void ClearMarks(Frame frame, in PassiveAbility passive)
     {
         var marks = frame.Open(passive.MarkEntities);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Increases the attack of all heroes of the team nearby.</summary>
+/// <summary>Increases the attack of the hero and of its team mates nearby.</summary>
 public unsafe partial struct MoonBlessPassive
 {
     public readonly void Update(Frame frame, EntityRef owner)

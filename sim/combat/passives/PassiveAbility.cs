@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Runs a hero's passive. Each type of passive has a separate file.
+// Runs a hero's passive. The rules of each type of passive are in a separate file.
 public unsafe partial struct PassiveAbility
 {
     public void Init(Frame frame, EntityRef owner)
@@ -18,7 +18,7 @@ public unsafe partial struct PassiveAbility
         if (unit == null) return;
         bool outlastsDeath = Passive.Field is PassiveAbilityData.BURNING or PassiveAbilityData.BODYOFHOLYLIGHT
             or PassiveAbilityData.DESOLATION;
-        // The recorded hits stay until the hero respawns.
+        // This also keeps the recorded hits until the hero respawns.
         if (unit->IsDead && !outlastsDeath) return;
         switch (Passive.Field)
         {
@@ -70,6 +70,7 @@ public unsafe partial struct PassiveAbility
         }
     }
 
+    /// <summary>Spawns an object of the passive at its target.</summary>
     public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target,
         AssetRefEntityPrototype prototype) =>
         new SkillObject { Target = target, Owner = owner, IsPassiveSkill = true }.SpawnAtTarget(frame, prototype);
@@ -82,7 +83,8 @@ public unsafe partial struct PassiveAbility
     }
 
     /// <summary>
-    /// Whether another hero of the unit's own team is in range. The name is misleading, but others rely on it.
+    /// Whether a unit has another hero of its own team in range. Passives call this method for enemies. The other hero
+    /// is then an enemy, too.
     /// </summary>
     public static bool IsExistEnemyHero(Frame frame, EntityRef unit, Fp range)
     {
@@ -92,6 +94,7 @@ public unsafe partial struct PassiveAbility
         return false;
     }
 
+    /// <summary>Whether a unit is a hero that can be a target.</summary>
     internal static bool IsHero(Frame frame, EntityRef other, int team, BehaviorConditions conditions) =>
         Ability.ValidateTarget(frame, team, conditions, other) && frame.Get<CharacterData>(other).Type == UnitType.Hero;
 }

@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Adds a layer with each heavy hit taken, up to eight. Each layer regenerates health. All layers end 4 seconds after
-/// the last heavy hit.
+/// Gives the hero a layer of armour with each heavy hit that it takes, up to eight layers. Each layer regenerates
+/// health. All layers end 4 seconds after the last heavy hit.
 /// </summary>
 public partial struct ReactiveArmorPassive
 {

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Charges a strengthened attack over time, and shows an object on the hero while it is ready.</summary>
+/// <summary>Charges a strengthened attack over time. While the attack is ready, the hero carries an object.</summary>
 public partial struct TidePowerPassive
 {
     public void Update(Frame frame, EntityRef owner)

@@ -24,7 +24,8 @@ public unsafe struct CharacterProxy
     public RuntimePlayer? RuntimePlayer;
 
     /// <summary>
-    /// Derives <see cref="ProxyType"/> from the unit's components. Combat rules use <see cref="UnitType"/> instead.
+    /// Looks up the components of a unit, and derives its <see cref="ProxyType"/> from them. Combat rules use
+    /// <see cref="UnitType"/> instead.
     /// </summary>
     public static CharacterProxy Resolve(Frame frame, EntityRef entity)
     {

@@ -2,18 +2,19 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Death of a unit: the match may end, the killer is credited and paid, and a hero leaves the field until it respawns.
+// Death of a unit: the match can end, the killer gets a reward, and a hero is out of play until it respawns.
 public unsafe partial struct CharacterData
 {
     /// <summary>
-    /// Seconds for which a team's remaining towers or palace take half damage after it has lost a tower.
+    /// When a team loses a tower, its other towers take half damage for TowerProtection seconds. If it has no other
+    /// tower, its palace takes half damage for BaseProtection seconds.
     /// </summary>
     const int TowerProtection = 12, BaseProtection = 16;
 
     /// <summary>The team that this unit fights against.</summary>
     readonly int OpposingTeam => Globals.GetOpposingTeam(TeamID);
 
-    /// <param name="killer">owner of the lethal effect; may no longer exist</param>
+    /// <param name="killer">owner of the lethal effect, which may not exist any more</param>
     void Die(Frame frame, EntityRef entity, EntityRef killer)
     {
         SpawnDroppable(frame, entity);
@@ -35,6 +36,7 @@ public unsafe partial struct CharacterData
         if (frame.Has<PlayerData>(entity)) Kill(frame, entity);
     }
 
+    /// <summary>Spawns one of the objects that the unit leaves behind.</summary>
     public readonly void SpawnDroppable(Frame frame, EntityRef entity)
     {
         if (DroppablePrototypes.IsNone) return;
@@ -83,8 +85,8 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Pays and returns the hero who gets the kill: the killer or, if the killer isn't a hero, the last hero to hit the
-    /// victim.
+    /// Pays and returns the hero who gets the credit for the kill. If the killer isn't a hero, that is the last hero
+    /// who has hit the victim.
     /// </summary>
     readonly EntityRef Credit(Frame frame, EntityRef entity, EntityRef killer, CharacterData* killerUnit, Fp xp,
         ref Fp coins)
@@ -211,6 +213,7 @@ public unsafe partial struct CharacterData
         ForceTeleport();
     }
 
+    /// <summary>Ends the cooldown of an ability, and the hero's automatic attacks.</summary>
     public static void ResetCd(Frame frame, EntityRef hero, AbilityType type)
     {
         var abilities = frame.Find<Abilities>(hero);

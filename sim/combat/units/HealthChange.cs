@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>One instance of damage or healing being applied to a unit.</summary>
+/// <summary>Applies damage or healing to a unit.</summary>
 unsafe ref partial struct HealthChange
 {
     /// <summary>Resistance that halves the damage.</summary>
@@ -22,9 +22,9 @@ unsafe ref partial struct HealthChange
 
     readonly Frame frame;
     readonly EntityRef target, owner;
-    readonly ref CharacterData unit;
-    readonly CharacterData* attacker;   // null if the owner is gone or isn't a unit
-    readonly Abilities* abilities;
+    readonly ref CharacterData unit;    // the target
+    readonly CharacterData* attacker;   // the owner; null if it doesn't exist or isn't a unit
+    readonly Abilities* abilities;      // the target's, or null
     readonly ref StatsEffect effect;
     readonly ref readonly ItemData item;
     Fp amount;
@@ -147,6 +147,7 @@ unsafe ref partial struct HealthChange
 
     static Fp GetDamageShare(Fp resistance) => 1 - Fp.SafeDiv(resistance, resistance + HalfResistance);
 
+    /// <summary>Notifies the client that the unit was immune.</summary>
     readonly void RaiseImmunity() =>
         frame.Events.ChangesHealth(target, owner, 0, effect.Flags, true, effect.DamageType);
 
@@ -191,14 +192,14 @@ unsafe ref partial struct HealthChange
 
     readonly bool IsDeadly(Fp damage) => damage > 0 && damage >= Health.ModifiedValue;
 
-    /// <summary>Saves the unit from a lethal hit if an effect or the tutorial protects it.</summary>
+    /// <summary>Whether an effect or the tutorial prevents a lethal hit. Uses up the effect.</summary>
     readonly bool IsSaved()
     {
         if (unit.IsImmuneFatalHurt)
         {
             unit.ResetFamousKnifeCD = true;
             unit.IsImmuneFatalHurt = false;
-            unit.MakeInvincible(RescueTime);         // against further hits in the same tick, too
+            unit.MakeInvincible(RescueTime);         // so that further hits in the same tick don't kill the unit
             return true;
         }
         if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return false;
@@ -207,8 +208,8 @@ unsafe ref partial struct HealthChange
     }
 
     /// <summary>
-    /// In the tutorial only the player may destroy towers and the palace: minions can't take them below a fifth of
-    /// their health.
+    /// Whether the tutorial prevents damage to an enemy tower or palace, so that the player can destroy the building.
+    /// Minions can only damage it until a fifth of its health is left.
     /// </summary>
     readonly bool IsLeftToPlayer(Fp damage) =>
         frame.IsTutorial && unit.TeamID == 1 && unit.Type is UnitType.Tower or UnitType.Base
@@ -238,7 +239,7 @@ unsafe ref partial struct HealthChange
 
     readonly Fp Shields => MagicShield + FpMath.Max(0, unit.BaseStats.Shield.Value);
 
-    /// <summary>Damages the shields. The rest of the damage reduces the unit's health.</summary>
+    /// <summary>Damages the shields. Damage that the shields don't absorb reduces the unit's health.</summary>
     void DamageShields(Fp damage)
     {
         Fp absorbed = FpMath.Min(MagicShield, damage);

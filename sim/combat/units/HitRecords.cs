@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 // Lifesteal, and the hit records that equipment, passives and the score rely on.
 unsafe ref partial struct HealthChange
 {
+    /// <summary>Lifesteal: heals the attacker by a share of the damage.</summary>
     readonly void SuckBlood()
     {
         if (attacker == null || attacker->IsDead || unit.Type is not (UnitType.Hero or UnitType.Minion)) return;
@@ -75,8 +76,7 @@ unsafe ref partial struct HealthChange
         if (ownerScore == null || targetScore == null) return;
         if (amount > 0)
         {
-            // If an enemy's object heals a hero, for example after the hero's kill, the healing counts for the healed
-            // hero.
+            // An enemy's object can heal a hero, for example after a kill. The healing then counts for the healed hero.
             var healer = attacker->TeamID == unit.TeamID ? ownerScore : targetScore;
             healer->TotalHeal += amount;
             return;

@@ -17,7 +17,7 @@ public unsafe partial struct CharacterData
     static ReadOnlySpan<short> XPOfLevel => [159, 297, 454, 535, 615, 658, 706, 756, 808, 866, 930, 1000, 1080, 1200];
 
     /// <summary>
-    /// Match times in seconds at which the experience gained per second rises by one, starting from 2.
+    /// Match times in seconds. Units gain 2 points of experience per second, and one more from each of these times on.
     /// </summary>
     static ReadOnlySpan<short> IncomeSteps => [60, 240, 420, 600, 780, 960];
 
@@ -89,7 +89,7 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Adds experience and gold. A unit gains at most one level at a time; the rest counts towards the next.
+    /// Adds experience and gold. A unit can gain one level at a time. Further experience counts towards the next level.
     /// </summary>
     public void AddXPAndCoin(Frame frame, EntityRef entity, Fp xp, Fp coins)
     {
@@ -140,7 +140,8 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Gives living units some experience and gold each second. Buildings and minions can level up from this, too.
+    /// Gives living units some experience and gold each second. Buildings and minions can reach new levels by this,
+    /// too.
     /// </summary>
     public void GainedCoinsAndXPOverTime(Frame frame, EntityRef entity)
     {

@@ -5,17 +5,25 @@ namespace Velmora.Sim;
 // Experience and gold for a kill, and how they are shared.
 public unsafe partial struct CharacterData
 {
-    /// <summary>Ticks after a hit in which it still counts for kills and assists.</summary>
+    /// <summary>Ticks for which a hit counts for kills and assists.</summary>
     const int CreditTime = 599;
 
     // Gold for killing a hero: a basic amount, a bonus for each kill of the victim's streak, and one for the first kill
     // of the match. If the victim has died repeatedly, the bonus is negative.
     const int FirstKill = 100, Bounty = 200, StreakBounty = 25, MinStreakBounty = -185, MaxStreakBounty = 350;
 
-    const int TowerCoins = 100, LastTowerCoins = 200, MinionShareRange = 12;
+    /// <summary>
+    /// Gold for each hero of a team that has destroyed a tower. LastTowerCoins: the gold for the enemy's last tower.
+    /// </summary>
+    const int TowerCoins = 100, LastTowerCoins = 200;
+
+    /// <summary>Distance from a dying minion within which the killer's team mates get a part of the reward.</summary>
+    const int MinionShareRange = 12;
 
     static ReadOnlySpan<short> HeroXP => [65, 85, 120, 130, 145, 155, 170, 200, 230, 280, 305, 330, 385, 435, 500];
 
+    /// <summary>Returns the experience for killing a hero.</summary>
+    /// <param name="level">level of the victim, from 0</param>
     public static Fp GetHeroKilledXP(int level) => (uint)level < HeroXP.Length ? HeroXP[level] : 0;
 
     static void Pay(Frame frame, EntityRef victim, EntityRef hero, CharacterData* unit, Fp xp, Fp coins)
@@ -89,7 +97,7 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Returns the last hero to hit this one, apart from the killer. Returns none if the hit was too long ago.
+    /// Returns the last hero who has hit this one, other than the killer. Returns none if that hit was too long ago.
     /// </summary>
     public readonly EntityRef GetLastAttackHero(Frame frame, EntityRef killer)
     {
@@ -105,6 +113,7 @@ public unsafe partial struct CharacterData
         return lastHero;
     }
 
+    /// <summary>Counts the assists for this hero's death, and pays the heroes who have helped.</summary>
     public readonly void AssistXP(Frame frame, EntityRef creditedHero, EntityRef entity, Fp xp, Fp coins)
     {
         var infos = frame.Open(AttackedHeroInfos);
@@ -140,7 +149,7 @@ public unsafe partial struct CharacterData
         }
     }
 
-    /// <summary>Pays the killer's team mates near a dying minion their share.</summary>
+    /// <summary>Pays the killer's team mates near this dying minion.</summary>
     public readonly void MinionXP(Frame frame, EntityRef killer, EntityRef entity, Fp xp, int team, Fp coins)
     {
         if (!frame.Has<Transform2D>(entity)) return;

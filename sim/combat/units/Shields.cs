@@ -3,10 +3,11 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// A unit's shields absorb damage together, but each shield expires separately. Damage therefore uses up the shield that
-// expires first. The unit's own shield, which no skill object has granted, is used last.
+// A unit can have several shields, and each of them expires at a different time. Damage uses up the shield that expires
+// first. The unit's own shield, which comes from no skill object, is used up last.
 public unsafe partial struct CharacterData
 {
+    /// <summary>Uses up shields that skill objects have given the unit.</summary>
     internal static void UseShields(Frame frame, EntityRef unit, Fp amount)
     {
         while (amount > 0)
@@ -48,7 +49,7 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Returns the shield that a skill object grants a unit, or null if there is none or it is used up.
+    /// Returns the shield that a skill object gives a unit. Returns null if there is none, or if it is used up.
     /// </summary>
     static StatsEffect* FindGrantedShield(Frame frame, in ItemData item, EntityRef unit)
     {

@@ -70,6 +70,7 @@ public partial struct CharacterData
         Add(ref stat, ref effect, ref amount);
     }
 
+    /// <summary>Returns the amount of an effect in one tick.</summary>
     internal static Fp PerTick(Frame frame, in StatsEffect effect) =>
         (effect.Flags & EffectFlags.Continuous) != 0 ? effect.Value * frame.DeltaTime : effect.Value;
 
@@ -99,6 +100,7 @@ public partial struct CharacterData
         }
     }
 
+    /// <summary>Undoes an effect with the flag Restore.</summary>
     public static void DeApply(ref StatsData stat, in StatsEffect effect)
     {
         if ((effect.Flags & EffectFlags.Restore) == 0) return;

@@ -2,10 +2,11 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Control states such as stuns and silences. A unit can have several at once, each with its own duration. Only the
-// strongest state has an effect, while the durations of the others run, too.
+// Control states such as stuns and silences. A unit can be in several states at the same time, and each has its own
+// duration. Only the strongest state has an effect.
 public partial struct CharacterData
 {
+    /// <summary>Strength of states that protect the unit from weaker ones.</summary>
     const int Protection = 4;
 
     static int StrengthOf(PlayerState state) => state switch
@@ -42,6 +43,7 @@ public partial struct CharacterData
         ControlTimes.FullDuration = time;
     }
 
+    /// <summary>Remembers the duration of a state while a stronger state covers it.</summary>
     void StoreState(PlayerState state, Fp time)
     {
         if (state == PlayerState.Airborne) ControlTimes.Airborne = FpMath.Max(ControlTimes.Airborne, time);
@@ -51,7 +53,7 @@ public partial struct CharacterData
             PlayerStateTime.SilencedTime = FpMath.Max(PlayerStateTime.SilencedTime, time);
     }
 
-    /// <summary>Ends all control states. Protection stays.</summary>
+    /// <summary>Ends all control states, but not the states that protect the unit.</summary>
     public void EndControlStates()
     {
         ControlTimes.Airborne = 0;

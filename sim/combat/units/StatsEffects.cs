@@ -8,13 +8,15 @@ public unsafe partial struct CharacterData
     const int TopSpeed = 10;
 
     /// <summary>
-    /// Share of the speed up to which a slow has its full effect. Only half of the slow beyond this share counts.
+    /// Share of the speed that slows can take away with their full effect. Beyond this share, slows only have half of
+    /// their effect.
     /// </summary>
     static readonly Fp FullSlow = Fp.FromRaw(26215);
 
-    /// <param name="owner">unit that gets the credit; may no longer exist</param>
-    /// <param name="effect">is updated with what it has changed, so pass a copy for each target</param>
-    /// <param name="revert">whether the effect ends and its change is undone</param>
+    /// <summary>Applies an effect to one of the unit's stats, or undoes it.</summary>
+    /// <param name="owner">unit that gets the credit; it may not exist any more</param>
+    /// <param name="effect">remembers what it has changed, so pass a copy for each target</param>
+    /// <param name="revert">whether to undo the effect</param>
     public void ApplyStatsEffect(Frame frame, EntityRef entity, EntityRef owner, ref StatsEffect effect,
         in ItemData item, bool revert)
     {

@@ -6,9 +6,10 @@ namespace Velmora.Sim;
 // team 0.
 public unsafe partial struct CharacterData
 {
-    /// <summary>Distance from the tower's range at which the warning begins.</summary>
+    /// <summary>Distance from the building's range at which the warning begins.</summary>
     const int WarningRing = 2;
 
+    /// <summary>Looks for the local player's hero near this building, and notifies the client.</summary>
     public readonly void SearchPlayerInTowerBaseRange(Frame frame, EntityRef entity)
     {
         if (Type is not (UnitType.Tower or UnitType.Base)) return;

@@ -5,7 +5,9 @@ namespace Velmora.Sim;
 /// <summary>Tutorial steps that the match itself detects.</summary>
 static class TutorialRules
 {
-    /// <summary>Minion kills that complete the lesson on earning gold, and the gold it pays.</summary>
+    /// <summary>
+    /// Number of minions that must die to complete the lesson on earning gold, and the gold that the player then gets.
+    /// </summary>
     const int Minions = 4, Reward = 1000;
 
     extension(Frame frame)

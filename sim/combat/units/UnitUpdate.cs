@@ -106,7 +106,7 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Resets the modifiers, which effects, equipment and passives add again in every tick. Two modifiers stay: the
+    /// Resets the modifiers, because effects, equipment and passives add them in every tick. Two modifiers stay: the
     /// critical hit chance until the next critical hit is rolled, and the immunity to true damage until its effect
     /// ends.
     /// </summary>

@@ -2,7 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// A fruit in a team's garden. A hero with less than full health eats a ripe fruit by touching it.
+// A fruit in the garden. A hero with less than full health eats a ripe fruit by touching it. When a team loses a tower,
+// the fruits in its half disappear.
 public unsafe partial struct Fruit
 {
     public void Update(Frame frame, EntityRef entity)
@@ -14,7 +15,7 @@ public unsafe partial struct Fruit
             frame.Destroy(entity);
             return;
         }
-        // A ripe fruit has one tick below zero.
+        // When the fruit is ripe, its timer stays one tick below zero.
         if (Timed <= -frame.DeltaTime) return;
         Timed -= frame.DeltaTime;
         if (Timed > 0) return;

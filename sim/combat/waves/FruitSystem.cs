@@ -10,8 +10,8 @@ public sealed class FruitSystem : GameSystem, ISignalOnTrigger2D
     }
 
     /// <summary>
-    /// Called in every tick of contact, because a hero can stand on the fruit before it ripens or before the hero is
-    /// hurt.
+    /// Called in every tick in which a hero touches a fruit. The fruit can ripen or the hero can be hurt while they
+    /// touch.
     /// </summary>
     public unsafe void OnTrigger2D(Frame frame, in TriggerInfo2D info)
     {

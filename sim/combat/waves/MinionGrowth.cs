@@ -2,12 +2,18 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Makes minions stronger during the match: a lot in each of four steps, and a little in each minute between them.
+// Makes new minions stronger during the match. They get much stronger at each of four times, and a little stronger in
+// each minute between these times.
 public partial struct Spawner
 {
     readonly record struct Step(int Resistance, int Health, int HealthEachMinute, int Damage, int DamageEachMinute);
 
+    /// <summary>Match times in seconds at which new minions get much stronger.</summary>
     static readonly int[] StepTimes = [240, 540, 960, 1260];
+    /// <summary>
+    /// FullGrown: match time in seconds from which minions don't get any stronger. MinutesOfFullGrown: minutes that
+    /// then count for the last step.
+    /// </summary>
     const int FullGrown = 1800, MinutesOfFullGrown = 10;
 
     static readonly Step[] Soldier =
@@ -39,6 +45,7 @@ public partial struct Spawner
         new(260, 16500, 2000, 355, 80)
     ];
 
+    /// <summary>Sets the stats of a new minion, depending on the match time.</summary>
     public static void InitMinionBaseStats(Frame frame, ref CharacterData minion)
     {
         var time = frame.Global.GameTime;

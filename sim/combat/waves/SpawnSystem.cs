@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Runs the spawners. Each time both teams have sent all waves, the lane without tank minions changes.
+/// Runs the spawners. A round ends when both teams have sent all waves. In the next round,
+/// the other lane gets no tank minions.
 /// </summary>
 public sealed class SpawnSystem : GameSystem
 {

@@ -4,13 +4,15 @@ namespace Velmora.Sim;
 
 public unsafe partial struct Spawner
 {
-    /// <summary>Match time in seconds until which lanes skip their last wave, if the enemy has both towers.</summary>
+    /// <summary>
+    /// Match time in seconds until which lanes skip their last wave, if the enemy has all of its towers.
+    /// </summary>
     const int EarlyGame = 240;
 
     /// <summary>Match times in seconds from which new minions are faster.</summary>
     const int FastFrom = 540, FasterFrom = 960;
 
-    /// <summary>Speed that is added to minions from these times on.</summary>
+    /// <summary>Speed that new minions get in addition, from FastFrom and from FasterFrom on.</summary>
     static readonly Fp SpeedBonus = (Fp)0.1, LateSpeedBonus = (Fp)0.2;
 
     /// <summary>Seconds until a dead minion disappears.</summary>
@@ -38,7 +40,8 @@ public unsafe partial struct Spawner
             WaveIndex++;
         }
         if (WaveIndex < waves.Count) return;
-        // Heroes grow during the match, so the strongest creatures repeat instead of the whole list.
+        // Neutral creatures only repeat their last wave, the strongest one, because heroes get stronger during the
+        // match.
         WaveIndex = SpawnsCreatures ? waves.Count - 1 : 0;
         if (Loop) IsCompleteSpawn = true;
         else frame.Destroy(entity);

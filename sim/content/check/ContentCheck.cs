@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Checks all game data: whether it can be read and all names exist, and then the rules for reasonable values. Each
-/// error is one line with file, line and fix.
+/// Checks all game data: whether it can be read, whether everything that it refers to exists, and whether the values
+/// are reasonable. Each error is one line with file, line and fix.
 /// </summary>
 public static class ContentCheck
 {

@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>Checks heroes as a whole: names, ratings, stats and builds.</summary>
 sealed unsafe class HeroCheck(DataFolder data, Content content)
 {
-    /// <summary>Minimum number of heroes. Matches refer to heroes by number, up to this one.</summary>
+    /// <summary>Minimum number of heroes.</summary>
     const int MinHeroes = 21;
 
     public void Run()

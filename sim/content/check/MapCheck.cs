@@ -65,7 +65,7 @@ sealed class MapCheck(DataFolder data)
     }
 
     /// <summary>
-    /// Checks that coordinates are multiples of 1/16. Others would be rounded when they are mirrored.
+    /// Checks that coordinates are multiples of 1/16. Other coordinates would be rounded in the mirrored half.
     /// </summary>
     void CheckNumbers(DataNode node)
     {

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Copies of the behaviours and effects of a skill object's prototype, for reading only.</summary>
+/// <summary>Copies the behaviours and effects of a skill object's prototype into lists for checks.</summary>
 static unsafe class SkillObjectParts
 {
     public static List<BehaviorData> Behaviors(this EntityPrototype prototype)

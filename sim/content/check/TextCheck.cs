@@ -9,7 +9,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     const int Columns = 6;
     const string Common = "texts/game.tsv";
 
-    /// <summary>Word in the note of a row. It means that other languages use the English word, too.</summary>
+    /// <summary>Word in the note of a row which says that other languages use the English word, too.</summary>
     const string SameWord = "shared";
 
     readonly HashSet<string> terms = [];

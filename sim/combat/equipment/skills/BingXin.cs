@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Damages and slows enemies around the owner after a heavy hit.</summary>
+    /// <summary>After a heavy hit on the owner, damages and slows the enemies nearby.</summary>
     [Spawns(2)]
     void BingXin()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Adds damage to hits on targets that had less than half of their health.</summary>
+    /// <summary>Adds damage to hits on targets that had less than half of their health before the hit.</summary>
     [Spawns(1)]
     void BreakTheArmy()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Adds magic resistance based on physical attack.</summary>
+    /// <summary>Adds magic resistance. The more physical attack the owner has, the more is added.</summary>
     void BreakTheDevil()
     {
         Stats.MagicResistance.Modifier += FpMath.Min(-(Stats.PhysicalDamage.ModifiedValue * (Fp)0.6), 300);

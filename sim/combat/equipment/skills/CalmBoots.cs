@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Shortens the cooldown of skills that take long to cool down.</summary>
+    /// <summary>Shortens skill cooldowns of more than 5 seconds.</summary>
     void CalmBoots()
     {
         Stats.CalmBoots.Modifier += Fp.FromRaw(1965 + (Level - 1) * 655 / 2);

@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Adds physical penetration, which grows with the hero's level except in the small variant.</summary>
+    /// <summary>Adds physical penetration, which grows with the hero's level except in the weaker variant.</summary>
     void Cut()
     {
         Stats.PhysicalPierceThrough.Modifier += IsSmall ? 60 : 8 * Level + 58;

@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Adds damage to basic attacks, more for ranged heroes.</summary>
+    /// <summary>Adds damage to basic attacks. Ranged heroes get more.</summary>
     [Spawns(1)]
     void Dawn()
     {

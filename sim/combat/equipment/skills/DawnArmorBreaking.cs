@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Ignores a share of physical resistance, twice as much for ranged heroes.</summary>
+    /// <summary>Ignores a share of physical resistance. For ranged heroes, the share is twice as large.</summary>
     void DawnArmorBreaking()
     {
         Fp share = IsSmall ? (Fp)0.1 : (Fp)0.2;

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Adds speed, and even more speed out of combat.</summary>
+    /// <summary>Adds speed, and even more if the owner is out of combat.</summary>
     void DivineAction()
     {
         Stats.Speed.Modifier += ThirtyPercent;

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Increases attack and speed with each hit taken, up to five.</summary>
+    /// <summary>Increases attack and speed for each hit taken recently, up to five hits.</summary>
     void Fearless()
     {
         foreach (ref var hit in frame.Open(inventory.SufferDamages))

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Burns the enemies around the owner at regular intervals, minions for double damage.</summary>
+    /// <summary>Burns the enemies around the owner at regular intervals. Minions take double damage.</summary>
     [Spawns(1)]
     void FireOfRetribution()
     {

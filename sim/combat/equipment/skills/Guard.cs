@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Adds both resistances based on magic attack.</summary>
+    /// <summary>Adds physical and magic resistance. The more magic attack the owner has, the more is added.</summary>
     void Guard()
     {
         Fp guard = FpMath.Min(-(Stats.MagicDamage.Value * (Fp)0.4), 250);

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Ends control states and adds a shield when health is low.</summary>
+    /// <summary>When little health is left, ends the owner's control states and adds a shield.</summary>
     [Spawns(1)]
     void MagicShield()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Heals constantly, and more out of combat.</summary>
+    /// <summary>Heals the owner constantly, and more if the owner is out of combat.</summary>
     [Spawns(2)]
     void Recovery()
     {

@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Heals for a few seconds when health is low.</summary>
+    /// <summary>Heals the owner for a few seconds when little health is left.</summary>
     [Spawns(1)]
     void Reincarnation()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Heals with each new level.</summary>
+    /// <summary>Heals the owner with each new level.</summary>
     [Spawns(1)]
     void RewardForBravery()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Reduces the healing of heroes hit.</summary>
+    /// <summary>Makes healing less effective for heroes that the owner hits.</summary>
     [Spawns(1)]
     void SeriouslyInjured()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Heals after much damage in a short time.</summary>
+    /// <summary>Heals the owner after much damage in a short time.</summary>
     [Spawns(1)]
     void WarriorGuard()
     {
