@@ -9,8 +9,8 @@ namespace Velmora.Client.Tests;
 public sealed partial class CodeRuleTests
 {
     /// <summary>
-    /// Members may stay unused if an attribute says why: partners use them (<see cref="PartnerApiAttribute"/>), or all
-    /// clients rely on their order (<see cref="UnreadAttribute"/>).
+    /// An unused member may stay if an attribute says why: partners rely on its name
+    /// (<see cref="PartnerApiAttribute"/>), or clients rely on the order of the fields (<see cref="UnreadAttribute"/>).
     /// </summary>
     [Fact]
     public void Code_contains_no_unused_types_or_members()
@@ -43,14 +43,14 @@ public sealed partial class CodeRuleTests
             .CountBy(static word => word.Value)
             .ToDictionary();
 
-        // Data files, screen tables and tools find types by name, so no compiled code refers to these types. Members of
-        // static classes are checked one by one.
+        // Data files, screen tables and tools find some types by name, so no compiled code refers to these types.
+        // Static classes are left out, because each of their members is checked.
         bool IsFoundByName(Type type) => dataWords.Contains(type.Name) || type.IsAssignableTo(typeof(Panel))
             || type is { IsAbstract: true, IsSealed: true }
             || type.IsEnum && wordCounts[type.Name] > 1 || type.Namespace?.StartsWith(nameof(Velmora)) != true
             || type.Namespace == typeof(Trials.Law).Namespace;
 
-        // Internal members exist for tests. For all other members, a use in a test doesn't count.
+        // Internal members may exist only for tests. Public members must be used outside the tests.
         static bool IsInternal(MemberInfo member) => member switch
         {
             MethodBase method => !method.IsPublic,
@@ -63,7 +63,8 @@ public sealed partial class CodeRuleTests
             member != null && (member.IsDefined(typeof(PartnerApiAttribute))
                 || member.IsDefined(typeof(UnreadAttribute)) || IsKeptOnPurpose(member.DeclaringType));
 
-        // Such members are called by the runtime, by other programs, or by their position.
+        // Some members are used although no other code contains their names. For example, the runtime calls overrides,
+        // and code can read the properties of records by position. Of all fields, only those of assets are checked.
         static bool IsUsedWithoutName(MemberInfo member) => member switch
         {
             MethodInfo { DeclaringType: { } type } => ((MethodInfo)member).IsVirtual || type.Name == "EventRaising"

@@ -7,7 +7,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Tests;
 
 /// <summary>
-/// Rules for all code: nothing is unused, type names are unique, and clients and players share no data.
+/// Rules for all code: nothing is unused, type names are unique, clients in one process share no data, and a client
+/// keeps no data of the previous player.
 /// </summary>
 public sealed partial class CodeRuleTests
 {
@@ -41,7 +42,7 @@ public sealed partial class CodeRuleTests
 
     /// <summary>
     /// Each type name must mean only one thing. There are three exceptions: <c>Grass</c> and <c>FadeOut</c> exist in
-    /// the simulation and in the client, and partners use <c>PlayerInfo</c>.
+    /// the simulation and in the client, and <c>PlayerInfo</c> has to keep its name for partners.
     /// </summary>
     [Fact]
     public void Type_names_are_unique()
@@ -89,7 +90,7 @@ public sealed partial class CodeRuleTests
 
     /// <summary>
     /// Returns whether a type is mutable: a collection, or a class of the client with a field that isn't read-only.
-    /// Fields for constructor parameters don't count.
+    /// Fields that the compiler creates for constructor parameters don't count.
     /// </summary>
     static bool IsMutable(Type type) => type.GetMethod("Clear", []) != null
         || type.Assembly == typeof(MenuManager).Assembly && type.IsClass

@@ -28,31 +28,31 @@ static class MemorySearch
     public static IEnumerable<string> Find(GameInstance game, params string[] words)
     {
         var seen = new HashSet<object>(ReferenceEqualityComparer.Instance);
-        var queue = new Queue<(string Path, object Thing)>();
+        var queue = new Queue<(string Path, object Value)>();
         foreach (object store in typeof(GameInstance).GetProperties(Members).Select(store => store.GetValue(game)!))
         {
             object?[] values = (object?[])ReadField(store, "values");
             for (int index = 0; index < values.Length; index++)
-                Visit(fieldNames.Value.GetValueOrDefault(index, "another"), values[index]);
+                Visit(fieldNames.Value.GetValueOrDefault(index, "unknown field"), values[index]);
         }
         while (queue.TryDequeue(out var item))
         {
-            if (item.Thing is string text)
+            if (item.Value is string text)
             {
                 if (Array.Exists(words, text.Contains)) yield return $"{item.Path}: {text}";
                 continue;
             }
-            var type = item.Thing.GetType();
-            if (type.IsPrimitive || type.IsPointer || !IsSearched(type) || !type.IsValueType && !seen.Add(item.Thing))
-                continue;
-            if (item.Thing is Array { Rank: 1 } array)
+            var type = item.Value.GetType();
+            if (type.IsPrimitive || type.IsPointer || !IsSearched(type)) continue;
+            if (!type.IsValueType && !seen.Add(item.Value)) continue;
+            if (item.Value is Array { Rank: 1 } array)
             {
                 for (int i = 0; i < array.Length; i++) Visit(item.Path, array.GetValue(i));
                 continue;
             }
             for (var declaring = type; declaring != null; declaring = declaring.BaseType)
-                foreach (var field in declaring.GetFields(Members).Where(static field => !field.FieldType.IsPointer))
-                    Visit($"{item.Path}.{field.Name}", field.GetValue(item.Thing));
+                foreach (var field in declaring.GetFields(Members).Where(static f => !f.FieldType.IsPointer))
+                    Visit($"{item.Path}.{field.Name}", field.GetValue(item.Value));
         }
 
         void Visit(string path, object? value)
@@ -61,7 +61,7 @@ static class MemorySearch
         }
     }
 
-    /// <summary>The names of the static fields that contain a client's data, by their index.</summary>
+    /// <summary>Names of the static fields with a client's data, by index in the <see cref="GameInstance"/>.</summary>
     static readonly Lazy<Dictionary<int, string>> fieldNames = new(static () => typeof(MenuManager).Assembly.GetTypes()
         .Where(static type => !type.ContainsGenericParameters)
         .SelectMany(static type => type.GetFields(UnusedTypeFinder.DeclaredMembers))

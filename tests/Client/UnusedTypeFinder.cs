@@ -4,7 +4,7 @@ using System.Reflection.Emit;
 namespace Velmora.Client.Tests;
 
 /// <summary>
-/// Finds types that no other type uses. It reads the compiled assemblies, in which each name means one type.
+/// Finds types that no other type uses. It reads the compiled assemblies, because they refer to types unambiguously.
 /// </summary>
 static class UnusedTypeFinder
 {

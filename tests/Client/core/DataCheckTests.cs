@@ -4,8 +4,8 @@ using Velmora.Sim.Tests;
 namespace Velmora.Client.Tests.Core;
 
 /// <summary>
-/// Tests the checks of all data except heroes, equipment and the map. Those are checked when they are loaded, and have
-/// their own tests.
+/// Tests the checks of all data except heroes, equipment and the map. These three are checked when they are loaded, and
+/// have their own tests.
 /// </summary>
 public sealed class DataCheckTests
 {
@@ -32,7 +32,7 @@ public sealed class DataCheckTests
     [InlineData("online/edition.json", "\"Payment\": \"empty\"", "\"Payment\": \"purse\"", "unknown Payment purse")]
     [InlineData("online/edition.json", "\"Server\": \"\"", "\"Server\": \"cats.example\"", "https://")]
     [InlineData("online/tasks.json", "\"winMatch2\"", "\"sleepAllDay\"", "nothing reports \"sleepAllDay\"")]
-    // numbers of the rules
+    // texts that repeat a number of the rules instead of referring to it by name
     [InlineData("texts/game.tsv", "Not enough vouchers", "Not enough vouchers for 99",
         "where does this number come from?")]
     // values that would block players in the pet home

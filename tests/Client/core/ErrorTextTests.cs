@@ -14,8 +14,8 @@ public sealed class ErrorTextTests
     ];
 
     /// <summary>
-    /// Checks all reasons why the server refuses a request or doesn't let a player into a room. Such texts must not
-    /// contain a value, because then their translation isn't found.
+    /// Checks the texts for all reasons why the server refuses a request or doesn't let a player into a room. These
+    /// texts must not contain values such as a name, because then their translations aren't found.
     /// </summary>
     [Fact]
     public void Every_refusal_has_a_text_in_every_language()

@@ -1,5 +1,6 @@
 namespace Velmora.Client.Tests.Core;
 
+/// <summary>Tests <see cref="UEventDispatcher"/>, the event bus of the client.</summary>
 public class EventBusTests
 {
     readonly UEventDispatcher bus = new();

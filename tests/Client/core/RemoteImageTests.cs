@@ -106,7 +106,7 @@ public sealed class RemoteImageTests : IDisposable
         var loader = NewLoader();
         var image = test.Root.Add(new Widget());
         string[] urls =
-            ["https://his/cat.png", "http://his/cat.png", "https://pictures.his/a", "https://pictures@his/a"];
+            ["https://evil/cat.png", "http://evil/cat.png", "https://pictures.evil/a", "https://pictures@evil/a"];
         foreach (string url in urls)
         {
             image.Look = "";

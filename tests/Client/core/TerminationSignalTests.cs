@@ -5,7 +5,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class TerminationSignalTests
 {
     /// <summary>
-    /// The client runs its own server. By default, that server's framework would handle the signal itself.
+    /// The client contains a server. By default, the server's framework would handle the signal, not the client.
     /// </summary>
     [Fact]
     public async Task Termination_signal_closes_the_client_normally()

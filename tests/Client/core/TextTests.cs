@@ -29,7 +29,7 @@ public sealed class TextTests : IDisposable
     [InlineData("购买", "text0", "text0")]
     [InlineData("摧毁敌方基地，获得胜利", "text1", "text1")]
     [InlineData("摧毁敌方基地 获得胜利", "text1", "text1")]
-    [InlineData("《协议》", "text2", "《协议》")]           // the menu replaces 《》 by spaces, the other lookup removes them
+    [InlineData("《协议》", "text2", "《协议》")]           // MenuManager replaces 《》 by spaces, LocalizationUtil removes them
     [InlineData("《公告》", "《公告》", "text3")]
     [InlineData("注意！", "text4", "text4")]
     [InlineData("100%", "text5", "text5")]

@@ -33,7 +33,8 @@ public sealed class ItemBuildTests
     [Theory]
     [InlineData("", new int[0])]
     [InlineData("/1101//x/-4/2205", new[] { 1101, 2205 })]
-    public void Item_build_ignores_invalid_entries_and_prefers_the_build_in_the_account(string stored, int[] expected)
+    public void Item_build_ignores_invalid_entries_and_prefers_the_build_in_the_account(string stored,
+        int[] expected)
     {
         using var test = new TestScene();
         test.App.Preferences.SetText("preparation-" + GameData.Heroes[0].HeroName, stored);

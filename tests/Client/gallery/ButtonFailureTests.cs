@@ -8,9 +8,9 @@ using Velmora.Screen.Tables;
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// Presses every button on every page while the server is unreachable, refuses requests or sends no responses. The
-/// player must read about each failure. After the failure, pages must show the server's data, and the player must be
-/// able to close them.
+/// Presses every button on every page while the server is unreachable, refuses requests or sends no responses. A
+/// message must tell the player about each failure. After the failure, pages must show the server's data, and the
+/// player must be able to close them.
 /// </summary>
 public sealed class ButtonFailureTests
 {
@@ -29,15 +29,15 @@ public sealed class ButtonFailureTests
     const int MinDelayedRequestTypes = 2;
 
     /// <summary>
-    /// Maximum number of rounds on a page. Before each round, the account is restored, because buttons may have been
-    /// used up.
+    /// Maximum number of rounds on a page. Before each round, the account is restored, because some buttons can only be
+    /// pressed once, such as those that claim a reward.
     /// </summary>
     const int MaxRounds = 3;
 
     /// <summary>
     /// Requests that may fail without a message. Avatars and ranks just stay empty. The store takes the payment and
-    /// notifies the server even without an order. Signing out always succeeds for the player. A match on another device
-    /// is found before the next match begins.
+    /// notifies the server even without an order. Signing out always succeeds for the player. The client asks for a
+    /// match on another device again before the next match begins.
     /// </summary>
     static readonly HashSet<string> silentRequests =
     [
@@ -56,8 +56,8 @@ public sealed class ButtonFailureTests
     ];
 
     /// <summary>
-    /// Buttons that mark a mail as read. If that request fails, the client repeats it when the mailbox is opened the
-    /// next time.
+    /// Prefix of the buttons that open a mail and mark it as read. If the request to mark it fails, the client repeats
+    /// the request when the mailbox is opened the next time.
     /// </summary>
     const string MailRowPrefix = "mail, mail/MailView/itemParent/";
 
@@ -91,7 +91,7 @@ public sealed class ButtonFailureTests
     /// </summary>
     static readonly string[] unclosablePanels = ["loading", "matching", "picker", "ready", "result"];
 
-    /// <summary>The button that was pressed. Everything that the press has started sees the same value.</summary>
+    /// <summary>The button whose press has started the current code, even if others were pressed later.</summary>
     static readonly AsyncLocal<string?> pressedButton = new();
 
     readonly ConcurrentQueue<string> failedRequests = [], delayedRequests = [];
@@ -227,7 +227,8 @@ public sealed class ButtonFailureTests
         await explorer.Open();
         buttons.AddVisible(explorer.SceneRoots);
         bool mustClose = failure == NetworkFailure.NoResponse && !unclosablePanels.Contains(explorer.Table);
-        if (mustClose && explorer.CloseAll() is { } shut) errors.Add($"{explorer.Table}, {shut} can't be closed");
+        if (mustClose && explorer.CloseAll() is { } shut)
+            errors.Add($"{explorer.Table}, {shut} can't be closed");
         await explorer.Open();
         while (await explorer.FindNextButton() is { } button)
         {
@@ -319,7 +320,8 @@ public sealed class ButtonFailureTests
             foreach (string page in tables.Intersect(PageNumbers.Pages))
             {
                 var table = new ScreenTable(DataPath.Combine("screens"), page);
-                // A screen may give a part another ID, and samples may have IDs that no real row has.
+                // Only IDs that exist with and without samples count. A screen may give a part another ID, and samples
+                // may have IDs that no real row has.
                 var tableIds = table.Parts.Select(part => table.Part(part))
                     .Prepend(table.Tree(samples: false, withBackground: false));
                 var usedIds = tableIds.SelectMany(GetButtonIds)

@@ -7,8 +7,8 @@ public sealed partial class CalendarTests
 {
     sealed class TimeZoneClock(int hours) : TimeProvider
     {
-        public override TimeZoneInfo LocalTimeZone { get; } = TimeZoneInfo.CreateCustomTimeZone("there",
-            TimeSpan.FromHours(hours), "there", "there");
+        public override TimeZoneInfo LocalTimeZone { get; } = TimeZoneInfo.CreateCustomTimeZone("test",
+            TimeSpan.FromHours(hours), "test", "test");
     }
 
     /// <summary>
@@ -32,7 +32,8 @@ public sealed partial class CalendarTests
         Assert.Empty(pagesWithDates.Except(places.Select(static place => place.Split('/')[0])));
         var unchanged = places.Where(place =>
             zones.TrueForAll(zone => zone.GetValueOrDefault(place) == zones[0].GetValueOrDefault(place)));
-        string[] errors = [.. unchanged.Select(place => $"{place} shows \"{zones[0][place]}\" in every time zone")];
+        string[] errors =
+            [.. unchanged.Select(place => $"{place} shows \"{zones[0][place]}\" in every time zone")];
         Assert.True(errors.Length == 0, string.Join('\n', errors));
     });
 

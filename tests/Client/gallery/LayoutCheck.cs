@@ -44,6 +44,7 @@ sealed partial class LayoutCheck(App app)
 
     public IEnumerable<string> FindErrors(Node screen)
     {
+        // Widgets that overlap in the first window do so on purpose. In other windows, no more widgets may overlap.
         HashSet<(Node, Node)>? commonOverlaps = null;
         foreach (var (name, width, height) in windows)
         {
@@ -61,7 +62,7 @@ sealed partial class LayoutCheck(App app)
     void Resize(int width, int height)
     {
         stage.Resize(width, height);
-        // Without this, scenes would change their size only in their next update.
+        // Otherwise, scenes would change their size only in their next update.
         foreach (var scene in app.Scenes.All) scene.Root.Size = stage.Root.Size;
         stage.UpdateLayout();
     }
@@ -77,12 +78,12 @@ sealed partial class LayoutCheck(App app)
 
     List<(Node One, Node Other)> FindOverlaps(Node screen)
     {
-        var areas = new List<(Node Node, Box At)>();
+        var areas = new List<(Node Node, Box Bounds)>();
         AddAreas(screen, stage.Root.Bounds, areas);
         var overlaps = new List<(Node, Node)>();
         for (int i = 0; i < areas.Count; i++)
             for (int j = 0; j < i; j++)
-                if (areas[i].At.Intersect(areas[j].At) is { Width: > MaxOverlap, Height: > MaxOverlap }
+                if (areas[i].Bounds.Intersect(areas[j].Bounds) is { Width: > MaxOverlap, Height: > MaxOverlap }
                     && !PanelSceneTests.IsInside(areas[i].Node, areas[j].Node))
                     overlaps.Add((areas[j].Node, areas[i].Node));
         return overlaps;
@@ -147,7 +148,8 @@ sealed partial class LayoutCheck(App app)
             yield return "isn't translated";
         if (PlayerTexts != null && Numbers.FormatLevel(1)[0] != 'L' && Level.IsMatch(widget.Text))
             yield return "shows a level in the wrong language";
-        if (PlayerTexts != null && app.Texts.NumberFormat.NumberDecimalSeparator == "," && Point.IsMatch(widget.Text))
+        if (PlayerTexts != null && app.Texts.NumberFormat.NumberDecimalSeparator == ","
+            && Point.IsMatch(widget.Text))
             yield return "shows a number in the wrong format";
     }
 
@@ -276,7 +278,7 @@ sealed partial class LayoutCheck(App app)
             && container is not ScrollList { Step.Y: 0 };
     }
 
-    /// <param name="visibleArea">the visible area</param>
+    /// <summary>Collects the widgets that are visible, even if only in part.</summary>
     static void Collect(Node node, Box visibleArea, List<Widget> visibleWidgets)
     {
         if (!node.Visible || node.TotalAlpha < MinAlpha) return;

@@ -27,9 +27,9 @@ public sealed class OfflineStartTests
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
         test.App.Preferences.Save();
-        HashSet<(string Place, string Had, string Late)>? differences = null;
+        HashSet<(string Place, string Normal, string Offline)>? differences = null;
         int textCount = 0;
-        // Texts that depend on time or chance differ in another way at each attempt. Only differences that occur at all
+        // Texts that depend on time or chance differ in another way in each attempt. Only differences that occur in all
         // attempts are errors.
         for (int i = 0; i < Attempts && differences is not { Count: 0 }; i++)
         {
@@ -49,13 +49,13 @@ public sealed class OfflineStartTests
             });
             textCount = normalTexts.Count;
             var newDifferences = normalTexts.Keys.Union(offlineTexts.Keys)
-                .Select(place => (Place: place, Had: normalTexts.GetValueOrDefault(place, "nothing"),
-                    Late: offlineTexts.GetValueOrDefault(place, "nothing")))
-                .Where(static pair => pair.Had != pair.Late).ToHashSet();
+                .Select(place => (Place: place, Normal: normalTexts.GetValueOrDefault(place, "nothing"),
+                    Offline: offlineTexts.GetValueOrDefault(place, "nothing")))
+                .Where(static pair => pair.Normal != pair.Offline).ToHashSet();
             differences = differences == null ? newDifferences : [.. differences.Intersect(newDifferences)];
         }
         Assert.True(textCount > 500, $"only {textCount} texts and looks were compared");
-        string[] errors = [.. differences!.Select(static text => $"{text.Place} is {text.Late} instead of {text.Had}")];
+        string[] errors = [.. differences!.Select(static text => $"{text.Place} is {text.Offline}, not {text.Normal}")];
         Assert.True(errors.Length == 0, string.Join('\n', errors));
     });
 

@@ -4,12 +4,12 @@ using Velmora.Client.Match;
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// Presses every button that can be reached on a page and in its windows. Other pages that it opens are left out,
-/// because each page has its own test.
+/// Presses every button that can be reached on a page and in its windows. If a button opens another page, the buttons
+/// there are left out, because each page has its own test.
 /// </summary>
 /// <param name="earlierRun">
-/// an earlier run on the same page, or null. After an earlier run, this run presses buttons in reverse order. So it
-/// reaches buttons that the earlier run had used up
+/// an earlier run on the same page, or null. After an earlier run, this run presses buttons in reverse order, because
+/// a press can make other buttons unavailable
 /// </param>
 sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun)
 {
@@ -31,7 +31,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
     /// <summary>The path of the button that was pressed last, on the page itself or in one of its windows.</summary>
     public string LastButton { get; private set; } = "";
 
-    /// <summary>Whether <see cref="LastButton"/> hadn't been pressed before.</summary>
+    /// <summary>Whether no earlier run has pressed <see cref="LastButton"/>.</summary>
     public bool IsNew => earlierRun?.HasPressed(LastButton) != true;
 
     bool HasPressed(string path) => pressedPaths.Contains(path) || earlierRun?.HasPressed(path) == true;
@@ -57,7 +57,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
         await RunUntil(static () => Outbox.Instance.Pending.Count == 0 && !TapDataStorage.Instance.HasUnsentChanges);
         if (!await LoginManager.PlayerLoaded) _ = LoginManager.Instance!.Start();
         Assert.True(await LoginManager.PlayerLoaded);
-        // A match continues, so only its panel has to be opened again.
+        // The scene of a match stays open, so only the panel has to be opened again.
         if (HasScene && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var page)
             page.Open();
         else if (!HasScene || !IsOpen) LoadScene();
@@ -142,7 +142,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
     public async Task<Widget?> FindNextButton()
     {
         if (TakeNextButton() is { } button) return button;
-        while (scene is not GameScene && openers.Keys.FirstOrDefault(path => !visited.Contains(path)) is { } missedPath)
+        while (scene is not GameScene
+            && openers.Keys.FirstOrDefault(path => !visited.Contains(path)) is { } missedPath)
         {
             await ReturnTo(missedPath);
             if (TakeNextButton() is { } reopenedButton) return reopenedButton;
@@ -233,7 +234,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
 
     /// <summary>
     /// Returns the buttons of a list, beginning with its first and its last row: owned items mostly come first, and
-    /// items for sale last. In a match, it returns only one row, because the match doesn't wait.
+    /// items for sale last. In a match, it returns only one row, because the match goes on.
     /// </summary>
     IEnumerable<Widget> FindButtonsInList(Node rows)
     {

@@ -8,7 +8,8 @@ public sealed partial class PageUpdateTests
 {
     /// <summary>
     /// An open panel must show changes of the player's data on the server, and new prices and rewards after an update
-    /// of the server. A panel that fails must override <c>OnDataChanged</c>. New panels are tested automatically.
+    /// of the server. If a panel fails this test, override its <c>OnDataChanged</c>. New panels are tested
+    /// automatically.
     /// </summary>
     [Fact]
     public void Open_page_follows_changes_and_shows_the_same_numbers_as_a_reopened_page() => MainLoop.Run(async () =>

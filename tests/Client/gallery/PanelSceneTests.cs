@@ -39,8 +39,8 @@ public sealed class PanelSceneTests
     }
 
     /// <summary>
-    /// Gives all buttons of a screen a handler. They have none without their panel. Widgets have the same order as in
-    /// the table.
+    /// Adds a tap handler to each button of a screen, as its panel would. Without one, a widget doesn't count as a
+    /// button. The nodes have the same order as the widgets in the table.
     /// </summary>
     static void MakeButtons(Node node, JsonObject tree)
     {
@@ -125,7 +125,8 @@ public sealed class PanelSceneTests
         }
         var tapped = new HashSet<Node>();
         CheckLayout();
-        while (test.App.Scenes.All.Contains(scene) && FindButton(test.App.Stage, panel.Widgets, tapped) is { } button)
+        while (test.App.Scenes.All.Contains(scene)
+            && FindButton(test.App.Stage, panel.Widgets, tapped) is { } button)
         {
             setStep(button.Name);
             test.App.Stage.Tap(button);

@@ -20,7 +20,8 @@ public sealed class HeirloomPageTests
     /// <summary>
     /// Opens the heirloom page for a player who has tickets and vouchers, and who wears these heirlooms.
     /// </summary>
-    static async Task<InheritView> Open(TestDevice device, int cash, params (int Id, int Level, int Debris)[] pieces)
+    static async Task<InheritView> Open(TestDevice device, int cash,
+        params (int Id, int Level, int Debris)[] pieces)
     {
         await device.GivePlayer<HeirloomInventory>(inventory =>
         {
@@ -58,8 +59,8 @@ public sealed class HeirloomPageTests
     [InlineData(MilkyWay, 1, 15, 400, 40, 3)]
     [InlineData(Harbour, 1, 4, 40, 4, 1)]
     [InlineData(Harbour, 9, 500, 1000, 100, 9)]
-    public void Upgrade_of_an_heirloom_set_goes_as_far_as_its_parts_allow(int piece, int level, int debris, int cash,
-        int vouchers, int upgradedLevel)
+    public void Upgrade_of_an_heirloom_set_goes_as_far_as_its_parts_allow(int piece, int level, int debris,
+        int cash, int vouchers, int upgradedLevel)
     {
         CurrentUser.Heirlooms.infos = [new() { id = piece, level = level, debris = debris }];
         var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
@@ -203,7 +204,8 @@ public sealed class HeirloomPageTests
         device.Screen.Run(.5f, .05f);
         device.IsOffline = false;
         await device.Until(() => page.Widgets.Find("statisticsView").Find<Widget>("nameTxt").Text == "传承页1");
-        Assert.Equal("传承页3", HeirloomSets.NameOf(new() { name = "Set #3", ids = [] }));   // named in another language
+        // Default names are translated, even if they were saved in another language.
+        Assert.Equal("传承页3", HeirloomSets.NameOf(new() { name = "Set #3", ids = [] }));
     });
 
     [Fact]

@@ -6,7 +6,10 @@ namespace Velmora.Client.Tests.Heroes;
 
 public sealed unsafe class SkillTextTests
 {
-    /// <summary>The damage number in a description doesn't include the share that depends on health.</summary>
+    /// <summary>
+    /// The damage number in a description doesn't include the share that depends on health. So the text must mention
+    /// this share.
+    /// </summary>
     [Fact]
     public void Skill_descriptions_mention_damage_that_grows_with_the_attackers_health()
     {

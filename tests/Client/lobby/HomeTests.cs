@@ -266,7 +266,8 @@ public sealed class HomeTests
             Assert.True(device.Screen.App.Keys.IsTyping);
             device.Tap("nameCancel");
         }
-        foreach (var (name, price, quota) in ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
+        foreach (var (name, price, quota) in
+            ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
         {
             await device.Server.ChangeRow(CurrentUser.ObjectId,
                 (Account account) => account.freeChangeNameCount = quota);

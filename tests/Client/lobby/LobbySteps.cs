@@ -22,7 +22,7 @@ static class LobbySteps
     public static GameLobby CurrentLobby => GameLobby.Instance;
     public static string? CurrentRoom => CurrentLobby.Navigator.Room?.Name;
 
-    /// <summary>Opens the home screen for a player who may meet others.</summary>
+    /// <summary>Opens the home screen for a player who can be matched with other players.</summary>
     public static async Task OpenHome(TestDevice device, int level = MatchLevel.MaxLevel, int matchCount = ManyMatches)
     {
         CurrentUser.isCompletedNoviceGuidance = true;
@@ -71,7 +71,7 @@ static class LobbySteps
 
     /// <summary>Starts a search with a friend.</summary>
     /// <returns>the team room, the search room, and the friend</returns>
-    public static async Task<(string Home, string Search, TestFriend Friend)> Search(TestDevice device)
+    public static async Task<(string TeamRoom, string SearchRoom, TestFriend Friend)> Search(TestDevice device)
     {
         string home = await OpenTeamRoom(device);
         var friend = await InviteFriend(device);
@@ -84,7 +84,7 @@ static class LobbySteps
         return (home, search, friend);
     }
 
-    /// <summary>Waits until the player has a seat in a search room, and returns its name.</summary>
+    /// <summary>Waits until the player has a seat in a search room, and returns the name of that room.</summary>
     public static async Task<string> FindSearchRoom(TestDevice device, string player)
     {
         var search = device.Server.FindSearchRoom(player);

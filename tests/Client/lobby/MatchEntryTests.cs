@@ -145,8 +145,8 @@ public sealed class MatchEntryTests
             await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)
         ];
         string[] homes = await Task.WhenAll(strangers.Select(static stranger => stranger.Search()));
-        await device.Until(() =>
-            strangers[0].HasReceived(homes[0], properties => properties.Get(RoomProperties.Match) == room));
+        await device.Until(() => strangers[0].HasReceived(homes[0],
+            properties => properties.Get(RoomProperties.Match) == room));
         Assert.True(Menu.isMatching);
         await friend.Enter(JoinMethod.Rejoin, home);
         Assert.NotEqual(room, await FindSearchRoom(device, friend.Id));

@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>Match levels, searches, and what the lobby remembers of a player's friends.</summary>
+/// <summary>Match levels, the number of players during a search, and the saved match of each window.</summary>
 public sealed class SearchTests
 {
     [Theory]

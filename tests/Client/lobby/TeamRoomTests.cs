@@ -7,7 +7,7 @@ using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>The team room, from the invitation of friends to the search that they end or lose together.</summary>
+/// <summary>The team room: invitations, seats, and searches that friends begin and end together.</summary>
 [Trait("Needs", "server")]
 public sealed class TeamRoomTests
 {
@@ -155,7 +155,7 @@ public sealed class TeamRoomTests
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/team.json"], GetVisibleScreens());
         Panel.FindOrNull(scene, "team")!.Close();
-        Panel.FindOrNull(scene, "modes")!.Close();                       // closing a page leads back to the page before
+        Panel.FindOrNull(scene, "modes")!.Close();                       // closing a page leads to the previous page
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/menu.json"], GetVisibleScreens());
 
@@ -200,7 +200,7 @@ public sealed class TeamRoomTests
         await OpenHome(device);
         var host = await TestFriend.SignInFriend(device);
         string accountId = CurrentUser.ObjectId;
-        var cases = new (Properties? Room, string? Reads, Func<bool> Then)[]
+        var cases = new (Properties? Room, string? Message, Func<bool> Condition)[]
         {
             (new(), null, static () => Menu.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2),
             (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchNumber, 1L },

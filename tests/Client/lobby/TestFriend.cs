@@ -87,8 +87,8 @@ sealed class TestFriend(Connection connection, User user)
 
     public Task Block(string player) => connection.Request(new BlockPlayer(player, IsBlocked: true));
 
-    /// <summary>Opens a room of their own, and searches for a match from there.</summary>
-    /// <returns>the room</returns>
+    /// <summary>Opens a new team room, and starts to search for a match.</summary>
+    /// <returns>the name of the team room</returns>
     public async Task<string> Search(MatchModeType mode = MatchModeType.Matching)
     {
         string roomName = RoomProperties.NewName();

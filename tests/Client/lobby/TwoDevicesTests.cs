@@ -9,8 +9,8 @@ namespace Velmora.Client.Tests.Lobby;
 public sealed class TwoDevicesTests
 {
     /// <param name="unansweredRequest">
-    /// the request that gets no response; without GetCurrentMatch the device learns of the match only when the next one
-    /// begins
+    /// the request that gets no response, or "". Without a response to <see cref="GetCurrentMatch"/>, the second device
+    /// learns of the first match only when it starts another one
     /// </param>
     [Theory]
     [InlineData(""), InlineData(nameof(GetCurrentMatch))]

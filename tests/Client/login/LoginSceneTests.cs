@@ -11,7 +11,7 @@ public sealed class LoginSceneTests
 {
     static UserManager CurrentUser => UserManager.Instance;
 
-    /// <summary>If a link named a file or a program, the operating system would open it, too.</summary>
+    /// <summary>Links to files and programs are ignored, because the operating system would run them.</summary>
     [Theory]
     [InlineData("https://cats.example/privacy?a=1", true)]
     [InlineData("http://cats.example", true)]
@@ -197,7 +197,8 @@ public sealed class LoginSceneTests
         var chat = Panel.GetOrCreate<ChatView>(home);
         chat.Show("");
         int Count(string list) => chat.Widgets.Find<ScrollList>(list).Count;
-        await device.Until(() => Count("friendContent") >= friends && Count("FriendChatScrollView") >= lines);
+        await device.Until(() => Count("friendContent") >= friends
+            && Count("FriendChatScrollView") >= lines);
         device.Screen.Run(1, .1f);
         return
         [

@@ -11,8 +11,8 @@ namespace Velmora.Client.Tests.Match;
 public sealed class ConnectionLostTests
 {
     /// <summary>
-    /// Maximum seconds until the home screen appears. In that time, the player is asked and can close more panels than
-    /// a match has.
+    /// Maximum seconds until the home screen appears. That is enough to close all panels of a match, and for the client
+    /// to offer the way home.
     /// </summary>
     const int MaxSeconds = 20;
 
@@ -169,7 +169,8 @@ public sealed class ConnectionLostTests
     });
 
     [Fact, Trait("Needs", "server")]
-    public void Only_the_button_cancels_entering_a_match_without_a_connection() => TestDevice.Play(async device =>
+    public void Only_the_button_cancels_entering_a_match_without_a_connection() =>
+        TestDevice.Play(async device =>
     {
         await OpenHome(device);
         var reconnection = new TaskCompletionSource();

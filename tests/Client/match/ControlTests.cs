@@ -195,7 +195,7 @@ public sealed class ControlTests : IDisposable
         match.TakeTrace("");
         Touch(1, TouchPhase.Up, GetCentre(button));
         match.Run(.2f);
-        Assert.DoesNotContain(match.TakeTrace("input"), i => i.Contains("killId="));
+        Assert.DoesNotContain(match.TakeTrace("input"), i => i.Contains("skillId=") || i.Contains("SkillId="));
 
         match.Run(61);
         match.TakeTrace("");
@@ -354,7 +354,7 @@ public sealed class ControlTests : IDisposable
         Assert.Equal(InputManager.None, InputManager.skillId);
     }
 
-    /// <summary>Over the network, the last steps are still on their way when the player asks for the recall.</summary>
+    /// <summary>Over the network, the hero may still walk for a moment after the player has released the key.</summary>
     [Fact]
     public void Recall_starts_when_the_arrow_key_is_released()
     {

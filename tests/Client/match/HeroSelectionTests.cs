@@ -36,7 +36,7 @@ public sealed class HeroSelectionTests : IDisposable
         Assert.Equal((false, false), (test.App.Keys.IsTyping, Panel.IsAnyOpen(match)));
     }
 
-    /// <summary>Bots make way for players, even if they have locked their hero.</summary>
+    /// <summary>Players can choose the hero of a bot, even if the bot has locked it.</summary>
     [Fact]
     public void Hero_selection_offers_heroes_that_bots_have_chosen()
     {
@@ -129,7 +129,7 @@ public sealed class HeroSelectionTests : IDisposable
         RelaySession Client(params int[] slots) =>
             new(new SimulatedLink(relay, config.ToByteArray(), seed: slots.Length), GameData.Content.NewMatch, slots);
         using var player = Client(0);
-        player.SendRecord(0, new RuntimePlayer { Nickname = "he can't decide", HeroIndex = -1 });
+        player.SendRecord(0, new RuntimePlayer { Nickname = "undecided", HeroIndex = -1 });
         var match = new GameScene(Client());
         test.App.Scenes.Load(match);
         var shownSeconds = new List<int>();

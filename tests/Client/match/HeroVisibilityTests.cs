@@ -70,14 +70,16 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
                 }
             }
         }
-        output.WriteLine($"of {faces} faces, {bodyErrors.Count} are covered by bodies and {barErrors.Count} by bars, "
-            + $"{wrongBars} have another bar nearer than their own, and {farBars} have their own too far away");
+        output.WriteLine($"of {faces} faces, {bodyErrors.Count} are covered by bodies and {barErrors.Count} by "
+            + $"bars, {wrongBars} have another bar nearer than their own, "
+            + $"and {farBars} have their own too far away");
         output.WriteLine(string.Join('\n', [.. bodyErrors, "", .. barErrors]));
         Assert.InRange(faces, 1000, int.MaxValue);
         Assert.InRange(bodyErrors.Count / (double)faces, 0, .015);
         Assert.InRange(barErrors.Count / (double)faces, 0, .003);
         Assert.InRange(wrongBars / (double)faces, 0, .02);
-        Assert.InRange(farBars / (double)faces, 0, .015);  // just below the map and the clock, bars have no room
+        // Just below the map and the clock, bars have no room.
+        Assert.InRange(farBars / (double)faces, 0, .015);
     }
 
     static bool IsInSight(CharacterEntityView unit) =>

@@ -143,7 +143,8 @@ public sealed class LayoutTests
     {
         string rest = string.Concat(Enumerable.Repeat("/(1.00, 1.00, 1.00)/(0.00, 0.00, 0.00)", 16))
             + "/(1.00, 1.00, 1.00)/1/1/1/0.5";
-        using var match = new TestMatch(preferences: preferences => preferences.SetText(CurrentKey, firstPlace + rest));
+        string layout = firstPlace + rest;
+        using var match = new TestMatch(preferences: preferences => preferences.SetText(CurrentKey, layout));
         Assert.Equal(isReplaced ? new(1752, 932) : new(259.5f, 510), GetCentre(match, "Atk0"));
         Assert.Equal(isReplaced ? 1 : .5f, match.Scene.Root.Find("UiSkill0").Alpha);
         Assert.Equal(1, match.Scene.Root.Find("SkillCancel").Alpha);

@@ -22,7 +22,8 @@ public sealed class LookComponentTests : IDisposable
     }
 
     /// <summary>
-    /// Fires a shot that is drawn with this component, too. Its view has been used before, as most views have.
+    /// Fires a shot whose view also has this component. The view has been used for another shot before, as most views
+    /// have.
     /// </summary>
     PooledEntityView FireWith(LookComponent component, FpVec2 direction = default, EntityRef target = default)
     {

@@ -31,7 +31,8 @@ sealed class MatchViewer : IDisposable
     ];
 
     /// <summary>
-    /// Widgets that are compared even while they are transparent, because other widgets need their space.
+    /// Health bars and their parts. They become transparent while other widgets need the space, but are compared even
+    /// then.
     /// </summary>
     static readonly string[] fadingWidgets = ["whole", "HealthBarPrefabFriend", "HealthBarPrefabEnemy"];
 
@@ -126,7 +127,7 @@ sealed class MatchViewer : IDisposable
         string look = clip.Puppet.Name.TrimEnd('!');
         if (EntityViews.Instance!.Find(view.Entity) != view)
         {
-            screen["loose " + look] = "seen";               // its entity has gone, or it never had one
+            screen["loose " + look] = "seen";               // the view has no entity, or its entity is gone
             return;
         }
         string unit = $"{view.Entity.Index} {view.Prototype?.GetNote("Look")} ";

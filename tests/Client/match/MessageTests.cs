@@ -100,7 +100,8 @@ public sealed class MessageTests : IDisposable
         Write("!");
         Assert.Equal(("gl hf!", 1), (sent[1].Content.ToString(), sent[1].TeamType));
         Write("Shit");
-        Assert.Equal((true, 2), (Panel.IsShown, sent.Count));                     // the player can rephrase the message
+        // The panel stays open, so the player can rephrase the message.
+        Assert.Equal((true, 2), (Panel.IsShown, sent.Count));
     }
 
     [Fact]
@@ -177,7 +178,8 @@ public sealed class MessageTests : IDisposable
         var other = match.Heroes.Last();
         var blocked = match.Opponent;
         match.Frame.Get<PlayerData>(blocked).UserId = "8";
-        int shownCount = CountShownMessages((other, InputMessageTeamType.All), (blocked, InputMessageTeamType.All));
+        int shownCount = CountShownMessages((other, InputMessageTeamType.All),
+            (blocked, InputMessageTeamType.All));
         Assert.Equal(1, shownCount);
     }
 

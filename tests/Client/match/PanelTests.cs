@@ -329,7 +329,8 @@ public sealed class PanelTests : IDisposable
                     PuppetNode[] puppets = [.. places.Children.OfType<PuppetNode>()];
                     for (int i = 0; i < puppets.Length; i++)
                         for (int k = i + 1; k < puppets.Length; k++)
-                            if (ResultUI.GetHiddenFaceWidth(puppets[i], puppets[k]) is >= MaxHidden and var hidden)
+                            if (ResultUI.GetHiddenFaceWidth(puppets[i], puppets[k])
+                                is >= MaxHidden and var hidden)
                                 errors.Add($"{screen}: {puppets[k].ClipPlayer.Puppet.Name} hides {hidden} of "
                                     + $"{puppets[i].ClipPlayer.Puppet.Name}");
                 }

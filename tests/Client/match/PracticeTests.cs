@@ -43,7 +43,7 @@ public sealed class PracticeTests : IDisposable
         Assert.Equal((0, ""), (Me.Level, cooldownText.Text));
         Tap("invincible");
         Tap("cooling");
-        Assert.Equal((true, true), (Me.IsInvincible, Me.IsCooling));
+        Assert.Equal((true, true), (Me.IsInvincible, Me.IsCooling));            // IsCooling: skills have no cooldown
         Assert.False(match.Frame.Get<PlayerData>(match.Opponent).IsAiDisable);
         Tap("aiDisable");
         Assert.True(match.Frame.Get<PlayerData>(match.Opponent).IsAiDisable);
@@ -93,7 +93,7 @@ public sealed class PracticeTests : IDisposable
     {
         var root = match.Scene.Root;
         Node FindLayer(OverlayLayer layer) => root.Find("CanvasHealthBar").Children[(int)layer];
-        (string Button, Func<bool> IsThere)[] switches =
+        (string Button, Func<bool> IsVisible)[] switches =
         [
             ("showHud", () => root.Find("settingBtn").IsShown),
             ("showHealth", () => FindLayer(OverlayLayer.Bars).Children.Any(bar => bar.Visible)

@@ -30,7 +30,7 @@ public sealed class SoundTests : IDisposable
             Assert.Equal(60, line.Feedbacks[0].Chance);
         }
         var teamMate = match.Heroes.Last(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
-        // Without this, the hero may be too far away to be heard.
+        // At its old place, the hero may be too far away to be heard.
         match.Frame.Get<Transform2D>(teamMate).Position = match.Frame.Get<Transform2D>(match.Me).Position;
         match.RunUntil(() => !match.Component<CharacterSound>(teamMate).IsPlayVoiceover() && !line.IsPlaying);
         var call = new UEvent(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(line, teamMate));

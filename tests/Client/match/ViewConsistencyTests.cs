@@ -12,15 +12,18 @@ namespace Velmora.Client.Tests.Match;
 public sealed class ViewConsistencyTests
 {
     /// <summary>
-    /// Rendered frames until effects have ended that only one viewer has seen begin; frames for which the screens are
-    /// compared; frames between two comparisons.
+    /// Rendered frames before a comparison. Some effects begin before a viewer joins, and end in this time.
     /// </summary>
-    const int SettlingFrames = 90, ComparedFrames = 60, FramesBetweenComparisons = 6;
+    const int SettlingFrames = 90;
+
+    /// <summary>Rendered frames for which the screens are compared, and frames between two comparisons.</summary>
+    const int ComparedFrames = 60, FramesBetweenComparisons = 6;
 
     /// <summary>
     /// Returns the matches to test. Four matches in a row show all heroes. VELMORA_MATCHES selects other matches, such
     /// as 4-39, with other teams.
     /// </summary>
+    /// <param name="step">1 for all matches, 2 for every second match</param>
     public static TheoryData<int> Matches(int step)
     {
         string matches = Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "0-3";
@@ -361,7 +364,7 @@ public sealed class ViewConsistencyTests
             restartedViewer.Invoke(static scene => Panel.GetOrCreate<StatisticsView>(scene).Open());
             ((Seat)restartedViewer.Session).RestartMatch();
             using var returningViewer = new MatchViewer(NewSeat(from: reference.Tick));
-            foreach (var (name, viewer) in new[] { ("back", returningViewer), ("again", restartedViewer) })
+            foreach (var (name, viewer) in new[] { ("returned", returningViewer), ("restarted", restartedViewer) })
             {
                 string[] oldMessages = [.. viewer.GetMessages()];
                 viewer.TakeSounds();
@@ -386,8 +389,8 @@ public sealed class ViewConsistencyTests
     [MemberData(nameof(Matches), 1)]
     public void Replay_looks_and_sounds_the_same_after_switching_to_a_hero(int match)
     {
-        // Ticks between two checks; from a switch until the comparison begins, and until it ends; ticks within which no
-        // sound starts twice.
+        // Ticks between two checks; ticks from a switch until the comparison begins; ticks until it ends; ticks within
+        // which no sound starts twice.
         const int TicksBetweenChecks = 30, SettlingTicks = 12, ComparedTicks = 30, RepetitionTicks = 3;
         var (config, log) = Play(match, 240);
         int slot = match % 2 == 0 ? 3 : 0;               // both heroes belong to bots, which look for fights

@@ -36,7 +36,7 @@ public sealed class WorldTests : IDisposable
         stage.Pointer(1, TouchPhase.Up, swipeStart * stage.PixelsPerUnit);
     }
 
-    /// <summary>After a misprediction, another unit may have the reference of the expected one.</summary>
+    /// <summary>After a misprediction, the reference of a unit may belong to another unit.</summary>
     [Fact]
     public void Minion_has_the_colour_of_its_team_after_a_misprediction()
     {

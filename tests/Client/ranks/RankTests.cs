@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Ranks;
 
 public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 {
-    /// <summary>The server's requirements for the levels that are needed here.</summary>
+    /// <summary>Returns how many stars and points a rank level requires on the server.</summary>
     static RankLevel GetTier(int level) => level switch
     {
         <= 3 => CreateTier(3, 100, 60),
@@ -203,8 +203,8 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [InlineData(true, 0, 181, 59, "9 9 9", 10)]
     [InlineData(true, 0, 181, 61, "9 9 9", 0)]
     [InlineData(true, 0, 180, 0, "9 9 9", 0)]
-    public void Rank_points_depend_on_result_streak_duration_and_score(bool isWin, int streak, int seconds, int idle,
-        string scores, int points)
+    public void Rank_points_depend_on_result_streak_duration_and_score(bool isWin, int streak, int seconds,
+        int idle, string scores, int points)
     {
         string[] players = ["a", "b", "c"];
         var heroes = players.Select(id => ScoreTests.CreateHero(0, id, new() { HangUpTime = idle })).ToArray();

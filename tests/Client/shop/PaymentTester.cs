@@ -3,7 +3,10 @@ using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Shop;
 
-/// <summary>A signed-in player with a means of payment. Pauses are a thousand times shorter.</summary>
+/// <summary>
+/// A signed-in player with a means of payment. The client's pauses between checks are a thousand times shorter than
+/// usual.
+/// </summary>
 sealed class PaymentTester(TestDevice device)
 {
     /// <summary>Whether the player has paid, and the server hasn't registered the whole payment yet.</summary>

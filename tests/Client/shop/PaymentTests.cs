@@ -14,8 +14,8 @@ public sealed class PaymentTests
     public static IEnumerable<object[]> ModesAndBehaviours =>
         from mode in Enum.GetValues<IapMode>()
         where mode != IapMode.empty
-        from manner in mode == IapMode.kestrane ? [SimulatorBehaviour.Prompt] : Enum.GetValues<SimulatorBehaviour>()
-        select new object[] { mode, manner };
+        from behaviour in mode == IapMode.kestrane ? [SimulatorBehaviour.Prompt] : Enum.GetValues<SimulatorBehaviour>()
+        select new object[] { mode, behaviour };
 
     [Theory, MemberData(nameof(ModesAndBehaviours))]
     public void Paid_goods_arrive_exactly_once_however_the_payment_service_behaves(IapMode mode,

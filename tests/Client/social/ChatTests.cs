@@ -247,7 +247,7 @@ public sealed class ChatTests
     });
 
     /// <summary>
-    /// With a request for each message, strangers who write a lot would use up the player's rate limit.
+    /// If the client sent a request for each message, strangers who write a lot would use up the player's rate limit.
     /// </summary>
     [Fact]
     public void Chat_requests_the_rank_of_a_stranger_only_once_and_never_the_name() => TestDevice.Play(async device =>

@@ -197,7 +197,7 @@ public sealed class FriendsTests
         }
         string[] declined = new string[4];
         for (int i = 0; i < 4; i++) friends[i].Connection.Subscribe<FriendNotification>(RecordAnswer(i));
-        // This friend has stopped waiting.
+        // This friend has withdrawn the invitation.
         await friends[1].Connection.Request(new SetPresence(true, new() { ["inviteable"] = null }));
         await device.Until(() => TapFriendsAPI.Instance.GetFriendInfo(friends[1].User.Id)!.RichPresence!.Count == 0);
         await Answer(0, "cancelLabel");

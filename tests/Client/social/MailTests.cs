@@ -76,8 +76,8 @@ public sealed class MailTests
         await device.Server.Sql<int>("""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             with recursive number(n) as (select 1 union all select n + 1 from number where n < 1000)
-            select 'MailForm', 'old' || n, @who, 'old' || n, 1, n, n, '{"type":1}' from number returning 1
-            """, new { who = CurrentUser.ObjectId });
+            select 'MailForm', 'old' || n, @owner, 'old' || n, 1, n, n, '{"type":1}' from number returning 1
+            """, new { owner = CurrentUser.ObjectId });
         await AddMail(device, 1, "100");
         var box = await LoadMailBox([]);
         Assert.True(box.HasRewards);

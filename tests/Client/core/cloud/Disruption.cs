@@ -30,7 +30,7 @@ sealed class Disruption(string pattern, int times = int.MaxValue)
     public static Disruption Lose(string pattern, int times = 1) => Refuse(pattern, CloudError.NoResponse, times);
 
     public static Disruption Refuse(string pattern, int code, int times = int.MaxValue) =>
-        new(pattern, times) { BeforeRequest = _ => throw new CloudException(code, "the test refuses it") };
+        new(pattern, times) { BeforeRequest = _ => throw new CloudException(code, "refused by the test") };
 
     /// <summary>
     /// Delivers the first request to the server, but loses the response. The connection then repeats the request.
@@ -46,8 +46,8 @@ sealed class Disruption(string pattern, int times = int.MaxValue)
     }
 
     /// <summary>
-    /// Holds responses back until <see cref="End"/> is called. The test may take any time until then, because the
-    /// client doesn't give up changes that it has sent.
+    /// Holds responses back until <see cref="End"/> is called. The test may wait as long as it needs, because the
+    /// client never gives up a change that it has sent.
     /// </summary>
     public static Disruption DelayResponse(string pattern, int times = int.MaxValue)
     {

@@ -13,8 +13,8 @@ namespace Velmora.Client.Tests.Core;
 public sealed class FormatTests
 {
     /// <summary>
-    /// Marks formats that can never change: devices and databases keep them, or clients of any age use them. New fields
-    /// must be optional.
+    /// Marks formats whose fields can never be renamed or removed, because devices or databases store them, or clients
+    /// of any version use them. New fields must be optional.
     /// </summary>
     const string Permanent = "! ";
 
@@ -25,7 +25,7 @@ public sealed class FormatTests
         ["VerifyVersion.Response"] = typeof(CloudResult)
     };
 
-    /// <summary>The requests that clients of any age send before they ask the player to update.</summary>
+    /// <summary>The requests that clients of any version send before they ask the player to update.</summary>
     public static readonly HashSet<string> FirstRequests = [nameof(VerifyVersion), nameof(AskRegions)];
 
     static readonly Type[] types = [.. ((Type[])[typeof(Envelope), typeof(Account), typeof(VelmoraServer)])
@@ -94,7 +94,8 @@ public sealed class FormatTests
         string name = GetName(type);
         var info = CloudJson.Options.GetTypeInfo(type);
         if (info.ElementType is { } element) return $"[{GetFormat(element)}]";
-        if (type.IsEnum) formats[name] = string.Join(' ', Enum.GetNames(type));            // written as their numbers
+        // JSON contains the numbers of enum values, so their order matters.
+        if (type.IsEnum) formats[name] = string.Join(' ', Enum.GetNames(type));
         else if (info.Kind == JsonTypeInfoKind.Object && formats.TryAdd(name, "")) formats[name] = DescribeFields(type);
         return name;
     }

@@ -13,7 +13,7 @@ public sealed class FriendshipStoryTests
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
         var code = new TaskCompletionSource<string>();
-        var other = device.RunOtherClient(other => PlayFriend(other, code));
+        var friendTask = device.RunOtherClient(friendDevice => PlayFriend(friendDevice, code));
 
         var messages = new List<(bool IsWorld, string Text)>();
         await Chat.AddListener((conversation, _, text, _) => messages.Add((ChatRoom.Of(conversation) != null, text)));
@@ -33,7 +33,7 @@ public sealed class FriendshipStoryTests
         await device.Until(() => messages.Contains((true, "hello " + CurrentUser.UserName)));
 
         await Friends.SetRichPresenceAwait("delete", friendId);
-        await other;
+        await friendTask;
         Assert.Empty((await Friends.QueryFriendList())!);
     });
 

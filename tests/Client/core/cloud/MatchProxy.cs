@@ -13,9 +13,10 @@ sealed class MatchProxy : IDisposable
     readonly UdpClient relaySocket = new(new IPEndPoint(IPAddress.Loopback, 0));
     IPEndPoint? clientAddress, relayAddress;
 
+    /// <summary>Whether packets are dropped in both directions.</summary>
     public bool IsSilent { get; set; }
 
-    /// <summary>Raised for each packet in either direction, on any thread.</summary>
+    /// <summary>Raised for each packet in either direction, even if it is dropped. Runs on any thread.</summary>
     public event Action<byte[]>? PacketPassed;
 
     /// <summary>Sends a packet to the relay, as if it came from the player's IP address.</summary>

@@ -34,8 +34,8 @@ public sealed class OfflineBannerTests
             await Task.Delay(17);               // clock: one frame
             run(1 / 60f);
             device.ServerTime.MatchTime.KeepRunning();
-            // On a busy machine, the match may reconnect by itself, and that response arrives even while the device is
-            // offline. So the time starts again with each message.
+            // On a busy machine, the match may reconnect, and the response arrives even while the device is offline. So
+            // the measurement starts again with each message.
             var currentSilence = Cloud.Connection.TimeSinceLastMessage;
             if (device.IsOffline && currentSilence < silence) start = app.Time;
             silence = currentSilence;
@@ -68,7 +68,7 @@ public sealed class OfflineBannerTests
         int requestCount = device.RequestCount;
         device.MaxSilence = default;
         await MeasureUntil(() => banner.IsShown, 6);
-        // If the whole machine stops for longer than this, heartbeats are missing, and the banner may appear.
+        // If the machine itself has stopped for a while, heartbeats were missing, so the banner may have appeared.
         if (device.MaxSilence.TotalSeconds < MaxHeartbeatPause)
         {
             Assert.False(banner.IsShown);
@@ -117,7 +117,8 @@ public sealed class OfflineBannerTests
         device.IsOffline = true;
         await AssertBannerInTime(() => MeasureUntil(() => device.IsShown("lineBand")));
         int tick = match.Verified.Tick;
-        // On a busy machine, the banner may have appeared first because the match was unreachable.
+        // On a busy machine, the banner may have appeared because the match was unreachable for a moment. So the test
+        // waits until the match has continued for a second.
         await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate && device.IsShown("lineBand"));
 
         Task<double> MeasureUntil(Func<bool> condition) =>

@@ -104,7 +104,7 @@ public sealed class PurchaseTests
             var firstAttempt = Redeem(exchange, $"{coins}");
             await LoseResponse();
             var call = await service.GetContextAsync();
-            var secondAttempt = Redeem(exchange, $"{coins}");   // an impatient second attempt
+            var secondAttempt = Redeem(exchange, $"{coins}");   // the player taps again
             await Task.Delay(300);                   // clock: the request may or may not have reached the server by now
             call.Response.Close("""{"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray(), willBlock: true);
             Assert.Equal(["金币5", "金币5"], [await firstAttempt, await secondAttempt]);

@@ -57,14 +57,15 @@ public sealed class SocialTests
     [Fact]
     public void Presence_changes_are_sent_one_key_after_the_other() => TestDevice.Run(async device =>
     {
-        await Friends.SetRichPresence("status", "nobody hears this");
+        await Friends.SetRichPresence("status", "nobody is signed in");
         await device.SignIn.SignInWithNewAccount();
         var (other, _) = await device.Server.Enter();
         await other.Request(new SetPresence(true));
         var received = new List<string>();
         other.Subscribe<FriendNotification>(notification =>
         {
-            if (notification.Friend.RichPresence is { } keys && keys.TryGetValue("opType", out string? changedKey))
+            if (notification.Friend.RichPresence is { } keys
+                && keys.TryGetValue("opType", out string? changedKey))
                 received.Add(changedKey + keys[changedKey]);
         });
         await other.Request(new AskFriendship(Id: CurrentUser.ObjectId));
@@ -128,7 +129,7 @@ public sealed class SocialTests
     });
 
     /// <summary>
-    /// If the client had to ask for each change, friends who change their status often would use up its quota.
+    /// If the client had to request each change, friends who change their status often would use up its rate limit.
     /// </summary>
     [Fact]
     public void Presence_of_friends_is_pushed_and_isnt_replaced_by_an_older_friend_list() =>

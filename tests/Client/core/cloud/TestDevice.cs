@@ -76,6 +76,7 @@ sealed class TestDevice : IAsyncDisposable
         set => maxSilence = value;
     }
 
+    /// <summary>Records a heartbeat. Returns false if the device is offline and mustn't get it.</summary>
     bool ReceiveHeartbeat()
     {
         lock (heartbeatLock)
@@ -127,6 +128,10 @@ sealed class TestDevice : IAsyncDisposable
         lock (crashLock) (Disruption, IsOffline) = (null, false);
     }
 
+    /// <summary>
+    /// Runs a test on a device with its own server. Nobody is signed in at the start. On a bad network, some requests
+    /// and responses are lost, and others arrive twice.
+    /// </summary>
     public static void Run(Func<TestDevice, Task> play, bool isUnreliable = false) => MainLoop.Run(async () =>
     {
         var serverTime = new ServerClock();
@@ -187,6 +192,7 @@ sealed class TestDevice : IAsyncDisposable
         await nextDevice.RunToEnd(play);
     }
 
+    /// <summary>Like <see cref="Run"/>, but a new player is signed in at the start.</summary>
     public static void Play(Func<TestDevice, Task> play, bool isUnreliable = false) => Run(async device =>
     {
         Assert.True(await device.Enter());
@@ -211,6 +217,7 @@ sealed class TestDevice : IAsyncDisposable
         Assert.True(await TapDataStorage.Instance.LoadAll());
     }
 
+    /// <summary>Changes a row of the player on the server, and updates the client.</summary>
     public async Task GivePlayer<T>(Action<T> change) where T : class, IRow, new()
     {
         await Server.ChangeRow(UserManager.Instance.ObjectId, change);
@@ -324,7 +331,8 @@ sealed class TestDevice : IAsyncDisposable
 
         Task<Response> Send()
         {
-            // A match that uses the proxy may reconnect even while the device is offline. On a busy machine, it has to.
+            // On a busy machine, a match may lose its connection. If it uses the proxy, it can reconnect even while the
+            // device is offline.
             bool isMatch = RelayProxy != null && envelope.Name == nameof(EnterMatch);
             if (IsOffline && !isMatch) throw new CloudException(CloudError.NoResponse, "the connection is cut");
             return isUnreliable ? UnreliableNetwork.Send(requestNumber, oneIn: 3, send) : send();
@@ -335,7 +343,7 @@ sealed class TestDevice : IAsyncDisposable
     public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string description = "") =>
         Until(() => Task.FromResult(condition()), description);
 
-    /// <summary>Runs the client until a condition is true that needs a request to the server.</summary>
+    /// <summary>Runs the client until a condition is true. The condition may send requests to the server.</summary>
     public Task Until(Func<Task<bool>> condition,
         [CallerArgumentExpression(nameof(condition))] string description = "")
     {

@@ -20,7 +20,8 @@ public sealed class WindowFilesTests
                     Assert.Equal("es", settings.GetText("language"));
                 }
                 secrets["account"] = player;
-                if (window == first) settings.SetText("language", "es");  // the second window starts with this language
+                // The second window starts with the language of the first one.
+                if (window == first) settings.SetText("language", "es");
                 settings.SetText("gear", player);
                 settings.Save();
             }

@@ -11,7 +11,7 @@ public sealed class DialogTests : IDisposable
     {
         var column = test.Root.Add(new Node());
         var messages = column.Attach(new MessagesUI { MessageTemplate = () => new Widget() });
-        column.Visible = false;                                 // the end of a match hides all its widgets
+        column.Visible = false;                                 // as the end of a match hides all widgets
         messages.AddMessageRaw("old", "", MessageLevel.None);
         test.Run(.1f);
         Assert.True(messages.Toasts[0].IsShown);

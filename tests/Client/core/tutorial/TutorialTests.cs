@@ -1,6 +1,6 @@
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>Tests the menu's tutorial on an empty page that has only a play button.</summary>
+/// <summary>Tests the tutorial of the menu on a page that contains only a play button.</summary>
 public sealed class TutorialTests : IDisposable
 {
     readonly TestScene test = new();
@@ -51,7 +51,8 @@ public sealed class TutorialTests : IDisposable
         Assert.True(popup.Intersect(play.Bounds).IsEmpty && popup.Intersect(test.Root.Bounds) == popup,
             $"{popup} lies over {play.Bounds}");
         test.App.Stage.Tap("hiddenBtn");
-        Assert.Equal((1, 2, TutorialController.State.FadingOut), (presses, steps, TutorialController.tutorialState));
+        Assert.Equal((1, 2), (presses, steps));
+        Assert.Equal(TutorialController.State.FadingOut, TutorialController.tutorialState);
         Assert.False(IsShown("hiddenBtn"));
     }
 

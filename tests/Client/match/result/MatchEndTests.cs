@@ -18,7 +18,8 @@ public sealed class MatchEndTests
     {
         string[] players = [CurrentUser.ObjectId, "2", "3", "4", "5", "6"];
         var heroes = players.Select((id, i) => ScoreTests.CreateHero(i / 3, id, new() { HeroKills = 6 - i })).ToArray();
-        return new("the match", mode, 600, 0, [15, 6], heroes, [new(CurrentUser.ObjectId, true, sawEnd, false, 0, 0)]);
+        var participant = new MatchParticipant(CurrentUser.ObjectId, true, sawEnd, false, 0, 0);
+        return new("the match", mode, 600, 0, [15, 6], heroes, [participant]);
     }
 
     [Theory]
@@ -159,7 +160,7 @@ public sealed class MatchEndTests
             ScoreTests.CreateHero(0, CurrentUser.ObjectId, new() { HangUpTime = seconds });
     });
 
-    /// <summary>For example, a match has no result if the server was updated during the match.</summary>
+    /// <summary>A match has no result if, for example, the server was updated during the match.</summary>
     [Fact]
     public void Match_end_says_that_a_match_has_no_result_and_returns_the_stake() => TestDevice.Play(async device =>
     {

@@ -8,10 +8,12 @@ namespace Velmora.Client.Tests.Match;
 public sealed class ScoreTests
 {
     internal static HeroResult CreateHero(int team, string user, Score score = default, int raise = 0) =>
-        new(new EntityRef(user[0], 1), team, user, user, 0, 0, 1, score, 100, raise, [], IsRemote: true);
+        new(new EntityRef(user[0], 1), team, user, user, 0, 0, 1, score, 100, raise, [],
+            IsRemote: true);
 
     /// <summary>
-    /// Returns a match that team 0 has won, with the given scores, in the order a, b, c against d, e, f.
+    /// Returns a match that team 0 has won, with the given scores. Players a, b and c are in team 0, players d, e and
+    /// f in team 1.
     /// </summary>
     static MatchScores CreateMatch(float[] scores, int localIndex = 0, int[]? raises = null, int[]? kills = null,
         Score localScore = default)
@@ -57,8 +59,8 @@ public sealed class ScoreTests
     [InlineData(9, 5, 6, true)]
     [InlineData(9, 6, 7, false)]
     [InlineData(5, 6, 7, false)]
-    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float ownScore, float teamMateScore,
-        float otherScore, bool isSpared) =>
+    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float ownScore,
+        float teamMateScore, float otherScore, bool isSpared) =>
         Assert.Equal(isSpared, CreateMatch([8, 8, 8, ownScore, teamMateScore, otherScore], localIndex: 3)
             .IsScoreImpunity());
 
@@ -82,8 +84,8 @@ public sealed class ScoreTests
     [InlineData(1200, true, 91, 9f, 0, null)]
     [InlineData(120, true, 60, 1f, 15, 50)]
     [InlineData(121, true, 60, 1f, 0, null)]
-    public void Match_coins_and_experience_depend_on_time_and_score(int seconds, bool isWin, int idle, float score,
-        int coin, int? xp) =>
+    public void Match_coins_and_experience_depend_on_time_and_score(int seconds, bool isWin, int idle,
+        float score, int coin, int? xp) =>
         Assert.Equal((coin, xp), RewardCalculator.GetCoinsAndXp(seconds, isWin, idle, score));
 
     [Theory]

@@ -294,7 +294,7 @@ public sealed class TutorialMatchTests : IDisposable
         stage.Pointer(1, TouchPhase.Down, new Vector2(1300, 880) * stage.PixelsPerUnit);
         stage.Pointer(1, TouchPhase.Up, new Vector2(1300, 880) * stage.PixelsPerUnit);
         match.Run(.1f);
-        Assert.True(paw.IsShown, "that was a tap");
+        Assert.True(paw.IsShown, "a tap isn't a swipe");
         stage.Pointer(1, TouchPhase.Down, new Vector2(1300, 880) * stage.PixelsPerUnit);
         stage.Pointer(1, TouchPhase.Move, new Vector2(1300 + distance, 880) * stage.PixelsPerUnit);
         match.Run(.1f);
@@ -403,7 +403,8 @@ public sealed class TutorialMatchTests : IDisposable
         match.RaiseEvent(new EventKillMessage { Owner = match.Me, Target = match.Opponent });
         match.Run(.5f);
         var kill = match.Scene.Root.Find("KillMessage");
-        Assert.True(kill.IsShown && kill.Bounds.Intersect(tip.Bounds).IsEmpty, "the kill message covers it");
+        Assert.True(kill.IsShown);
+        Assert.True(kill.Bounds.Intersect(tip.Bounds).IsEmpty, "the kill message covers the tip");
         match.Run(5);
         Assert.False(tip.IsShown);
     }

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>
-/// A simulated player who doesn't know the game. It taps the widget in the hole of the mask, and swipes like the paw.
-/// If there is only a text, it walks to the arrow, or attacks if there is no arrow.
+/// A simulated player who doesn't know the game. It taps the only widget that the tutorial leaves uncovered, and
+/// swipes as the animated paw shows. If there is only a text, it walks to the arrow, or attacks if there is no arrow.
 /// </summary>
 sealed class TutorialPlayer
 {
@@ -24,17 +24,17 @@ sealed class TutorialPlayer
         app.Scheduler.Every(scene.Root, .01f, ChooseAction);
     }
 
-    /// <summary>Seconds for which a finger stays on a stick, and seconds between two taps.</summary>
+    /// <summary>Seconds that a swipe takes, and seconds between two taps.</summary>
     public float SwipeTime = 1.2f, Pause = .5f;
 
-    /// <summary>Whether it walks, learns and fights with the keys that the buttons show.</summary>
+    /// <summary>Whether the player walks, learns skills and fights with keys instead of touches.</summary>
     public bool UsesKeys;
     public bool SkipsTutorial;
 
-    /// <summary>Whether it never stops attacking once it has learned how.</summary>
+    /// <summary>Whether the player attacks all the time after the lesson about attacking.</summary>
     public bool NeverStopsAttacking;
 
-    /// <summary>All texts that it has read, in order.</summary>
+    /// <summary>All texts of the tutorial that the player has seen, in order.</summary>
     public List<string> ReadTexts { get; } = [];
 
     void ChooseAction()
@@ -45,7 +45,7 @@ sealed class TutorialPlayer
         if (NeverStopsAttacking && ReadTexts.Contains("攻击敌方单位")) app.Keys.Down(Key.Space);
         if (app.Time < nextActionTime) return;
         if (SkipsTutorial && FindVisible("skipTutorialObj") is { } skip) Press(skip);
-        else if (UsesKeys && Press()) nextActionTime = app.Time + Pause;
+        else if (UsesKeys && PressKey()) nextActionTime = app.Time + Pause;
         else if (FindVisible("hiddenBtn") is { } hole) Press(hole);
         else if (FindVisible("nextBtn") is { } button) Press(button);
         else if (FindVisible("lesson7") != null && FindVisible("step7Mask") == null)
@@ -69,7 +69,7 @@ sealed class TutorialPlayer
     /// <summary>
     /// Presses the key for the current lesson. Returns false if the lesson has no key, or if the hero only walks.
     /// </summary>
-    bool Press()
+    bool PressKey()
     {
         if (FindKey() is not { } key) return false;
         app.Keys.Down(key);
