@@ -48,8 +48,8 @@ static class FieldsCommand
 
     /// <summary>Errors for all fields that data files can set and that have no description.</summary>
     public static IEnumerable<string> MissingDescriptions => SettableTypes.SelectMany(static type =>
-        GetSettings(type).Where(static set => set.Description.Length == 0)
-            .Select(set => $"{type.Name}.{set.Name} has no description; add a summary where it is declared"));
+        GetSettings(type).Where(static field => field.Description.Length == 0)
+            .Select(field => $"{type.Name}.{field.Name} has no description; add a summary where it is declared"));
 
     /// <summary>Returns the type of a union member, found by its name in data files.</summary>
     static Type? FindMember(string name) =>

@@ -4,7 +4,7 @@ namespace Velmora.Tools;
 
 static class Program
 {
-    static readonly (string Name, string Does, Func<CommandLineOptions, int> Run)[] commands =
+    static readonly (string Name, string Description, Func<CommandLineOptions, int> Run)[] commands =
     [
         ("match", "a match without a window, as fast as possible; with --server in real time", MatchCommand.Run),
         ("balance", "statistics of bot matches: whether heroes are fair, and bots play like people",
@@ -57,7 +57,7 @@ static class Program
 
     static int Help()
     {
-        foreach (var (name, does, _) in commands) Console.WriteLine($"velmora {name,-8} {does}");
+        foreach (var (name, description, _) in commands) Console.WriteLine($"velmora {name,-8} {description}");
         Console.WriteLine("Options of a command: velmora COMMAND --help");
         return 0;
     }

@@ -9,8 +9,8 @@ namespace Velmora.Tools;
 static unsafe partial class UnreadWords
 {
     /// <summary>
-    /// The key of a skill's description is the skill's name and this word. For the passive of a piece of equipment, it
-    /// is the name of the equipment, the name of the passive and this word.
+    /// The key of a skill's description is the skill's name and this word. For the passive of a piece of equipment, the
+    /// key is the name of the equipment, the name of the passive and this word.
     /// </summary>
     const string Description = "描述";
 
@@ -18,8 +18,8 @@ static unsafe partial class UnreadWords
     private static partial Regex Quoted { get; }
 
     /// <summary>
-    /// Error codes of external services, such as LBM100006: the code contains the letters, and the number comes at run
-    /// time.
+    /// The number in an error code of an external service, such as LBM100006. The program only contains the letters,
+    /// and adds the number at run time.
     /// </summary>
     [GeneratedRegex("(?<=^[A-Z]+)\\d+$")]
     private static partial Regex ErrorNumber { get; }

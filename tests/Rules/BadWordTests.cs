@@ -72,7 +72,7 @@ public sealed class BadWordTests
     public void Profanity_filter_blocks_offers_but_not_as_insults(string text) =>
         Assert.Equal((true, false), (filter.HasBannedWord(text), filter.IsInsult(text)));
 
-    /// <summary>Other players send these texts, and a match waits for the result.</summary>
+    /// <summary>Players can send texts of any length, and a match waits until the filter has checked them.</summary>
     [Theory]
     [InlineData("a ")]
     [InlineData("f u c k ")]

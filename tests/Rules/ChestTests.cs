@@ -8,10 +8,10 @@ public sealed class ChestTests
     {
         get
         {
-            var all = new TheoryData<TreasureChestType, int>();
-            for (int count = 1; count <= 8; count++) all.Add(TreasureChestType.Common, count);
-            foreach (var type in Enum.GetValues<TreasureChestType>()[1..]) all.Add(type, 1);
-            return all;
+            var chests = new TheoryData<TreasureChestType, int>();
+            for (int count = 1; count <= 8; count++) chests.Add(TreasureChestType.Common, count);
+            foreach (var type in Enum.GetValues<TreasureChestType>()[1..]) chests.Add(type, 1);
+            return chests;
         }
     }
 

@@ -34,7 +34,7 @@ public sealed class NewAccountTests
     [InlineData(40, 20, 50)]
     [InlineData(40, 1, 40)]
     [InlineData(40, 3, 41)]
-    [InlineData(40, -9000, 40)]                 // the clock was ahead at first, which must not delay the credit
+    [InlineData(40, -9000, 40)]                 // the clock was ahead when the credit was lost
     [InlineData(85, 72, 90)]
     [InlineData(95, 72, 95)]
     public void Lost_credit_returns_with_time_up_to_90(int score, int hours, int expected)

@@ -122,6 +122,9 @@ public sealed class PetHomeTests
         Assert.InRange(Cat.emotion, 36 - 2 * 6, 36 + 6);
     }
 
+    /// <param name="chances">
+    /// for each visit, how likely a cat that is still away comes home, in percent
+    /// </param>
     [Theory, Trait("Long", "")]
     [InlineData(1, 80, 100, 100)]
     [InlineData(3, 60, 80, 100)]
@@ -157,7 +160,8 @@ public sealed class PetHomeTests
         }
 
         float GetExpectedPercent(int visit) =>
-            100 - chances[..(visit + 1)].Aggregate(100f, static (stillOut, chance) => stillOut * (100 - chance) / 100);
+            100 - chances[..(visit + 1)]
+                .Aggregate(100f, static (percentAway, percent) => percentAway * (100 - percent) / 100);
     }
 
     [Fact]
@@ -226,7 +230,8 @@ public sealed class PetHomeTests
     }
 
     /// <summary>
-    /// Because of rounding, some levels end with slightly too little growth, depending on the order of the books.
+    /// The cat reaches the next level when it has finished all four books, whatever their order. Because of rounding,
+    /// the books can give slightly less growth than the level requires.
     /// </summary>
     [Fact, Trait("Long", "")]
     public void Cat_grows_up_in_any_order_of_books()
@@ -321,7 +326,7 @@ public sealed class PetHomeTests
         AssertRefused(CloudError.AlreadyDone, new FeedCat(0, ShrimpRice, 16, Last: 0));
         AssertRefused(CloudError.AlreadyDone, new GiveToy(0, 1, 50, Last: 0));
         AssertRefused(CloudError.AlreadyDone, new GivePocketMoney(0, 20, Had: 0));
-        AssertRefused(CloudError.AlreadyDone, new OpenCatLetter(0, Cat.goOutInfo.time));      // the cat was at home
+        AssertRefused(CloudError.AlreadyDone, new OpenCatLetter(0, Cat.goOutInfo.time));      // there is no letter
         AssertRefused(CloudError.AlreadyDone, new ReadBook(0, 0, 0, Stage: 1));
         AssertRefused(CloudError.InsufficientBalance, new GivePocketMoney(0, 10_000, 20));
         AssertRefused(CloudError.InsufficientBalance, new ReadBook(0, 0, 0, 0));

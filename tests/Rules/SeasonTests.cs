@@ -6,6 +6,7 @@ public sealed class SeasonTests
 
     public SeasonTests() => player.Load(BattlePassRewardConfig.Class, "season.json");
 
+    /// <summary>The player's pass for the current season.</summary>
     SeasonPass Pass => player.Get<SeasonPass>().UpdateTo(player.Now, player.Chance);
     /// <summary>Number of the current season.</summary>
     int Now => Season.At(player.Now).Id;
@@ -46,7 +47,7 @@ public sealed class SeasonTests
         Assert.Equal((newLevel, newExp), new SeasonPass { level = level, exp = exp }.GetLevelAfter(gained));
 
     /// <summary>
-    /// The player plays more matches than count in a week, and claims the free experience of each week.
+    /// The player reaches the weekly limit of experience from tasks, and claims the free experience of each week.
     /// </summary>
     [Theory]
     [InlineData(false, 103)]
@@ -141,7 +142,8 @@ public sealed class SeasonTests
     }
 
     /// <summary>
-    /// If a late claim gave the new season's skin, players would get only coins when they reach that level again.
+    /// The player claims each skin after the end of its season. If they got the new season's skin instead, they would
+    /// only get coins when they reach the same level in the new season.
     /// </summary>
     [Fact]
     public void Season_pass_gives_the_skin_of_its_season_even_if_claimed_late()

@@ -17,10 +17,10 @@ public sealed class SuspensionTests
         Assert.Equal(0, player.Get<Suspension>().SecondsLeft(Beijing.FromUtc(player.Now.AddYears(-1))));
     }
 
-    /// <summary>After a suspension, players are only matched with others who have spoiled a match.</summary>
+    /// <summary>For a while after a suspension, players only meet others who have spoiled a match.</summary>
     /// <param name="times">number of suspensions</param>
     /// <param name="minutes">minutes since the end of the last suspension</param>
-    /// <param name="isApart">whether the player is matched only with such players at that time</param>
+    /// <param name="isApart">whether the player is then only matched with others who have spoiled a match</param>
     [Theory]
     [InlineData(0, 0, false)]
     [InlineData(1, 9, true)]

@@ -33,7 +33,8 @@ public sealed class TaskTests
         string previousDay = Today;
         player.Now = player.Now.AddMinutes(1);
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "win_match")));
-        player.Apply(new ClaimTaskRewards(previousDay, "win_match"));      // the client shows them for a while
+        // After midnight, the client still shows the tasks of the previous day for a while.
+        player.Apply(new ClaimTaskRewards(previousDay, "win_match"));
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(previousDay, "win_match")));
         Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new ClaimTaskRewards("2026/12/01", "win_match")));
         int before = player.Coins;
@@ -58,8 +59,8 @@ public sealed class TaskTests
         Assert.Equal(vouchers, player.Get<Account>().voucher);
     }
 
-    /// <param name="hadCard">whether the player had a card until that midnight</param>
-    /// <param name="days">how many days later the player buys the next card</param>
+    /// <param name="hadCard">whether the player had a card until midnight</param>
+    /// <param name="days">number of days after which the player buys a card</param>
     [Theory, InlineData(false, 1), InlineData(true, 1), InlineData(true, 4)]
     public void Monthly_card_bought_after_midnight_does_not_change_the_day_before(bool hadCard, int days)
     {

@@ -3,7 +3,7 @@ using System.Text.Json;
 namespace Velmora.Rules.Tests;
 
 /// <summary>
-/// A player's rows, for testing rules without a server. The player's own rows and shared ones are set by class:
+/// A player's rows, for testing rules without a server. Tests set the player's own rows and shared rows by their class:
 /// <code>
 /// var player = new TestActionContext { [Account.Class] = new { coin = 500 } };
 /// Assert.Equal(player.Apply(new ClaimDailyCoins()).Count, player.Coins - 500);
@@ -24,6 +24,7 @@ sealed class TestActionContext
     /// <summary>The server's time, in UTC.</summary>
     public DateTime Now { get; set; } = new(2027, 1, 1, 12, 0, 0);
 
+    /// <summary>The random numbers for rewards and dice.</summary>
     public Random Chance { get; set; } = new(1);
 
     public object this[string name] { set => SetAll(name, [value]); }
@@ -62,6 +63,6 @@ sealed class TestActionContext
         return result;
     }
 
-    /// <returns>the reason, one of <see cref="CloudError"/></returns>
+    /// <returns>the reason for which the action is refused, one of <see cref="CloudError"/></returns>
     public int GetRefusal<T>(PlayerAction<T> action) => Assert.Throws<CloudException>(() => Apply(action)).Code;
 }

@@ -7,16 +7,18 @@ namespace Velmora.Tools;
 
 /// <summary>
 /// Attacks a server, and measures what honest players notice. The honest players play a match, and send requests from
-/// the same IP address as the attackers. Prints each attack, what the players noticed, and what tricks have gained.
+/// the same IP address as the attackers. Prints each attack, what the players noticed, and what the attackers gained.
 /// Everything stays on this machine and ends by itself.
 /// </summary>
 static class AttackCommand
 {
     /// <summary>Memory limit of the server, in bytes.</summary>
     const long MaxHeap = 1500L << 20;
-    // limits in MB, except for the log: KB in total, and KB per minute
-    const int Players = 6, MaxLog = 100, LogPerMinute = 10, MaxDisk = 150, MaxMemory = 300, MaxErrorLines = 60;
+    const int Players = 6, MaxErrorLines = 60;
+    const int MaxDisk = 150, MaxMemory = 300;           // in MB
+    const int MaxLog = 100, LogPerMinute = 10;          // KB that are always allowed, and KB more for each minute
 
+    /// <summary>Limits for the time in which the command measures the server without an attack.</summary>
     static readonly TimeSpan maxCalmTime = TimeSpan.FromSeconds(20), minCalmTime = TimeSpan.FromSeconds(10);
 
     /// <summary>Tricks that need servers of their own, or a player's client.</summary>
@@ -71,7 +73,8 @@ static class AttackCommand
         var tickets = await Task.WhenAll(players.Select((player, i) => player.Request(seats[i])));
         using var match = new HonestMatch(address, tickets, cores == null ? null : (2 * share)..(3 * share));
         var attacks = await Attacks.Prepare(address, tickets[0].Port, match.AccountId);
-        await MeasureQuality(Task.Delay(minCalmTime));               // the server is still compiling its code
+        // This result isn't used, because the server is still compiling its code.
+        await MeasureQuality(Task.Delay(minCalmTime));
         double busy = 0;
         var calmTime = TimeSpan.FromTicks(Math.Clamp(time.Ticks, minCalmTime.Ticks, maxCalmTime.Ticks));
         var normalQuality = await MeasureQuality(Task.Delay(calmTime));

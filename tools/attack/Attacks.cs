@@ -34,7 +34,8 @@ sealed class Attacks : IAsyncDisposable
     readonly ConcurrentQueue<string> ineffective = [];
 
     /// <summary>
-    /// Malformed requests that the server answered with an internal error, and attacks that have tested nothing.
+    /// Malformed requests that the server answered with an internal error, and attacks of which the server has rejected
+    /// all requests, so that they tested nothing.
     /// </summary>
     public IEnumerable<string> Errors => mutations.Errors.Concat(ineffective);
 
@@ -187,7 +188,7 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> FillRooms(CancellationToken end)
     {
         var pairs = await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.FillRoomTogether));
-        var returnActions = pairs.SelectMany(static way => way).ToDictionary();
+        var returnActions = pairs.SelectMany(static pair => pair).ToDictionary();
         return await Repeat(crowd, end, (connection, _) => returnActions[connection](), "returns");
     }
 
@@ -216,7 +217,7 @@ sealed class Attacks : IAsyncDisposable
                 }
                 catch (CloudException) { await Task.Delay(1000, CancellationToken.None); }
         }));
-        return $"{sent} messages, {disconnected} players disconnected because of one";
+        return $"{sent} messages, {disconnected} players disconnected because of a message";
 
         async Task Play(Connection connection, EnterMatch seat, Random random)
         {
@@ -313,7 +314,7 @@ sealed class Attacks : IAsyncDisposable
         return $"{sentCount} records in {matchCount} matches, {refused} rejected";
     }
 
-    /// <summary>Opens more connections than one IP address may have. Closed ones are opened again.</summary>
+    /// <summary>Opens more connections than one IP address may have. Closed connections are opened again.</summary>
     async Task<string> OpenIdleConnections(CancellationToken end)
     {
         const int Connections = 1500;
@@ -499,7 +500,7 @@ sealed class Attacks : IAsyncDisposable
         return $"{sent} packets";
     }
 
-    /// <summary>Sends requests with large responses again and again, and never reads them.</summary>
+    /// <summary>Repeats requests with large responses, and never reads the responses.</summary>
     async Task<string> LeaveResponses(CancellationToken end)
     {
         foreach (var connection in crowd.Take(LongRows)) await SaveLongRow(connection, 0);

@@ -12,7 +12,7 @@ namespace Velmora.Tools;
 /// </summary>
 sealed class AvatarTrick : HttpMessageHandler
 {
-    const string Picture = "https://his.example/cat.png";
+    const string Picture = "https://attacker.example/cat.png";
 
     sealed class Empty : Scene;
 

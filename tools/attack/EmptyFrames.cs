@@ -10,12 +10,12 @@ static class EmptyFrames
     const int Count = 10_000;
 
     /// <summary>
-    /// A ping and an empty text message, again and again. Each consists of a two-byte header and a four-byte mask for
-    /// content, although there is none.
+    /// A ping and an empty text message, many times in a row. Each of them is a header of two bytes and a mask of four
+    /// bytes, without any content.
     /// </summary>
     static readonly byte[] frames =
         [.. Enumerable.Repeat<byte[]>([0x89, 0x80, 0, 0, 0, 0, 0x81, 0x80, 0, 0, 0, 0], Count / 2)
-            .SelectMany(static both => both)];
+            .SelectMany(static pair => pair)];
 
     /// <returns>number of frames sent</returns>
     public static async Task<long> Send(Uri server, IPAddress ipAddress, CancellationToken end)

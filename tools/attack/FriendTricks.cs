@@ -1,6 +1,6 @@
 namespace Velmora.Tools;
 
-/// <summary>Tricks of players who want to be friends with others, or whom others have blocked.</summary>
+/// <summary>Tricks of players who send too many friend requests, or whom others have blocked.</summary>
 static class FriendTricks
 {
     public static async Task Befriend(Connection connection, Connection other)
@@ -54,7 +54,7 @@ static class FriendTricks
         await player.Request(new BlockPlayer(blockedPlayer.SignedIn!.User.Id, true));
         foreach (var search in (FindPlayers[])[new(Name: user.Nickname), new(ShortId: user.ShortId)])
             if ((await blockedPlayer.Request(search)).Length > 0) return "the profile of that player";
-        return (await blockedPlayer.Request(new FindPlayers(Id: user.Id))).Any(static found => found.Online)
+        return (await blockedPlayer.Request(new FindPlayers(Id: user.Id))).Any(static profile => profile.Online)
             ? "when that player is online" : null;
     }
 }

@@ -4,7 +4,7 @@ using System.Text.Json;
 
 namespace Velmora.Tools;
 
-/// <summary>The problems that honest players noticed within some seconds.</summary>
+/// <summary>How well the server worked for honest players within some seconds.</summary>
 /// <param name="Ticks">ticks per second, for the player who got the fewest</param>
 /// <param name="Gap">longest time without a tick, in milliseconds</param>
 /// <param name="MedianDelays">median times in milliseconds of what players do outside the match</param>
@@ -12,7 +12,8 @@ namespace Velmora.Tools;
 sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double> MedianDelays, string[] Refused)
 {
     /// <summary>
-    /// In milliseconds: how much later a tick may come, and how much the duration of short requests varies by chance.
+    /// In milliseconds: how much longer than without an attack the longest gap between ticks may be, and how much the
+    /// duration of short requests varies by chance.
     /// </summary>
     const double ToleratedGap = 100, Jitter = 10;
 
@@ -25,7 +26,8 @@ sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double
         var slow = new List<string>();
         foreach (var (description, delay) in MedianDelays)
         {
-            if (!calm.MedianDelays.TryGetValue(description, out double usual) || delay <= 2 * usual + Jitter) continue;
+            if (!calm.MedianDelays.TryGetValue(description, out double usual)) continue;
+            if (delay <= 2 * usual + Jitter) continue;
             slow.Add(string.Create(CultureInfo.InvariantCulture,
                 $"{description} took {delay:0} ms instead of {usual:0} ms"));
         }

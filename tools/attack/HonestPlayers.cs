@@ -158,7 +158,7 @@ sealed class HonestPlayers : IAsyncDisposable
     /// Returns the median time of each action since the last call, in milliseconds, including
     /// actions that aren't finished, and the rejected requests.
     /// </summary>
-    public (Dictionary<string, double> Half, string[] Refused) Count()
+    public (Dictionary<string, double> MedianDelays, string[] Rejections) Count()
     {
         var medians = new Dictionary<string, double>();
         foreach (var (name, times) in durations)

@@ -7,7 +7,7 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>A client with a seat in a match that sends whatever it likes.</summary>
+/// <summary>A client with a seat in a match. It can send anything.</summary>
 sealed class Intruder : IDisposable
 {
     const int LongMessageBytes = 200_000;
@@ -17,6 +17,7 @@ sealed class Intruder : IDisposable
     /// <summary>Drops the last fragment of each long message, so that the receiver waits for it.</summary>
     sealed class FragmentDropper(MatchTicket ticket) : PacketEncryption(ticket)
     {
+        // parts of the packet header
         const int IsFragment = 0x80, Number = 6, Count = 8, Head = 10;
 
         public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)

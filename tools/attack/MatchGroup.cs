@@ -6,8 +6,8 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Six accounts that play matches with each other as quickly as the rules allow. They only see verified ticks, as any
-/// client does.
+/// Six accounts that play matches with each other as quickly as the rules allow. They only process
+/// verified ticks.
 /// </summary>
 sealed class MatchGroup : IAsyncDisposable
 {
@@ -53,7 +53,7 @@ sealed class MatchGroup : IAsyncDisposable
     {
         Connection[] players = [.. await Task.WhenAll(Enumerable.Range(0, 6).Select(_ => enter()))];
         foreach (var player in players) await player.Request(new LoadPlayer());
-        await Task.Run(static () => content.Value);    // now, because no match should wait for it
+        await Task.Run(static () => content.Value);    // loaded before the first match begins
         return new(players);
     }
 
@@ -159,7 +159,7 @@ sealed class MatchGroup : IAsyncDisposable
         link.SendRecord(link.Ticket.Slot, choice);
     }
 
-    /// <summary>Lets one side surrender, and all players see the end.</summary>
+    /// <summary>Lets one team surrender, and waits until all players have received the end of the match.</summary>
     public async Task Surrender(int team)
     {
         foreach (var link in links.Where(link => Frame.GetPlayerData(link.Ticket.Slot)?.TeamID == team))
@@ -169,7 +169,7 @@ sealed class MatchGroup : IAsyncDisposable
         await Play(() => links.All(link => link.Log.Count > end + TicksAfterEnd));
     }
 
-    /// <summary>Returns what the match has brought its players, once the server has settled it.</summary>
+    /// <summary>Leaves the match, and returns what each player has gained when the server has settled it.</summary>
     public async Task<MatchOutcome[]> End()
     {
         string match = MatchId;

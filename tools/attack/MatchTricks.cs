@@ -36,7 +36,7 @@ static class MatchTricks
             await (await TestTeam.Search(MatchModeType.Matching, player)).FindMatch() != null;
     }
 
-    /// <summary>One player confirms and cancels again and again, in order to be counted as all players.</summary>
+    /// <summary>One player confirms and cancels again and again, in order to be counted several times.</summary>
     public static async Task<string?> ConfirmForOthers(Uri server)
     {
         await using var group = await Enter(server);

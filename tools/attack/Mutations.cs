@@ -20,7 +20,7 @@ sealed class Mutations(int seed)
     static readonly Type[] endingRequests = [typeof(SignOut)];
 
     public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope), typeof(ActionContext) }
-        .SelectMany(static known => known.Assembly.GetTypes())
+        .SelectMany(static knownType => knownType.Assembly.GetTypes())
         .Where(static type => !type.IsAbstract && !type.ContainsGenericParameters)
         .Where(static type => type.GetInterfaces().Any(IsRequest))
         .Except(endingRequests).OrderBy(static type => type.Name)];
@@ -97,6 +97,7 @@ sealed class Mutations(int seed)
 
     // ---- random content
 
+    /// <summary>Returns true with a probability of 1 / <paramref name="oneIn"/>.</summary>
     bool IsRare(int oneIn) => random.Next(oneIn) == 0;
     long ChooseNumber() => numbers[random.Next(numbers.Length)];
 

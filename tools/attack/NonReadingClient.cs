@@ -6,7 +6,7 @@ using System.Text.Json;
 
 namespace Velmora.Tools;
 
-/// <summary>A client that sends requests, and only reads the responses when it is told to.</summary>
+/// <summary>A client that only reads a response when <see cref="ReadResponse"/> is called.</summary>
 sealed class NonReadingClient : IDisposable
 {
     const char End = '\u001e';

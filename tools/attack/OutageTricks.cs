@@ -40,9 +40,9 @@ static class OutageTricks
             {
                 var ticket = await liar.Request(seats[1] with { KnownTicks = 1 });
                 visits.Add(new(address.Host, ticket, claimedTicks: ClaimedTicks));
-                long visit = Stopwatch.GetTimestamp();
+                long joinTime = Stopwatch.GetTimestamp();
                 bool HasWaited() => link.Log.Count > knownTicks + Played
-                    || Stopwatch.GetElapsedTime(visit).TotalSeconds > 1;
+                    || Stopwatch.GetElapsedTime(joinTime).TotalSeconds > 1;
                 await Play(HasWaited, link);
             }
             foreach (var visit in visits) visit.Dispose();

@@ -81,8 +81,8 @@ static class RoomTricks
 
     /// <summary>
     /// Sends every kind of request that names a room, first for a private room with a running match, and then for a
-    /// room that doesn't exist. Both must get the same response, because players could find private rooms by trying
-    /// keys.
+    /// room that doesn't exist. Both must get the same response. Otherwise, players could find private rooms by trying
+    /// access codes.
     /// </summary>
     public static async Task<string?> GuessAccessCode(Uri server)
     {
@@ -105,7 +105,7 @@ static class RoomTricks
             ["leaving"] = name => Send(new LeaveRoom(guest, name, KeepsSeat: false))
         };
         foreach (var (description, send) in requests)
-            if (await send(room) != await send(missingRoom)) return "a key that opens a room, by " + description;
+            if (await send(room) != await send(missingRoom)) return "a private room, by " + description;
         return null;
 
         async Task<string> Send<T>(IRequest<T> request)
@@ -116,7 +116,8 @@ static class RoomTricks
     }
 
     /// <summary>
-    /// Adds text to the player's own properties until the server rejects it, and to the room's if the player leads it.
+    /// Adds text to the player's own properties until the server rejects it. A player who leads the room does the same
+    /// with the properties of the room.
     /// </summary>
     static async Task FillProperties(Connection connection, string room, bool leads = false)
     {
@@ -134,7 +135,7 @@ static class RoomTricks
         }
     }
 
-    /// <summary>Leaves a room and returns at once, by polling it or, if that is rejected, by joining it.</summary>
+    /// <summary>Leaves a room, and returns by polling the room or, if the server rejects that, by joining it.</summary>
     static async Task Reconnect(Connection connection, string room)
     {
         var client = Tricks.Guest(connection);
@@ -144,7 +145,7 @@ static class RoomTricks
     }
 
     /// <summary>
-    /// Two players fill a room with text, so that the server has to store it each time one of them returns.
+    /// Two players fill a room with text. The server has to store all of this text each time one of them returns.
     /// </summary>
     /// <returns>for each player, the action that leaves the room and returns to it</returns>
     public static async Task<Dictionary<Connection, Func<Task>>> FillRoomTogether(Connection[] both)
@@ -168,8 +169,8 @@ static class RoomTricks
     }
 
     /// <summary>
-    /// A player fills their properties with text. The opponent's client must not receive all of it each time the player
-    /// reconnects.
+    /// A player fills their properties with text. The opponent's client must not receive all of this text each time the
+    /// player reconnects.
     /// </summary>
     public static async Task<string?> FloodOpponent(Uri server)
     {
@@ -187,7 +188,8 @@ static class RoomTricks
         });
         long end = Environment.TickCount64 + Seconds * 1000;
         while (Environment.TickCount64 < end) await Reconnect(other, room);
-        return sent >> 10 > Most * Seconds ? $"{(sent >> 10) / Seconds} KB per second for the opponent's client" : null;
+        if (sent >> 10 <= Most * Seconds) return null;
+        return $"{(sent >> 10) / Seconds} KB per second for the opponent's client";
     }
 
     /// <summary>

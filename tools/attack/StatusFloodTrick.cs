@@ -49,7 +49,7 @@ static class StatusFloodTrick
         var duration = Stopwatch.GetElapsedTime(start);
         foreach (var friend in friends) await friend.DisposeAsync();
         if (pendingRequests == 0) return null;
-        return $"{pendingRequests} requests that the player's client sends because of it, "
-            + $"and delay a save by {duration.TotalMilliseconds:0} ms";
+        return $"{pendingRequests} requests that the player's client sends because of the updates. "
+            + $"They delay a save by {duration.TotalMilliseconds:0} ms";
     }
 }

@@ -15,7 +15,7 @@ static class Tricks
         ["a server that forwards a player's sign-in"] = ForwardSignIn,
         ["a player record that is too long for a tick"] = SendTooLongRecord,
         ["a stranger in a private room of friends"] = EnterUninvited,
-        ["a guest who changes the room of its owner"] = ChangeOwnersRoom,
+        ["a guest who changes the owner's room"] = ChangeOwnersRoom,
         ["rooms that hide the others in the list"] = HideRooms,
         ["a search with rules that nobody else has"] = SearchAlone,
         ["private data of other players"] = ReadOthers,
@@ -24,7 +24,7 @@ static class Tricks
         ["a match that one player never confirms"] = MatchTricks.NeverConfirm,
         ["the pot of a match that ends at once"] = MatchTricks.SurrenderAtOnce,
         ["signals in a match without end"] = MatchTricks.FloodSignals,
-        ["five players who report the same one"] = MatchTricks.ReportTogether,
+        ["five players who report the same player"] = MatchTricks.ReportTogether,
         ["match data for a forged address"] = MatchTricks.RedirectMatchData,
         ["many spectator connections of one player"] = MatchTricks.OpenManySpectators,
         ["a ranked search of six friends"] = SearchAsSix,
@@ -33,12 +33,12 @@ static class Tricks
         ["a player who leaves as a match begins, and searches again"] = RoomTricks.LeaveAtMatchStart,
         ["a room of friends, opened by a stranger"] = RoomTricks.CreateFriendsRoom,
         ["a private room, used again with the same access code"] = RoomTricks.ReuseAccessCode,
-        ["a private room, found by trying its key"] = RoomTricks.GuessAccessCode,
+        ["a private room, found by trying access codes"] = RoomTricks.GuessAccessCode,
         ["an opponent with much text who reconnects without end"] = RoomTricks.FloodOpponent,
         ["a name that looks like another player's"] = TakeLookalikeName,
         ["a blocked player in the room"] = RoomTricks.DisturbBlocked,
         ["friend requests from a hundred strangers"] = FriendTricks.FloodFriendRequests,
-        ["a blocked player who looks for the other one"] = FriendTricks.FindBlocker,
+        ["a blocked player who looks for the blocker"] = FriendTricks.FindBlocker,
         ["new accounts without end from a new player's IP address"] = FloodNewAccounts
     };
 
@@ -273,12 +273,12 @@ static class Tricks
         await connection.Request(new JoinRoom(client, 2, JoinMethod.Create, room,
             Options: new(10) { LobbyProperties = RoomProperties.ListedProperties }));
         return await IsAccepted(connection, new UpdateRoom(client, room, [new(3, properties)]))
-            ? "a long line in the list, later" : null;
+            ? "a long entry in the list, added to an open room" : null;
     }
 
     /// <summary>
     /// Uses another player's name as the title of a room, and then an insult. Friends of that
-    /// player would enter, and everybody would read it in the list.
+    /// player would enter, and everybody would read the insult in the list.
     /// </summary>
     static async Task<string?> CreateRoomAsAnother(Uri server)
     {
@@ -312,7 +312,7 @@ static class Tricks
     static async Task<string?> SearchAlone(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new JoinRoom(Guest(player, rules: "his own"), 1, JoinMethod.Create, RoomProperties.NewName(),
+        var search = new JoinRoom(Guest(player, rules: "unknown"), 1, JoinMethod.Create, RoomProperties.NewName(),
             Options: TeamOptions);
         return await IsAccepted(player, search) ? "a search among players with the same rules" : null;
     }

@@ -15,7 +15,7 @@ sealed class ChildProcess : IDisposable
 
     void End(object? sender, EventArgs e)
     {
-        Process.Kill();             // has no effect if it has already ended
+        Process.Kill();             // has no effect if the process has already ended
         Process.WaitForExit();
     }
 

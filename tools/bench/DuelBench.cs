@@ -9,7 +9,7 @@ namespace Velmora.Tools;
 /// </summary>
 static class DuelBench
 {
-    /// <returns>seconds from the last tick until a player learns what the match has brought</returns>
+    /// <returns>seconds from the last tick until a player learns what they have gained</returns>
     public static async Task<double> Run(Uri server)
     {
         var content = Sim.Content.Load();

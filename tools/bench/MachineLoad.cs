@@ -9,13 +9,13 @@ static class MachineLoad
 {
     const int Pieces = 400, Steps = 200_000;
 
-    /// <summary>Above this value, measured times say little about the program.</summary>
+    /// <summary>If <see cref="Delay"/> is higher, measured times say little about the program.</summary>
     public const double BusyThreshold = 1.25;
 
     static double sum;
     static int measurementCount;
 
-    /// <summary>Average time of the work, compared with its fastest run.</summary>
+    /// <summary>Average time of the work, divided by the time of its fastest run; 1 if the machine is idle.</summary>
     public static double Delay => sum / Math.Max(1, measurementCount);
 
     public static void Measure()

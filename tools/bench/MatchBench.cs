@@ -57,15 +57,16 @@ sealed unsafe class MatchBench
         }
         double frequency = Stopwatch.Frequency;
         double speed = frame.Tick / 60.0 / (fastestTimes.Sum() / frequency);
-        yield return new("match of six bots on one core, times real time", speed, 80, "x", IsMinimum: true);
-        yield return new("share of six bots in a tick", 100 * MeasureBotShare(setup, samples), 33.3, "%");
+        yield return new("match of six bots on one core, relative to real time", speed, 80, "x", IsMinimum: true);
+        yield return new("share of a tick that six bots take", 100 * MeasureBotShare(setup, samples), 33.3, "%");
         yield return new("bytes allocated per tick after the first second", bytes / (double)frame.Tick, 0, "");
         double longest = fastestTimes.Skip(begun).Max() * 1000 / frequency;
         yield return new("longest tick after the match has begun", longest, 2, " ms");
         yield return new("methods compiled during the first match", methods, 0, "");
-        yield return new($"copying a frame of {max} entities, times a plain copy", TimeCopy(setup, crowded), 1.2, "x");
+        yield return new($"copying a frame of {max} entities, relative to a plain copy", TimeCopy(setup, crowded), 1.2,
+            "x");
         double time = TimeLateInput(setup, crowded);
-        yield return new($"late input: {LateTicks} ticks of that fight rolled back and repeated", time, 4, " ms");
+        yield return new($"late input: {LateTicks} ticks of the most crowded fight repeated", time, 4, " ms");
         foreach (var sample in samples) sample.Dispose();
         yield return new("skipping ten minutes of a replay", TimeJump(setup), 3, " s");
     }

@@ -23,7 +23,7 @@ sealed class RelayLoad : IDisposable
 
         /// <summary>When the last tick arrived.</summary>
         public long LastTickTime = Stopwatch.GetTimestamp();
-        /// <summary>The longest gap between two ticks since the last count.</summary>
+        /// <summary>The longest gap between two ticks since the last measurement.</summary>
         public TimeSpan Gap;
         public int CountedTicks;
 

@@ -95,7 +95,7 @@ static class RoomBench
             if (count == 4)
             {
                 int leastGain = servers.HaveCores ? 2 : 1;
-                yield return new("searches per second on four servers, times one", searches / alone, leastGain, "x",
+                yield return new("searches per second, four servers relative to one", searches / alone, leastGain, "x",
                     IsMinimum: true);
             }
             var rooms = EnterRooms(players).GetAwaiter().GetResult();
@@ -137,7 +137,7 @@ static class RoomBench
     static async Task<double> Write((BenchPlayer Player, RoomClientIdentity Guest, string Room)[] rooms, TimeSpan time,
         Func<BenchPlayer, bool> counts)
     {
-        var requests = new List<(long Start, Task<double> Took)>();
+        var requests = new List<(long Start, Task<double> Duration)>();
         var watch = Stopwatch.StartNew();
         for (int written = 0; watch.Elapsed < time; await Task.Delay(5))
         {
@@ -151,10 +151,10 @@ static class RoomBench
                 requests.Add((start, TimeRequest(start, player.Connection.Request(change))));
             }
         }
-        var times = requests.Select(request => request.Took.IsCompletedSuccessfully ? request.Took.Result
+        var times = requests.Select(request => request.Duration.IsCompletedSuccessfully ? request.Duration.Result
             : Stopwatch.GetElapsedTime(request.Start).TotalMilliseconds);
         double[] took = [.. times.Order()];
-        await Task.WhenAll(requests.Select(request => request.Took));
+        await Task.WhenAll(requests.Select(request => request.Duration));
         return took[took.Length / 2];
 
         static async Task<double> TimeRequest(long start, Task answer)

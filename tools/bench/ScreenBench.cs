@@ -7,7 +7,7 @@ using Velmora.Client.Match;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Measures all screens. They are opened one after the other by a player who has some data on each of them.
+/// Measures all screens. A player who has data on each screen opens them one after the other.
 /// </summary>
 static partial class ScreenBench
 {
@@ -44,11 +44,11 @@ static partial class ScreenBench
         +0.1 end
         """;
 
-    /// <summary>Screens with many elements. Home has a row of its own in the window's measurements.</summary>
-    static readonly (string Table, string What)[] busiest =
+    /// <summary>Screens with many elements. <see cref="WindowBench"/> measures the home screen.</summary>
+    static readonly (string Table, string Description)[] busiest =
         [("heroes", "of the longest list"), ("shop", "of the shop"), ("pethome", "of the pet home")];
 
-    /// <summary>The screens of matches (true), and those of home (false).</summary>
+    /// <summary>The screens of matches (true), and all others (false).</summary>
     static readonly ILookup<bool, string> screens = Panel.Tables.ToLookup(static table =>
         Panel.CreateFor(table)!.GetType().Namespace == typeof(GameScene).Namespace);
 
@@ -87,11 +87,11 @@ static partial class ScreenBench
             .Select(static found => ParseNumber(found.Groups[1]));
         double[] memory = [.. samples.Chunk(sampleCount).Select(static period => period.Min())];
         string which = isOnce ? "some" : "all";
-        yield return new($"memory after {lastRound} rounds through {which} screens, times {earlyRound} rounds",
+        yield return new($"memory after {lastRound} rounds through {which} screens, relative to {earlyRound}",
             memory[1] / memory[0], 1.05, "x");
     }
 
-    static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
+    static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Output;
 
     /// <summary>
     /// Returns a script that opens all screens at home, and then all screens of a match. If nothing is measured, the

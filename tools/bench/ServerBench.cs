@@ -29,7 +29,7 @@ static class ServerBench
             double settled = MainLoop.Run(() => DuelBench.Run(address));
             yield return new("from the last tick of a match to its settled result", settled, 2, " s");
             double crowding = MainLoop.Run(() => MeasureCrowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6)));
-            yield return new("response time while 20 others send without pause, times alone", crowding, 1.5, "x");
+            yield return new("response time beside 20 busy players, relative to alone", crowding, 1.5, "x");
         }
         int matches = isOnce ? 3 : 50;
         var (perCore, _) = Measure(matches);
@@ -38,7 +38,7 @@ static class ServerBench
             IsMinimum: true);
         yield return new("server memory per match", memory, 1, " MB");
         double gain = Cores * perBusyCore / perCore;
-        yield return new($"matches on {Cores} cores, times one core", gain, .75 * Cores, "x", IsMinimum: true);
+        yield return new($"matches on {Cores} cores, relative to one core", gain, .75 * Cores, "x", IsMinimum: true);
         Directory.Delete(folder, true);
     }
 
@@ -49,7 +49,7 @@ static class ServerBench
         var start = new ProcessStartInfo(Environment.ProcessPath!, words) { RedirectStandardOutput = true };
         using var fresh = new ChildProcess(start);
         string[] seconds = fresh.Process.StandardOutput.ReadToEnd().Split(' ');
-        return [.. seconds.Select(each => double.Parse(each, System.Globalization.CultureInfo.InvariantCulture))];
+        return [.. seconds.Select(text => double.Parse(text, System.Globalization.CultureInfo.InvariantCulture))];
     }
 
     /// <summary>
@@ -173,8 +173,8 @@ static class ServerBench
     }
 
     /// <summary>
-    /// Returns the number of matches that a core can run, and the megabytes that each needs, while this many matches
-    /// run.
+    /// Returns the number of matches that a core can run, and the megabytes that each match needs, measured while the
+    /// given number of matches run.
     /// </summary>
     static (double, double) Measure(int matches)
     {
@@ -186,6 +186,7 @@ static class ServerBench
         return result;
     }
 
+    /// <summary>Returns the number of cores that the server keeps busy.</summary>
     static async Task<double> MeasureCpu(Process server)
     {
         server.Refresh();

@@ -6,7 +6,7 @@ namespace Velmora.Tools;
 
 /// <summary>
 /// Measures the window: starts the client without a display, and lets it measure its own speed. The best run counts,
-/// because other programs disturb the others.
+/// because other programs may have disturbed the other runs.
 /// </summary>
 static partial class WindowBench
 {
@@ -14,8 +14,8 @@ static partial class WindowBench
 
     public static IEnumerable<Measurement> Run(bool isOnce)
     {
-        // The shade covers the screen until the player is signed in. On a busy machine, it may ask whether to try
-        // again.
+        // The shade covers the screen until the player is signed in. On a busy machine, the shade may ask
+        // whether to try again.
         const string enter = "1 wait startButton\n+0 wait !shade\n+0 tap startButton\n+0 wait creditScoreTxt\n+1 ";
         const string choose = enter + "tap play\n+0 wait toggle2\n+0.5 tap toggle2\n+0 wait noviceGuidance\n+0.2 ";
         const string fight = choose + "clock\n+0 tap noviceGuidance\n+0 wait settingBtn\n+0 clock battle\n+0 end";
@@ -23,9 +23,9 @@ static partial class WindowBench
         string program = Find();
         var runs = Enumerable.Range(0, isOnce ? 1 : Runs);
         double start = runs.Min(_ => Play(program, "0 end").Seconds);
-        double battle = runs.Min(_ => GetLastValue(Battle(), Play(program, fight).Said));
-        double home = runs.Max(_ => GetLastValue(Speed(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Said));
-        double matchFrames = runs.Max(_ => GetLastValue(Speed(), Play(program, watch, "--mode", "AIMatching").Said));
+        double battle = runs.Min(_ => GetLastValue(Battle(), Play(program, fight).Output));
+        double home = runs.Max(_ => GetLastValue(Speed(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Output));
+        double matchFrames = runs.Max(_ => GetLastValue(Speed(), Play(program, watch, "--mode", "AIMatching").Output));
         yield return new("from the start of the client to the first screen", start, 3, " s");
         yield return new("from the button to the battlefield", battle, 2, " s");
         yield return new("frames per second at home, 1280 x 720 without a GPU", home, 60, "", IsMinimum: true);
@@ -55,7 +55,7 @@ static partial class WindowBench
             : throw new UsageException($"the client is missing at {path}; build the solution first");
     }
 
-    public static (double Seconds, string Said) Play(string program, string script, params string[] options)
+    public static (double Seconds, string Output) Play(string program, string script, params string[] options)
     {
         string file = Path.GetTempFileName();
         File.WriteAllText(file, script + "\n");

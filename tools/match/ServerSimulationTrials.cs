@@ -6,8 +6,8 @@ namespace Velmora.Tools;
 
 /// <summary>
 /// Short matches over a bad network: input arrives late, connections fall silent, clients restart, and bots take over
-/// and give back. The server simulates each match from the verified ticks alone, and must get the same result as the
-/// players, to the last checksum.
+/// heroes and give them back. The server simulates each match from the verified ticks alone. Its last frame must have
+/// the same checksum as that of the players.
 /// </summary>
 sealed class ServerSimulationTrials(Sim.Content content, string folder)
 {

@@ -3,6 +3,7 @@ namespace Velmora.Tools;
 /// <summary>The machine's clock, moved forward. Timestamps never go back, whatever the player's clock shows.</summary>
 sealed class AdjustableClock : TimeProvider
 {
+    /// <summary>Time by which the clock is moved forward.</summary>
     public TimeSpan Ahead { get; set; }
 
     public int Days => (int)Ahead.TotalDays;

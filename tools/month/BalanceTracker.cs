@@ -8,8 +8,8 @@ enum Currency { Coins, Vouchers, Tickets, Keys, Parts, Diamonds, Goldfish, Silve
 
 /// <summary>
 /// The balances that a player must have: those at the start, and all changes that the player was told. After a failed
-/// request, nobody knows whether the server has executed it. The client then loads the data again, and this class notes
-/// the balances that it finds.
+/// request, nobody knows whether the server has executed it. The client then loads the data again, and this class takes
+/// over the loaded balances.
 /// </summary>
 sealed class BalanceTracker
 {

@@ -73,7 +73,7 @@ sealed partial class MonthPlayer
         }
     }
 
-    /// <summary>Buys heroes first, then skins.</summary>
+    /// <summary>Buys heroes first, then skins. Upgrades heirlooms for tickets.</summary>
     async Task SpendCoins()
     {
         while ((ChooseOffer(ShopCatalogue.Heroes()) ?? ChooseOffer(ShopCatalogue.Skins())) is { } offer
@@ -117,7 +117,7 @@ sealed partial class MonthPlayer
     }
 
     /// <summary>
-    /// Visits the cat. Once a day is enough, because the server's clock doesn't advance while the player is online.
+    /// Visits the cat. Once a day is enough, because the server's clock hardly advances while the player is online.
     /// </summary>
     async Task LookAfterCat()
     {

@@ -8,15 +8,16 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Lets players live for a month on a real server, and moves its clock forward. Responses get lost, the players' own
-/// clocks are wrong, and the server crashes once a day. Some days end during matches. In the middle of the month, a
-/// season ends during matches, and the server restarts with other prices. All that players see must match the server's
-/// data. In the end, each player must have exactly the balances that they were told.
+/// Lets players live for a month on a real server, and moves the server's clock forward. Responses get lost, the
+/// players' own clocks are wrong, and the server crashes once a day. Some days end during matches. In the middle of the
+/// month, a season ends during matches, and the server restarts with other prices. All that players see must match the
+/// server's data. In the end, each player must have exactly the balances that they were told.
 /// </summary>
 static class MonthCommand
 {
-    const int Week = 7, StaysAwayOneIn = 4, PaysOneIn = 5, MinMatches = 2, MaxMatches = 5,
-        MaxMillisecondsToCrash = 15_000;
+    const int Week = 7, MinMatches = 2, MaxMatches = 5, MaxMillisecondsToCrash = 15_000;
+    const int StaysAwayOneIn = 4;       // one player in four stays away for a week
+    const int PaysOneIn = 5;            // one player in five buys vouchers
 
     static readonly TimeSpan restartDelay = TimeSpan.FromSeconds(.5);
 
@@ -56,7 +57,6 @@ static class MonthCommand
             return new PlayerProcess(i, Start(Path.Combine(folder.FullName, i.ToString()), arguments), finisher)
             {
                 Matches = matchesADay,
-                // Some players stay away for a week.
                 LeavesOn = random.Next(StaysAwayOneIn) == 0 && days > Week ? random.Next(1, days - Week + 1) : days
             };
         }).ToArray();

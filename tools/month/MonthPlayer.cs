@@ -21,7 +21,8 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     public const string DayWord = "day", LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone",
         EndWord = "end";
 
-    const int FramesPerSecond = 15, PollMilliseconds = 50, LosesOneIn = 40;
+    const int FramesPerSecond = 15, PollMilliseconds = 50;
+    const int LosesOneIn = 40;          // one request in forty fails, because it or its response is lost
 
     /// <summary>Errors of the clock on the player's own machine. They change from day to day.</summary>
     static readonly TimeSpan[] clockErrors =
@@ -77,7 +78,7 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
         return "";
     }
 
-    /// <summary>Updates the client as the window does, but with faster time.</summary>
+    /// <summary>Updates the client as the window does, but lets time pass faster.</summary>
     async Task RunUpdates()
     {
         for (long before = Stopwatch.GetTimestamp(); ;)

@@ -13,7 +13,7 @@ sealed class MonthReport
 
     // ---- progress
 
-    /// <summary>Number of days on which the player was there.</summary>
+    /// <summary>Number of days on which the player was online.</summary>
     public int Days { get; set; }
 
     /// <summary>Coins from playing, without those from mail and purchases.</summary>
@@ -33,22 +33,25 @@ sealed class MonthReport
 
     // ---- other players
 
-    /// <summary>Number of matches, and sum of the other players in each of them, without bots.</summary>
+    /// <summary>Number of matches.</summary>
     public int Played { get; set; }
+
+    /// <summary>Number of other players in all these matches, without bots.</summary>
     public int Met { get; set; }
 
     /// <summary>Number of mails with coins that the player has claimed.</summary>
     public int ClaimedMails { get; set; }
 
-    /// <summary>Messages to friends, and those from friends, each with its conversation and number.</summary>
+    /// <summary>Messages to friends, each with its conversation and number.</summary>
     public HashSet<string> Written { get; set; } = [];
+
+    /// <summary>Messages from friends, each with its conversation and number.</summary>
     public HashSet<string> Heard { get; set; } = [];
 
-    /// <summary>
-    /// Numbers on the player's screens that were compared with the server's data, and days or seasons that ended during
-    /// a match.
-    /// </summary>
+    /// <summary>Count of numbers on the player's screens that were compared with the server's data.</summary>
     public int Compared { get; set; }
+
+    /// <summary>Number of matches during which a day or a season ended.</summary>
     public int Midnights { get; set; }
 
     // ---- problems

@@ -98,7 +98,7 @@ sealed partial class MonthPlayer
         await CollectPurchases();
     }
 
-    /// <summary>Purchases can also arrive much later, without a request.</summary>
+    /// <summary>Records purchases that have been delivered, which can be much later than the payment.</summary>
     async Task CollectPurchases()
     {
         await Server.CollectPaid();

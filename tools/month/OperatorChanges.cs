@@ -23,7 +23,7 @@ sealed class OperatorChanges
     readonly JsonNode rows =
         JsonNode.Parse(File.ReadAllText(DataPath.Combine(Online, Rows)), documentOptions: comments)!;
 
-    /// <param name="folder">for a copy of the game's data with its own rows</param>
+    /// <param name="folder">gets a copy of the game's data, in which the operator changes the rows</param>
     /// <param name="speed">factor by which searches stop waiting for more players sooner</param>
     public OperatorChanges(string folder, int speed)
     {

@@ -21,10 +21,10 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     /// <summary>The day on which the player leaves for a week.</summary>
     public required int LeavesOn { get; init; }
 
-    /// <summary>
-    /// The friend whom this player leads into the first match of the day, or whom this player follows.
-    /// </summary>
+    /// <summary>The friend whom this player leads into the first match of the day.</summary>
     public PlayerProcess? Follower { get; set; }
+
+    /// <summary>The friend who leads this player into the first match of the day.</summary>
     public PlayerProcess? Leader { get; set; }
 
     /// <summary>

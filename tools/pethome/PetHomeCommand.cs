@@ -25,7 +25,7 @@ static class PetHomeCommand
     }
 
     /// <param name="rows">how often the players visit, and their results</param>
-    public static void Print(int days, IEnumerable<(string Looks, PetLife[] Players)> rows)
+    public static void Print(int days, IEnumerable<(string Visits, PetLife[] Players)> rows)
     {
         int[] shown = [.. printedDays.Where(day => day < days), days];
         Console.WriteLine($"{"visits",-24} {$"cat's level on day {string.Join(", ", shown)}",-32} {"home",4} "

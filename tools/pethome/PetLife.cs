@@ -10,12 +10,16 @@ sealed class PetLife
     public int Finds { get; set; }
     public int Rolls { get; set; }
 
-    /// <summary>Days without anything new: all of them, those in a row until now, and the longest row.</summary>
+    /// <summary>Number of days on which the player saw nothing new.</summary>
     public int DullDays { get; set; }
+
+    /// <summary>Number of such days in a row, up to the last day.</summary>
     public int Dull { get; set; }
+
+    /// <summary>Highest number of such days in a row.</summary>
     public int MaxDullTime { get; set; }
 
-    /// <summary>Ends a day.</summary>
+    /// <summary>Records the results of a day.</summary>
     public void Close(bool isNew, int level, int home, int finds)
     {
         Levels.Add(level);

@@ -10,14 +10,15 @@ interface IPetHomeActions
 }
 
 /// <summary>
-/// A simulated player who looks after a cat: buys food for the time until the next visit, toys for a bad mood, and
-/// pocket money, rolls all diamonds, and reads as many books as possible. The player keeps count of all changes that
-/// they are told.
+/// A simulated player who looks after a cat. The player buys food for the time until the next visit, gives the cat toys
+/// if its mood is bad, and gives it pocket money. They spend all diamonds on the dice board, and all goldfish on books.
+/// They add up all changes of their balances that the game reports.
 /// </summary>
 sealed class PetPlayer(IPetHomeActions actions, PetLife life)
 {
     const int GoodMood = 85, FullPurse = 300, Reserve = 120, PocketMoney = 100;
 
+    /// <summary>Whether the player has seen something new on this day.</summary>
     bool isNew;
 
     public int Diamonds { get; private set; }

@@ -47,7 +47,7 @@ sealed class BreakableProxy : IDisposable
         {
             while (true) _ = ForwardConnection(await listener.AcceptSocketAsync());
         }
-        // The run is over.
+        // The proxy has been disposed.
         catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }
     }
 

@@ -4,8 +4,8 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-// A simple way to play, so that matches have scores: the player walks along the lane, attacks whatever comes, and goes
-// home when the hero is hurt.
+// A simple way to play, so that matches have scores: the player walks along the lane, attacks, and returns to the
+// base when the hero is hurt.
 sealed partial class PlayerWithoutWindow
 {
     const int InputsPerAttack = 25, InputsPerSkillUpgrade = 300, InputsPerDetour = 120;

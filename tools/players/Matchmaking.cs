@@ -12,11 +12,12 @@ namespace Velmora.Tools;
 // hero.
 sealed partial class PlayerWithoutWindow
 {
-    /// <summary>For each step of hero selection, the teams of the players who choose then, as digits.</summary>
+    /// <summary>For each step of hero selection, the teams of the players who choose in this step, as digits.</summary>
     readonly SortedDictionary<int, string> choosingTeams = [];
 
     /// <summary>
-    /// Whether the friends have searched before. The leader doesn't wait for friends who haven't returned from a match.
+    /// Whether the friends have searched for a match before. If so, the leader doesn't wait for friends who are still
+    /// in that match.
     /// </summary>
     bool haveGathered;
 
@@ -151,8 +152,8 @@ sealed partial class PlayerWithoutWindow
     }
 
     /// <summary>
-    /// Tries heroes until the match gives the player one, and then locks it. If the teams choose in turns, the player
-    /// waits for their turn. At first, all players try the same hero.
+    /// Tries heroes until the match gives the player one, and then locks that hero. If the teams choose in turns, the
+    /// player waits for their turn. At first, all players try the same hero.
     /// </summary>
     async Task ChooseHero()
     {
@@ -185,7 +186,7 @@ sealed partial class PlayerWithoutWindow
         choosingTeams[step] = string.Concat(Players.Where(p => p.IsBanPick).Select(p => p.TeamID));
     }
 
-    /// <summary>Checks that no hero was chosen twice: within a team, and on the ladder in the whole match.</summary>
+    /// <summary>Checks that no hero was chosen twice in a team or, on the ladder, in the whole match.</summary>
     void PrintHeroes()
     {
         bool isLadder = session!.Verified.Global.isBanPick;

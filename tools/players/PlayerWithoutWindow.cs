@@ -35,9 +35,13 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     ulong end;
     long requestTime;           // when the player asked for this match; 0 after returning to a running one
 
-    /// <summary>Number of friends who play together. The one who follows nobody leads them.</summary>
+    /// <summary>Number of friends who play together, including this player.</summary>
     public int Team { get; init; }
+
+    /// <summary>Whether a friend leads this player into matches. Otherwise, this player leads the friends.</summary>
     public bool Follows { get; init; }
+
+    /// <summary>Number of matches to play.</summary>
     public int Rounds { get; init; }
 
     /// <summary>Whether the player doesn't confirm the first match.</summary>
@@ -182,10 +186,10 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         PrintHeroes();
         if (Substitute != null)
         {
-            // Processes that only wait for the end shouldn't take CPU time from the one that plays the match.
-            var begun = Substitute(match, session!);
+            // Processes that only wait for the end shouldn't take CPU time from the process that plays the match.
+            var lastFrameTask = Substitute(match, session!);
             RunningMatches.Shutdown(session!);
-            using var lastFrame = await begun;
+            using var lastFrame = await lastFrameTask;
             end = lastFrame.Checksum();
             Settle(lastFrame, WatchedMatch.WinnerOf(lastFrame));
         }
@@ -201,7 +205,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 
     bool obeysLaws = true;
 
-    /// <summary>Checks the whole match against the laws. Only one of its players does this.</summary>
+    /// <summary>Checks the whole match against the laws. Only one player of each match does this.</summary>
     async Task CheckLaws()
     {
         var match = session!;

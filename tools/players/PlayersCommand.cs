@@ -11,7 +11,7 @@ namespace Velmora.Tools;
 
 /// <summary>
 /// Lets players without a window go from sign-in through a match and back to the menu, with the client's
-/// code. Each has a process of its own. Prints what each of them does.
+/// code. Each player has a process of their own. Prints what the players do.
 /// </summary>
 static class PlayersCommand
 {
@@ -26,9 +26,11 @@ static class PlayersCommand
 
     /// <summary>The last line of each player about their hero: the choice, or the start of play.</summary>
     static readonly ConcurrentDictionary<int, string> heroes = [];
+
+    /// <summary>Beginning of the line after which <c>--kill</c> kills the player's process.</summary>
     static string killMark = PlayerWithoutWindow.PlayMark;
 
-    /// <summary>Whose connection breaks, at which place, and the action that breaks it.</summary>
+    /// <summary>The player whose connection breaks, the place where it breaks, and the action that breaks it.</summary>
     static (int Number, PlayerPlace Place, Func<Task> Break)? breakPlan;
 
     /// <summary>The matches that each player has finished.</summary>
@@ -136,7 +138,7 @@ static class PlayersCommand
     /// <summary>Compares the server's checksums with those of the players.</summary>
     static async Task Compare()
     {
-        foreach (var (match, sum) in checksums.Where(end => end.Key != ""))          // practice has no room
+        foreach (var (match, sum) in checksums.Where(end => end.Key != ""))          // practice matches have no ID
         {
             string? serverSum = null;
             // A busy server may simulate a match later than its players.
@@ -155,7 +157,7 @@ static class PlayersCommand
         return ((IPEndPoint)listener.LocalEndpoint).Port;
     }
 
-    /// <summary>Breaks the planned connection, once.</summary>
+    /// <summary>Breaks the player's connection if <see cref="breakPlan"/> says so for this place.</summary>
     static async Task Cut(int number, string place)
     {
         if (breakPlan is not { } planned || planned.Number != number || planned.Place.ToString() != place) return;
@@ -237,8 +239,8 @@ static class PlayersCommand
         if (!isChoice && !line.StartsWith(PlayerWithoutWindow.PlayMark)) return;
         if (heroes.TryGetValue(number, out var before))
         {
-            // After choosing too late, the player gets another hero. But the room only remembers the choice, and the
-            // player reads it after returning.
+            // A player who chooses too late gets another hero. The room only remembers the choice, so a player who
+            // returns to the match prints the choice again, not the hero.
             if (isChoice && before.StartsWith(PlayerWithoutWindow.PlayMark)) return;
             if (line.Split(' ')[1] != before.Split(' ')[1]) ReportError(number, "has lost the chosen hero");
         }

@@ -11,7 +11,7 @@ sealed partial class PlayerWithoutWindow
 {
     void Settle(Frame frame, int winner)
     {
-        // By account ID, because the player may have got another slot after returning late.
+        // Find the hero by account ID, because the player may have got another slot after returning late.
         var localHero = EntityRef.None;
         foreach (var hero in frame.With<PlayerData, Score>())
             if (frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId) localHero = hero;
@@ -23,7 +23,7 @@ sealed partial class PlayerWithoutWindow
     async Task PrintResult()
     {
         var scores = Result!.Scores;
-        // Printed in the same way by all players of the match.
+        // All players of the match print the heroes in the same order.
         var heroes = scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score));
         Print($"after {scores.Seconds} s, {scores.KillScore}: {string.Join(", ", heroes.Select(Describe))}");
 

@@ -19,8 +19,8 @@ sealed class AudibilityCheck : IDisposable
     const int MomentFrames = 24;
 
     /// <summary>
-    /// Required difference in dB between important sounds and all others. It must be reached in
-    /// 90 % of cases, because it matters most in crowded fights.
+    /// Required difference in dB between important sounds and all others. 90 % of the important sounds must reach it.
+    /// An average would hide the crowded fights, in which the difference matters most.
     /// </summary>
     const double MinDifference = 6;
 
@@ -36,6 +36,7 @@ sealed class AudibilityCheck : IDisposable
             [SoundKind.Around, SoundKind.Screen, SoundKind.Music, SoundKind.Own, SoundKind.Pain]),
     ];
 
+    /// <summary>All sounds of one kind, mixed separately.</summary>
     sealed class Stem
     {
         public readonly AudioDevice Output = AudioDevice.InMemory(Audio.Rate);

@@ -12,6 +12,10 @@ namespace Velmora.Tools.Sound;
 /// <param name="Vibrato">depth in percent</param>
 sealed record CatVoice(double Hz, double Size, double Rough, double Breath, double Vibrato)
 {
+    /// <summary>
+    /// The mouth at a letter: its three lowest resonances in Hz, its volume, the shares of voice and breath, the
+    /// strength of the trill, and the duration in relation to other letters.
+    /// </summary>
     readonly record struct Mouth(double F1, double F2, double F3, double Level, double Tone, double Air, double Roll,
         double Weight);
 
@@ -38,7 +42,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         var mouths = letters.Select(l => Mouths[l]).ToArray();
         var totalWeight = mouths.Sum(m => m.Weight);
         var random = new Random(n.Seed);
-        // resonances depend on the size of the head; a cat's mouth is little more than half as large as a man's
+        // The table contains the resonances of a man's mouth. Those of a cat are higher, because its mouth is smaller.
         var head = 1.5 / Size;
         Biquad air1 = default, air2 = default;
         var call = new double[Math.Min(n.Count, output.Length - n.Start)];
@@ -61,15 +65,20 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
                 for (var k = 1; k <= partials; k++)
                 {
                     var pitch = hz * k;
-                    var resonance = Resonance(pitch, mouth.F1 * head, 140) * Resonance(pitch, mouth.F2 * head, 200)
-                        * Resonance(pitch, mouth.F3 * head, 320) * Resonance(pitch, 4300 * head, 600)
-                        * Resonance(pitch, 5500 * head, 900) * Resonance(pitch, 6800 * head, 1300);
+                    var resonance = Resonance(pitch, mouth.F1 * head, 140)
+                        * Resonance(pitch, mouth.F2 * head, 200)
+                        * Resonance(pitch, mouth.F3 * head, 320)
+                        * Resonance(pitch, 4300 * head, 600)
+                        * Resonance(pitch, 5500 * head, 900)
+                        * Resonance(pitch, 6800 * head, 1300);
                     targets[k] = resonance / Math.Pow(k, .6) * (pitch > 16000 ? 0 : 1);
                 }
             }
             phase += 2 * Math.PI * hz / Audio.Rate;
             roll += 26.0 / Audio.Rate;
-            double tone = 0, step = Math.Sin(phase), before = 0, twice = 2 * Math.Cos(phase);
+            // The sine of each partial follows from the sines of the two partials below it.
+            double tone = 0, step = Math.Sin(phase), before = 0;
+            double twice = 2 * Math.Cos(phase);
             for (var k = 1; k <= partials; k++)
             {
                 levels[k] += (targets[k] - levels[k]) * .01;
@@ -90,8 +99,8 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
     }
 
     /// <summary>
-    /// Returns the shape of the mouth at a position of the call. It stays on each letter for a while, and then moves to
-    /// the next one.
+    /// Returns the shape of the mouth at a position of the call. The mouth keeps the shape of each letter for a while,
+    /// and then moves to that of the next letter.
     /// </summary>
     static Mouth Shape(Mouth[] mouths, double at, double glide)
     {
@@ -106,8 +115,13 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         var x = Math.Clamp((at / now.Weight - 1 + glide) / glide, 0, 1);
         x = x * x * (3 - 2 * x);
         double Mix(double a, double b) => a + (b - a) * x;
-        return new(Mix(now.F1, next.F1), Mix(now.F2, next.F2), Mix(now.F3, next.F3), Mix(now.Level, next.Level),
-            Mix(now.Tone, next.Tone), Mix(now.Air, next.Air), Mix(now.Roll, next.Roll), 1);
+        return new(Mix(now.F1, next.F1),
+            Mix(now.F2, next.F2),
+            Mix(now.F3, next.F3),
+            Mix(now.Level, next.Level),
+            Mix(now.Tone, next.Tone),
+            Mix(now.Air, next.Air),
+            Mix(now.Roll, next.Roll), 1);
     }
 
     static double Resonance(double hz, double centre, double width)

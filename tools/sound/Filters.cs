@@ -22,6 +22,7 @@ struct Biquad
         new Biquad().Norm(b0, b1, b2, 1, a1, a2);
 
     /// <summary>Changes the filter while it is running, without resetting its memory.</summary>
+    /// <param name="kind">0 for a low-pass, 1 for a high-pass, 2 for a band-pass</param>
     public Biquad Set(double hz, double q, int kind)
     {
         var w = 2 * Math.PI * Math.Clamp(hz, 10, Audio.Rate * .45) / Audio.Rate;
@@ -44,6 +45,7 @@ struct Biquad
         return this;
     }
 
+    /// <summary>Filters the next sample.</summary>
     public double Next(double x)
     {
         var y = b0 * x + b1 * x1 + b2 * x2 - a1 * y1 - a2 * y2;
@@ -65,6 +67,7 @@ static class Echo
 {
     static readonly int[] Combs = [1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617], Smears = [556, 225];
 
+    /// <summary>Returns the echo of a sound, without the sound itself.</summary>
     /// <param name="tail">seconds until the echo is 60 dB quieter</param>
     /// <param name="shift">moves the echoes, so that the left and right channels differ</param>
     public static double[] Of(double[] dry, double tail, int shift = 0)

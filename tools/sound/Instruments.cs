@@ -43,7 +43,7 @@ static class Instruments
         }
     }
 
-    /// <summary>Adds the noise of the finger, stick or hammer itself.</summary>
+    /// <summary>Adds the noise with which a finger, stick or hammer hits something.</summary>
     static void Knock(double[] output, Note n, double hz, double q, double tail, double level)
     {
         var random = new Random(n.Seed);

@@ -13,7 +13,7 @@ static class Mastering
         var peak = data.Max(Math.Abs);
         if (peak == 0) throw new FormatException("silence");
         var last = Array.FindLastIndex(data, x => Math.Abs(x) > peak * .0025);
-        // starts with a few milliseconds of silence, because compression spreads a hit into the time before it
+        // The sound begins with a few milliseconds of silence, because file compression adds noise just before a hit.
         var audio = new Audio([.. new double[Audio.Rate / 250],
             .. data[..Math.Min(data.Length, last + Audio.Rate / 50)], .. new double[Audio.Rate / 500]]);
         FadeEnds(audio, .0015, Math.Min(.05, audio.Length * .3 / Audio.Rate));

@@ -7,6 +7,7 @@ static class Pitch
 {
     const string Letters = "C D EF G A B";
 
+    /// <summary>Returns the MIDI number of a note: 60 for "C4".</summary>
     public static int Midi(string name)
     {
         var step = Letters.IndexOf(name[0]);
@@ -25,6 +26,7 @@ static class Pitch
         return 12 * (int.Parse(rest, CultureInfo.InvariantCulture) + 1) + step;
     }
 
+    /// <summary>Returns the frequency of a MIDI number.</summary>
     public static double Hz(double midi) => 440 * Math.Pow(2, (midi - 69) / 12);
 
     public static double Parse(string text) =>
@@ -32,5 +34,6 @@ static class Pitch
 
     public static double ParseNumber(string text) => double.Parse(text, CultureInfo.InvariantCulture);
 
+    /// <summary>Returns the factor by which the frequency rises over some semitones.</summary>
     public static double Semitones(double steps) => Math.Pow(2, steps / 12);
 }

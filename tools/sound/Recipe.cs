@@ -5,7 +5,7 @@ namespace Velmora.Tools.Sound;
 /// <summary>A sound of a recipe file: its name and folder, its loudness, and how it is made.</summary>
 sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers, string Location)
 {
-    /// <summary>Loudness of a hero's sounds. Frequent ones are quieter. All others get that of their group.</summary>
+    /// <summary>Loudness of a hero's sounds. Sounds that aren't listed have the loudness of their group.</summary>
     static readonly Dictionary<string, double> heroLevels = new()
     {
         ["attack"] = -26, ["attack_strengthen"] = -25, ["skill_1"] = -23, ["skill_2"] = -23, ["skill_3"] = -21,

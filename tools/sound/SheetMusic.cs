@@ -38,7 +38,7 @@ sealed record Part(string Name, string Instrument, double Gain, double Pan, doub
     int Low, string Only);
 
 /// <summary>
-/// A note to play. Steps are eighths from the beginning of the tune. For drums, the note is the tuning.
+/// A note to play. Steps are eighths from the beginning of the tune. For drums, the MIDI number sets the tuning.
 /// </summary>
 readonly record struct TuneNote(Part Part, double Step, double Length, int Midi, double Force);
 
@@ -51,7 +51,8 @@ sealed class SheetMusic
     public double Tempo { get; private set; } = 100;
     public double Swing { get; private set; } = .5;
     public int Bars { get; private set; }
-    public List<(string Name, string With)> Mixes { get; } = [];
+    /// <summary>The mixes to create, each with the additional layer of parts that it contains.</summary>
+    public List<(string Name, string Layer)> Mixes { get; } = [];
     public List<TuneNote> Notes { get; } = [];
     /// <summary>The chords, two for each bar.</summary>
     public List<Chord> Chords { get; } = [];
@@ -59,7 +60,7 @@ sealed class SheetMusic
     public SheetMusic(string file)
     {
         var parts = new Dictionary<string, Part>();
-        var sections = new Dictionary<string, List<(string Name, string Text, string Where)>>();
+        var sections = new Dictionary<string, List<(string Name, string Text, string Location)>>();
         string[] form = [];
         List<(string, string, string)>? section = null;
         var number = 0;

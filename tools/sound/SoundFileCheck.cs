@@ -24,6 +24,9 @@ static partial class SoundFileCheck
     [GeneratedRegex("/(hits|gear)/|/(attack|sparks|TowerShot|MinionDeath|Coins)")]
     private static partial Regex IsFrequent();
 
+    /// <summary>
+    /// What was measured in a file. First and last are samples. The seam is the jump of the wave when a loop restarts.
+    /// </summary>
     sealed record Row(string Name, int Channels, double Seconds, double Loud, double Peak, double Dc, double First,
         double Last, double Centre, double Seam, double Lost, long Bytes);
 
@@ -75,8 +78,8 @@ static partial class SoundFileCheck
         var x = audio.Channels[0];
         var loud = audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio);
         return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate, loud, Loudness.TruePeak(audio),
-            x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]), Centre(x), Seam(x), LostOnSmall(audio),
-            new FileInfo(path).Length);
+            x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]),
+            Centre(x), Seam(x), LostOnSmall(audio), new FileInfo(path).Length);
     }
 
     static double LostOnSmall(Audio audio)
@@ -88,7 +91,7 @@ static partial class SoundFileCheck
     }
 
     /// <summary>
-    /// Returns how far the wave jumps from the end to the beginning, compared with its usual steps near there.
+    /// Returns how far the wave jumps from the last to the first sample, compared with its usual steps near both ends.
     /// </summary>
     static double Seam(double[] x)
     {

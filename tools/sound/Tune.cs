@@ -8,7 +8,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
     public static IEnumerable<Tune> Read(string file)
     {
         var sheet = new SheetMusic(file);
-        return sheet.Mixes.Select(m => new Tune(m.Name, m.With, sheet));
+        return sheet.Mixes.Select(m => new Tune(m.Name, m.Layer, sheet));
     }
 
     public Audio Render()
@@ -25,7 +25,8 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
         // The tune is played twice. Only the second round is kept, because the end of the first one fades into it.
         var mix = new[] { new double[2 * loop], new double[2 * loop] };
         var send = new[] { new double[2 * loop], new double[2 * loop] };
-        var parts = Sheet.Notes.GroupBy(n => n.Part).Where(p => p.Key.Only.Length == 0 || p.Key.Only == With);
+        var parts = Sheet.Notes.GroupBy(n => n.Part)
+            .Where(p => p.Key.Only.Length == 0 || p.Key.Only == With);
         foreach (var part in parts)
         {
             var dry = new double[2 * loop];

@@ -67,7 +67,7 @@ public class PhysicsTests
         using var frame = new Yard(new PhysicsSystem2D()).NewFrame();
         var random = new Random(3);
         Fp NextNumber(int min, int max) => Fp.FromRaw(random.Next(min * 65536, max * 65536));
-        var expectedBodies = new List<(EntityRef Entity, FpVec2 Place, Fp Radius, FpVec2 Extents, Fp Turn)>();
+        var expectedBodies = new List<(EntityRef Entity, FpVec2 Place, Fp Radius, FpVec2 Extents, Fp Rotation)>();
         for (int i = 0; i < 300; i++)
         {
             var entity = Yard.AddUnit(frame, NextNumber(-20, 40), NextNumber(-20, 30), NextNumber(0, 2));

@@ -69,7 +69,8 @@ public class RollbackTests
             ulong checksum = reference.Checksum();
             foreach (var clientChecksums in allChecksums) Assert.Equal(checksum, clientChecksums[tick]);
         }
-        // Each client got every birth event once, apart from the cancelled ones.
+        // Each client has got one event for each birth, without the 200 critters that exist from the start. Births that
+        // were predicted wrongly have been cancelled.
         Assert.Equal(clients.Sum(client => client.Predicted.Globals<ToyGlobals>().Born - 200), delivered - cancelled);
         Assert.True(cancelled > 0);
         foreach (var client in clients) client.Dispose();
@@ -94,9 +95,9 @@ public class RollbackTests
         {
             PollInput = _ =>
             {
-                var pressed = nextInput;
+                var input = nextInput;
                 nextInput = 0;
-                return pressed;
+                return input;
             }
         };
         int pressed = 0, renderedFrames = 0;
@@ -155,8 +156,8 @@ public class RollbackTests
     }
 
     /// <summary>
-    /// Clients send inputs ahead of their ticks, but not commands. A command must not overtake earlier inputs, and the
-    /// player must see the effect of the command at once.
+    /// A client sends each input before the relay closes the tick of that input. A command must not take effect before
+    /// earlier inputs, and the player must see the effect of the command at once.
     /// </summary>
     [Theory]
     [InlineData(0.0)]
@@ -172,7 +173,7 @@ public class RollbackTests
         {
             PollInput = _ => (UInt128)pressCount
         };
-        // First, the client has to find out how far ahead it must be.
+        // In the first 200 ticks, the client learns how early it must send its inputs.
         for (int tick = -200; tick < Presses * Pause; tick++)
         {
             relay.CloseTick();

@@ -4,14 +4,18 @@ namespace Velmora.Engine.Tests.Toy;
 [Record, State]
 public partial struct ToyInput
 {
+    /// <summary>Speed that the player adds to that of their critter.</summary>
     public FpVec2 Push;
 }
 
+/// <summary>The state of a toy match that belongs to no single critter.</summary>
 [Record, State]
 public partial struct ToyGlobals
 {
     public Array10<ToyInput> Inputs;
     public ListOf<EntityRef> Graves;
+
+    /// <summary>Numbers of births, deaths, contacts between critters, and verified ticks.</summary>
     public int Born, Died, Bumps, VerifiedTicks;
 }
 

@@ -29,7 +29,7 @@ public sealed class ToyWorld : GameRules
 
     public static MatchSetup Setup(int seed) => new(new ToyWorld(), new Assets(), new object(), Players, seed);
 
-    /// <summary>Returns a random action of a player.</summary>
+    /// <summary>Returns a random input of a player, sometimes with a command or a new record.</summary>
     public static SlotTick CreateInput(Random random, int slot) => new()
     {
         Input = CreatePush(random),
@@ -145,8 +145,8 @@ public sealed class ToyWorld : GameRules
     }
 
     /// <summary>
-    /// Reports the number of living critters in each verified tick. Every hundred ticks, it disables the group of the
-    /// other systems for one tick.
+    /// Reports the number of living critters in each verified tick. Every hundred ticks, it disables the group "Life"
+    /// for one tick. In that tick, no critter is born, moves or dies.
     /// </summary>
     sealed class Census : GameSystem
     {

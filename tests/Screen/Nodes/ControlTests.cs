@@ -68,7 +68,7 @@ public sealed class ControlTests : IDisposable
         {
             if (presetText != null) field.Set(presetText);
             test.Stage.Tap("name");
-            Paste("");                              // the clipboard is empty or has a picture: the text stays
+            Paste("");                              // the clipboard is empty or contains a picture
             Assert.Equal(presetText ?? "X", field.Text);
             keys.Down(Key.LeftShift);               // pressed before a capital letter
             keys.Type("X");

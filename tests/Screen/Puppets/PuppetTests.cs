@@ -40,7 +40,7 @@ public sealed class PuppetTests : IDisposable
               "mark": [ { "f": 0, "a": 1, "z": -5 } ],
               "face": [ { "f": 0, "v": "face" }, { "f": 2, "v": "face_happy" } ] } } } }
             """);
-        files = new(new ArtFiles(art, Path.Combine(art, "kept")));
+        files = new(new ArtFiles(art, Path.Combine(art, "cache")));
     }
 
     public void Dispose() => folder.Delete(true);
@@ -53,7 +53,7 @@ public sealed class PuppetTests : IDisposable
         foreach (var file in (string[])["look_1.svg", "icon_2.svg", "fx/nut.svg"])
             File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(heroes, "tom", file));
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.json"), Path.Combine(heroes, "tom", "fx", "nut.json"));
-        var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"), heroes);
+        var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "cache"), heroes);
         Assert.All(["puppets/tom_1", "icons/tom_2", "fx/nut", "puppets/cat"],
             name => Assert.True(art.Exists(name), name));
         Assert.True(new PuppetFiles(art).Get("fx/nut").Has("attack"));
@@ -106,7 +106,7 @@ public sealed class PuppetTests : IDisposable
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.json"), Path.Combine(fx, "ball.json"));
         File.WriteAllText(Path.Combine(fx, "skin_1.json"),
             """{ "effects": ["ball"], "colours": { "#3C93FF": "#00FF00" } }""");
-        var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"),
+        var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "cache"),
             Path.Combine(folder.FullName, "heroes"));
         Assert.Equal((true, false), (art.Exists("fx/ball_1"), art.Exists("fx/ball_2")));
         Assert.True(new PuppetFiles(art).Get("fx/ball_1").Has("attack"));
@@ -130,7 +130,7 @@ public sealed class PuppetTests : IDisposable
         Assert.True(files.Get("puppets/cat_1").Has("attack"));
         for (int start = 0; start < 2; start++)                           // first parsed, then read from the cache
         {
-            var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"));
+            var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "cache"));
             Assert.Equal("#ff3c93ff", GetMiddleColour(art.ReadParts("puppets/cat").Parts[0]));
             Assert.Equal("#ffff5a48", GetMiddleColour(art.ReadParts("puppets/cat", forOpponents: true).Parts[0]));
         }

@@ -126,7 +126,7 @@ public sealed class AudioPlayerTests : IDisposable
     public async Task Playing_sound_goes_on_when_an_audio_device_is_added_or_replaced()
     {
         File.WriteAllBytes(Path.Combine(folder.FullName, "song.wav"),
-            Wave(seconds: 9, static at => at < 2 ? .01 : at < 6 ? .2 : .8));
+            Wave(seconds: 9, static time => time < 2 ? .01 : time < 6 ? .2 : .8));
         AudioDevice? device = null;
         using var player = new AudioPlayer(folder.FullName, openDevice: () => device);
         var song = new AudioSource(player) { Clip = "song", Kind = SoundKind.Music };
@@ -144,7 +144,7 @@ public sealed class AudioPlayerTests : IDisposable
         double GetPeakVolume()
         {
             var sound = new float[800];
-            player.Update(2);                                                 // time enough to search for a device
+            player.Update(2);                                                 // enough time to search for a device
             Wait.BlockUntil(() =>
             {
                 player.Update(0);

@@ -86,7 +86,7 @@ public sealed class PreferencesTests : IDisposable
     [Fact]
     public void Damaged_preferences_file_that_cant_be_renamed_stays()
     {
-        string name = Path.Combine(folder.FullName, new string('a', 250));          // too long to add an ending
+        string name = Path.Combine(folder.FullName, new string('a', 250));          // no room for an ending
         File.WriteAllText(name, "{\"mode\":");
         var preferences = new Preferences(name);
         preferences.SetInt("volume", 3);

@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim.Tests;
 
 /// <summary>
-/// Casts against an enemy, tick by tick. A wind-up of 0.1 s takes 7 ticks, including the tick of the cast.
+/// Abilities that a hero casts at an enemy. The expected texts are logs of a <see cref="Timeline"/>. A wind-up of 0.1 s
+/// takes 7 ticks, including the tick of the cast.
 /// </summary>
 public sealed class AbilityTests
 {

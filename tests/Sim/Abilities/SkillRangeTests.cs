@@ -5,10 +5,10 @@ namespace Velmora.Sim.Tests;
 
 public class SkillRangeTests
 {
-    const byte Right = 136;
+    const byte Right = 136;     // as Input encodes this direction
 
     /// <summary>
-    /// A modified client asks each of the game's heroes to cast at an enemy on the other side of the map.
+    /// With a modified client, each of the game's heroes casts at an enemy on the other side of the map.
     /// </summary>
     [Theory]
     [InlineData(85)]

@@ -32,7 +32,10 @@ public sealed unsafe class Timeline : IDisposable
     public EntityRef Opponent { get; }
     public AssetRef<EntityPrototype> Blow { get; }
 
-    /// <summary>The log, as "tick event; …". Ticks count from the start of the timeline.</summary>
+    /// <summary>
+    /// The log, as "tick event; …". Ticks count from the start of the timeline. The event "cut" says that an animation
+    /// was shortened.
+    /// </summary>
     public override string ToString() => string.Join("; ", lines);
 
     /// <summary>Defines a skill object that hits its target at once.</summary>
@@ -73,7 +76,7 @@ public sealed unsafe class Timeline : IDisposable
 
     public ref Ability this[AbilityType type] => ref *Abilities.GetAbility(Arena.Frame, type);
 
-    /// <summary>Requests a cast, without an aim unless one is given.</summary>
+    /// <summary>Requests a cast. Without a direction and a position, the ability aims by itself.</summary>
     public void Press(AbilityType type, FpVec2 direction = default, FpVec2 position = default) =>
         this[type].SetInputData(Arena.Frame, direction, Hero, EntityRef.None, 0, position);
 

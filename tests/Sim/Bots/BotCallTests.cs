@@ -5,7 +5,10 @@ namespace Velmora.Sim.Tests;
 
 public sealed class BotCallTests
 {
-    /// <summary>The bots' own half of the map. Without minions they don't walk under enemy towers.</summary>
+    /// <summary>
+    /// Edges of the bots' own half of the map. The player only calls them to places in this half, because without
+    /// minions bots don't walk under enemy towers.
+    /// </summary>
     const int Left = -75, Middle = -10, Bottom = -3, Top = 13;
 
     /// <summary>
@@ -14,7 +17,7 @@ public sealed class BotCallTests
     const int ArrivalDistance = 4;
 
     /// <summary>
-    /// The places include lawns, hedges, flower beds, towers, hidden paths and points outside the garden.
+    /// The player calls the bots to lawns, hedges, flower beds, towers, hidden paths and points outside the garden.
     /// </summary>
     [Fact]
     public void Bots_come_from_anywhere_to_any_place_that_a_player_calls_them_to()
@@ -37,7 +40,7 @@ public sealed class BotCallTests
         Assert.Empty(places.AsParallel().SelectMany(place => FindMissingBots(plan.Setup(content), match, place)));
     }
 
-    /// <returns>the bots that haven't arrived</returns>
+    /// <returns>a message for each bot that hasn't arrived</returns>
     static List<string> FindMissingBots(MatchSetup setup, Frame match, FpVec2 place)
     {
         using var frame = setup.NewFrame();

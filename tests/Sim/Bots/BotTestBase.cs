@@ -31,7 +31,7 @@ public abstract class BotTestBase : IDisposable
 
     public void Dispose() => Arena.Dispose();
 
-    /// <summary>Creates a hero with all skills ready, of which the first is learnt.</summary>
+    /// <summary>Creates a hero. No skill has a cooldown, and only the first skill is learnt.</summary>
     protected EntityRef Hero(int slot, Fp x = default, Fp y = default, string name = "cat")
     {
         var hero = Arena.Hero(slot, x, y);

@@ -70,7 +70,7 @@ public sealed class DecisionTests : BotTestBase
         Hero(3, 4);
         Arena.Run();
         Assert.True(new HasDanger().Decide(Frame, hero));
-        Hero(2, 0, 8);   // a team mate who will be there soon
+        Hero(2, 0, 8);   // a team mate that will arrive soon
         Arena.Run();
         Assert.True(new HasDanger().Decide(Frame, hero));
         Assert.False(new HasDanger { Company = 9 }.Decide(Frame, hero));
@@ -153,7 +153,10 @@ public sealed class DecisionTests : BotTestBase
         Assert.Equal(isOpen, new IsPalaceOpen().Decide(Frame, hero));
     }
 
-    /// <summary>Reading the range of another type of ability must not change the ability.</summary>
+    /// <summary>
+    /// An ability has the values of one type, such as a shot or an automatic attack. Accessing the values of another
+    /// type clears them, so bots must check the type before they read the range.
+    /// </summary>
     [Fact]
     public unsafe void Range_of_other_types_of_abilities_is_zero_and_reading_it_changes_nothing()
     {

@@ -5,8 +5,8 @@ namespace Velmora.Sim.Tests;
 
 public sealed class TakeOverTests
 {
-    // the first three in seconds of play
-    const int LeaveTime = 60, ReturnTime = 90, EndTime = 100, TicksPerSecond = 60;
+    const int TicksPerSecond = 60;
+    const int LeaveTime = 60, ReturnTime = 90, EndTime = 100;       // in seconds of play
 
     /// <summary>Two players and four bots on a relay. One of the players is away for half a minute.</summary>
     [Fact]

@@ -34,7 +34,7 @@ public sealed class WholeMatchTests
         while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 10)
             frame.Step(input, verified: true);
 
-        // A late match, almost won: no tower, no living enemy, and a weak palace that still survives the first hits.
+        // The enemies have lost all towers, and all their heroes are dead. Their palace survives the first hits.
         frame.Global.TowersTeam1 = 0;
         foreach (var entity in frame.With<CharacterData, Transform2D>())
         {
@@ -71,7 +71,7 @@ public sealed class WholeMatchTests
 
     const int Seats = 6;
 
-    /// <summary>The first of every six heroes, so that each hero plays once.</summary>
+    /// <summary>Every sixth hero. Each match has one of them and the five heroes that follow it.</summary>
     public static TheoryData<int> FirstHeroes =>
         [.. Enumerable.Range(0, GameContent.Content.Heroes.Length).Where(static hero => hero % Seats == 0)];
 

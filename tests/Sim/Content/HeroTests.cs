@@ -12,11 +12,11 @@ public sealed unsafe class HeroTests
     /// <summary>Returns a hero's index by the name of its folder.</summary>
     static int Hero(string folder) => Array.FindIndex(content.Heroes, hero => hero.Folder == folder);
 
-    /// <summary>Returns the health that an enemy loses by one attack, including everything that it triggers.</summary>
+    /// <summary>Returns the health that an enemy loses by one attack and everything that the attack triggers.</summary>
     static Fp MeasureAttack(int hero, int level, int pieces, bool isStrengthened)
     {
         using var duel = new Duel(content, hero, Wukong, level, pieces);
-        duel.Frame.Remove<PassiveAbility>(duel.Hero);   // it could strengthen the plain attack
+        duel.Frame.Remove<PassiveAbility>(duel.Hero);   // a passive could strengthen the plain attack
         Fp damage = 0;
         for (int tick = 0, hitAt = 0; tick < 120 && (hitAt == 0 || tick < hitAt + 15); tick++)
         {
@@ -39,7 +39,8 @@ public sealed unsafe class HeroTests
             checkedHeroes++;
             foreach (var (level, pieces) in new[] { (1, 0), (5, 1), (8, 3), (11, 4), (15, 6) })
             {
-                Fp plain = MeasureAttack(hero, level, pieces, false), strong = MeasureAttack(hero, level, pieces, true);
+                Fp plain = MeasureAttack(hero, level, pieces, false);
+                Fp strong = MeasureAttack(hero, level, pieces, true);
                 Assert.True(strong > plain && plain > 0,
                     $"{content.Heroes[hero].Folder} at level {level}: {strong} instead of {plain}");
             }
@@ -60,7 +61,9 @@ public sealed unsafe class HeroTests
         Assert.Equal(5, strikes);
     }
 
-    /// <summary>The hero starts a little closer each time, because the hook moves a third of a unit per tick.</summary>
+    /// <summary>
+    /// The hero starts a little closer to the wall each time, because the hook moves a third of a unit per tick.
+    /// </summary>
     [Fact]
     public void Grapple_catches_every_wall_in_its_reach()
     {

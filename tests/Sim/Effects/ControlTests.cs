@@ -59,7 +59,7 @@ public sealed class ControlTests : SkillObjectTestBase
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
         Assert.Equal(isStunned, Victim.PlayerState == PlayerState.Stunned);
         Victim.EndControlStates();
-        // Between two parts of the animation.
+        // The caster is between two parts of the animation.
         ability.Drift.Timed = 0;
         ability.CompositeAnimation = new() { IsEnabled = true, State = CompositeAnimationState.Loop };
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
@@ -97,7 +97,7 @@ public sealed class ControlTests : SkillObjectTestBase
         Assert.Equal(silence, Victim.PlayerStateTime.SilencedTime);
     }
 
-    /// <summary>The states can start in any order, but nothing controls a protected unit.</summary>
+    /// <summary>The states can start in any order, but nothing controls an invincible unit.</summary>
     [Theory]
     [InlineData("Stunned 0.5, Unmovable 1, Silenced 1.5", "Stunned 0.5, Unmovable 0.5, Silenced 0.5")]
     [InlineData("Unmovable 1, Stunned 0.5", "Stunned 0.5, Unmovable 0.5")]

@@ -12,7 +12,7 @@ public sealed class DamageAmountTests : SkillObjectTestBase
     }
 
     [Theory]
-    [InlineData(-1, -1, 3, -130)]       // grows with its owner's level
+    [InlineData(-1, -1, 3, -130)]       // grows with the owner's level
     [InlineData(1, 5, 3, -100)]
     [InlineData(4, -1, 0, -130)]
     [InlineData(-1, 3, 0, -120)]

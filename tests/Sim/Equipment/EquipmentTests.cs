@@ -78,7 +78,7 @@ public sealed class EquipmentTests : IDisposable
         var (slowed, attacker) = isWearerSlowed ? (arena.Wearer, arena.Dummy) : (arena.Dummy, arena.Wearer);
         int CountSlowTicks()
         {
-            arena.RunSeconds(9);                                        // the drum's cooldown
+            arena.RunSeconds(9);                                        // longer than the cooldown of the drum
             arena.Hit(attacker, slowed, 100, ticks: 1);
             int ticks = 0;
             for (int i = 0; i < 120; i++, arena.Run())

@@ -28,9 +28,9 @@ public sealed class ShopTests : IDisposable
     {
         get
         {
-            var held = new List<int>();
-            foreach (ref var item in Items) held.Add(item.Index);
-            return string.Join(' ', held.Where(i => i >= 0));
+            var indexes = new List<int>();
+            foreach (ref var item in Items) indexes.Add(item.Index);
+            return string.Join(' ', indexes.Where(i => i >= 0));
         }
     }
 
@@ -81,7 +81,7 @@ public sealed class ShopTests : IDisposable
         Assert.Equal(["Sell 0", "Sell 1", "Purchase 5"], log);
         Unit.Coins = 100 + 900;
         Buy(1, 5);
-        Assert.Equal(("5 5", 0), (OwnedPieces, (int)Unit.Coins));   // a part of a part that the hero doesn't have
+        Assert.Equal(("5 5", 0), (OwnedPieces, (int)Unit.Coins));   // 1 is a part of 3, which the hero doesn't have
     }
 
     [Fact]
@@ -193,7 +193,7 @@ public sealed class ShopTests : IDisposable
             Assert.Equal(0, unit.Coins);
             Assert.Equal(info.Index, frame.Open(frame.Get<Inventory>(arena.Wearer).Items)[0].Index);
             InventorySystem.PurchaseOrSell(frame, player, false, true, -1, 0);
-            unit.BaseStats.Health.Value = initialStats.Health.Value;   // full health stays full except for rounding
+            unit.BaseStats.Health.Value = initialStats.Health.Value;   // rounding may have changed the health
             Assert.Equal(Numbers(initialStats), Numbers(unit.BaseStats));
         }
     }

@@ -6,6 +6,7 @@ namespace Velmora.Sim.Tests;
 /// <summary>A running match on an empty lawn, 80 by 40 units, with the units that a test creates.</summary>
 public sealed class Arena : IDisposable
 {
+    // layers of the physics
     const int Heroes = 9, Buildings = 13, Bushes = 8;
 
     readonly Input[] inputs = new Input[Frame.MaxPlayers];
@@ -52,7 +53,7 @@ public sealed class Arena : IDisposable
     public Frame Frame => session.Verified;
     public EventDelivery Events => session.Events;
 
-    /// <summary>Input that a player holds until it is changed.</summary>
+    /// <summary>The input of a player. It stays the same until the test changes it.</summary>
     public ref Input this[int slot] => ref inputs[slot];
 
     public void Send(int slot, IWire command) => session.SendCommand(slot, command);
@@ -130,7 +131,7 @@ public sealed class Arena : IDisposable
         return entity;
     }
 
-    /// <summary>Applies an effect to a unit, and returns the health that it has lost.</summary>
+    /// <summary>Applies an effect to a unit, and returns the health that the unit has lost.</summary>
     public Fp Hit(EntityRef target, EntityRef owner, StatsEffect effect, ItemData item = default)
     {
         Fp before = Unit(target).BaseStats.Health.Value;

@@ -37,7 +37,7 @@ public abstract class SkillObjectTestBase : IDisposable
                 "BehaviorData": [{{behaviors}}], "Active": [{{effects}}]{{otherFields}} } }
             """);
 
-    /// <summary>Defines a skill object, and returns the name that it has been given.</summary>
+    /// <summary>Defines a skill object with a new name, and returns this name.</summary>
     protected string DefineObject(string behaviors, string effects)
     {
         string name = $"object {++definedCount}";

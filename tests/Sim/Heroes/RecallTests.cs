@@ -51,7 +51,7 @@ public sealed class RecallTests : IDisposable
         arena.Unit(hero).Cooldown = 9;
         arena.Hit(hero, arena.Hero(1, 12), 5000);
         arena.RunSeconds(1);
-        // Must be ignored, or the sound would start and stop again.
+        // The match must ignore this command. Otherwise, the sound would start and stop a second time.
         arena.Send(0, new OptionSkillCommand { BackToCity = true });
         arena.RunSeconds(6);
         Assert.Equal((true, 1), (arena.Unit(hero).IsDead, stopped));

@@ -109,7 +109,7 @@ public class LobbyTests
         Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
 
         var heroes = lobby.BotHeroes;
-        Assert.All(heroes[..2], hero => Assert.Contains(hero, (int[])[6, 0, 3]));   // except the player's own
+        Assert.All(heroes[..2], hero => Assert.Contains(hero, (int[])[6, 0, 3]));   // not the player's own hero
         Assert.All(heroes[2..], hero => Assert.Contains(hero, (int[])[18, 4, 19, 12, 20]));
         Assert.Equal(5, heroes.Distinct().Count());
         var names = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB))
@@ -179,9 +179,9 @@ public class LobbyTests
 
         RecordTurn();
         Choose(5, 7);   // out of turn
-        lobby.Send(2, Player(0, 7)).Run(0.1);   // doesn't reserve the hero either
+        lobby.Send(2, Player(0, 7)).Run(0.1);   // out of turn, too: this doesn't reserve the hero
         lobby.Send(0, Player(0)).Run(0.1);   // a record without a hero doesn't end the turn
-        lobby.Send(1, Player(1));   // nor if the player's turn begins in the same tick
+        lobby.Send(1, Player(1));   // nor does it end a turn that begins in this tick
         Choose(0, 7);
         RecordTurn();
         Choose(1, 7);   // already taken
@@ -223,7 +223,7 @@ public class LobbyTests
         lobby.Send(2, Player(0, 5, isLocked: true)).Run(0.1);
         Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
         lobby.Send(2, Player(0, 4, isLocked: true)).Run(0.1);
-        // Too late and in the same tick: the locked hero stays, and nobody else gets it.
+        // Player 2 has locked hero 4 and can't change it any more. Player 0 can't take hero 4 in the same tick.
         lobby.Send(0, Player(0, 4)).Send(2, Player(0, 6)).Run(0.1);
         Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
         lobby.Send(3, Player(0)).Run(3);
@@ -260,7 +260,7 @@ public class LobbyTests
         }
     }
 
-    /// <summary>A client can't end the selection for all: it may not know yet who else is coming.</summary>
+    /// <summary>A client can't end the selection for all players, because some may still be connecting.</summary>
     [Fact]
     public void Hero_selection_only_ends_early_when_all_players_have_locked_a_hero()
     {

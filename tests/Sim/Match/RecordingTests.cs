@@ -37,7 +37,7 @@ public sealed class RecordingTests : IDisposable
     {
         var files = content.GetSharedFiles();
         Assert.Equal(Sum(content), Sum(Content.Load(files)));
-        // Changes a soldier's health.
+        // Change a soldier's health.
         files["map/units.json"] = files["map/units.json"].Replace("\"Value\": 1200 ", "\"Value\": 1100 ");
         Assert.NotEqual(Sum(content), Sum(Content.Load(files)));
 

@@ -6,6 +6,7 @@ namespace Velmora.Sim.Tests.Movement;
 
 public class HeroWalkingTests
 {
+    // Directions of the stick. They count from 1, in steps of two degrees to the left.
     const byte Up = 1, Left = 46, Down = 91, Right = 136;
 
     [Theory]
@@ -110,7 +111,7 @@ public class HeroWalkingTests
         }
 
         /// <summary>Holds the stick for four seconds, and checks that the hero isn't moved back and forth.</summary>
-        /// <param name="firstTick">tick from which turns count</param>
+        /// <param name="firstTick">tick after which changes of direction are counted</param>
         public void WalkSteadily(FpVec2 start, byte stick, int firstTick)
         {
             Position = start;
@@ -293,7 +294,7 @@ public class HeroWalkingTests
 
     [Theory]
     [InlineData(0, -1)]
-    [InlineData(-39.5, -39.5)]      // straight at a wall
+    [InlineData(-39.5, -39.5)]      // right next to a wall
     public void Push_moves_a_hero_once_and_doesnt_turn_it(double x, double expectedX)
     {
         using var arena = new Arena();
@@ -345,7 +346,7 @@ public class HeroWalkingTests
     }
 
     /// <summary>
-    /// Two paths to the target, through a hidden path or over a lawn, are almost equally long, and the target keeps
+    /// A hidden path and a lawn both lead to the target. The two ways are almost equally long, and the target keeps
     /// moving.
     /// </summary>
     [Theory]
@@ -375,7 +376,7 @@ public class HeroWalkingTests
         Assert.Fail($"after 10 s the unit is still at {frame.Get<Transform2D>(walker).Position}");
     }
 
-    /// <summary>Includes the outermost corners, and places just behind a tower or a hedge.</summary>
+    /// <summary>The places include the outermost corners, and points just behind a tower or a hedge.</summary>
     [Fact]
     public void Walking_distance_between_two_places_is_the_same_in_both_directions()
     {

@@ -77,7 +77,8 @@ public sealed class EmitterTests : SkillObjectTestBase
         var carrier = Carry(""" "SpreadType": "FirePouredOut" """, target: minion);
         Arena.Run();
         var balls = Balls(carrier).Select(ball => (Item(ball).Target, Item(ball).IsOrdinaryAttack)).ToArray();
-        // A hero also counts as a unit, and is hit twice.
+        // After its target, the emitter shoots at all heroes, and then at all units. Heroes are units, too, so the
+        // opponent is shot at twice.
         Assert.Equal([(minion, true), (Opponent, false), (Opponent, false)], balls);
         Assert.DoesNotContain(balls, ball => ball.Target == far);
     }

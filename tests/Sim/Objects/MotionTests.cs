@@ -69,7 +69,7 @@ public sealed class MotionTests : SkillObjectTestBase
 
     [Theory]
     [InlineData(0, 2)]
-    [InlineData(2, 1.389)]      // (√(2 · 2 · 6 + 3²) - 3) / 2 and a tick
+    [InlineData(2, 1.389)]      // time for 6 units: (√(2 · 2 · 6 + 3²) - 3) / 2, and a tick
     [InlineData(-0.5, 2.553)]
     public void Shot_at_a_fixed_point_lasts_until_it_arrives(double attenuation, double seconds)
     {

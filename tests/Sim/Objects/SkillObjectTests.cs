@@ -88,7 +88,7 @@ public sealed class SkillObjectTests : SkillObjectTestBase
         FpVec2 right = new(2, 0), up = new(0, 3);
         Assert.Equal(up, ItemData.ChangeOrientation(100, right, up));
         AssertNear(8.0 / 9, 1.0 / 9, ItemData.ChangeOrientation(10, right, up));
-        // The direction turns by a ninth beyond a right angle, too.
+        // Angles above 90 degrees count as 90, so 10 degrees are a ninth of the turn.
         AssertNear(7.0 / 9, 0, ItemData.ChangeOrientation(10, right, -right));
         AssertNear(2, 0.67, ItemData.GetThirdPointPos(new(0, 0), new(4, 0), Fp.Half, Fp.Half));
         AssertNear(2, 0.67, ItemData.GetThirdPointPos(new(4, 0), new(0, 0), Fp.Half, Fp.Half));

@@ -130,7 +130,7 @@ public unsafe class RecordTests
             Nickname = "喵", UserId = "", HeroIndex = 3, UnLockHero = [1, -1], MagicBloodSucking = 7
         });
         Assert.All(filler.Unions, union => Assert.True(union.Value >= union.Key.Members.Length,
-            $"{union.Key.Name} hasn't had all its members"));
+            $"{union.Key.Name} hasn't been filled with each of its members"));
 
         loaded.Load(frame.Save());
         Assert.Null(frame.Difference(loaded));

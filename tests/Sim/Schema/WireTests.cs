@@ -53,7 +53,7 @@ public class WireTests
     public void Damaged_record_is_skipped_and_the_rest_of_the_tick_is_read()
     {
         var tick = new TickInput();
-        tick.Slots[1].Record = new StartImmediately();      // far too short for a record
+        tick.Slots[1].Record = new StartImmediately();      // far too short for a player record
         tick.Slots[2].Command = new ShopCommand { CommodityIndex = 1101 };
         var log = new TickLog(new MatchRules());
         log.Add(tick);

@@ -31,13 +31,14 @@ public class DeathTests
     public void Reward_for_a_killed_hero_depends_on_its_streak()
     {
         using var arena = new Arena();
-        EntityRef killer = arena.Hero(0), helper = arena.Hero(2, 1), proud = arena.Hero(1, 5), poor = arena.Hero(3, 6);
+        EntityRef killer = arena.Hero(0), helper = arena.Hero(2, 1);
+        EntityRef proud = arena.Hero(1, 5), poor = arena.Hero(3, 6);
         arena.Unit(proud).ContinuousKillingOrContinuousDeath = 4;
         arena.Unit(poor).ContinuousKillingOrContinuousDeath = -2;
 
         arena.Hit(proud, helper, 10);
         arena.Hit(proud, killer, 2000);
-        // 100 for the first kill
+        // including 100 for the first kill of the match
         Assert.Equal((400, 100), ((int)arena.Unit(killer).Coins, (int)arena.Unit(helper).Coins));
         arena.Hit(poor, killer, 2000);
         Assert.Equal(550, (int)arena.Unit(killer).Coins);
@@ -49,7 +50,7 @@ public class DeathTests
     [Theory]
     [InlineData(599, false, 200)]
     [InlineData(600, false, 0)]
-    [InlineData(599, true, 300)]        // 100 for the first kill
+    [InlineData(599, true, 300)]        // including 100 for the first kill of the match
     [InlineData(600, true, 0)]
     public void Kill_that_no_hero_finished_is_credited_to_the_last_attacker_for_ten_seconds(int ticks,
         bool isWithoutKiller, int coins)

@@ -66,7 +66,7 @@ public sealed class WaveTests
             births.First(birth => birth.Type == MinionType.Soldier && birth.Second >= second).Health;
         Assert.Equal([1200, 1800, 2900], [HealthAt(200), HealthAt(240), HealthAt(540)]);
 
-        // Neutral creatures get stronger, as the heroes who kill them do.
+        // Neutral creatures get stronger, as the heroes that kill them do.
         foreach (var health in creatures.GroupBy(static creature => creature.Nest, static creature => creature.Health))
             Assert.Equal(health.Order(), health);
         Assert.True(creatures.Count(static creature => creature.Health >= 16_000) > 2);
@@ -104,7 +104,8 @@ public sealed class WaveTests
         {
             at = frame.Navigation.NextCorner(at, goal);
             if (at.X > first.X && at.X < last.X)
-                Assert.True(at.Y == first.Y || at.Y > first.Y == (lane == LaneType.Up), $"the path leads past {at}");
+                Assert.True(at.Y == first.Y || at.Y > first.Y == (lane == LaneType.Up),
+                    $"the path leads past {at}");
         }
         Assert.Equal(goal, at);
     }
@@ -122,7 +123,7 @@ public sealed class WaveTests
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
 
-        var births = new List<(EntityRef Hedgehog, Fp At)>();
+        var births = new List<(EntityRef Hedgehog, Fp Time)>();
         Fp deathTime = 0;
         while (births.Count < 2 && frame.Global.GameTime < 180)
         {
@@ -137,7 +138,7 @@ public sealed class WaveTests
             frame.Get<CharacterData>(births[0].Hedgehog).BaseStats.Health.Value = 0;
             deathTime = frame.Global.GameTime;
         }
-        Assert.InRange((births[1].At - deathTime).ToDouble(), 20, 90);
+        Assert.InRange((births[1].Time - deathTime).ToDouble(), 20, 90);
     }
 
     [Theory]
