@@ -29,7 +29,7 @@ static class Program
         try
         {
             var options = StartOptions.Read(args);
-            if (options.Prepare is { } folder)
+            if (options.PreparedArtFolder is { } folder)
                 new ArtFiles(DataPath.Combine("art"), folder, DataPath.Combine("heroes")).PrepareAll();
             else Open(options);
             return 0;
@@ -84,7 +84,7 @@ static class Program
         LocalizationUtil.Use(app.Texts);
         bool startsMatch = options.Mode != null;
         if (isOnline) SignIn(app, options.Server, startsMatch || !Cloud.Edition.UsePlatformSdk);
-        GameScene.Next = static () => new MainMenu();
+        GameScene.CreateNextScene = static () => new MainMenu();
         ReplayDataManager.supportReplay = isOnline && Cloud.Edition.SupportReplay;
         TutorialStarter.IsOffered = Profile.FirstNamePrompt.IsOffered = script == null && !startsMatch;
         bool showsAccount = options.Gallery is { } galleryName
@@ -114,7 +114,7 @@ static class Program
     static ScriptPlayer? ReadScript(StartOptions options)
     {
         if (options.Script is { } file) return ScriptPlayer.Read(file);
-        return options.Shot is { } shot ? new("--shot", [$"{options.At} shot {shot}", "+0.1 end"]) : null;
+        return options.ShotFile is { } shot ? new("--shot", [$"{options.ShotDelay} shot {shot}", "+0.1 end"]) : null;
     }
 
     /// <summary>Returns the resolution from a text such as 1920x1080; null for the size of the window.</summary>
@@ -146,9 +146,10 @@ static class Program
     static void SignIn(App app, string? server, bool isAutomatic)
     {
         ConnectionBanner.ShowIn(app);
-        var isShown = new TaskCompletionSource();
-        app.Scheduler.After(isShown, .05f, isShown.SetResult);            // the first frame must appear quickly
-        Cloud.Open(server == null ? null : ServerAddress.ParseAll(server), isShown.Task);
+        var firstFrameSignal = new TaskCompletionSource();
+        app.Scheduler.After(firstFrameSignal, .05f,
+            firstFrameSignal.SetResult);            // the first frame must appear quickly
+        Cloud.Open(server == null ? null : ServerAddress.ParseAll(server), firstFrameSignal.Task);
         var secrets = WindowFiles.OfThisWindow.Secrets();
         app.Scheduler.Every(secrets, 1, secrets.Save);                    // saves secrets later if the disk was full
         LoginManager.Instance = new(new(secrets), app.Preferences);
@@ -167,11 +168,11 @@ static class Program
         if (name == "lessons") return new MenuLessonScene();
         if (name == "ranks") return new RankShowScene();
         if (name == "tutorialeditor") return new TutorialEditorScene();
-        if (CreatePanel(name, state) is { } panel) return PanelScene.Of(panel);
+        if (CreatePanel(name, state) is { } panel) return PanelScene.CreateFor(panel);
         if (app.Screens.Names.Contains(name))
         {
-            if (state == null || app.Screens.States(name).Contains(state)) return new GalleryScene(name, state);
-            string states = string.Join(", ", app.Screens.States(name));
+            if (state == null || app.Screens.GetStates(name).Contains(state)) return new GalleryScene(name, state);
+            string states = string.Join(", ", app.Screens.GetStates(name));
             throw new InvalidDataException($"{name} has no state \"{state}\". States: {states}");
         }
         var look = name.Contains('/') ? name : "puppets/" + name;

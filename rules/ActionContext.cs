@@ -30,7 +30,8 @@ public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> 
     public T Get<T>() where T : class, IRow, new() => this[T.Class].As<T>();
 
     /// <summary>All shared rows of a class that has several.</summary>
-    public IEnumerable<T> All<T>() where T : class, IRow, new() => rows[T.Class].Select(static row => row.As<T>());
+    public IEnumerable<T> GetSharedRows<T>() where T : class, IRow, new() =>
+        rows[T.Class].Select(static row => row.As<T>());
 
     internal IEnumerable<Row> ChangedRows =>
         rows.SelectMany(static rows => rows).Where(static row => row.ChangedFields.Count > 0);
@@ -67,8 +68,9 @@ public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> 
     }
 
     /// <summary>Returns whether the player owns a hero or skin.</summary>
-    /// <param name="look">the key of a hero or skin, such as "圣女" or "圣女_1"</param>
-    public bool Owns(string look) => Owns(look.Contains('_') ? RewardKind.Skin : RewardKind.Hero, look);
+    /// <param name="heroOrSkinKey">the key of a hero or skin, such as "圣女" or "圣女_1"</param>
+    public bool Owns(string heroOrSkinKey) =>
+        Owns(heroOrSkinKey.Contains('_') ? RewardKind.Skin : RewardKind.Hero, heroOrSkinKey);
 
     /// <summary>Returns whether the player owns an item. Heroes without a price belong to all players.</summary>
     public bool Owns(RewardKind kind, string key) => kind switch

@@ -11,7 +11,7 @@ sealed class HeroAndSkinNames
 {
     const int MaxSuggestions = 5;
 
-    readonly List<(string Name, string Key)> all = [];
+    readonly List<(string Name, string Key)> entries = [];
 
     public HeroAndSkinNames(DataFolder data)
     {
@@ -20,7 +20,7 @@ sealed class HeroAndSkinNames
         {
             var hero = data.Read($"heroes/{folder.Text}/hero.json");
             string heroKey = hero["HeroName"]!.Text;
-            all.AddRange(texts.FindAll(heroKey).Prepend(heroKey).Select(name => (name, heroKey)));
+            entries.AddRange(texts.FindAll(heroKey).Prepend(heroKey).Select(name => (name, heroKey)));
             int number = 0;
             foreach (var skin in hero["Skins"]?.Items ?? [])
             {
@@ -29,7 +29,7 @@ sealed class HeroAndSkinNames
                 var skinNames = texts.FindAll(skin["Name"]!.Text);
                 var fullNames = texts.FindAll(heroKey)
                     .Zip(skinNames, static (heroName, skinName) => $"{heroName} {skinName}");
-                all.AddRange(fullNames.Prepend(key).Select(name => (name, key)));
+                entries.AddRange(fullNames.Prepend(key).Select(name => (name, key)));
             }
         }
     }
@@ -38,9 +38,9 @@ sealed class HeroAndSkinNames
     /// <exception cref="FormatException">Nothing has this name.</exception>
     public string Find(string name)
     {
-        foreach (var entry in all)
+        foreach (var entry in entries)
             if (entry.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) return entry.Key;
-        var closest = all
+        var closest = entries
             .OrderBy(entry => entry.Name.Contains(name, StringComparison.OrdinalIgnoreCase)
                 ? 0 : GetEditDistance(entry.Name, name))
             .DistinctBy(static entry => entry.Key).Take(MaxSuggestions);

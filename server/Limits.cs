@@ -21,7 +21,7 @@ static class Limits
 {
     // ---- how often. A whole school may share an IP address.
 
-    public static readonly RateQuota Calls = new(
+    public static readonly RateQuota Requests = new(
         "requests; every 8 KB counts as one, including responses and notifications",
         new(30, 300), new(1000, 10_000));
 
@@ -29,7 +29,7 @@ static class Limits
     /// Each connection has its own part of this limit. That is enough to sign in, whatever others send from the same IP
     /// address.
     /// </summary>
-    public static readonly RateQuota AnonymousCalls =
+    public static readonly RateQuota AnonymousRequests =
         new("requests before sign-in, per connection and not per account", new(10, 50), new(100, 3000));
 
     /// <summary>
@@ -135,7 +135,7 @@ static class Limits
     /// <summary>
     /// The server closes connections of clients that don't complete their requests, or don't read the responses.
     /// </summary>
-    public static readonly CapacityQuota PendingCallBytes = new("size of unanswered requests", 2 << 20, 8 << 20,
+    public static readonly CapacityQuota PendingRequestBytes = new("size of unanswered requests", 2 << 20, 8 << 20,
         64 << 20),
         PendingDeliveryBytes = new("size of undelivered responses and notifications", 4 << 20, 32 << 20, 256 << 20);
     public static readonly TimeSpan DeliveryTimeout = TimeSpan.FromSeconds(30);
@@ -161,7 +161,7 @@ static class Limits
     /// <summary>
     /// Bytes of a request and its response that count as one request. If they are longer, they count as several.
     /// </summary>
-    public const int BytesPerCall = 8 << 10;
+    public const int BytesPerRequest = 8 << 10;
 
     /// <summary>
     /// Messages in a public room, and deliveries of such messages by a server, for all rooms together.
@@ -243,11 +243,11 @@ static class Limits
     {
         var quotas = typeof(Limits).GetFields().Select(static field => field.GetValue(null)).ToArray();
         var rows = quotas.OfType<RateQuota>().Select(static a =>
-            (a.Name, Text(a.PerAccount), Text(a.PerAddress), ""))
+            (a.Name, FormatRate(a.PerAccount), FormatRate(a.PerAddress), ""))
             .Concat(PerRequest.Values.Select(static a =>
-                ($"`{a.Name}`", Text(a.PerAccount), Text(a.PerAddress), "")))
+                ($"`{a.Name}`", FormatRate(a.PerAccount), FormatRate(a.PerAddress), "")))
             .Concat(quotas.OfType<CapacityQuota>()
-                .Select(static s => (s.Name, Number(s.PerAccount), Number(s.PerAddress), Number(s.All))));
+                .Select(static s => (s.Name, Number(s.PerAccount), Number(s.PerAddress), Number(s.PerServer))));
         return "| | per account | per IP address | per server |\n|---|---|---|---|"
             + string.Concat(rows.Select(static row => $"\n| {row.Item1} | {row.Item2} | {row.Item3} | {row.Item4} |"));
 
@@ -260,7 +260,7 @@ static class Limits
     }
 
     /// <summary>Returns a rate as the table shows it.</summary>
-    public static string Text(Rate? rate)
+    public static string FormatRate(Rate? rate)
     {
         return rate is { } limit ? $"{FormatFrequency(limit.PerSecond)}, {limit.Burst} at once" : "";
 

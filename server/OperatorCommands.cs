@@ -56,11 +56,11 @@ sealed class OperatorCommands
 
     readonly RowStore store;
     readonly IdGenerator ids = new(TimeProvider.System);
-    readonly UnitOfWork work;
+    readonly Transaction transaction;
 
-    OperatorCommands(Database database, UnitOfWork work)
+    OperatorCommands(Database database, Transaction transaction)
     {
-        this.work = work;
+        this.transaction = transaction;
         store = new(database, ids, TimeProvider.System);
     }
 
@@ -71,8 +71,8 @@ sealed class OperatorCommands
             throw new FileNotFoundException("there is no database " + address);
         await using var database = Database.Create(address);
         return await database.RunOrExplain(() => Retry.Run(
-            () => database.RunTransaction(work =>
-                new OperatorCommands(database, work).Execute(arguments)),
+            () => database.RunTransaction(transaction =>
+                new OperatorCommands(database, transaction).Execute(arguments)),
             MaxAttempts, canRetry: IsUndone));
 
         // If the exception has an error code, the database has undone the command, so it can be repeated. Without a
@@ -83,7 +83,7 @@ sealed class OperatorCommands
 
     Task<string> Execute(string[] arguments) => arguments switch
     {
-        ["status"] => ServerMetrics.Read(work, DateTimeOffset.UtcNow),
+        ["status"] => ServerMetrics.Read(transaction, DateTimeOffset.UtcNow),
         ["give", var player, var reward, var title, .. { Length: <= 1 } text] =>
             SendReward(player, reward, title, text.FirstOrDefault("")),
         [var role, var player] when roles.ContainsKey(role) => SetRole(role, player, hasRole: true),
@@ -97,12 +97,12 @@ sealed class OperatorCommands
         var (kind, content) = ParseReward(reward);
         if (player == Everybody)
         {
-            await store.Add(work, "",
+            await store.Add(transaction, "",
                 new RewardForAllPlayers { title = title, describe = text, rewardType = kind, rewardContent = content });
             return "everybody gets the mail when they next start the game";
         }
         var (id, name) = await Find(player);
-        await store.Add(work, id, new RewardForPlayer { title = title, describe = text, rewardType = kind,
+        await store.Add(transaction, id, new RewardForPlayer { title = title, describe = text, rewardType = kind,
             rewardContent = content });
         return $"{name} gets the mail when they next start the game";
     }
@@ -132,9 +132,9 @@ sealed class OperatorCommands
         var (className, id, field, read) = roles[role];
         var (accountId, name) = await Find(player);
         string rowId = id(Edition.Read(Sim.DataFolder.Find()));
-        var row = await store.Lock(work, className, rowId, "") ?? throw NotReady;
+        var row = await store.Lock(transaction, className, rowId, "") ?? throw NotReady;
         var others = read(row).Where(other => other != accountId);
-        await store.Write(work, row, new Fields { [field] = others.Concat(hasRole ? [accountId] : []) });
+        await store.Write(transaction, row, new Fields { [field] = others.Concat(hasRole ? [accountId] : []) });
         return $"{name} is {(hasRole ? "a" : "no longer a")} {role} when they next start the game";
     }
 
@@ -152,11 +152,11 @@ sealed class OperatorCommands
         var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)],
             limits.Length > 1 ? ParseDay(limits[1]).AddDays(1) + latestTimeZone : null,
             limits.Length > 0 ? ParseNumber(limits[0]) : null);
-        var newRow = await store.Add(work, "", gift, code);
+        var newRow = await store.Add(transaction, "", gift, code);
         if (newRow == null)
         {
-            var row = await store.Lock<GiftCode>(work, code);
-            await store.Replace(work, row!, gift);
+            var row = await store.Lock<GiftCode>(transaction, code);
+            await store.Replace(transaction, row!, gift);
         }
         return $"{code} gives {count} {(areVouchers ? Vouchers : "coins")}";
     }
@@ -166,9 +166,9 @@ sealed class OperatorCommands
     {
         string profiles = StoredRow.SelectFrom<PlayerProfile>();
         var rows =
-            await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasShortIdSql}", new { shortId = player });
+            await transaction.QueryAll<StoredRow>($"{profiles} and {Accounts.HasShortIdSql}", new { shortId = player });
         if (rows.Length == 0)
-            rows = await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasNicknameSql}",
+            rows = await transaction.QueryAll<StoredRow>($"{profiles} and {Accounts.HasNicknameSql}",
                 new { name = player });
         var users = rows.Select(Accounts.ToUser).Where(user => user.ShortId == player || user.Nickname == player)
             .ToArray();

@@ -8,18 +8,18 @@ namespace Velmora.Server;
 static class PeriodicTask
 {
     /// <param name="name">What the job does, for log entries, see <see cref="DependencyMonitor"/>.</param>
-    public static async Task Run(Func<Task> work, TimeSpan interval, string name, TimeProvider clock, ILogger log,
-        CancellationToken end)
+    public static async Task Run(Func<Task> action, TimeSpan interval, string name, TimeProvider clock, ILogger log,
+        CancellationToken shutdownToken)
     {
         var monitor = new DependencyMonitor(name, log);
-        while (!end.IsCancellationRequested)
+        while (!shutdownToken.IsCancellationRequested)
         {
             try
             {
-                await work();
+                await action();
                 monitor.ReportAvailable();
             }
-            catch (Exception) when (end.IsCancellationRequested) { }
+            catch (Exception) when (shutdownToken.IsCancellationRequested) { }
             catch (DbException exception)
             {
                 // The log drops this entry if it already has one about the database.
@@ -30,7 +30,7 @@ static class PeriodicTask
                 bool isSelfExplanatory = exception is IOException or HttpRequestException;
                 monitor.ReportFailure(exception.Message, isSelfExplanatory ? null : exception);
             }
-            await Task.Delay(interval, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+            await Task.Delay(interval, clock, shutdownToken).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         }
     }
 }

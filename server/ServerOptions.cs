@@ -107,26 +107,26 @@ public sealed record ServerOptions
     {
         var settings = new Lazy<Func<string, string?>>(ServerSettings.Read);
         var options = new CommandLineOptions(args, name => settings.Value(name));
-        string? host = options.Text("host",
+        string? host = options.GetText("host",
             "host name by which players reach this machine, such as cats.example (default: its own name)");
-        int port = options.Number("port", ServerAddress.Port, 0, 65535, "TCP and UDP port for players");
-        string database = options.Text("database",
+        int port = options.GetNumber("port", ServerAddress.Port, 0, 65535, "TCP and UDP port for players");
+        string database = options.GetText("database",
             "SQLite file, or connection string for PostgreSQL (default: velmora.db)")
             ?? ServerSettings.GetDefaultPath("velmora.db");
         var serverOptions = new ServerOptions
         {
             AcceptsRemoteClients = true, Port = port, Database = database,
             Matches = database.Contains('=') ? ServerSettings.GetDefaultPath($"velmora-{port}.matches") : null,
-            HasStandIns = options.Flag("stand-ins", "sign-in by name and a shop that takes no money, for trials")
+            HasStandIns = options.HasFlag("stand-ins", "sign-in by name and a shop that takes no money, for trials")
         };
         if (host != null) serverOptions = serverOptions with { Host = host };
-        string[] words = options.RemainingArguments();
+        string[] command = options.RemainingArguments();
         try { options.RejectUnknown(); }
         catch (HelpException exception)
         {
             throw new HelpException(
                 $"velmora-server\n{exception.Message}\n{ServerSettings.Usage}\n{OperatorCommands.Usage}");
         }
-        return (serverOptions, words);
+        return (serverOptions, command);
     }
 }

@@ -21,13 +21,13 @@ static class ServerSettings
     /// </summary>
     public static Func<string, string?> Read()
     {
-        var set = names.ToDictionary(static name => name,
+        var values = names.ToDictionary(static name => name,
             static name => Environment.GetEnvironmentVariable(Prefix + name.ToUpperInvariant()));
-        if (set["port"]?.Contains("://") == true) set["port"] = null;        // a URL that container platforms set
+        if (values["port"]?.Contains("://") == true) values["port"] = null;        // a URL that container platforms set
         if (UserFolder.FindSettings(FileName) is { } file)
-            try { Read(file, set); }
-            catch (UnauthorizedAccessException) when (set.Values.Any(static value => value != null)) { }
-        return name => set.GetValueOrDefault(name) is { Length: > 0 } value ? value : null;
+            try { Read(file, values); }
+            catch (UnauthorizedAccessException) when (values.Values.Any(static value => value != null)) { }
+        return name => values.GetValueOrDefault(name) is { Length: > 0 } value ? value : null;
     }
 
     static void Read(string file, Dictionary<string, string?> values)

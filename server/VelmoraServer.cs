@@ -132,16 +132,16 @@ public sealed class VelmoraServer : IAsyncDisposable
         if (database.Damage is { } damage)
             log.LogError("The database was damaged. It has been moved to {Aside} and replaced by {What}",
                 damage.DamagedFile, damage.BackupTime is { } backupTime ? $"a copy from {backupTime:g}" : "a new one");
-        var end = web.Lifetime.ApplicationStopping;
-        var backgroundTasks = Task.WhenAll(roomStore.Run(end), giftCodes.Run(end), ResumeMatches(),
-            new DailyTaskSource(database, seedRows, edition.TaskAddress, options.Clock, log).Run(end));
+        var shutdownToken = web.Lifetime.ApplicationStopping;
+        var backgroundTasks = Task.WhenAll(roomStore.Run(shutdownToken), giftCodes.Run(shutdownToken), ResumeMatches(),
+            new DailyTaskSource(database, seedRows, edition.TaskAddress, options.Clock, log).Run(shutdownToken));
         metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.MatchCount,
             () => silo.IsDisconnected);
         if (options.AcceptsRemoteClients)
             backgroundTasks = Task.WhenAll(backgroundTasks,
-                metrics.Run(database, store, $"{options.PublicHost}:{port}", log, end),
+                metrics.Run(database, store, $"{options.PublicHost}:{port}", log, shutdownToken),
                 PeriodicTask.Run(CompareClocks, clockCheckInterval, "Reading the database's time", options.Clock, log,
-                    end));
+                    shutdownToken));
         return new(database, store, settlements, Close)
         {
             Address = address, Log = log, DatabaseDescription = database.Name
@@ -151,13 +151,13 @@ public sealed class VelmoraServer : IAsyncDisposable
         async Task<bool> PrepareDatabase()
         {
             await database.Initialize();
-            await database.RunTransaction(async work =>
+            await database.RunTransaction(async transaction =>
             {
-                await database.RemoveTimeLimit(work);
-                string? player = await work.QueryFirst<string>(
+                await database.RemoveTimeLimit(transaction);
+                string? player = await transaction.QueryFirst<string>(
                     $"select id from record where class = '{PlayerProfile.Class}' limit 1");
                 isNew = player == null;
-                return await seedRows.Write(work);
+                return await seedRows.Write(transaction);
             });
             return true;
         }
@@ -220,8 +220,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         // Continues the saved matches. Only then the cleanup starts, because it would delete old matches.
         async Task ResumeMatches()
         {
-            await locator.Resume(end);
-            await DatabaseCleanup.Run(database, options.Clock, log, end);
+            await locator.Resume(shutdownToken);
+            await DatabaseCleanup.Run(database, options.Clock, log, shutdownToken);
         }
 
         async Task Close()
@@ -248,7 +248,8 @@ public sealed class VelmoraServer : IAsyncDisposable
             .ConfigureKestrel(k =>
         {
             k.Limits.MaxConcurrentConnections = Limits.MaxSilentConnections;
-            k.Limits.MaxConcurrentUpgradedConnections = Limits.Connections.All + Limits.AnonymousConnections.All;
+            k.Limits.MaxConcurrentUpgradedConnections = Limits.Connections.PerServer
+                + Limits.AnonymousConnections.PerServer;
             k.Listen(options.AcceptsRemoteClients ? IPAddress.Any : IPAddress.Loopback, options.Port,
                 port => port.Use(connectionLimiter.TrackConnections));
         });
@@ -274,7 +275,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             app => app.Use(connectionLimiter.AcceptWebSocket));
         web.UseRouting();
         var hub = new ConnectionBuilder(web.Services).UseHub<PlayerHub>().Build();
-        web.Map(HubPath, PlayerConnectionContext.CreateHandler(players.PendingCalls, quotas, hub,
+        web.Map(HubPath, PlayerConnectionContext.CreateHandler(players.PendingRequests, quotas, hub,
             web.Lifetime.ApplicationStopping));
         players.Hub = web.Services.GetRequiredService<IHubContext<PlayerHub>>();
         return web;
@@ -285,12 +286,12 @@ public sealed class VelmoraServer : IAsyncDisposable
         Presences presences, Blocks blocks, RelayPorts relays, SavedMatches savedMatches, Silo silo, RoomService rooms,
         Edition edition, Lazy<Task<Sim.Content>> content, ILogger log)
     {
-        Func<string, IPlatform?> platforms = name => Platforms.Find(name, options.HasStandIns);
-        new Friendships(database, store, players, presences, blocks, platforms).RegisterHandlers(dispatcher);
+        Func<string, IPlatform?> findPlatform = name => Platforms.Find(name, options.HasStandIns);
+        new Friendships(database, store, players, presences, blocks, findPlatform).RegisterHandlers(dispatcher);
         new RowRequests(database, store).RegisterHandlers(dispatcher);
         var names = new NameRegistry(store, options.Data ?? DataFolder.Find());
         new Accounts(database, store, ids, players, names, new(options.Host, log, options.Clock), quotas, options.Clock,
-            platforms).RegisterHandlers(dispatcher);
+            findPlatform).RegisterHandlers(dispatcher);
         new Conversations(database, store, players, blocks, quotas, options.Clock).RegisterHandlers(dispatcher);
         new Leaderboard(database).RegisterHandlers(dispatcher);
         var playerActions = new PlayerActions(store, options.Clock);
@@ -305,7 +306,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             edition.GiftCodes, log);
         giftCodes.RegisterHandlers(dispatcher);
         new MailRewards(store, playerActions).RegisterHandlers(dispatcher);
-        new Renaming(database, store, playerActions, players, names).RegisterHandlers(dispatcher);
+        new RenameService(database, store, playerActions, players, names).RegisterHandlers(dispatcher);
         var receipts = new Receipts(database, store, playerActions);
         receipts.RegisterHandlers(dispatcher);
         var payments = new Payments(store, receipts, ids, options.HasStandIns);
@@ -330,11 +331,11 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// </summary>
     /// <returns>The row's ID. If the class has many rows per player, it is always a new one.</returns>
     public Task<string> OverwriteRow(string account, string className, Fields fields) =>
-        database.RunTransactionWithRetry(async work =>
+        database.RunTransactionWithRetry(async transaction =>
     {
-        var earlier = await store.Lock(work, className, null, account);
-        var saved = await store.SaveFields(work, className, account, earlier, fields);
-        return saved.Id;
+        var lastRow = await store.Lock(transaction, className, null, account);
+        var savedRow = await store.SaveFields(transaction, className, account, lastRow, fields);
+        return savedRow.Id;
     });
 
     /// <summary>
@@ -342,7 +343,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// heirlooms.keyCount = 30)</c>
     /// </summary>
     public Task<string> OverwriteRow<T>(string account, Action<T> change) where T : class, IRow, new() =>
-        database.RunTransactionWithRetry(async work => (await store.Update(work, account, change)).Id);
+        database.RunTransactionWithRetry(async transaction => (await store.Update(transaction, account, change)).Id);
 
     /// <summary>Ends a match with this result, for tests.</summary>
     internal Task RecordResult(MatchResult result) => settlements.RecordResult(result);

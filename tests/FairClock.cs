@@ -12,7 +12,7 @@ static class FairClock
     /// <summary>
     /// A file that only exists on Linux. Its fourth value contains the number of threads that run or want to run.
     /// </summary>
-    const string Load = "/proc/loadavg";
+    const string LoadFile = "/proc/loadavg";
 
     static readonly TimeSpan interval = TimeSpan.FromMilliseconds(10);
 
@@ -25,20 +25,20 @@ static class FairClock
     /// <summary>Advances the clock on the threads that all tests share. If these are busy, less time passes.</summary>
     static async Task Run()
     {
-        for (long last = Stopwatch.GetTimestamp(); ;)
+        for (long lastTime = Stopwatch.GetTimestamp(); ;)
         {
             await Task.Delay(interval);
-            var passed = Stopwatch.GetElapsedTime(last);
-            last = Stopwatch.GetTimestamp();
+            var elapsedTime = Stopwatch.GetElapsedTime(lastTime);
+            lastTime = Stopwatch.GetTimestamp();
             double share = Math.Min(1, Environment.ProcessorCount / CountRunningThreads());
-            Interlocked.Add(ref ticks, (long)(Math.Min(passed.Ticks, 2 * interval.Ticks) * share));
+            Interlocked.Add(ref ticks, (long)(Math.Min(elapsedTime.Ticks, 2 * interval.Ticks) * share));
         }
     }
 
     static double CountRunningThreads()
     {
         if (!OperatingSystem.IsLinux()) return 1;
-        string running = File.ReadAllText(Load).Split(' ')[3].Split('/')[0];
+        string running = File.ReadAllText(LoadFile).Split(' ')[3].Split('/')[0];
         return Math.Max(1, double.Parse(running, CultureInfo.InvariantCulture));
     }
 }

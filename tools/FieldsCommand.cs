@@ -32,7 +32,8 @@ static class FieldsCommand
         (string Name, Type Type, string Description)[] fields = [.. GetSettings(record)];
         if (fields.Length == 0)
         {
-            Console.WriteLine("Not set in data files. Order on the wire: " + string.Join(' ', WireOrder.Of(record))
+            Console.WriteLine("Not set in data files. Order on the wire: "
+                + string.Join(' ', WireOrder.GetFieldNames(record))
                 + "\n");
             fields = [.. record.GetFields().Where(static field => !field.IsLiteral)
                 .Select(static field => (field.Name, field.FieldType, Explain(field)))];
@@ -48,8 +49,8 @@ static class FieldsCommand
 
     /// <summary>Errors for all fields that data files can set and that have no description.</summary>
     public static IEnumerable<string> MissingDescriptions => SettableTypes.SelectMany(static type =>
-        GetSettings(type).Where(static field => field.Description.Length == 0)
-            .Select(field => $"{type.Name}.{field.Name} has no description; add a summary where it is declared"));
+        GetSettings(type).Where(static setting => setting.Description.Length == 0)
+            .Select(setting => $"{type.Name}.{setting.Name} has no description; add a summary where it is declared"));
 
     /// <summary>Returns the type of a union member, found by its name in data files.</summary>
     static Type? FindMember(string name) =>
@@ -61,7 +62,7 @@ static class FieldsCommand
 
     static IEnumerable<Type> WireTypes =>
         typeof(MatchRules).Assembly.GetTypes()
-            .Where(static type => type.IsAssignableTo(typeof(IWire))
+            .Where(static type => type.IsAssignableTo(typeof(INetworkMessage))
                 || type.IsValueType && type.IsAssignableTo(typeof(IRecord)));
 
     /// <summary>
@@ -84,17 +85,17 @@ static class FieldsCommand
 
     static HashSet<Type> FindSettableTypes(Type[] roots)
     {
-        var found = new HashSet<Type>();
-        var next = new Stack<Type>(roots);
-        while (next.TryPop(out var type))
+        var types = new HashSet<Type>();
+        var pendingTypes = new Stack<Type>(roots);
+        while (pendingTypes.TryPop(out var type))
         {
-            if (type.IsEnum || found.Contains(type) || type != typeof(PhysicsCollider2D) && !IsGameType(type)) continue;
+            if (type.IsEnum || types.Contains(type) || type != typeof(PhysicsCollider2D) && !IsGameType(type)) continue;
             var fields = GetSettings(type).ToArray();
             if (fields.Length == 0) continue;
-            found.Add(type);
-            foreach (var field in fields) next.Push(GetInnerType(field.Type, unwrapsRefs: false));
+            types.Add(type);
+            foreach (var field in fields) pendingTypes.Push(GetInnerType(field.Type, unwrapsRefs: false));
         }
-        return found;
+        return types;
     }
 
     /// <summary>

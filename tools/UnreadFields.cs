@@ -46,18 +46,18 @@ static partial class UnreadFields
     sealed record Key(float f = 0, float x = 0, float y = 0, float r = 0, float s = 0, float sx = 0, float sy = 0,
         float a = 0, float z = 0, string e = "", string v = "");
 
-    static readonly JsonSerializerOptions strict =
+    static readonly JsonSerializerOptions strictOptions =
         new(Edition.JsonOptions) { UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow };
 
     static Regex FilePattern(string files) => new($"^({files})\\.json$");
 
-    /// <param name="data">the data folder, which must have no other errors</param>
-    public static IEnumerable<string> Find(string data)
+    /// <param name="dataFolder">the data folder, which must have no other errors</param>
+    public static IEnumerable<string> Find(string dataFolder)
     {
-        foreach (string file in Directory.EnumerateFiles(data, "*.json", SearchOption.AllDirectories)
+        foreach (string file in Directory.EnumerateFiles(dataFolder, "*.json", SearchOption.AllDirectories)
             .Order(StringComparer.Ordinal))
         {
-            string name = Path.GetRelativePath(data, file).Replace('\\', '/');
+            string name = Path.GetRelativePath(dataFolder, file).Replace('\\', '/');
             if (checkedElsewhere.IsMatch(name)) continue;
             var type = Array.Find(tables, table => table.Files.IsMatch(name)).Type;
             if (type == null)
@@ -71,7 +71,7 @@ static partial class UnreadFields
     {
         try
         {
-            JsonSerializer.Deserialize(json, type, strict);
+            JsonSerializer.Deserialize(json, type, strictOptions);
             return null;
         }
         catch (JsonException exception)

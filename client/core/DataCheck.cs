@@ -18,7 +18,7 @@ public static class DataCheck
         var data = new DataFolder(root ?? DataPath.Root);
         if (!data.ReadAll()) return data.Errors;
         var tutorialErrors = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
-            .SelectMany(file => ReadOrExplain("tutorials/" + Path.GetFileName(file),
+            .SelectMany(file => GetReadErrors("tutorials/" + Path.GetFileName(file),
                 () => Tutorial.Parse(File.ReadAllText(file))));
         var screens = new ScreenCheck(data.Root, static (art, looks) => new LookRenderer(art, looks));
         return
@@ -29,7 +29,7 @@ public static class DataCheck
             .. PetHomeCheck.Run(data.Root),
             .. tutorialErrors,
             .. CheckTasks(data),
-            .. ReadOrExplain("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))
+            .. GetReadErrors("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))
         ];
     }
 
@@ -51,11 +51,11 @@ public static class DataCheck
     static void CheckEdition(Edition edition)
     {
         if (Enum.IsDefined(typeof(IapMode), edition.Payment)) return;
-        string known = string.Join(", ", Enum.GetNames<IapMode>());
-        throw new JsonException($"unknown Payment {edition.Payment}; use one of {known}");
+        string validPayments = string.Join(", ", Enum.GetNames<IapMode>());
+        throw new JsonException($"unknown Payment {edition.Payment}; use one of {validPayments}");
     }
 
-    static IEnumerable<string> ReadOrExplain(string file, Action read)
+    static IEnumerable<string> GetReadErrors(string file, Action read)
     {
         try { read(); }
         catch (JsonException error)

@@ -6,7 +6,7 @@ namespace Velmora.Client.Equipment;
 /// <summary>Formats the descriptions of equipment for the shop.</summary>
 public static class CommodityTexts
 {
-    const string Passive = "被动", SizeEnd = "</size>";
+    const string PassiveWord = "被动", SizeEnd = "</size>";
 
     /// <summary>The effects that descriptions contain and that are translated one by one.</summary>
     static readonly string[] equipmentEffect =
@@ -14,33 +14,34 @@ public static class CommodityTexts
 
     static string Localize(string term) => MenuManager.Localization(term);
 
-    static bool IsHeading(string line) => line.Contains(Passive) && line.Contains('-');
+    static bool IsHeading(string line) => line.Contains(PassiveWord) && line.Contains('-');
 
     /// <summary>Returns the complete description, with the name in the first line.</summary>
-    public static string Details(CommodityInfo info, bool isChinese)
+    public static string FormatDescription(CommodityInfo info, bool isChinese)
     {
         var text =
             new StringBuilder($"<color=#FFD79A><size={(isChinese ? 50 : 35)}>{Localize(info.Name)}{SizeEnd}</color>");
-        string passive = "";
+        string passiveName = "";
         foreach (string line in info.Detailed.Split('\\'))
         {
             text.Append('\n');
             if (IsHeading(line))
             {
-                passive = line.Split('-')[1].Replace("：", "");
+                passiveName = line.Split('-')[1].Replace("：", "");
                 string heading = line;
                 if (!isChinese)
-                    heading = line.Replace("<size=30>", "<size=29>").Replace(Passive + "-", Passive + " · ");
-                heading = heading.Replace("：", "").Replace(passive, Localize(passive))
-                    .Replace(Passive, Localize(Passive));
+                    heading = line.Replace("<size=30>", "<size=29>").Replace(PassiveWord + "-", PassiveWord + " · ");
+                heading = heading.Replace("：", "").Replace(passiveName, Localize(passiveName))
+                    .Replace(PassiveWord, Localize(PassiveWord));
                 text.Append(heading);
             }
-            else if (passive != "")
+            else if (passiveName != "")
             {
                 // Several items may have the same passive effect. Some of them have a special description for it.
-                text.Append(LocalizationUtil.FindTranslation(info.Name + passive + "描述") ?? Localize(passive + "描述"));
+                text.Append(LocalizationUtil.FindTranslation(info.Name + passiveName + "描述")
+                    ?? Localize(passiveName + "描述"));
                 if (line.Contains(SizeEnd)) text.Append(SizeEnd);
-                passive = "";
+                passiveName = "";
             }
             else text.Append(TranslateEffects(line, isChinese, out _));
         }
@@ -55,8 +56,8 @@ public static class CommodityTexts
         foreach (string line in info.Detailed.Split('\\'))
         {
             if (IsHeading(line) || count > 1) break;
-            string translated = TranslateEffects(line, isChinese, out int effectCount);
-            text.Append('\n', effectCount).Append(translated);
+            string translation = TranslateEffects(line, isChinese, out int effectCount);
+            text.Append('\n', effectCount).Append(translation);
             count += effectCount;
         }
         return text.ToString();

@@ -13,30 +13,31 @@ public sealed class EquipmentCatalogue
     readonly ScrollList scroll;
     readonly Tabs tabs;
     readonly Func<Node> createRow;
-    readonly Action<ShopItem> tapped;
+    readonly Action<ShopItem> onItemTapped;
     readonly Node page = new();
     readonly Node? shelves;
     readonly Dictionary<int, (CommodityInfo Info, ShopItem Item)> items = [];
 
     /// <param name="scroll">the list that shows the items; its row is the template of an item</param>
     /// <param name="tabs">the tabs for physical attack, magic, defence and movement</param>
-    /// <param name="first">position of the first item in a category</param>
-    /// <param name="column">distance between two columns</param>
-    /// <param name="tapped">runs when the player taps an item</param>
+    /// <param name="firstPosition">position of the first item in a category</param>
+    /// <param name="columnDistance">distance between two columns</param>
+    /// <param name="onItemTapped">runs when the player taps an item</param>
     /// <param name="shelves">a background for each row, which scrolls with the items</param>
-    public EquipmentCatalogue(ScrollList scroll, Tabs tabs, Vector2 first, float column, Action<ShopItem> tapped,
+    public EquipmentCatalogue(ScrollList scroll, Tabs tabs, Vector2 firstPosition, float columnDistance,
+        Action<ShopItem> onItemTapped,
         Node? shelves = null)
     {
         this.scroll = scroll;
         this.tabs = tabs;
-        this.tapped = tapped;
+        this.onItemTapped = onItemTapped;
         this.shelves = shelves;
         createRow = scroll.CreateRow;
         if (shelves != null) page.Add(shelves);
         foreach (var info in GameData.ShopEquipment)
         {
-            var place = new Vector2(column * (Column(info.Index) - 1), RowHeight * (Row(info.Index) - 1));
-            page.Add(AddCommodity(info, first + place));
+            var place = new Vector2(columnDistance * (Column(info.Index) - 1), RowHeight * (Row(info.Index) - 1));
+            page.Add(AddCommodity(info, firstPosition + place));
         }
         scroll.CreateRow = () => page;
         scroll.Count = 1;
@@ -57,7 +58,7 @@ public sealed class EquipmentCatalogue
     {
         var button = (Widget)createRow();
         var item = button.Attach(new ShopItem(button));
-        button.Clicked += () => tapped(item);
+        button.Clicked += () => onItemTapped(item);
         return item;
     }
 
@@ -70,18 +71,18 @@ public sealed class EquipmentCatalogue
     }
 
     /// <summary>Highlights one item instead of the last one; null highlights none.</summary>
-    public void Choose(ShopItem? chosen)
+    public void Choose(ShopItem? selectedItem)
     {
-        foreach (var (_, item) in items.Values) item.IsChosen = item == chosen;
+        foreach (var (_, item) in items.Values) item.IsChosen = item == selectedItem;
     }
 
-    Node AddCommodity(CommodityInfo info, Vector2 at)
+    Node AddCommodity(CommodityInfo info, Vector2 position)
     {
         var item = CreateItem();
         var node = item.Node;
         node.Anchor = Vector2.Zero;
         node.Pivot = new(.5f);
-        node.Position = at + node.Size / 2;
+        node.Position = position + node.Size / 2;
         item.SetIcon(info.Index);
         item.SetName(MenuManager.Localization(info.Name), info.Price);
         items.TryAdd(info.Index, (info, item));
@@ -137,18 +138,18 @@ public sealed class EquipmentCatalogue
         if (part / 1000 != target / 1000 || Column(target) != Column(part) + 1) return;
         Show(part, 1);
         Show(target, 4);
-        int from = Row(part), to = Row(target);
-        if (to < from)
-            for (int row = from; row >= to; row--)
+        int partRow = Row(part), targetRow = Row(target);
+        if (targetRow < partRow)
+            for (int row = partRow; row >= targetRow; row--)
             {
-                if (row != to) Show(part - from + row, 2);
-                if (row != from) Show(part - from + row, 3);
+                if (row != targetRow) Show(part - partRow + row, 2);
+                if (row != partRow) Show(part - partRow + row, 3);
             }
         else
-            for (int row = to; row >= from; row--)
+            for (int row = targetRow; row >= partRow; row--)
             {
-                if (row != from) Show(target - to + row, 5);
-                if (row != to) Show(target - to + row, 6);
+                if (row != partRow) Show(target - targetRow + row, 5);
+                if (row != targetRow) Show(target - targetRow + row, 6);
             }
 
         void Show(int commodity, int piece) => ItemOf(commodity)?.ShowLine(piece);

@@ -10,21 +10,21 @@ namespace Velmora.Client.Equipment;
 /// </summary>
 public sealed class ItemBuild
 {
-    public const int Slots = 12;
+    public const int SlotCount = 12;
 
     readonly Preferences preferences;
     readonly HeroInfo hero;
-    List<int> goods;
+    List<int> commodities;
 
     public ItemBuild(HeroInfo hero, Preferences preferences)
     {
         this.hero = hero;
         this.preferences = preferences;
-        goods = FindSaved(hero, preferences) ?? DefaultOf(hero);
-        while (goods.Count < Slots) goods.Add(-1);
+        commodities = FindSaved(hero, preferences) ?? DefaultOf(hero);
+        while (commodities.Count < SlotCount) commodities.Add(-1);
     }
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>
     /// Returns the build that the player has saved for a hero; null if there is none. The build in the account has
@@ -32,14 +32,15 @@ public sealed class ItemBuild
     /// </summary>
     public static List<int>? FindSaved(HeroInfo hero, Preferences preferences)
     {
-        if (CurrentUser.preparation.TryGetValue(hero.HeroName, out var savedText)) return Read(savedText);
-        return preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero))) : null;
+        if (Player.preparation.TryGetValue(hero.HeroName, out var savedText)) return Parse(savedText);
+        return preferences.Has(KeyOf(hero)) ? Parse(preferences.GetText(KeyOf(hero))) : null;
     }
 
     public HeroInfo Hero => hero;
 
     /// <summary>The commodity in a slot, or -1.</summary>
-    public int this[int slot] => slot >= 0 && slot < goods.Count && goods[slot] > 0 ? goods[slot] : -1;
+    public int this[int slot] => slot >= 0 && slot < commodities.Count && commodities[slot] > 0
+        ? commodities[slot] : -1;
 
     /// <summary>
     /// Fills a slot. After <see cref="RestoreDefault"/>, the build may have fewer slots. If the slot doesn't exist, the
@@ -47,25 +48,25 @@ public sealed class ItemBuild
     /// </summary>
     public void Add(int slot, int commodity)
     {
-        if (slot < goods.Count) goods[slot] = commodity;
-        else if (goods.Count < Slots) goods.Add(commodity);
+        if (slot < commodities.Count) commodities[slot] = commodity;
+        else if (commodities.Count < SlotCount) commodities.Add(commodity);
     }
 
     public void Replace(int slot, int commodity)
     {
-        if (slot < goods.Count) goods[slot] = commodity;
+        if (slot < commodities.Count) commodities[slot] = commodity;
     }
 
     public void Clear(int slot) => Replace(slot, -1);
 
-    public void RestoreDefault() => goods = DefaultOf(hero);
+    public void RestoreDefault() => commodities = DefaultOf(hero);
 
     public Task Save()
     {
-        string text = Write(goods);
+        string text = Format(commodities);
         preferences.SetText(KeyOf(hero), text);
-        if (CurrentUser.ObjectId == "") return Task.CompletedTask;
-        CurrentUser.preparation[hero.HeroName] = text;
+        if (Player.ObjectId == "") return Task.CompletedTask;
+        Player.preparation[hero.HeroName] = text;
         return TapDataStorage.Instance.SetCustomData(preparation: new() { [hero.HeroName] = text });
     }
 
@@ -75,16 +76,17 @@ public sealed class ItemBuild
     /// </summary>
     public static Task AddMissingBuilds(Preferences preferences)
     {
-        var missing = GameData.Heroes.Where(hero => !CurrentUser.preparation.ContainsKey(hero.HeroName)).ToArray();
-        foreach (var hero in missing)
+        var heroesWithoutBuild = GameData.Heroes.Where(hero => !Player.preparation.ContainsKey(hero.HeroName))
+            .ToArray();
+        foreach (var hero in heroesWithoutBuild)
         {
             bool isOnDevice = preferences.Has(KeyOf(hero));
-            CurrentUser.preparation[hero.HeroName] =
-                isOnDevice ? preferences.GetText(KeyOf(hero)) : Write(DefaultOf(hero));
+            Player.preparation[hero.HeroName] =
+                isOnDevice ? preferences.GetText(KeyOf(hero)) : Format(DefaultOf(hero));
         }
-        var added = missing.ToDictionary(static hero => hero.HeroName,
-            static hero => CurrentUser.preparation[hero.HeroName]);
-        return TapDataStorage.Instance.SetCustomData(preparation: added);
+        var newBuilds = heroesWithoutBuild.ToDictionary(static hero => hero.HeroName,
+            static hero => Player.preparation[hero.HeroName]);
+        return TapDataStorage.Instance.SetCustomData(preparation: newBuilds);
     }
 
     static string KeyOf(HeroInfo hero) => "preparation-" + hero.HeroName;
@@ -99,14 +101,14 @@ public sealed class ItemBuild
         return build;
     }
 
-    static string Write(IEnumerable<int> goods) =>
-        string.Concat(goods.Where(static commodity => commodity > 0)
+    static string Format(IEnumerable<int> commodities) =>
+        string.Concat(commodities.Where(static commodity => commodity > 0)
             .Select(static commodity => "/" + commodity.ToString(CultureInfo.InvariantCulture)));
 
-    static List<int> Read(string text)
+    static List<int> Parse(string text)
     {
         var numbers = text.Split('/').Select(static part =>
             int.TryParse(part, CultureInfo.InvariantCulture, out int commodity) ? commodity : 0);
-        return [.. numbers.Where(static commodity => commodity > 0).Take(Slots)];
+        return [.. numbers.Where(static commodity => commodity > 0).Take(SlotCount)];
     }
 }

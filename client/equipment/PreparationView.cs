@@ -31,14 +31,15 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     protected override void OnCreate()
     {
         tab0.Clicked += () => SwitchTo(GetOrCreate<InheritView>(Scene).SelectHero(build.Hero));
-        var tabs = new Tabs([.. groups.Select(Widgets.Find<Widget>)], first: 1);
-        catalogue = new(scroll, tabs, first: default, column: 350, item => Choose(item, -1, item.Index));
+        var tabs = new Tabs([.. groups.Select(Widgets.Find<Widget>)], selectedIndex: 1);
+        catalogue = new(scroll, tabs, firstPosition: default, columnDistance: 350,
+            item => Choose(item, -1, item.Index));
         slots.Bind = FillSlot;
         slots.OnTap(slot => Choose(null, slot, build[slot]));
         slots.OnTap(Add, "AddBtn");
         slots.OnTap(slot => Edit(() => build.Replace(slot, selectionCommodityInfo!.Index)), "ReplaceBtn");
         slots.OnTap(slot => Edit(() => build.Clear(slot)), "ClearBtn");
-        slots.Count = ItemBuild.Slots;
+        slots.Count = ItemBuild.SlotCount;
         selectionHero.Clicked += () => SelectionHero.GetOrCreate(Scene, OnSelectionHeroAction).ChangeActive();
         change.Clicked += () => Edit(() => ShowButton(true));
         restore.Clicked += () => Confirm("提示", "是否恢复默认出装", "确定", () => Edit(build.RestoreDefault));
@@ -66,9 +67,9 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
             bool isLoaded = await LoginManager.WaitForPlayer(this);
             if (!isLoaded || isComplete) return;
             isComplete = true;
-            var saved = ItemBuild.AddMissingBuilds(App.Preferences);
+            var saveTask = ItemBuild.AddMissingBuilds(App.Preferences);
             if (!isChangePreparation) OnSelectionHeroAction(build.Hero);
-            await saved;
+            await saveTask;
         });
     }
 
@@ -131,20 +132,20 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         detailIcon.Look = "item/" + info.Index;
         detailName.Text = MenuManager.Localization(info.Name);
         price.Text = Numbers.Format(info.Price);
-        string description = CommodityTexts.Details(info, !App.Texts.IsLatin);
+        string description = CommodityTexts.FormatDescription(info, !App.Texts.IsLatin);
         text.Text = description[(description.IndexOf('\n') + 1)..];                 // detailName shows the first line
         catalogue.ShowLines(info);
     }
 
     void Add(int slot)
     {
-        if (selectionCommodityInfo is { } chosen) Edit(() => build.Add(slot, chosen.Index));
+        if (selectionCommodityInfo is { } selectedInfo) Edit(() => build.Add(slot, selectedInfo.Index));
         else ShowToast("请选择装备");
     }
 
-    void Edit(Action step)
+    void Edit(Action action)
     {
-        step();
+        action();
         slots.Refresh();
     }
 

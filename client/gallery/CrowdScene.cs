@@ -32,6 +32,6 @@ sealed class CrowdScene : Scene
     protected override void OnDraw(Painter painter)
     {
         painter.Fill(Root.Bounds, Colours.Parse("#A2D97C"));
-        foreach (var (clipPlayer, at, scale) in units) clipPlayer.Draw(painter, at, scale);
+        foreach (var (clipPlayer, position, scale) in units) clipPlayer.Draw(painter, position, scale);
     }
 }

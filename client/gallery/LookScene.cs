@@ -19,7 +19,7 @@ sealed class LookScene(string look) : Scene
         var style = new TextStyle(20, Color.White, Colours.Parse("#2C4A2C"), 5);
         if (look.StartsWith("battle/")) cellSize *= 2;                    // buildings
         int columns = (int)(1920 / cellSize.X);
-        foreach (var name in puppet.Sequences.Order())
+        foreach (var name in puppet.ClipNames.Order())
         {
             var clipPlayer = new SpriteClipPlayer(puppet);
             clipPlayer.Play(name, loops: true);

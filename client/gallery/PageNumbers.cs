@@ -9,13 +9,13 @@ namespace Velmora.Client.Gallery;
 /// </summary>
 static partial class PageNumbers
 {
-    const int Pauses = 4;
+    const int PauseCount = 4;
 
     /// <summary>
     /// Maximum comparisons. After a match, positions in a ranking may change until the results of all players have been
     /// stored.
     /// </summary>
-    const int Attempts = 6;
+    const int MaxAttempts = 6;
 
     const float PauseTime = .5f, FrameTime = .05f;
 
@@ -25,7 +25,7 @@ static partial class PageNumbers
 
     public static async Task<Panel> Open(App app, string table)
     {
-        var scene = PanelScene.Of(Panel.CreateFor(table)!);
+        var scene = PanelScene.CreateFor(Panel.CreateFor(table)!);
         app.Scenes.Load(scene);
         await WaitUntilLoaded(app);
         return Panel.FindOrNull(scene, table)!;
@@ -34,7 +34,7 @@ static partial class PageNumbers
     /// <summary>Waits until everything that the page has requested has arrived and is shown.</summary>
     public static async Task WaitUntilLoaded(App app)
     {
-        for (int i = 0; i < Pauses; i++)
+        for (int i = 0; i < PauseCount; i++)
         {
             while (Cloud.Connection.PendingRequests > 0) await Task.Delay(1);
             for (float elapsed = 0; elapsed < PauseTime; elapsed += FrameTime) app.Update(FrameTime);
@@ -62,28 +62,28 @@ static partial class PageNumbers
         Func<string[], Task<Dictionary<string, string>>> readThisClient,
         Func<string[], Task<Dictionary<string, string>>> readNewClient)
     {
-        int compared = 0;
+        int comparedCount = 0;
         Dictionary<string, (string Shown, string Expected)> differences = [];
         // Only count differences that are the same in each attempt. All other differences come from changes by other
         // players, or from texts that depend on time or chance.
-        for (int i = 0; i < Attempts && pages.Length > 0; i++)
+        for (int i = 0; i < MaxAttempts && pages.Length > 0; i++)
         {
             var shownNumbers = await readThisClient(pages);
             var reloadedNumbers = await readNewClient(pages);
             var previousDifferences = differences;
             string[] commonPlaces = [.. shownNumbers.Keys.Intersect(reloadedNumbers.Keys)];
-            if (i == 0) compared = commonPlaces.Length;
-            var differing = commonPlaces.Where(place => shownNumbers[place] != reloadedNumbers[place]);
+            if (i == 0) comparedCount = commonPlaces.Length;
+            var differingPlaces = commonPlaces.Where(place => shownNumbers[place] != reloadedNumbers[place]);
             if (i > 0)
-                differing = differing.Where(place =>
+                differingPlaces = differingPlaces.Where(place =>
                     previousDifferences.GetValueOrDefault(place) == (shownNumbers[place], reloadedNumbers[place]));
-            differences = differing.ToDictionary(static place => place,
+            differences = differingPlaces.ToDictionary(static place => place,
                 place => (shownNumbers[place], reloadedNumbers[place]));
             pages =
                 [.. pages.Where(page =>
                     differences.Keys.Any(place => place.StartsWith(page + "/", StringComparison.Ordinal)))];
         }
-        return (compared, differences);
+        return (comparedCount, differences);
     }
 
     /// <summary>Returns the texts of a page by their positions.</summary>

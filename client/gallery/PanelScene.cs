@@ -14,7 +14,7 @@ namespace Velmora.Client.Gallery;
 sealed class PanelScene(Panel panel) : Scene
 {
     /// <summary>Returns the scene for a panel. Panels of a match open in a practice match.</summary>
-    public static Scene Of(Panel panel)
+    public static Scene CreateFor(Panel panel)
     {
         string language = LocalizationUtil.Table!.Language;
         if (panel is CharacterSelectionManager)
@@ -38,16 +38,17 @@ sealed class PanelScene(Panel panel) : Scene
     {
         switch (panel)
         {
-            case PlayerDetails card when UserManager.Instance.friendInfos is [var friend, ..]:
-                card.Show(friend.User.Id, "", friend.User.Nickname, 14);
+            case PlayerDetails playerCard when UserManager.Instance.friendInfos is [var friend, ..]:
+                playerCard.Show(friend.User.Id, "", friend.User.Nickname, 14);
                 break;
-            case ClaimRewardsView claim:
+            case ClaimRewardsView claimView:
                 var heirloom = RewardInheritInfo.Of(HeirloomSets.FindHeirloom(202)!, 4);
-                claim.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), heirloom, RewardHeroInfo.Of("石墩_1")!],
+                claimView.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), heirloom,
+                    RewardHeroInfo.Of("石墩_1")!],
                     static _ => Task.FromResult(true));
                 break;
-            case InsufficientVoucherView offer:
-                offer.Offer(28, MenuManager.Localization("悟空"), static () => Task.CompletedTask);
+            case InsufficientVoucherView offerView:
+                offerView.Offer(28, MenuManager.Localization("悟空"), static () => Task.CompletedTask);
                 break;
             case RoomView when UserManager.Instance is { friendInfos: [var firstFriend, ..] } player:
                 var seats = GameLobby.Instance.Team.Seats;
@@ -56,9 +57,9 @@ sealed class PanelScene(Panel panel) : Scene
                 GameLobby.Instance.NotifyChanged();
                 panel.Open();
                 break;
-            case HeroDetails details:
-                var forSale = GameData.Heroes.FirstOrDefault(static hero => !HeroCollection.Owns(hero, 0));
-                details.Show(forSale ?? GameData.Heroes[0]);
+            case HeroDetails detailsPanel:
+                var unownedHero = GameData.Heroes.FirstOrDefault(static hero => !HeroCollection.Owns(hero, 0));
+                detailsPanel.Show(unownedHero ?? GameData.Heroes[0]);
                 break;
             default: panel.Open(); break;
         }

@@ -12,7 +12,7 @@ namespace Velmora.Client.Gallery;
 /// <summary>
 /// The kinds of sample players: with a little of everything, with nothing, or with long names and high numbers.
 /// </summary>
-public enum Sample { Usual, Newcomer, Veteran }
+public enum SampleKind { Usual, Newcomer, Veteran }
 
 /// <summary>
 /// A player with sample data on a real server, which runs as long as the gallery: friends, some of them online, two
@@ -42,18 +42,18 @@ public sealed class SampleAccount : IAsyncDisposable
     static readonly (string Title, string Text, int Coins)[] mails =
         [("奖励", "花园欢迎你。这些金币归你了", 500), ("公告", "小鱼干又换了地方", 0), ("补偿", "昨晚停电，抱歉", 200)];
 
-    const int Friends = 6, Matches = 7;
+    const int FriendCount = 6, MatchCount = 7;
 
     /// <summary>Factor for the rate limits: tests press a hundred buttons per second.</summary>
     const int RateLimitFactor = 1000;
 
-    static readonly TimeSpan answerTimeout = TimeSpan.FromMinutes(5);
+    static readonly TimeSpan requestTimeout = TimeSpan.FromMinutes(5);
 
     /// <summary>The longest possible name without its last letter.</summary>
     const string LongName = "WWWWWWWWWWW";
 
     /// <summary>Factor for everything that a veteran owns.</summary>
-    const int Wealth = 1000;
+    const int VeteranWealth = 1000;
 
     readonly (string, bool) replaySettings = (ReplayDataManager.folderPath, ReplayDataManager.supportReplay);
 
@@ -61,28 +61,28 @@ public sealed class SampleAccount : IAsyncDisposable
     readonly List<Connection> players = [];
 
     /// <summary>The account IDs of the other players, by name.</summary>
-    readonly ConcurrentDictionary<string, string> ids = [];
-    readonly Sample kind;
+    readonly ConcurrentDictionary<string, string> playerIds = [];
+    readonly SampleKind kind;
     readonly string ownName;
     readonly (string Name, int Rank, int Stars, bool IsOnline)[] otherPlayers;
     VelmoraServer server = null!;
     SignIn signIn = null!;
 
-    SampleAccount(Sample kind)
+    SampleAccount(SampleKind kind)
     {
         this.kind = kind;
-        bool isLong = kind == Sample.Veteran;
+        bool isLong = kind == SampleKind.Veteran;
         ownName = isLong ? LongName + 'W' : "喵小侠";
         otherPlayers = kind switch
         {
-            Sample.Newcomer => [],
-            Sample.Veteran => [.. usualPlayers.Select(static (other, i) =>
-                other with { Name = LongName + (char)('A' + i), Stars = other.Stars * Wealth })],
+            SampleKind.Newcomer => [],
+            SampleKind.Veteran => [.. usualPlayers.Select(static (other, i) =>
+                other with { Name = LongName + (char)('A' + i), Stars = other.Stars * VeteranWealth })],
             _ => usualPlayers,
         };
     }
 
-    int WealthFactor => kind == Sample.Veteran ? Wealth : 1;
+    int WealthFactor => kind == SampleKind.Veteran ? VeteranWealth : 1;
 
     /// <summary>
     /// Texts that the client doesn't translate: the names of players, and the contents of mails.
@@ -97,7 +97,7 @@ public sealed class SampleAccount : IAsyncDisposable
     string SecretsFile => Path.Combine(folder.FullName, "secrets.json");
 
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapFriendsAPI Social => TapFriendsAPI.Instance;
 
     /// <summary>Creates the account and signs in. Blocks until the account is ready.</summary>
@@ -112,7 +112,7 @@ public sealed class SampleAccount : IAsyncDisposable
         Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null) =>
         AnotherDevice.Run(preferences, SecretsFile, [server.Address], device =>
         {
-            CurrentUser.iapMode = IapMode.tap;
+            Player.iapMode = IapMode.tap;
             TapIAP.Instance.Connect(new SimulatedStore(device.Preferences));
             return readState(device);
         }, signIn, interceptor);
@@ -120,7 +120,7 @@ public sealed class SampleAccount : IAsyncDisposable
     public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
 
     /// <param name="interceptor">see <see cref="Connection.Interceptor"/></param>
-    public static async Task<SampleAccount> SignIn(Preferences preferences, Sample kind = Sample.Usual,
+    public static async Task<SampleAccount> SignIn(Preferences preferences, SampleKind kind = SampleKind.Usual,
         Func<Envelope, Func<Task<Response>>, Task<Response>>? interceptor = null)
     {
         var account = new SampleAccount(kind);
@@ -132,26 +132,26 @@ public sealed class SampleAccount : IAsyncDisposable
         }));
         Cloud.Connection = new(account.server.Address)
         {
-            RequestTimeout = answerTimeout, Interceptor = interceptor ?? (static (_, send) => send()),
+            RequestTimeout = requestTimeout, Interceptor = interceptor ?? (static (_, send) => send()),
         };
         account.signIn = new(new Secrets(account.SecretsFile));
         account.Login = new(account.signIn, preferences);
         bool isSignedIn = await account.Login.Start();
         if (!isSignedIn) throw new InvalidOperationException("the sample account can't sign in");
-        CurrentUser.iapMode = IapMode.tap;
+        Player.iapMode = IapMode.tap;
         TapIAP.Instance.Connect(new SimulatedStore(preferences));
-        CurrentUser.UserName = account.ownName;
-        await account.server.OverwriteRow(CurrentUser.ObjectId,
-            (PlayerProfile mine) => mine.nickname = account.ownName);
-        await account.server.OverwriteRow(CurrentUser.ObjectId, (Account mine) =>
+        Player.UserName = account.ownName;
+        await account.server.OverwriteRow(Player.ObjectId,
+            (PlayerProfile row) => row.nickname = account.ownName);
+        await account.server.OverwriteRow(Player.ObjectId, (Account row) =>
         {
-            mine.userName = account.ownName;
-            mine.isCompletedNoviceGuidance = true;
+            row.userName = account.ownName;
+            row.isCompletedNoviceGuidance = true;
         });
         await Task.WhenAll(account.otherPlayers.Select(account.AddPlayer));
         await account.AcceptFriends();
-        CurrentUser.isCompletedNoviceGuidance = true;
-        if (kind != Sample.Newcomer)
+        Player.isCompletedNoviceGuidance = true;
+        if (kind != SampleKind.Newcomer)
             await Task.WhenAll(account.Refill(), account.AddMatches(), Task.Run(account.RecordReplays));
         return account;
     }
@@ -164,16 +164,16 @@ public sealed class SampleAccount : IAsyncDisposable
     /// </summary>
     internal async Task Reset()
     {
-        bool isNew = !CurrentUser.Account.isfirstWeekRewards;
+        bool isNew = !Player.Account.isfirstWeekRewards;
         var blockList = await Social.QueryBlockList() ?? [];
-        foreach (var blocked in blockList) await Social.UnblockFriend(blocked.User.Id);
+        foreach (var blockedPlayer in blockList) await Social.UnblockFriend(blockedPlayer.User.Id);
         var refill = Refill();
         var requests = players.Select(static connection =>
-            Cloud.RunAndLogErrors(() => connection.Request(new AskFriendship(Id: CurrentUser.ObjectId))));
+            Cloud.RunAndLogErrors(() => connection.Request(new AskFriendship(Id: Player.ObjectId))));
         await Task.WhenAll([refill, .. requests]);
         await AcceptFriends();
         if (isNew)
-            await server.OverwriteRow(CurrentUser.ObjectId, static (Account account) =>
+            await server.OverwriteRow(Player.ObjectId, static (Account account) =>
             {
                 account.isfirstWeekRewards = true;
                 account.firstWeekRewardsSignInDay = 2;
@@ -187,7 +187,7 @@ public sealed class SampleAccount : IAsyncDisposable
         var requests = await Social.QueryFriendRequestList() ?? [];
         var firstRequests =
             requests.OrderBy(request => Array.FindIndex(otherPlayers, o => o.Name == request.From.Nickname))
-            .Take(Friends - CurrentUser.friendInfos.Count);
+            .Take(FriendCount - Player.friendInfos.Count);
         foreach (var request in firstRequests) Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         await Social.InitFriendInfos();
@@ -196,10 +196,10 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>Adds another player, who sends a friend request.</summary>
     async Task AddPlayer((string Name, int Rank, int Stars, bool IsOnline) other)
     {
-        var connection = new Connection(server.Address) { RequestTimeout = answerTimeout };
+        var connection = new Connection(server.Address) { RequestTimeout = requestTimeout };
         lock (players) players.Add(connection);
         var user = await connection.SignIn(DeviceKey.Create(), isNew: true);
-        ids[other.Name] = user.Id;
+        playerIds[other.Name] = user.Id;
         string face = RandomAvatarData.AddressPrefix + GameData.Heroes[Array.IndexOf(otherPlayers, other)].Folder;
         await server.OverwriteRow(user.Id, (Account account) =>
         {
@@ -231,24 +231,24 @@ public sealed class SampleAccount : IAsyncDisposable
         var presence = new SetPresence(other.IsOnline, new() { ["status"] = status });
         await connection.Request(presence);
         connection.Reconnected += () => _ = Cloud.RunAndLogErrors(() => connection.Request(presence));
-        await connection.Request(new AskFriendship(Id: CurrentUser.ObjectId));
+        await connection.Request(new AskFriendship(Id: Player.ObjectId));
     }
 
     async Task AddOwnRows()
     {
         var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName, IsUnlocked);
-        await server.OverwriteRow<Account>(CurrentUser.ObjectId, account =>
+        await server.OverwriteRow<Account>(Player.ObjectId, account =>
         {
             account.coin = 12480 * WealthFactor;
             account.cash = 900 * WealthFactor;
             account.voucher = 330;
             account.unlockHero = heroes;
             // The last skin is for a hero that the player doesn't own.
-            string missing = heroes.First(static hero => !hero.Value).Key;
-            string[] skins = ["圣女_1", "电猫_1", "悟空_1", missing + "_1"];
+            string lockedHero = heroes.First(static hero => !hero.Value).Key;
+            string[] skins = ["圣女_1", "电猫_1", "悟空_1", lockedHero + "_1"];
             account.unlockSkins = skins.ToDictionary(static skin => skin, static _ => true);
         });
-        await server.OverwriteRow<HeirloomInventory>(CurrentUser.ObjectId, inventory =>
+        await server.OverwriteRow<HeirloomInventory>(Player.ObjectId, inventory =>
         {
             inventory.keyCount = 95 * WealthFactor;
             inventory.infos = [.. heirlooms.Select(static piece =>
@@ -256,14 +256,14 @@ public sealed class SampleAccount : IAsyncDisposable
             inventory.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
             inventory.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
         });
-        await server.OverwriteRow(CurrentUser.ObjectId, (PlayerRank rank) =>
+        await server.OverwriteRow(Player.ObjectId, (PlayerRank rank) =>
         {
             rank.userName = ownName;
-            rank.userAvatar = CurrentUser.Avatar;
+            rank.userAvatar = Player.Avatar;
             rank.Rank = new(Level: 11, Stars: 2, Integral: 85, ConsecutiveWins: 1, MaxLevel: 11);
         });
-        await server.OverwriteRow<PetInfo>(CurrentUser.ObjectId, home => SamplePet.Furnish(home, WealthFactor));
-        await server.OverwriteRow<PetStories>(CurrentUser.ObjectId, SamplePet.AddStories);
+        await server.OverwriteRow<PetInfo>(Player.ObjectId, home => SamplePet.Furnish(home, WealthFactor));
+        await server.OverwriteRow<PetStories>(Player.ObjectId, SamplePet.AddStories);
         await Store.LoadAll();
     }
 
@@ -274,14 +274,14 @@ public sealed class SampleAccount : IAsyncDisposable
     static bool IsUnlocked(HeroInfo hero)
     {
         if (hero.Price == null) return true;
-        bool isOnSale = CurrentUser.discounts.Exists(offer => offer.name == hero.HeroName);
+        bool isOnSale = Player.discounts.Exists(offer => offer.name == hero.HeroName);
         return hero.Index < GameData.Heroes.Length * 2 / 3 && !isOnSale;
     }
 
     async Task SendMails()
     {
         foreach (var (title, text, coins) in mails)
-            await server.OverwriteRow(CurrentUser.ObjectId, (PlayerMail mail) =>
+            await server.OverwriteRow(Player.ObjectId, (PlayerMail mail) =>
             {
                 mail.title = title;
                 mail.content = text;
@@ -292,12 +292,12 @@ public sealed class SampleAccount : IAsyncDisposable
 
     async Task AddMatches()
     {
-        for (int i = 0; i < Matches; i++)
+        for (int i = 0; i < MatchCount; i++)
         {
             var team = Enumerable.Range(0, 6).Select(seat => new PlayerInfo
             {
-                userName = seat == 0 ? CurrentUser.UserName : otherPlayers[(seat + i) % otherPlayers.Length].Name,
-                userId = seat == 0 ? CurrentUser.ObjectId : ids[otherPlayers[(seat + i) % otherPlayers.Length].Name],
+                userName = seat == 0 ? Player.UserName : otherPlayers[(seat + i) % otherPlayers.Length].Name,
+                userId = seat == 0 ? Player.ObjectId : playerIds[otherPlayers[(seat + i) % otherPlayers.Length].Name],
                 heroGuid = Hero(i + seat), level = 12 - seat % 3,
                 kda = $"{seat + i}/{seat}/{9 - seat}", score = 12 - seat, isMvp = seat == 0,
                 equipmentId = "1301/1304/2302/4201/",
@@ -313,9 +313,9 @@ public sealed class SampleAccount : IAsyncDisposable
                 details.winTeam = i % 2;
                 details.gameDuration = 780 + 40 * i;
             });
-            await server.OverwriteRow(CurrentUser.ObjectId, (MatchHistoryEntry entry) =>
+            await server.OverwriteRow(Player.ObjectId, (MatchHistoryEntry entry) =>
             {
-                entry.userName = CurrentUser.UserName;
+                entry.userName = Player.UserName;
                 entry.competitionInfoId = match;
                 entry.heroGuid = Hero(i);
                 entry.type = modes[i % modes.Length].ToString();

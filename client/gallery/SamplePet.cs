@@ -22,14 +22,15 @@ static class SamplePet
                 foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now }
             }
         ];
-        (string Code, int Value)[] finds =
+        (string Code, int Value)[] foundItems =
         [
             ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63), ("marble", 26),
             ("leaf", 22), ("button", 20), ("crust", 20),
         ];
-        home.collections = [.. finds.Select(static find => new PetCollectionInfo
+        home.collections = [.. foundItems.Select(static foundItem => new PetCollectionInfo
         {
-            code = find.Code, value = find.Value, rarity = CollectionConfig.OfGame.Find(find.Code)!.rarity,
+            code = foundItem.Code, value = foundItem.Value,
+            rarity = CollectionConfig.OfGame.Find(foundItem.Code)!.rarity,
         })];
     }
 

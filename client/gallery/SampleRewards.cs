@@ -7,13 +7,13 @@ namespace Velmora.Client.Gallery;
 /// </summary>
 static class SampleRewards
 {
-    static readonly (string Action, int Count)[] daily =
+    static readonly (string Action, int Count)[] dailyProgress =
     [
         (TaskConstants.DAILY_START_MATCH_3, 3), (TaskConstants.DAILY_KILL_ASSIST_30, 21),
         (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1),
     ];
 
-    static readonly (string Action, int Count)[] seasonal =
+    static readonly (string Action, int Count)[] seasonProgress =
     [
         (BattlePassTaskConst.GAME_1, 12), (BattlePassTaskConst.WIN_5, 3),
         (BattlePassTaskConst.OUTPUT_DAMAGE_60000, 441480), (BattlePassTaskConst.KILL_ASSIST_100, 64),
@@ -32,7 +32,7 @@ static class SampleRewards
             account.signInTime = "";
         });
         var tasks = store.Tasks!;
-        foreach (var (action, count) in daily) tasks.AddProgress(action, count);
+        foreach (var (action, count) in dailyProgress) tasks.AddProgress(action, count);
         await server.OverwriteRow<DailyTaskProgress>(player, progress =>
         {
             progress.day = Beijing.FormatDay(today);
@@ -47,7 +47,7 @@ static class SampleRewards
             pass.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(11 * SeasonPass.maxExp + 920);
             pass.receivedLevels = [.. Enumerable.Range(1, 10)];
             pass.eliteReceivedLevels = [];
-            foreach (var (action, count) in seasonal) pass.Action(action, count);
+            foreach (var (action, count) in seasonProgress) pass.CountAction(action, count);
         });
         await store.LoadAll();
     }

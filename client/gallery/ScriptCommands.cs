@@ -24,7 +24,7 @@ static class ScriptCommands
     public static void AddTo(ScriptPlayer script, App app)
     {
         script.Commands["account"] = static words => _ = Cloud.RunAndLogErrors(PrintAccount);
-        script.Commands["go"] = where => app.Scenes.Load(CreateScene(where));
+        script.Commands["go"] = arguments => app.Scenes.Load(CreateScene(arguments));
         script.Commands["fight"] = words => app.Scenes.Load(CreateFight(app, words));
         script.Commands["panel"] = name => TogglePanel(app, name[0]);
         script.Commands["gallery"] =

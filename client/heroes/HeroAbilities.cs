@@ -56,8 +56,9 @@ sealed class HeroAbilities
         var prerenderer = slot.Scene!.App.Prerenderer;
         for (int i = 0; i < otherHero.Skills.Length; i++)
             prerenderer.PrepareLook(slot.Find<Widget>("icon"), HeroLooks.GetSkillIcon(otherHero, i));
-        prerenderer.Text(MenuManager.Localization(otherHero.Skills[0].Name), skillName.Style);
-        prerenderer.Text(MenuManager.Localization(otherHero.Skills[0].Name + "描述") + "0123456789.", skillDesc.Style);
+        prerenderer.PrepareText(MenuManager.Localization(otherHero.Skills[0].Name), skillName.Style);
+        prerenderer.PrepareText(MenuManager.Localization(otherHero.Skills[0].Name + "描述") + "0123456789.",
+            skillDesc.Style);
     }
 
     void ShowSkillInfo(int newSkill)
@@ -80,7 +81,8 @@ sealed class HeroAbilities
     void ShowLevel(Node row, SkillInfo info, int level)
     {
         row.Find<Widget>("lv").Text = Numbers.FormatLevel(level);
-        row.Find<Widget>("effect").Text = info.Value == 0 ? "" : Numbers.Format(info.NumberFor(startStats, level));
+        row.Find<Widget>("effect").Text = info.Value == 0 ? ""
+            : Numbers.Format(info.CalculateNumber(startStats, level));
         row.Find<Widget>("pause").Text = FormatSeconds(info.Cd + info.CdAddPerLevel * (level - 1));
     }
 

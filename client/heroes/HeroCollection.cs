@@ -7,32 +7,32 @@ namespace Velmora.Client.Heroes;
 /// </summary>
 public static class HeroCollection
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Returns whether the player owns the hero. Heroes that aren't for sale belong to everybody.</summary>
-    public static bool Owns(HeroInfo hero) => Owns(hero, CurrentUser.unlockHero);
+    public static bool Owns(HeroInfo hero) => Owns(hero, Player.unlockHero);
 
-    /// <param name="unlocked">the unlocked heroes of this or another player</param>
-    public static bool Owns(HeroInfo hero, Dictionary<string, bool> unlocked) =>
-        unlocked.GetValueOrDefault(hero.HeroName, !CurrentUser.herosPrice.ContainsKey(hero.HeroName));
+    /// <param name="unlockedHeroes">the unlocked heroes of this or another player</param>
+    public static bool Owns(HeroInfo hero, Dictionary<string, bool> unlockedHeroes) =>
+        unlockedHeroes.GetValueOrDefault(hero.HeroName, !Player.herosPrice.ContainsKey(hero.HeroName));
 
     public static bool Owns(HeroInfo hero, int look) =>
-        look == 0 ? Owns(hero) : CurrentUser.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{look}");
+        look == 0 ? Owns(hero) : Player.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{look}");
 
     /// <summary>Returns whether all players can temporarily play the hero.</summary>
-    public static bool IsFree(HeroInfo hero) => CurrentUser.Prices.limitedHeroExemption.ContainsKey(hero.HeroName);
+    public static bool IsFree(HeroInfo hero) => Player.Prices.limitedHeroExemption.ContainsKey(hero.HeroName);
 
     /// <summary>
     /// Returns the look that the hero wears; 0 if the stored look doesn't exist or doesn't belong to the player.
     /// </summary>
     public static int GetSelectedSkin(HeroInfo hero) =>
-        CurrentUser.skinSelectedIndex.GetValueOrDefault(hero.HeroName) is > 0 and var look && look <= hero.Skins.Length
+        Player.skinSelectedIndex.GetValueOrDefault(hero.HeroName) is > 0 and var look && look <= hero.Skins.Length
             && Owns(hero, look) ? look : 0;
 
     /// <summary>Changes the look of a hero for the next matches.</summary>
     public static void SelectSkin(HeroInfo hero, int look)
     {
-        CurrentUser.skinSelectedIndex[hero.HeroName] = look;
+        Player.skinSelectedIndex[hero.HeroName] = look;
         _ = TapDataStorage.Instance.UpdateSkinsIndex(new() { [hero.HeroName] = look });
     }
 

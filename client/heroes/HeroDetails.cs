@@ -8,7 +8,8 @@ public sealed class HeroDetails()
     : Panel("hero", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayBackReturnSound())
 {
-    static readonly string[] marks = ["难度", "输出", "生存", "辅助"], performances = ["skill_1", "skill_2", "skill_3", "show"];
+    static readonly string[] ratingNames = ["难度", "输出", "生存", "辅助"],
+        skillAnimations = ["skill_1", "skill_2", "skill_3", "show"];
 
     [Id] readonly Widget HeroName = null!, occupationTxt = null!, model = null!, arrowLeftBtn = null!,
         arrowRightBtn = null!;
@@ -35,8 +36,8 @@ public sealed class HeroDetails()
     protected override void OnCreate()
     {
         hero = GameData.Heroes[0];
-        stage = new(model, above: 130);
-        skills = new(abilities, skill => stage.Perform(performances[skill]));
+        stage = new(model, maxOverhang: 130);
+        skills = new(abilities, skill => stage.Perform(skillAnimations[skill]));
         carousel = heroSkinContent.Attach(new HeroSkinManager(heroSkinContent, ShowCard, SwitchSkin));
         (coinPlace, voucherPlace) = (unlockCoinObj.Position.X, unlockVoucherObj.Position.X);
         ratings.Bind = (row, i) =>
@@ -48,10 +49,10 @@ public sealed class HeroDetails()
                 2 => hero.Marks.Survival,
                 _ => hero.Marks.Assist
             };
-            row.Find<Widget>("what").Text = MenuManager.Localization(marks[i]);
+            row.Find<Widget>("what").Text = MenuManager.Localization(ratingNames[i]);
             row.Find<Widget>("pips").Detail = row.Find<Widget>("pips").Detail with { Filled = mark };
         };
-        ratings.Count = marks.Length;
+        ratings.Count = ratingNames.Length;
         arrowLeftBtn.Clicked += () => SwitchHero(-1);
         arrowRightBtn.Clicked += () => SwitchHero(1);
         unlockHeroBtn.Clicked += () =>
@@ -129,30 +130,30 @@ public sealed class HeroDetails()
         foreach (int index in (int[])[hero.Index + 1, hero.Index - 1])
         {
             if (index < 0 || index >= GameData.Heroes.Length) continue;
-            var next = GameData.Heroes[index];
-            stage.Preload(HeroCollection.GetArtName(next, HeroCollection.GetSelectedSkin(next)));
-            skills.Preload(next);
-            App.Prerenderer.Text(MenuManager.Localization(next.HeroName), HeroName.Style);
-            App.Prerenderer.Text(HeroGrid.GetOccupation(next.Role), occupationTxt.Style);
+            var nextHero = GameData.Heroes[index];
+            stage.Preload(HeroCollection.GetArtName(nextHero, HeroCollection.GetSelectedSkin(nextHero)));
+            skills.Preload(nextHero);
+            App.Prerenderer.PrepareText(MenuManager.Localization(nextHero.HeroName), HeroName.Style);
+            App.Prerenderer.PrepareText(HeroGrid.GetOccupation(nextHero.Role), occupationTxt.Style);
             if (heroSkinContent.Children is not [var card, ..]) continue;
-            for (int look = 0; look <= next.Skins.Length; look++)
+            for (int look = 0; look <= nextHero.Skins.Length; look++)
             {
-                App.Prerenderer.PrepareLook(card.Find<Widget>("portraitImg"), CardOf(next, look));
-                App.Prerenderer.Text(NameOf(next, look), card.Find<Widget>("nameTxt").Style);
+                App.Prerenderer.PrepareLook(card.Find<Widget>("portraitImg"), GetCardLook(nextHero, look));
+                App.Prerenderer.PrepareText(GetLookName(nextHero, look), card.Find<Widget>("nameTxt").Style);
             }
         }
     }
 
-    static string NameOf(HeroInfo hero, int look) =>
+    static string GetLookName(HeroInfo hero, int look) =>
         look == 0
             ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
 
-    static string CardOf(HeroInfo hero, int look) => "cat/" + HeroCollection.GetArtName(hero, look);
+    static string GetCardLook(HeroInfo hero, int look) => "cat/" + HeroCollection.GetArtName(hero, look);
 
     void ShowCard(Node card, int look)
     {
-        card.Find<Widget>("portraitImg").Look = CardOf(hero, look);
-        card.Find<Widget>("nameTxt").Text = NameOf(hero, look);
+        card.Find<Widget>("portraitImg").Look = GetCardLook(hero, look);
+        card.Find<Widget>("nameTxt").Text = GetLookName(hero, look);
     }
 
     void SwitchSkin(int look)

@@ -4,10 +4,10 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Heroes;
 
 /// <summary>Replaces a still image by an animated hero, which plays its show animation once and then idles.</summary>
-/// <param name="above">
+/// <param name="maxOverhang">
 /// how far a hero's weapon may extend above the image; heroes with longer weapons are drawn smaller
 /// </param>
-public sealed class HeroStage(Widget image, float above = float.MaxValue)
+public sealed class HeroStage(Widget image, float maxOverhang = float.MaxValue)
 {
     const float Height = 500;               // height of the stage, in units of the drawings
 
@@ -28,7 +28,7 @@ public sealed class HeroStage(Widget image, float above = float.MaxValue)
         }
         else figure.ClipPlayer.Puppet = puppet;
         Perform("show");
-        float availableHeight = Height + above * Height / figure.Size.Y;
+        float availableHeight = Height + maxOverhang * Height / figure.Size.Y;
         float fittingScale = Math.Min(1, availableHeight / -puppet.GetBounds("show").Y);
         app.Tweens.Run(figure, .25f, t => figure.Scale = fittingScale * (.9f + .1f * t), Ease.OutBack);
     }

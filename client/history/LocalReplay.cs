@@ -56,7 +56,7 @@ public sealed class LocalReplay : Component
             ShouldSkip = static frame => frame.Global.Status < GamePlayStatus.Prepare,
         };
         var replay = new LocalReplay(setup, log, checksums) { session = session };
-        session.TickClosed += replay.Compare;
+        session.TickVerified += replay.Compare;
         var scene = new GameScene(session);
         scene.Root.Attach(replay);
         scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED, e =>

@@ -23,11 +23,11 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     string userId = "", requestedUserId = "";
     int loadCount;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Opens the first page of the profile. If it is null, the tabs are hidden.</summary>
-    public Action? HomePage
+    public Action? OpenHomePage
     {
         get;
         set
@@ -42,9 +42,9 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         list.Bind = (row, i) => Show(row, records[i]);
         list.OnTapAsync(i => ShowDetail(records[i]));
         list.OnTapAsync(i => ShowDetail(records[i]), "detailBtn");
-        toggle0.Clicked += () => HomePage?.Invoke();
-        HomePage = null;
-        var hideSwitch = new AccountSwitch("isHidden", static () => CurrentUser.hideRecord,
+        toggle0.Clicked += () => OpenHomePage?.Invoke();
+        OpenHomePage = null;
+        var hideSwitch = new AccountSwitch("isHidden", static () => Player.hideRecord,
             static isOn => Store.SetUserCustomPermissions(isOn));
         hideRecordToggle.Attach(hideSwitch);
     }
@@ -59,8 +59,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
 
     protected override void OnShow()
     {
-        string player = requestedUserId != "" ? requestedUserId : CurrentUser.ObjectId;
-        hideRecordToggle.Visible = player == CurrentUser.ObjectId;
+        string player = requestedUserId != "" ? requestedUserId : Player.ObjectId;
+        hideRecordToggle.Visible = player == Player.ObjectId;
         if (player != userId) _ = Cloud.RunAndLogErrors(() => Load(player));
     }
 
@@ -77,7 +77,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         userId = player;
         Fill([]);
         bool isHidden = false;
-        if (player != CurrentUser.ObjectId)
+        if (player != Player.ObjectId)
         {
             var permissions = await Store.GetUserCustomPermissions(player);
             isHidden = permissions is { hideRecord: true };

@@ -31,7 +31,7 @@ public static class ReplayDataManager
         if (!supportReplay || game is ReplaySession) return;
         var checksums = new SortedDictionary<int, ulong>();
         checksumsByMatch.Value.Add(game, checksums);
-        game.TickClosed += frame =>
+        game.TickVerified += frame =>
         {
             if (frame.Tick % game.Setup.TickRate == 0) checksums[frame.Tick] = frame.Checksum();
         };
@@ -49,13 +49,13 @@ public static class ReplayDataManager
         get
         {
             if (!Directory.Exists(folderPath)) return [];
-            var replays = Directory.GetDirectories(folderPath).Where(static folder => TimeOf(folder) != null);
+            var replays = Directory.GetDirectories(folderPath).Where(static folder => GetSaveTime(folder) != null);
             return [.. replays.OrderDescending(StringComparer.Ordinal)];
         }
     }
 
     /// <summary>Returns the local time at which a replay was saved; null if the folder isn't a replay.</summary>
-    public static DateTime? TimeOf(string folder)
+    public static DateTime? GetSaveTime(string folder)
     {
         string name = Path.GetFileName(folder);
         if (name.Length <= SecondsDigits) return null;
@@ -89,26 +89,26 @@ public static class ReplayDataManager
         const long MinFreeBytes =
             8 << 20;                            // the disk counts as full below this number of free bytes
         string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture));
-        string unfinished = folder + ".new";
+        string temporaryFolder = folder + ".new";
         try
         {
-            Directory.CreateDirectory(unfinished);
+            Directory.CreateDirectory(temporaryFolder);
             using (var file = File.Create(FileOf(Replay)))
                 game.Recording.Save(file, ((RuntimeConfig)game.Setup.Config).ToByteArray());
             File.WriteAllText(FileOf(Db), PackedData);
             if (checksums.Count > 0) File.WriteAllText(FileOf(Checksum), JsonSerializer.Serialize(checksums));
-            Directory.Move(unfinished, folder);
+            Directory.Move(temporaryFolder, folder);
             Log.Message("save replay file success. File path:" + Path.GetDirectoryName(folderPath));
             return true;
         }
         catch (IOException)
         {
-            if (Directory.Exists(unfinished)) Directory.Delete(unfinished, recursive: true);
+            if (Directory.Exists(temporaryFolder)) Directory.Delete(temporaryFolder, recursive: true);
             if (Replays.Length > 0 && new DriveInfo(folderPath).AvailableFreeSpace < MinFreeBytes) return false;
             throw;
         }
 
-        string FileOf(string name) => Path.Combine(unfinished, name + extension);
+        string FileOf(string name) => Path.Combine(temporaryFolder, name + extension);
     }
 
     static readonly Lazy<string> packedData =

@@ -14,7 +14,7 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     {
         content.Bind = (row, i) =>
         {
-            var time = ReplayDataManager.TimeOf(folders[i])!.Value;
+            var time = ReplayDataManager.GetSaveTime(folders[i])!.Value;
             row.Find<Widget>("nameTxt").Text = time.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture);
         };
         content.OnTapAsync(i => OnReplay(folders[i]), "replayBtn");

@@ -11,7 +11,7 @@ sealed class ConnectMask : Component
     const float CatDelay = .8f;
 
     Node mask = null!, rejoinTxt = null!, goHomeBtn = null!;
-    Widget noLineTxt = null!;
+    Widget messageTxt = null!;
     string offlineText = "";
     float blockedTime;
 
@@ -19,9 +19,9 @@ sealed class ConnectMask : Component
     {
         mask = Scene.Root.Add(Scene.Root.Find("connectMask"));
         rejoinTxt = mask.Find("rejoinTxt");
-        noLineTxt = mask.Find<Widget>("noLineTxt");
+        messageTxt = mask.Find<Widget>("noLineTxt");
         goHomeBtn = mask.Find("goHomeBtn");
-        offlineText = noLineTxt.Text;
+        offlineText = messageTxt.Text;
         PuppetNode.Replace((Widget)mask.Children[1], App.PuppetFiles.Get("puppets/cat"), "walk");
         ((Widget)goHomeBtn).Clicked += () =>
         {
@@ -43,8 +43,8 @@ sealed class ConnectMask : Component
         goHomeBtn.Visible = isOffline && blockedTime >= CatDelay;  // together with the warning about the penalty
         bool isMatch = MenuManager.Instance is { gameHasStarted: true };
         // Outside a match, the offline banner already shows this message.
-        noLineTxt.Visible = isOffline && (isMatch || !Cloud.Connectivity.IsOffline);
-        noLineTxt.Text = isMatch ? MenuManager.Localization(Match.ConnectionLostPrompt.LeaveWarning) : offlineText;
+        messageTxt.Visible = isOffline && (isMatch || !Cloud.Connectivity.IsOffline);
+        messageTxt.Text = isMatch ? MenuManager.Localization(Match.ConnectionLostPrompt.LeaveWarning) : offlineText;
         rejoinTxt.Visible = !isOffline && MenuManager.Instance is { IsRejoining: true };
         mask.Alpha = !rejoinTxt.Visible && blockedTime < CatDelay ? 0 : 1;
     }

@@ -38,13 +38,13 @@ public sealed class CustomRooms(GameLobby lobby)
         else if (state.Room != "") client.JoinRoom(state.Room, state.Listed);
         else
         {
-            var expected = new Properties
+            var requiredProperties = new Properties
             {
                 { RoomProperties.Mode, state.Mode }, { RoomProperties.Channel, ThisChannel },
                 { RoomProperties.AccessCode, "0" },
                 { RoomProperties.Version, MenuManager.matchVersion }, { RoomProperties.HasStarted, false }
             };
-            client.JoinRandomOrCreateRoom(new(MatchMode.Of(state.Mode).Seats, expected),
+            client.JoinRandomOrCreateRoom(new(MatchMode.Of(state.Mode).Seats, requiredProperties),
                 CreateOptions(state.Mode, "0"));
         }
     }
@@ -78,7 +78,7 @@ public sealed class CustomRooms(GameLobby lobby)
             localPlayer.SetProperties(new()
             {
                 { PlayerProperties.AvatarUrl, UserManager.Instance.Avatar },
-                { PlayerProperties.WantedSide, SpectatorSide },
+                { PlayerProperties.RequestedSide, SpectatorSide },
                 { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin }
             });
         if (MenuManager.IsMaster && !room.Properties.Has(RoomProperties.HasBots))
@@ -89,7 +89,8 @@ public sealed class CustomRooms(GameLobby lobby)
     {
         if (!room.Properties.Get(RoomProperties.HasStarted)) return;
         // Both teams are empty.
-        if (lobby.State is LobbyState.CustomRoom { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0)
+        if (lobby.State is LobbyState.CustomRoom { HasSeen: true }
+            && CountPlayers(room, 0) + CountPlayers(room, 1) == 0)
             lobby.Handle(new Rejected("该房间已关闭"));
         else if (lobby.State is LobbyState.CustomRoom state)
             lobby.Handle(new MatchStarted(new(state.Mode, state.DestinationKey, room.Name, Side: lobby.Side,
@@ -106,22 +107,22 @@ public sealed class CustomRooms(GameLobby lobby)
     }
 
     static void RequestSide(int side) =>
-        UIMain.Client?.LocalPlayer.SetProperties(new() { { PlayerProperties.WantedSide, side },
+        UIMain.Client?.LocalPlayer.SetProperties(new() { { PlayerProperties.RequestedSide, side },
             { PlayerProperties.Entrance, TeamSelectEntrance.SwitchTeam } });
 
-    public static int Count(Online.Room? room, int side) =>
+    public static int CountPlayers(Online.Room? room, int side) =>
         room?.Players.Count(player => player.Properties.Get(PlayerProperties.Side, SpectatorSide) == side) ?? 0;
 
     public void SwitchTeam()
     {
         if (lobby.RequireRoom() is not { } room) return;
-        bool has0 = Count(room, 0) < TeamSize, has1 = Count(room, 1) < TeamSize;
+        bool hasSeatInTeam0 = CountPlayers(room, 0) < TeamSize, hasSeatInTeam1 = CountPlayers(room, 1) < TeamSize;
         int? side = lobby.Side switch
         {
-            0 => has1 ? 1 : null,
-            1 => has0 ? 0 : null,
-            _ when has0 => 0,
-            _ => has1 ? 1 : null
+            0 => hasSeatInTeam1 ? 1 : null,
+            1 => hasSeatInTeam0 ? 0 : null,
+            _ when hasSeatInTeam0 => 0,
+            _ => hasSeatInTeam1 ? 1 : null
         };
         if (side is { } freeSide) RequestSide(freeSide);
     }
@@ -129,12 +130,12 @@ public sealed class CustomRooms(GameLobby lobby)
     // ---- settings of the host
 
     /// <summary>Toggles a setting. Bots and clones exclude each other, so turning one on turns the other off.</summary>
-    public void Toggle(PropertyKey<bool> key, PropertyKey<bool> other)
+    public void Toggle(PropertyKey<bool> key, PropertyKey<bool> excludedKey)
     {
         if (lobby.RequireRoom() is not { } room || !MenuManager.IsMaster) return;
         bool isOn = !room.Properties.Get(key);
         var changes = new Properties { { key, isOn } };
-        if (isOn) changes.Add(other, false);
+        if (isOn) changes.Add(excludedKey, false);
         room.SetProperties(changes);
         if (isOn && key == RoomProperties.AreClones) lobby.ShowToast("每队都用同一位英雄，没有机器人");
     }
@@ -148,7 +149,7 @@ public sealed class CustomRooms(GameLobby lobby)
     {
         if (lobby.RequireRoom() is not { } room || !MenuManager.IsMaster
             || lobby.State is not LobbyState.CustomRoom { Mode: var mode }) return;
-        int count0 = Count(room, 0), count1 = Count(room, 1);
+        int count0 = CountPlayers(room, 0), count1 = CountPlayers(room, 1);
         // In a duel, a bot takes the free seat.
         bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(RoomProperties.HasBots);
         if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.ShowToast("每边至少要有一位玩家");

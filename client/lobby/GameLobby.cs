@@ -18,7 +18,7 @@ public sealed class GameLobby : IRoomListener
     public static GameLobby Instance => instance.Value;
 
     readonly Action step;
-    bool hasRoomChanged, hasRestoredState, showedResult;
+    bool hasRoomChanged, hasRestoredState, wasResultShown;
     float secondsToSave;
 
     GameLobby()
@@ -34,7 +34,7 @@ public sealed class GameLobby : IRoomListener
         Outbox.Instance.Delayed += ShowDelay;
     }
 
-    void ShowFailure(PostedChange change, Response response) =>
+    void ShowFailure(QueuedChange change, Response response) =>
         ShowToastAnywhere(Outbox.GetErrorMessage(change, response));
     void ShowDelay() => ShowToastAnywhere(ErrorTexts.TooManyRequests);
 
@@ -44,8 +44,8 @@ public sealed class GameLobby : IRoomListener
         else ShowToast(term);
     }
 
-    static UserManager CurrentUser => UserManager.Instance;
-    static string OwnId => CurrentUser.ObjectId;
+    static UserManager Player => UserManager.Instance;
+    static string OwnId => Player.ObjectId;
 
     public LobbyState State { get; private set; } = new LobbyState.Home();
 
@@ -124,7 +124,7 @@ public sealed class GameLobby : IRoomListener
     public Task Close()
     {
         if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom();
-        var closing = UIMain.Client?.Close() ?? Task.CompletedTask;
+        var closeTask = UIMain.Client?.Close() ?? Task.CompletedTask;
         UIMain.Client = null;
         App?.Scheduler.Cancel(this);
         Outbox.Instance.Completed -= ShowFailure;
@@ -133,7 +133,7 @@ public sealed class GameLobby : IRoomListener
         Search = null;
         Navigator.Membership = null;
         hasRestoredState = false;
-        return closing;
+        return closeTask;
     }
 
     void Step(float time)
@@ -148,7 +148,7 @@ public sealed class GameLobby : IRoomListener
         DataRefresher.Instance.Step(time);
         Presence.Update();
         secondsToSave -= time;
-        if (secondsToSave < 0 || showedResult != ShowsResult) SaveState();
+        if (secondsToSave < 0 || wasResultShown != ShowsResult) SaveState();
     }
 
     /// <summary>
@@ -164,12 +164,12 @@ public sealed class GameLobby : IRoomListener
 
     public void Handle(LobbyEvent lobbyEvent)
     {
-        var next = State.GetNext(lobbyEvent, OwnId);
-        if (ReferenceEquals(next, State)) return;
+        var nextState = State.GetNext(lobbyEvent, OwnId);
+        if (ReferenceEquals(nextState, State)) return;
         if (lobbyEvent is MatchStarted) MatchEntry.IsReturning = false;
         if (lobbyEvent is Rejected { Message: var message }) ShowToast(message);
-        else if (next is LobbyState.Home { Why: var reason }) ShowToast(reason);
-        Enter(next);
+        else if (nextState is LobbyState.Home { Why: var reason }) ShowToast(reason);
+        Enter(nextState);
     }
 
     /// <summary>
@@ -184,15 +184,15 @@ public sealed class GameLobby : IRoomListener
             _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(home));
     }
 
-    void Enter(LobbyState next)
+    void Enter(LobbyState nextState)
     {
         var previous = State;
-        State = next;
-        Mode = next.GetNextMode(Mode);
+        State = nextState;
+        Mode = nextState.GetNextMode(Mode);
         hasRoomChanged = true;
-        Log.Message($"Lobby: {previous.GetType().Name} -> {next}");
-        previous.End(this, next);
-        next.Begin(this, previous);
+        Log.Message($"Lobby: {previous.GetType().Name} -> {nextState}");
+        previous.End(this, nextState);
+        nextState.Begin(this, previous);
         SaveState();
         NotifyChanged();
     }
@@ -221,8 +221,8 @@ public sealed class GameLobby : IRoomListener
     /// </summary>
     void SaveState()
     {
-        (secondsToSave, showedResult) = (SaveInterval, ShowsResult);
-        if (hasRestoredState) Navigator.Save(App!.Preferences, showedResult ? new LobbyState.Home() : State);
+        (secondsToSave, wasResultShown) = (SaveInterval, ShowsResult);
+        if (hasRestoredState) Navigator.Save(App!.Preferences, wasResultShown ? new LobbyState.Home() : State);
     }
 
     /// <summary>Makes all screens of the lobby refresh.</summary>

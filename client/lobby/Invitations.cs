@@ -32,7 +32,7 @@ public sealed class Invitations(Node requestDot) : Component
     /// <summary>The account ID of the friend whose invitation the dialog shows.</summary>
     string shownFriend = "";
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
     /// <summary>Whether the connection was broken, so that notifications may have been lost.</summary>
@@ -74,7 +74,7 @@ public sealed class Invitations(Node requestDot) : Component
     /// </summary>
     void HandleAllFriends()
     {
-        foreach (var friend in CurrentUser.friendInfos.ToArray()) HandlePresence(friend, friend.RichPresence);
+        foreach (var friend in Player.friendInfos.ToArray()) HandlePresence(friend, friend.RichPresence);
     }
 
     async Task InitFriendsInfo()
@@ -91,14 +91,15 @@ public sealed class Invitations(Node requestDot) : Component
     {
         requestDot.Visible = Friends.HasNewRequests;
         if (popUp != null
-            && (!popUp.IsShown || !pendingInvitations.Value.Exists(call => call.From.User.Id == shownFriend)))
+            && (!popUp.IsShown || !pendingInvitations.Value.Exists(pendingInvitation =>
+                pendingInvitation.From.User.Id == shownFriend)))
         {
             popUp.Node.Destroy();
             popUp = null;
         }
         else if (popUp == null && pendingInvitations.Value.Count > 0)
         {
-            pendingInvitations.Value.RemoveAll(IsOver);
+            pendingInvitations.Value.RemoveAll(IsExpired);
             if (pendingInvitations.Value is [var (friend, _), ..]) ShowQuestion(friend);
         }
     }
@@ -107,9 +108,9 @@ public sealed class Invitations(Node requestDot) : Component
     /// Returns whether the friend has withdrawn the invitation or gone offline. This can happen while the dialog shows
     /// another invitation.
     /// </summary>
-    static bool IsOver((FriendRecord From, Invitation Invitation) call) =>
-        Friends.GetFriendInfo(call.From.User.Id) is not { Online: true } friend
-            || !Invitation.Read(friend.RichPresence).Contains(call.Invitation);
+    static bool IsExpired((FriendRecord From, Invitation Invitation) pendingInvitation) =>
+        Friends.GetFriendInfo(pendingInvitation.From.User.Id) is not { Online: true } friend
+            || !Invitation.Read(friend.RichPresence).Contains(pendingInvitation.Invitation);
 
     void ShowQuestion(FriendRecord friend)
     {
@@ -118,7 +119,7 @@ public sealed class Invitations(Node requestDot) : Component
         popUp.Node.Ids = ["invitation"];
         Action decline = () => Decline(RemoveInvitation(friend).From);
         popUp.ShowPopUp("好友邀请", new("{0}邀请你组队", $"[{friend.User.Nickname}]"), "同意", "拒绝",
-            () => Accept(RemoveInvitation(friend)), decline, closed: decline);
+            () => Accept(RemoveInvitation(friend)), decline, closeAction: decline);
     }
 
     /// <summary>
@@ -126,10 +127,11 @@ public sealed class Invitations(Node requestDot) : Component
     /// </summary>
     static (FriendRecord From, Invitation Invitation) RemoveInvitation(FriendRecord friend)
     {
-        int index = pendingInvitations.Value.FindIndex(call => call.From.User.Id == friend.User.Id);
-        var call = pendingInvitations.Value[index];
+        int index = pendingInvitations.Value.FindIndex(pendingInvitation =>
+            pendingInvitation.From.User.Id == friend.User.Id);
+        var pendingInvitation = pendingInvitations.Value[index];
         pendingInvitations.Value.RemoveAt(index);
-        return call;
+        return pendingInvitation;
     }
 
     /// <summary>
@@ -149,17 +151,17 @@ public sealed class Invitations(Node requestDot) : Component
     {
         if (IsDestroyed) return;
         if (presence.GetValueOrDefault("opType") == "delete"
-            && presence.GetValueOrDefault("delete") == CurrentUser.ObjectId)
+            && presence.GetValueOrDefault("delete") == Player.ObjectId)
             _ = Cloud.RunAndLogErrors(() => Friends.DeleteFriend(friend.User.Id));
         else if (presence.GetValueOrDefault("opType") == Declined
-            && presence.GetValueOrDefault(Declined) == CurrentUser.ObjectId) HandleDecline(friend);
+            && presence.GetValueOrDefault(Declined) == Player.ObjectId) HandleDecline(friend);
         else HandlePresence(friend, presence);
     }
 
     void HandlePresence(FriendRecord friend, Dictionary<string, string>? presence)
     {
         foreach (var invitation in Invitation.Read(presence))
-            if (friend.Online && !IsDestroyed && invitation.Player == CurrentUser.ObjectId
+            if (friend.Online && !IsDestroyed && invitation.Player == Player.ObjectId
                 && handledInvitations.Value.Add((friend.User.Id, invitation)))
                 HandleInvitation(friend, invitation);
     }
@@ -170,9 +172,10 @@ public sealed class Invitations(Node requestDot) : Component
         if (!lobby.Presence.IsFree) Decline(friend);
         // Both players have invited each other. The player with the lower ID ignores the friend's invitation.
         else if (lobby.Team.HasInvited(friend.User.Id)
-            && string.CompareOrdinal(CurrentUser.ObjectId, friend.User.Id) < 0)
+            && string.CompareOrdinal(Player.ObjectId, friend.User.Id) < 0)
             lobby.ShowToastWithName("{0}也邀请了你，你的房间等着", friend.User.Nickname);
-        else if (pendingInvitations.Value.FindIndex(call => call.From.User.Id == friend.User.Id) is >= 0 and var index)
+        else if (pendingInvitations.Value.FindIndex(pendingInvitation =>
+            pendingInvitation.From.User.Id == friend.User.Id) is >= 0 and var index)
             pendingInvitations.Value[index] = (friend, invitation);
         else pendingInvitations.Value.Add((friend, invitation));
     }

@@ -24,7 +24,7 @@ sealed class InviteFriends : Component
     /// <summary>Seconds until the next refresh.</summary>
     float updateStatusCd;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static MenuManager Lobby => MenuManager.Instance!;
 
     protected override void OnCreate()
@@ -68,11 +68,11 @@ sealed class InviteFriends : Component
     public void Refresh()
     {
         friends.Clear();
-        friends.AddRange(CurrentUser.friendInfos);
+        friends.AddRange(Player.friendInfos);
         recentPlayers.Clear();
-        recentPlayers.AddRange(CurrentUser.recentlyInfos);
+        recentPlayers.AddRange(Player.recentlyInfos);
         (friendsParent.Count, recentlyParent.Count) = (friends.Count, recentPlayers.Count);
-        emptyFriends.Visible = pages.ShownPage == 0 ? CurrentUser.areFriendsKnown && friends.Count == 0
+        emptyFriends.Visible = pages.ShownPage == 0 ? Player.areFriendsKnown && friends.Count == 0
             : recentPlayers.Count == 0;
         if (emptyFriends.Visible)
             emptyFriends.Find<Widget>("line").Text =
@@ -87,17 +87,17 @@ sealed class InviteFriends : Component
         string id = friend.User.Id;
         var member = MenuManager.Room?.FindPlayer(id);
         bool isMember = member != null, isInvited = friend.Online && Lobby.Team.HasInvited(id);
-        row.Find<Widget>("nameTxt").Text = FriendStatus.Name(friend);
+        row.Find<Widget>("nameTxt").Text = FriendStatus.FormatName(friend);
         var face = row.Find<Widget>("avatarImg");
         face.ShowAvatar(friend.User.Avatar);
         face.Alpha = friend.Online ? 1 : .5f;
-        int level = CurrentUser.RankOf(id);
+        int level = Player.RankOf(id);
         var status = row.Find<Widget>("statusTxt");
         row.Find<Widget>("rankIcon").ShowRank(level);
         row.Find<Widget>("rank").Text = level == 0 ? ""
-            : CurrentUser.GetQualifyingLevelName(level - 1, isHomePage: false);
-        status.Text = member is { IsInactive: true } ? FriendStatus.Presence(false)
-            : isInvited ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
+            : Player.GetQualifyingLevelName(level - 1, isHomePage: false);
+        status.Text = member is { IsInactive: true } ? FriendStatus.FormatPresence(false)
+            : isInvited ? MenuManager.Localization("已邀请") : FriendStatus.Format(friend);
         row.Find("inviteBtn").Visible =
             !isMember && !Lobby.IsOffline && Lobby.Team is { HasFreeSeat: true }
                 && (FriendStatus.CanBeInvited(friend) || isInvited);
@@ -125,7 +125,7 @@ sealed class InviteFriends : Component
     public void HandleEmptySeatTap()
     {
         pages.Show(0);
-        if (CurrentUser.friendInfos.Count == 0) Panel.GetOrCreate<FriendsView>(Scene).Open();
+        if (Player.friendInfos.Count == 0) Panel.GetOrCreate<FriendsView>(Scene).Open();
         else Lobby.MessagesUI?.AddMessage("从名单里邀请一位好友吧", "", MessageLevel.None);
     }
 

@@ -9,11 +9,11 @@ namespace Velmora.Client.Lobby;
 /// <param name="play">the play button of the home screen, which is disabled during a search</param>
 public sealed class LobbyPages(Widget play) : Component
 {
-    RoomView? team;
-    RoomListView? list;
-    RoomPanel? room;
-    MatchingPopUpView? search;
-    LoadingView? loading;
+    RoomView? teamRoomView;
+    RoomListView? roomListView;
+    RoomPanel? roomPanel;
+    MatchingPopUpView? searchView;
+    LoadingView? loadingView;
 
     /// <summary>
     /// The list of rooms or the custom room, if one of them was open in the last frame. These two pages replace each
@@ -25,16 +25,16 @@ public sealed class LobbyPages(Widget play) : Component
 
     protected override void OnUpdate(float time)
     {
-        if (Lobby.Team is not { } friends || RunningMatches.Current != null) return;
-        bool isAtRoom = Lobby.Page == MenuPage.TeamRoom && friends.IsShown;
+        if (Lobby.Team is not { } teamRoom || RunningMatches.Current != null) return;
+        bool isInTeamRoom = Lobby.Page == MenuPage.TeamRoom && teamRoom.IsShown;
         UpdatePlayButton(Lobby.PopUp.IsShown);
-        ShowOrHide(ref team, isAtRoom);
-        ShowOrHide(ref list, Lobby.Page == MenuPage.RoomList);
-        ShowOrHide(ref room, Lobby.Page == MenuPage.Room);
-        ShowOrHide(ref search, Lobby.PopUp.IsShown && !isAtRoom);
-        ShowOrHide(ref loading, Lobby.gameHasStarted);
-        if (list is { IsOpen: true }) lastRoomPanel = list;
-        else lastRoomPanel = room is { IsOpen: true } ? room : null;
+        ShowOrHide(ref teamRoomView, isInTeamRoom);
+        ShowOrHide(ref roomListView, Lobby.Page == MenuPage.RoomList);
+        ShowOrHide(ref roomPanel, Lobby.Page == MenuPage.Room);
+        ShowOrHide(ref searchView, Lobby.PopUp.IsShown && !isInTeamRoom);
+        ShowOrHide(ref loadingView, Lobby.gameHasStarted);
+        if (roomListView is { IsOpen: true }) lastRoomPanel = roomListView;
+        else lastRoomPanel = roomPanel is { IsOpen: true } ? roomPanel : null;
     }
 
     /// <summary>
@@ -55,11 +55,12 @@ public sealed class LobbyPages(Widget play) : Component
     {
         if (isShown == (panel?.IsOpen ?? false)) return;
         panel ??= Panel.GetOrCreate<T>(Scene);
-        if (isShown && panel is RoomListView or RoomPanel && lastRoomPanel is { } other && other != panel)
-            other.SwitchTo(panel);
+        if (isShown && panel is RoomListView or RoomPanel && lastRoomPanel is { } previousPanel
+            && previousPanel != panel)
+            previousPanel.SwitchTo(panel);
         else if (isShown) panel.Open();
         else panel.Widgets.Visible = false;                   // Close would also leave the room
-        search?.Widgets.MoveToFront();
-        loading?.Widgets.MoveToFront();
+        searchView?.Widgets.MoveToFront();
+        loadingView?.Widgets.MoveToFront();
     }
 }

@@ -155,7 +155,7 @@ public abstract record LobbyState
         public override void FindRoom(GameLobby lobby, RoomClient client)
         {
             if (IsGuest) client.JoinRoom(Room);
-            else client.JoinOrCreateRoom(Room, TeamRoom.Options(Mode));
+            else client.JoinOrCreateRoom(Room, TeamRoom.CreateOptions(Mode));
         }
 
         public override void OnJoined(GameLobby lobby, Online.Room room) => lobby.Team.OnJoined(room);
@@ -189,7 +189,7 @@ public abstract record LobbyState
         }
 
         public override void FindRoom(GameLobby lobby, RoomClient client) =>
-            client.JoinOrCreateRoom(Party.Room, TeamRoom.Options(Mode));
+            client.JoinOrCreateRoom(Party.Room, TeamRoom.CreateOptions(Mode));
         public override void OnRoomChanged(GameLobby lobby, Online.Room room) =>
             lobby.Search!.OnRoomChanged(room, this);
     }
@@ -245,7 +245,7 @@ public abstract record LobbyState
 
         public override void FindRoom(GameLobby lobby, RoomClient client)
         {
-            if (Party != null) client.JoinOrCreateRoom(Party.Room, TeamRoom.Options(Mode));
+            if (Party != null) client.JoinOrCreateRoom(Party.Room, TeamRoom.CreateOptions(Mode));
             else if (!lobby.ContinueWithoutRoom()) lobby.Handle(new Rejected(EndedMessage));
         }
 
@@ -258,9 +258,9 @@ public abstract record LobbyState
     /// </summary>
     public LobbyState GetNext(LobbyEvent lobbyEvent, string accountId) => (this, lobbyEvent) switch
     {
-        (Home, PlaceChosen(var where)) => where,
+        (Home, PlaceChosen(var destination)) => destination,
         (List, PlaceChosen(CustomRoom room)) => room,
-        (List or CustomRoom or Team, PlaceChosen(Team { IsGuest: true } friends)) => friends,
+        (List or CustomRoom or Team, PlaceChosen(Team { IsGuest: true } teamRoom)) => teamRoom,
 
         (CustomRoom { Mode: MatchModeType.CreateRoom }, WentBack) => new List(),
         (List or CustomRoom or Team, WentBack) => new Home(),
@@ -274,7 +274,7 @@ public abstract record LobbyState
 
         (Match or CustomRoom { HasSeen: true }, MatchStarted) => this,
         (_, MatchStarted(var match)) => match,
-        (Match, MatchLeft(var where)) => where,
+        (Match, MatchLeft(var destination)) => destination,
 
         (Home or List, Rejected) => this,
         (CustomRoom { Mode: MatchModeType.CreateRoom }, Rejected) => new List(),

@@ -26,7 +26,7 @@ public sealed class MainMenu : Scene
     /// Counts the buttons that the player has pressed. If several panels have to wait for data, only the last one
     /// opens.
     /// </summary>
-    int presses;
+    int pressCount;
 
     protected override void OnCreate()
     {
@@ -57,11 +57,11 @@ public sealed class MainMenu : Scene
         Root.Attach(new GUIFeedbacksManager { Home = home });
         var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.GetOrCreate(this) });
         lobby.Suspended += _ => Suspension.ShowPopUp();
-        lobby.IncompleteStartRequested += begin =>
+        lobby.IncompleteStartRequested += startMatch =>
         {
             bool hasBots = MenuManager.Room?.Properties.Get(RoomProperties.HasBots) == true;
             string question = hasBots ? "空位由机器人补上，现在就开始吗" : "还有空位，现在就开始吗";
-            PopUpUI.GetOrCreate(this).ShowPopUp("提示", question, "开始", "取消", begin);
+            PopUpUI.GetOrCreate(this).ShowPopUp("提示", question, "开始", "取消", startMatch);
         };
         Root.Attach(new LobbyPages(play));
         Root.Attach(new ConnectMask());
@@ -105,7 +105,7 @@ public sealed class MainMenu : Scene
     /// <summary>Warns players if their account key isn't on the disk, because they could lose the account.</summary>
     static async Task WarnOfUnsavedAccount()
     {
-        if (!await LoginManager.PlayerLoaded || LoginManager.Instance?.Device.HasUnsavedKey != true) return;
+        if (!await LoginManager.PlayerLoaded || LoginManager.Instance?.SignIn.HasUnsavedKey != true) return;
         MenuManager.Instance?.popUp?.ShowPopUp("提示", "你的账号还没存到这台设备上。先腾出磁盘空间，再退出游戏", "确定", "");
     }
 
@@ -114,7 +114,7 @@ public sealed class MainMenu : Scene
     /// </summary>
     void OpenOnTap(Widget button, string table) => button.OnTapAsync(async () =>
     {
-        int press = ++presses;
+        int press = ++pressCount;
         await LoadingOverlay.ShowWithoutBlocking(home, LoginManager.PlayerLoaded);
         if (IsLatest(press) && LoginManager.Instance is not { HasFailed: true }) Panel.GetOrCreate(this, table)!.Open();
     });
@@ -122,7 +122,7 @@ public sealed class MainMenu : Scene
     /// <summary>
     /// Returns whether this press was the last one, and the player hasn't left the home screen.
     /// </summary>
-    bool IsLatest(int press) => press == presses && home.IsShown;
+    bool IsLatest(int press) => press == pressCount && home.IsShown;
 
     /// <summary>Aligns buttons without gaps, because some of them may be hidden.</summary>
     void AlignWithoutGaps(params string[] ids)
@@ -149,7 +149,7 @@ public sealed class MainMenu : Scene
 
     void Play()
     {
-        int press = ++presses;
+        int press = ++pressCount;
         Root.GetComponent<TutorialStarter>()!.RunAfterTutorial(() =>
         {
             if (IsLatest(press)) Panel.GetOrCreate<ModeView>(this).Open();

@@ -14,13 +14,13 @@ public sealed class MatchEntry(GameLobby lobby)
     /// </summary>
     public const float CatchUpTime = 5;
 
-    static readonly PerGame<Action<App, Session>> open =
+    static readonly PerGame<Action<App, Session>> openHandler =
         new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
 
     /// <summary>
     /// Opens the scene of a match in front of the menu. Programs without a window replace this function.
     /// </summary>
-    public static Action<App, Session> Open { get => open.Value; set => open.Value = value; }
+    public static Action<App, Session> Open { get => openHandler.Value; set => openHandler.Value = value; }
 
     string enteredMatch = "";
 
@@ -30,7 +30,7 @@ public sealed class MatchEntry(GameLobby lobby)
     /// </summary>
     string leftMatch = "";
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>The player's data in the current or last match; null before the first match.</summary>
     public PlayerRecords? Records { get; private set; }
@@ -62,23 +62,23 @@ public sealed class MatchEntry(GameLobby lobby)
             IsReturning &= room.Properties.Get(RoomProperties.StartTime) > 0;
             if (!IsReturning) room.SetProperties(new() { { RoomProperties.StartTime, DateTimeUtil.GetTimestamp() } });
         }
-        CurrentUser.isCompletedNoviceGuidance = true;  // players who have entered a match need no guidance
+        Player.isCompletedNoviceGuidance = true;  // players who have entered a match need no guidance
         lobby.Search?.Report(room, "开始游戏", MatchMode.Of(match.Mode).Seats);
         _ = Cloud.RunAndLogErrors(() => Enter(match, IsReturning));
     }
 
     public void StartPractice(LobbyState.Match match)
     {
-        CurrentUser.isCompletedNoviceGuidance = true;
+        Player.isCompletedNoviceGuidance = true;
         Publisher.ShowFloatingWindow(false);
-        Show(LocalMatch.StartPractice(match.Mode, CurrentUser.totalField, lobby.App!.Texts.Language));
+        Show(LocalMatch.StartPractice(match.Mode, Player.totalField, lobby.App!.Texts.Language));
     }
 
     void Show(Session session)
     {
         var app = lobby.App!;
         // Without a menu, the player is in a scene such as a replay, which the match replaces.
-        if (MenuManager.Instance == null) app.Scenes.Load(GameScene.Next());
+        if (MenuManager.Instance == null) app.Scenes.Load(GameScene.CreateNextScene());
         Records = new(session, app.Preferences, isKnown: session is not LocalSession);
         if (session.LocalSlots.Count == 0) lobby.BecomeSpectator();          // both teams are full
         if (session is LocalSession) Records.SendProfile();
@@ -104,12 +104,12 @@ public sealed class MatchEntry(GameLobby lobby)
                 session.Dispose();
                 return;
             }
-            session.TickClosed += MeetPlayers;
+            session.TickVerified += MeetPlayers;
             Show(session);
 
             void MeetPlayers(Frame first)
             {
-                session.TickClosed -= MeetPlayers;
+                session.TickVerified -= MeetPlayers;
                 string[] players = [.. Enumerable.Range(0, first.PlayerCount)
                     .Select(slot => first.GetPlayerData(slot)?.UserId ?? "").Where(static id => id != "")];
                 _ = Cloud.RunAndLogErrors(() => RememberPlayers(players, match.Mode));
@@ -185,13 +185,14 @@ public sealed class MatchEntry(GameLobby lobby)
         if (mode == MatchModeType.LadderMatching)
             foreach (var row in await TapLeaderboard.Instance.GetGroupLeaderboard(players) ?? [])
                 LadderScores[row.User.Id] = TapLeaderboard.FirstScore + (int)row.Value;
-        foreach (string userId in players.Where(static id => id != CurrentUser.ObjectId))
+        foreach (string userId in players.Where(static id => id != Player.ObjectId))
         {
             if (await TapFriendsAPI.Instance.SearchUserById(userId) is not { } player) continue;
-            if (CurrentUser.friendInfos.Concat(CurrentUser.recentlyInfos).Any(known => known.User.Id == player.User.Id))
+            if (Player.friendInfos.Concat(Player.recentlyInfos)
+                .Any(recentPlayer => recentPlayer.User.Id == player.User.Id))
                 continue;
-            if (CurrentUser.recentlyInfos.Count == MaxRecentPlayers) CurrentUser.recentlyInfos.RemoveAt(0);
-            CurrentUser.recentlyInfos.Add(player);
+            if (Player.recentlyInfos.Count == MaxRecentPlayers) Player.recentlyInfos.RemoveAt(0);
+            Player.recentlyInfos.Add(player);
         }
     }
 }

@@ -8,16 +8,16 @@ public sealed class MenuBar(Node home) : Component
     static readonly string[] buttons = ["rankings", "replays", "language", "news", "phrases", "help"];
 
     Node bar = null!;
-    Widget more = null!, newsButton = null!;
+    Widget moreButton = null!, newsButton = null!;
     float step, margin;
 
     protected override void OnCreate()
     {
         bar = home.Find("MenuBar");
-        (more, newsButton) = (home.Find<Widget>("moreBtn"), bar.Find<Widget>("news"));
+        (moreButton, newsButton) = (home.Find<Widget>("moreBtn"), bar.Find<Widget>("news"));
         step = bar.Find(buttons[1]).Position.X - bar.Find(buttons[0]).Position.X;
         margin = bar.Size.X - step * buttons.Length;
-        more.Clicked += () =>
+        moreButton.Clicked += () =>
         {
             bar.Visible = !bar.Visible;
             Fit();
@@ -33,7 +33,7 @@ public sealed class MenuBar(Node home) : Component
 
     protected override void OnUpdate(float time)
     {
-        if (bar.Visible) KeyShortcut.Poll(more, cover: newsButton);
+        if (bar.Visible) KeyShortcut.Poll(moreButton, cover: newsButton);
     }
 
     /// <summary>Makes the bar as wide as its visible buttons.</summary>

@@ -22,9 +22,9 @@ public partial class MenuManager
 
     readonly GameLobby lobby = GameLobby.Instance;
     Task restoreTask = Task.CompletedTask;
-    int startRequests;
+    int startRequestCount;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>The player's room; null outside a room and while the client is offline.</summary>
@@ -112,7 +112,7 @@ public partial class MenuManager
         lobby.RestoreState();
         if (HasMissedMatch) lobby.ModeAccess.IsSuspended();
         HasMissedMatch = false;
-        if (CurrentUser.SuspensionTime <= 0) await Store.GetSuspensionForm();
+        if (Player.SuspensionTime <= 0) await Store.GetSuspensionForm();
     }
 
     /// <summary>Disconnects the menu from the lobby, which continues without it.</summary>
@@ -124,7 +124,7 @@ public partial class MenuManager
     }
 
     void ShowSuspension(float seconds) => Suspended?.Invoke(seconds);
-    void ConfirmIncompleteStart(Action begin) => IncompleteStartRequested?.Invoke(begin);
+    void ConfirmIncompleteStart(Action startMatch) => IncompleteStartRequested?.Invoke(startMatch);
 
     /// <summary>Makes all screens of the lobby refresh.</summary>
     internal void NotifyChanged() => Changed?.Invoke();
@@ -162,11 +162,11 @@ public partial class MenuManager
     /// </summary>
     void StartMode(MatchModeType mode) => _ = PressHandler.Run(App, async () =>
     {
-        int number = ++startRequests;
+        int number = ++startRequestCount;
         var page = Panel.FindFrontPage(Scene);
         bool canStart = await CanStart();
         if (canStart && IsWanted()) Begin(mode);
-        else if (number == startRequests && IsAtHome) Team.PendingInvitee = null;
+        else if (number == startRequestCount && IsAtHome) Team.PendingInvitee = null;
 
         async Task<bool> CanStart()
         {
@@ -182,7 +182,7 @@ public partial class MenuManager
         }
 
         bool IsWanted() =>
-            number == startRequests && !IsDestroyed && lobby.App != null && IsAtHome
+            number == startRequestCount && !IsDestroyed && lobby.App != null && IsAtHome
                 && Panel.FindFrontPage(Scene) == page;
     });
 
@@ -205,10 +205,10 @@ public partial class MenuManager
             return false;
         }
         var request = Cloud.TryRequest(static () => Cloud.Connection.Request(new CountPlayers()));
-        int online = await LoadingOverlay.ShowWithoutBlocking(Node, request);
+        int onlineCount = await LoadingOverlay.ShowWithoutBlocking(Node, request);
         if (!isWanted()) return false;
-        if (online > 0 && online < MatchMode.Of(mode).Seats && popUp != null)
-            return await popUp.Confirm("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", online), "继续等待", "取消");
+        if (onlineCount > 0 && onlineCount < MatchMode.Of(mode).Seats && popUp != null)
+            return await popUp.Confirm("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", onlineCount), "继续等待", "取消");
         ExplainLongSearch();
         return true;
     }
@@ -263,9 +263,10 @@ public partial class MenuManager
     public void JoinRoom(string name) => Enter(new(MatchModeType.CreateRoom, name));
 
     /// <param name="noRoomMessage">the message if no room has this key</param>
-    /// <param name="listed">the room that was chosen in the list; null for any room with this key</param>
-    public void JoinByKey(string key, string noRoomMessage, string? listed = null) =>
-        Enter(new(MatchModeType.CreateRoom, RoomProperties.GetNameForCode(key), IfNone: noRoomMessage, Listed: listed));
+    /// <param name="listedRoom">the room that was chosen in the list; null for any room with this key</param>
+    public void JoinByKey(string key, string noRoomMessage, string? listedRoom = null) =>
+        Enter(new(MatchModeType.CreateRoom, RoomProperties.GetNameForCode(key), IfNone: noRoomMessage,
+            Listed: listedRoom));
 
     /// <param name="roomKey">six digits, or "0" for a public room</param>
     public void CreateRoom(string roomKey) =>
@@ -284,7 +285,7 @@ public partial class MenuManager
         Room is { } room && RoomProperties.IsLocked(room.Properties)
             ? room.Properties.Get(RoomProperties.AccessCode) : "";
 
-    public int CountTeam(int team) => CustomRooms.Count(Room, team);
+    public int CountTeam(int team) => CustomRooms.CountPlayers(Room, team);
     public void SwitchTeam() => lobby.Rooms.SwitchTeam();
 
     /// <summary>Moves the player to the spectators.</summary>

@@ -5,7 +5,7 @@ namespace Velmora.Client.Lobby;
 /// <summary>Checks whether the player can play a mode, and returns the state in which it begins.</summary>
 public sealed class ModeAccess(GameLobby lobby)
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Raised when a suspended player tries to play, with the remaining seconds.</summary>
     public event Action<float>? Suspended;
@@ -13,8 +13,8 @@ public sealed class ModeAccess(GameLobby lobby)
     /// <summary>Returns whether the player is suspended. If so, shows for how long.</summary>
     public bool IsSuspended()
     {
-        if (CurrentUser.SuspensionTime <= 0) return false;
-        Suspended?.Invoke(CurrentUser.SuspensionTime);
+        if (Player.SuspensionTime <= 0) return false;
+        Suspended?.Invoke(Player.SuspensionTime);
         return true;
     }
 
@@ -23,9 +23,10 @@ public sealed class ModeAccess(GameLobby lobby)
     {
         if (mode != MatchModeType.LadderMatching)
             return MatchMode.Of(mode).Opponents != Opponents.Strangers || !IsSuspended() && HasCredit(mode);
-        int missing = LadderRequirements.CountMissingHeroes(CurrentUser.unlockHero);
-        if (missing > 0) lobby.ShowRawToast(string.Format(MenuManager.Localization("还需要解锁{0}个新英雄开启天梯赛"), missing));
-        else if (!LadderRequirements.CanPay(CurrentUser.Cash)) lobby.ShowToast("现金不足，无法进行天梯赛");
+        int missingHeroCount = LadderRequirements.CountMissingHeroes(Player.unlockHero);
+        if (missingHeroCount > 0)
+            lobby.ShowRawToast(string.Format(MenuManager.Localization("还需要解锁{0}个新英雄开启天梯赛"), missingHeroCount));
+        else if (!LadderRequirements.CanPay(Player.Cash)) lobby.ShowToast("现金不足，无法进行天梯赛");
         else return HasCredit(mode) && !IsSuspended();
         return false;
     }
@@ -44,7 +45,7 @@ public sealed class ModeAccess(GameLobby lobby)
     /// Returns the message for players whose credit score is too low for this mode; null if it is high enough.
     /// </summary>
     public static string? FindCreditProblem(MatchModeType mode) =>
-        MatchMode.Of(mode) is var row && row.AcceptsCredit(CurrentUser.CreditScore)
+        MatchMode.Of(mode) is var row && row.AcceptsCredit(Player.CreditScore)
             ? null : row.CreditRequirement!.Refusal;
 
     bool HasCredit(MatchModeType mode)
@@ -61,10 +62,10 @@ public sealed class ModeAccess(GameLobby lobby)
     public static LobbyState GetInitialState(MatchModeType mode) => mode switch
     {
         MatchModeType.CreateRoom => new LobbyState.List(),
-        _ when MatchMode.Of(mode).Opponents == Opponents.Guests =>
+        _ when MatchMode.Of(mode).Opponents == Opponents.RoomMembers =>
             new LobbyState.CustomRoom(mode, Number: DateTimeUtil.GetTimestamp()),
-        _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, RoomProperties.NewName()),
+        _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, RoomProperties.CreatePrivateName()),
         _ when IsLocalOnly(mode) => new LobbyState.Match(mode, ""),
-        _ => new LobbyState.Search(mode, new(RoomProperties.NewName(), [CurrentUser.ObjectId], CurrentUser.ObjectId))
+        _ => new LobbyState.Search(mode, new(RoomProperties.CreatePrivateName(), [Player.ObjectId], Player.ObjectId))
     };
 }

@@ -15,7 +15,7 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
 {
     readonly Dictionary<int, RuntimePlayer> sentRecords = [];
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Returns the player's last choice until the match has received it, then the match's record.</summary>
     public RuntimePlayer? Find(int slot)
@@ -49,9 +49,9 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
         foreach (int slot in session.LocalSlots)
         {
             var player = Find(slot) ?? CreateRecord();
-            int chosen = hero == -1 ? player.HeroIndex : hero;
-            if (player.Lock && chosen != player.HeroIndex) return;
-            Send(slot, WithHero(player, chosen, skin, isLock));
+            int heroIndex = hero == -1 ? player.HeroIndex : hero;
+            if (player.Lock && heroIndex != player.HeroIndex) return;
+            Send(slot, WithHero(player, heroIndex, skin, isLock));
         }
     }
 
@@ -75,32 +75,32 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
 
     RuntimePlayer CreateRecord() => new()
     {
-        Nickname = CurrentUser.UserName, UserId = CurrentUser.ObjectId.Length > 0
-            ? CurrentUser.ObjectId : LobbySystem.BotUserId,
-        TeamID = GameLobby.Instance.Side, AvatrUrl = CurrentUser.Avatar
+        Nickname = Player.UserName, UserId = Player.ObjectId.Length > 0
+            ? Player.ObjectId : LobbySystem.BotUserId,
+        TeamID = GameLobby.Instance.Side, AvatrUrl = Player.Avatar
     };
 
     RuntimePlayer WithHero(RuntimePlayer player, int index, int? skin, bool isLock)
     {
-        player = player with { AvatrUrl = CurrentUser.Avatar, Lock = isLock, IsConfirmStartGame = false };
+        player = player with { AvatrUrl = Player.Avatar, Lock = isLock, IsConfirmStartGame = false };
         if (index < 0 || index >= GameData.Heroes.Length) return player;
         var hero = GameData.Heroes[index];
-        var chosen =
+        var updatedPlayer =
             player with { HeroIndex = index, HeroName = hero.HeroName, HeroPrototype = GetPrototype(hero, skin) };
-        return WithHeirlooms(chosen, hero.HeroName);
+        return WithHeirlooms(updatedPlayer, hero.HeroName);
     }
 
-    static AssetRef<EntityPrototype> GetPrototype(HeroInfo hero, int? chosen)
+    static AssetRef<EntityPrototype> GetPrototype(HeroInfo hero, int? requestedSkin)
     {
-        int skin = chosen ?? HeroCollection.GetSelectedSkin(hero);
+        int skin = requestedSkin ?? HeroCollection.GetSelectedSkin(hero);
         return skin >= 1 && skin <= hero.Skins.Length ? hero.Skins[skin - 1].Prototype : hero.Prototype;
     }
 
     RuntimePlayer WithHeirlooms(RuntimePlayer player, string hero)
     {
         List<AttributeInfo> totals = [];
-        if (CurrentUser.Heirlooms.inheritPageInfos.Count > 0)
-            HeirloomSets.GetInheritPageInfo(CurrentUser.Heirlooms.inheritPageInfos[GetHeirloomSet(hero)].ids,
+        if (Player.Heirlooms.inheritPageInfos.Count > 0)
+            HeirloomSets.GetInheritPageInfo(Player.Heirlooms.inheritPageInfos[GetHeirloomSet(hero)].ids,
                 out totals);
         return Heirlooms.ApplyTo(player, totals);
     }

@@ -29,9 +29,9 @@ public sealed class PlayerSummary(Node home) : Component
 
     /// <summary>The dots on the buttons to the player community.</summary>
     Node[] discordRedDots = [];
-    float untilRefresh;
+    float secondsToRefresh;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     protected override void OnCreate()
@@ -74,9 +74,9 @@ public sealed class PlayerSummary(Node home) : Component
 
     protected override void OnUpdate(float time)
     {
-        untilRefresh -= time;
-        if (untilRefresh > 0) return;
-        untilRefresh = RefreshInterval;
+        secondsToRefresh -= time;
+        if (secondsToRefresh > 0) return;
+        secondsToRefresh = RefreshInterval;
         ShowCredit();
         ShowMonthlyCard();
     }
@@ -85,9 +85,9 @@ public sealed class PlayerSummary(Node home) : Component
 
     void ShowName()
     {
-        NameText.Text = RichText.Escape(CurrentUser.UserName);
-        if (CurrentUser.Avatar.Length > 0)
-            AsyncImageDownload.Instance.SetAsyncImage(CurrentUser.Avatar, home.Find<Widget>("Avatar"), isLocal: true);
+        NameText.Text = RichText.Escape(Player.UserName);
+        if (Player.Avatar.Length > 0)
+            AsyncImageDownload.Instance.SetAsyncImage(Player.Avatar, home.Find<Widget>("Avatar"), isLocal: true);
     }
 
     /// <summary>
@@ -116,7 +116,7 @@ public sealed class PlayerSummary(Node home) : Component
 
     async Task InitCreditScore()
     {
-        await Store.GetCreditScore(CurrentUser.ObjectId);
+        await Store.GetCreditScore(Player.ObjectId);
         if (IsDestroyed) return;
         creditScoreTxt.Visible = true;
         ShowCredit();
@@ -125,14 +125,14 @@ public sealed class PlayerSummary(Node home) : Component
     }
 
     void ShowCredit() => creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"),
-        CurrentUser.CreditScore);
+        Player.CreditScore);
 
     // ---- monthly card, community and red dots
 
     /// <summary>Shows how many days are left of the monthly card.</summary>
     void ShowMonthlyCard()
     {
-        int days = (CurrentUser.monthlyCardEndTime.Date - DateTimeUtil.GetBeiJingTime().Date).Days;
+        int days = (Player.monthlyCardEndTime.Date - DateTimeUtil.GetBeiJingTime().Date).Days;
         monthlyCard.Visible = days > 0;
         home.Find<Widget>("monthlyCardRemainder").Text = string.Format(MenuManager.Localization("{0}天"), days);
     }
@@ -161,14 +161,14 @@ public sealed class PlayerSummary(Node home) : Component
     /// <summary>Hides the starter pack if the player has bought it or can't pay.</summary>
     public void UpdateStarterPack()
     {
-        if (CurrentUser.Account.isBuyNoviceGiftPack || !CurrentUser.MayPay)
+        if (Player.Account.isBuyNoviceGiftPack || !Player.MayPay)
             home.Find("noviceGiftPackBtn").Visible = false;
     }
 
     /// <summary>Updates the red dots and the chest keys. Called again whenever a panel closes.</summary>
     async Task ShowDots()
     {
-        if (IsDestroyed || CurrentUser.ObjectId.Length == 0) return;
+        if (IsDestroyed || Player.ObjectId.Length == 0) return;
         var mails = await Store.GetMail(isNewMail: true);
         if (IsDestroyed) return;
         if (mails != null) mailRedDot.Visible = mails.Count > 0;
@@ -180,6 +180,6 @@ public sealed class PlayerSummary(Node home) : Component
             chests.IsFull
                 ? $"{chests.Opened}/{chests.SmallChestsNeeded}"
                 : $"{Math.Min(chests.Keys, ChestStage.KeysPerChest)}/{ChestStage.KeysPerChest}";
-        dailyGiftPackRedDots.Visible = !ClaimDailyCoins.IsTaken(CurrentUser.Account, DateTimeUtil.GetBeiJingTime());
+        dailyGiftPackRedDots.Visible = !ClaimDailyCoins.IsClaimed(Player.Account, DateTimeUtil.GetBeiJingTime());
     }
 }

@@ -68,17 +68,17 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     /// <returns>whether the seats have changed</returns>
     public bool Update()
     {
-        bool isNew = Fill();
+        bool hasChanged = Fill();
         HasConfirmed |= OwnRecord is { IsConfirmStartGame: true };
         if (IsActive && TimeLeft <= 0) Leave();
-        return isNew;
+        return hasChanged;
     }
 
     /// <summary>Fills the seats with the match's players, and the remaining ones with bots.</summary>
     bool Fill()
     {
         Span<int> seatCounts = [0, 0];
-        bool isNew = false;
+        bool hasChanged = false;
         for (int slot = 0; slot < Frame.PlayerCount; slot++)
         {
             if (Frame.GetPlayerData(slot) is not { TeamID: (0 or 1) and var team } player
@@ -86,12 +86,12 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
                 continue;
             int seat = team * TeamSize + seatCounts[team];
             seatCounts[team]++;
-            isNew |= Set(seat, new(player.UserId ?? "", player.AvatrUrl ?? "", player.IsConfirmStartGame));
+            hasChanged |= Set(seat, new(player.UserId ?? "", player.AvatrUrl ?? "", player.IsConfirmStartGame));
         }
         for (int team = 0; team < 2 && seatCounts[0] + seatCounts[1] > 0; team++)
             for (int i = seatCounts[team]; i < TeamSize; i++)
-                isNew |= Set(team * TeamSize + i, new("", botAvatars[team * TeamSize + i], true));
-        return isNew;
+                hasChanged |= Set(team * TeamSize + i, new("", botAvatars[team * TeamSize + i], true));
+        return hasChanged;
     }
 
     bool Set(int seat, Seat state)
@@ -101,7 +101,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         return true;
     }
 
-    int SlotOf(string userId)
+    int FindSlot(string userId)
     {
         for (int slot = 0; slot < Frame.PlayerCount; slot++)
             if (userId.Length > 0 && Frame.GetPlayerData(slot)?.UserId == userId) return slot;
@@ -117,7 +117,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         HasCausedCancellation = OwnRecord == null || LobbySystem.HasCancelled(Frame, session.LocalSlots[0]);
         if (!HasCausedCancellation)
         {
-            string[] unreadyPlayers = [.. lobby.Team.Party?.All.Where(id => SlotOf(id) is var slot
+            string[] unreadyPlayers = [.. lobby.Team.Party?.All.Where(id => FindSlot(id) is var slot
                 && (slot < 0 || LobbySystem.HasCancelled(Frame, slot))) ?? []];
             GameLobby.Instance.Leave(lobby.GetReturnPlan(unreadyPlayers, searchesAgain: unreadyPlayers.Length == 0));
             return;

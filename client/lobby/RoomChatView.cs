@@ -39,9 +39,9 @@ sealed class RoomChatView : Component
 
     void Refresh()
     {
-        var talk = Lobby.RoomTalk;
-        if (talk.SequenceEqual(messages)) return;
-        (messages, lines.Count) = (talk, talk.Count);
+        var newMessages = Lobby.RoomTalk;
+        if (newMessages.SequenceEqual(messages)) return;
+        (messages, lines.Count) = (newMessages, newMessages.Count);
         lines.Refresh();
         lines.ScrollToEnd();
     }

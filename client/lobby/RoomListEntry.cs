@@ -3,13 +3,13 @@ namespace Velmora.Client.Lobby;
 /// <summary>A custom room, as the list shows it.</summary>
 /// <param name="Name">the name that the host has given to the room; null for none</param>
 /// <param name="IsLocked">whether players need a key to enter the room</param>
-/// <param name="Since">when the match began, in Unix milliseconds; 0 while the room waits for players</param>
-public readonly record struct RoomListEntry(string Room, int Number, string? Name, bool IsLocked, long Since,
-    int Players, int MaxPlayers)
+/// <param name="StartTime">when the match began, in Unix milliseconds; 0 while the room waits for players</param>
+public readonly record struct RoomListEntry(string Room, int Number, string? Name, bool IsLocked, long StartTime,
+    int PlayerCount, int MaxPlayers)
 {
     public const int MaxShown = 31;
 
-    public bool IsRunning => Since > 0;
+    public bool IsRunning => StartTime > 0;
 
     /// <summary>
     /// Returns the rows of the list: first the rooms that players can enter, the newest at the top, then the rooms with

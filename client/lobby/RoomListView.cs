@@ -68,13 +68,14 @@ public sealed class RoomListView() : Panel("rooms")
             ? MenuManager.Localization("房间 ") + entry.Number : RichText.Escape(entry.Name);
         row.Find("lockObj").Visible = entry.IsLocked;
         row.Find<Widget>("playerCount").Text = entry.IsRunning
-            ? MenuManager.Localization("游戏中") : $"{entry.Players}/{entry.MaxPlayers}";
+            ? MenuManager.Localization("游戏中") : $"{entry.PlayerCount}/{entry.MaxPlayers}";
         row.Find("joinRoom").Visible = !entry.IsRunning;
         var playTime = row.Find<Widget>("playTime");
         playTime.Visible = entry.IsRunning;
         if (entry.IsRunning)
             playTime.Text =
-                DateTimeUtil.FormatTimeForSeconds((int)Math.Max(0, (DateTimeUtil.GetTimestamp() - entry.Since) / 1000));
+                DateTimeUtil.FormatTimeForSeconds((int)Math.Max(0,
+                    (DateTimeUtil.GetTimestamp() - entry.StartTime) / 1000));
     }
 
     void Join(RoomListEntry entry)
@@ -89,10 +90,10 @@ public sealed class RoomListView() : Panel("rooms")
     }
 
     /// <param name="noRoomMessage">the message if no room has this key</param>
-    /// <param name="listed">the room that the player has chosen in the list</param>
-    string? Enter(string key, string noRoomMessage, string? listed = null)
+    /// <param name="listedRoom">the room that the player has chosen in the list</param>
+    string? Enter(string key, string noRoomMessage, string? listedRoom = null)
     {
-        if (lobby.IsInLobby) lobby.JoinByKey(key, noRoomMessage, listed);
+        if (lobby.IsInLobby) lobby.JoinByKey(key, noRoomMessage, listedRoom);
         return null;
     }
 

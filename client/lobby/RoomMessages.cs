@@ -15,7 +15,7 @@ public sealed class RoomMessages(GameLobby lobby)
     /// <summary>
     /// The player's messages that the room hasn't confirmed yet. They are sent again after a lost connection.
     /// </summary>
-    readonly List<string> unsent = [];
+    readonly List<string> unconfirmedMessages = [];
 
     /// <summary>The room whose messages were read last, and the number of the last one.</summary>
     (string Room, long Number) lastRead;
@@ -24,24 +24,25 @@ public sealed class RoomMessages(GameLobby lobby)
     /// The chat of the room, the newest line last. The player's messages are grey until the room has confirmed them.
     /// </summary>
     public IReadOnlyList<string> Lines =>
-        [.. lines, .. unsent.Select(text => $"<color={Grey}>{Name}：{RichText.Escape(text)}{Sending}</color>")];
+        [.. lines, .. unconfirmedMessages.Select(text =>
+            $"<color={Grey}>{PlayerName}：{RichText.Escape(text)}{SendingMark}</color>")];
 
-    static string Name => RichText.Escape(UserManager.Instance.UserName);
-    string Sending => lobby.Navigator.IsOffline ? $"  ({MenuManager.Localization("正在发送")})" : "";
+    static string PlayerName => RichText.Escape(UserManager.Instance.UserName);
+    string SendingMark => lobby.Navigator.IsOffline ? $"  ({MenuManager.Localization("正在发送")})" : "";
 
     /// <summary>Handles the room's new messages.</summary>
     public void Read(Online.Room room)
     {
-        bool isFirst = lastRead.Room != room.Name;
-        if (isFirst) lastRead = (room.Name, 0);
+        bool isNewRoom = lastRead.Room != room.Name;
+        if (isNewRoom) lastRead = (room.Name, 0);
         foreach (var message in room.RecentMessages.Where(message => message.Number > lastRead.Number).ToArray())
         {
             lastRead.Number = message.Number;
-            if (message.UserId == UserManager.Instance.ObjectId) unsent.Remove(message.Text);
+            if (message.UserId == UserManager.Instance.ObjectId) unconfirmedMessages.Remove(message.Text);
             if (string.IsNullOrWhiteSpace(message.Text)) continue;
             if (message.Key == PlayerProperties.ChatText.Name) Show(message, room.FindPlayer(message.UserId));
             // When the player enters the room, its messages may explain the end of an old search.
-            else if (!isFirst || lobby.State is LobbyState.Search) lobby.Team.ReportSearchObstacle(message.Text);
+            else if (!isNewRoom || lobby.State is LobbyState.Search) lobby.Team.ReportSearchObstacle(message.Text);
         }
     }
 
@@ -61,7 +62,7 @@ public sealed class RoomMessages(GameLobby lobby)
     /// <summary>Sends a chat message to all players in the room.</summary>
     public void SendChat(string text)
     {
-        unsent.Add(text);
+        unconfirmedMessages.Add(text);
         Send(text);
         lobby.NotifyChanged();
     }
@@ -73,7 +74,7 @@ public sealed class RoomMessages(GameLobby lobby)
     public void ResendMessages(Online.Room room)
     {
         Read(room);
-        foreach (string text in unsent) Send(text);
+        foreach (string text in unconfirmedMessages) Send(text);
     }
 
     /// <summary>
@@ -82,8 +83,8 @@ public sealed class RoomMessages(GameLobby lobby)
     /// </summary>
     public void Clear()
     {
-        if (unsent.Count > 0) lobby.ShowToast(TapChatAPI.MessageLost);
-        unsent.Clear();
+        if (unconfirmedMessages.Count > 0) lobby.ShowToast(TapChatAPI.MessageLost);
+        unconfirmedMessages.Clear();
         lines.Clear();
     }
 }

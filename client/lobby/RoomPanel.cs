@@ -13,7 +13,7 @@ public sealed class RoomPanel() : Panel("room")
 
     [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!,
         start = null!, modeTxt = null!;
-    [Id("switch")] readonly Widget change = null!;
+    [Id("switch")] readonly Widget switchTeamButton = null!;
 
     /// <summary>The seats of spectators. A match needs two players, so all others can be spectators.</summary>
     Widget[] spectators = [];
@@ -33,7 +33,7 @@ public sealed class RoomPanel() : Panel("room")
         observers.Find<Widget>("o0").Look = "portrait_ring";
         observers.Find("o0").Alpha = observers.Children[2].Alpha;
         Widgets.Attach(new RoomChatView());
-        change.Clicked += lobby.SwitchTeam;
+        switchTeamButton.Clicked += lobby.SwitchTeam;
         observers.Clicked += lobby.SwitchObserver;
         fillAi.Clicked += lobby.ChangeFillAiState;
         clone.Clicked += lobby.ChangeCloneState;
@@ -42,9 +42,9 @@ public sealed class RoomPanel() : Panel("room")
         Refresh();
     }
 
-    TeamSeat[] CreateSeats(string bench)
+    TeamSeat[] CreateSeats(string teamId)
     {
-        var node = Widgets.Find(bench);
+        var node = Widgets.Find(teamId);
         float top = node.Children[1].Position.Y, step = node.Children[2].Position.Y - top;
         var position = node.Children[1].Position;
         foreach (var sample in node.Children.Skip(1).ToArray()) sample.Destroy();
@@ -53,9 +53,9 @@ public sealed class RoomPanel() : Panel("room")
 
         Node AddPart(string part, int i)
         {
-            var made = node.Add(App.Screens.Part("room", part));
-            made.Position = position with { Y = top + i * step };
-            return made;
+            var partNode = node.Add(App.Screens.BuildPart("room", part));
+            partNode.Position = position with { Y = top + i * step };
+            return partNode;
         }
     }
 
@@ -69,7 +69,8 @@ public sealed class RoomPanel() : Panel("room")
 
     void Refresh()
     {
-        start.Enabled = change.Enabled = observers.Enabled = fillAi.Enabled = clone.Enabled = !lobby.IsOffline;
+        start.Enabled = switchTeamButton.Enabled = observers.Enabled = fillAi.Enabled = clone.Enabled =
+            !lobby.IsOffline;
         if (MenuManager.Room is not { } room) return;
         var properties = room.Properties;
         bool isMaster = MenuManager.IsMaster, isCustom = lobby.modeType == MatchModeType.CreateRoom;
@@ -89,9 +90,9 @@ public sealed class RoomPanel() : Panel("room")
                 ShowSeat(teams[team][i], FindPlayer(room, team, i), i < lobby.TeamSize);
         for (int i = 0; i < spectators.Length; i++)
         {
-            var watcher = FindPlayer(room, MenuManager.ObserverTeamId, i);
-            spectators[i].Visible = watcher != null;
-            if (watcher != null) ShowPlayer(spectators[i], spectators[i], watcher);
+            var spectator = FindPlayer(room, MenuManager.ObserverTeamId, i);
+            spectators[i].Visible = spectator != null;
+            if (spectator != null) ShowPlayer(spectators[i], spectators[i], spectator);
         }
 
         void Switch(Widget button, bool isOn, string on, string off)

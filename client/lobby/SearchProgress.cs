@@ -16,7 +16,7 @@ public sealed class SearchProgress(GameLobby lobby)
     readonly int expectedSeconds = Random.Shared.Next(5, 8);
     bool hasExplainedPriority;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     public float WaitingSeconds { get; private set; }
 
@@ -31,7 +31,7 @@ public sealed class SearchProgress(GameLobby lobby)
         var properties = room.Properties;
         long number = properties.Get(RoomProperties.SearchNumber);
         lobby.Team.SetPlayerInfos(room);
-        if (RoomProperties.IsPlaying(properties, CurrentUser.ObjectId))
+        if (RoomProperties.IsPlaying(properties, Player.ObjectId))
             lobby.Handle(new MatchStarted(LobbyState.Match.Of(room, properties.Get(RoomProperties.Match))));
         else if (properties.Get(RoomProperties.IsSearching))
         {
@@ -75,12 +75,12 @@ public sealed class SearchProgress(GameLobby lobby)
     /// <param name="players">the number of players in the cancelled search, or in the match that starts</param>
     public void Report(Online.Room room, string matchStatus, int players)
     {
-        if (lobby.Mode != MatchModeType.Matching || CurrentUser.ObjectId == "") return;
+        if (lobby.Mode != MatchModeType.Matching || Player.ObjectId == "") return;
         Analytics.Track("#match_data", new()
         {
             ["#match_status"] = matchStatus, ["#match_roomLevel"] = room.Properties.Get(RoomProperties.ExperienceLevel),
             ["#match_waitingTime"] = WaitingSeconds, ["#match_playerCount"] = players,
-            ["#match_ownLevel"] = CurrentUser.matchData.EffectiveLevel, ["#match_ownSessions"] = CurrentUser.totalField
+            ["#match_ownLevel"] = Player.matchData.EffectiveLevel, ["#match_ownSessions"] = Player.totalField
         });
     }
 }

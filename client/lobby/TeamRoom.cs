@@ -12,7 +12,7 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Seconds after which a friend can be invited again, and after which an invitation expires.</summary>
     const float ReinviteDelay = 5, InvitationTimeout = 30;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Whether the player is in a search or a match.</summary>
     public bool isMatching => lobby.State is LobbyState.Search or LobbyState.Match;
@@ -58,7 +58,7 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Stores which friends must leave the room to which the player returns.</summary>
     public void RemoveLater(string[] userIds) => this.unreadyFriends = userIds;
 
-    public static RoomOptions Options(MatchModeType mode) => new(MatchMode.Of(mode).HasTeamRoom ? Size : 1)
+    public static RoomOptions CreateOptions(MatchModeType mode) => new(MatchMode.Of(mode).HasTeamRoom ? Size : 1)
     {
         IsVisible = false,
         PlayerTtl = RoomNavigator.Settings.PlayerTtl,
@@ -77,7 +77,7 @@ public sealed class TeamRoom(GameLobby lobby)
     public void OnRoomChanged(Online.Room room, LobbyState.Team state)
     {
         var properties = room.Properties;
-        string accountId = CurrentUser.ObjectId, match = properties.Get(RoomProperties.Match);
+        string accountId = Player.ObjectId, match = properties.Get(RoomProperties.Match);
         string[] kickedPlayers = properties.Get(RoomProperties.KickedPlayers);
         long number = properties.Get(RoomProperties.SearchNumber);
         bool isSearching = properties.Get(RoomProperties.IsSearching), isOver = number == state.Ended;
@@ -143,7 +143,7 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         if (TapFriendsAPI.Instance.GetFriendInfo(player)?.User.Nickname is { Length: > 0 } name) return name;
         if (Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat) return seat.Name;
-        return CurrentUser.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname
+        return Player.recentlyInfos.Find(recentPlayer => recentPlayer.User.Id == player)?.User.Nickname
             ?? MenuManager.Localization("好友1");
     }
 
@@ -151,7 +151,8 @@ public sealed class TeamRoom(GameLobby lobby)
 
     /// <summary>Returns the profile of any player; null if it can't be loaded.</summary>
     public static async Task<FriendRecord?> GetFriendUserInfo(string userId) =>
-        TapFriendsAPI.Instance.GetFriendInfo(userId) ?? CurrentUser.recentlyInfos.Find(met => met.User.Id == userId)
+        TapFriendsAPI.Instance.GetFriendInfo(userId)
+            ?? Player.recentlyInfos.Find(recentPlayer => recentPlayer.User.Id == userId)
             ?? await Cloud.TryRequest(() => TapFriendsAPI.Instance.SearchUserById(userId));
 
     // ---- search
@@ -176,7 +177,7 @@ public sealed class TeamRoom(GameLobby lobby)
         if (lobby.Search is { } search) search.IsEndExplained = true;
         string[] parts = obstacle.Split('/');
         string accountId = parts[0];
-        bool isOwn = accountId == CurrentUser.ObjectId;
+        bool isOwn = accountId == Player.ObjectId;
         switch (parts[1..])
         {
             case [SearchObstacles.HasLeft]:
@@ -185,7 +186,7 @@ public sealed class TeamRoom(GameLobby lobby)
             case [SearchObstacles.IsSuspended, ..] when isOwn:
                 _ = Cloud.RunAndLogErrors(lobby.ModeAccess.ShowSuspension);
                 break;
-            case [SearchObstacles.IsSuspended, var left] when int.TryParse(left, out int seconds):
+            case [SearchObstacles.IsSuspended, var secondsText] when int.TryParse(secondsText, out int seconds):
                 Show("{0}还要等{1}才能匹配", $"{seconds / 60:D2}:{seconds % 60:D2}");
                 break;
             case [SearchObstacles.HasLittleCredit]:
@@ -196,15 +197,15 @@ public sealed class TeamRoom(GameLobby lobby)
 
         void Show(string term, string detail)
         {
-            string name = Screen.Text.RichText.Escape(isOwn ? CurrentUser.UserName : NameOf(accountId));
+            string name = Screen.Text.RichText.Escape(isOwn ? Player.UserName : NameOf(accountId));
             lobby.ShowRawToast(string.Format(MenuManager.Localization(term), $"[{name}]", detail));
         }
     }
 
     // ---- invitations
 
-    /// <param name="When">when the player has sent the invitation, in seconds of <see cref="App.Time"/></param>
-    readonly record struct SentInvitation(Invitation Invitation, double When);
+    /// <param name="SentTime">when the player has sent the invitation, in seconds of <see cref="App.Time"/></param>
+    readonly record struct SentInvitation(Invitation Invitation, double SentTime);
 
     /// <summary>
     /// Open invitations to this room, by account ID. They are sent together, because friends receive only the last of
@@ -242,7 +243,7 @@ public sealed class TeamRoom(GameLobby lobby)
 
     public bool HasInvited(string friend) => invitations.ContainsKey(friend);
     public bool HasJustInvited(string friend) =>
-        invitations.TryGetValue(friend, out var invitation) && lobby.App!.Time < invitation.When + ReinviteDelay;
+        invitations.TryGetValue(friend, out var invitation) && lobby.App!.Time < invitation.SentTime + ReinviteDelay;
 
     /// <summary>Ends invitations that were accepted or have expired. Called for each rendered frame.</summary>
     public void Step()
@@ -251,7 +252,7 @@ public sealed class TeamRoom(GameLobby lobby)
         {
             var (id, invitation) = invitations.GetAt(i);
             bool hasJoined = lobby.Navigator.Room?.FindPlayer(id) != null;
-            if (!hasJoined && lobby.App!.Time < invitation.When + InvitationTimeout) continue;
+            if (!hasJoined && lobby.App!.Time < invitation.SentTime + InvitationTimeout) continue;
             CancelInvitation(id);
             if (!hasJoined) lobby.ShowToastWithName("{0}没有回应邀请", NameOf(id));
         }

@@ -44,7 +44,7 @@ sealed class TutorialStarter : Component
         }
         else
         {
-            bool hasRewards = Scene.Root.GetComponentInChildren<RewardsAtHome>() is { IsDone: false };
+            bool hasRewards = Scene.Root.GetComponentInChildren<RewardsAtHome>() is { HasOfferedAll: false };
             quietSeconds = hasRewards ? 0 : quietSeconds + time;
             waitingSeconds += time;
         }
@@ -58,10 +58,10 @@ sealed class TutorialStarter : Component
     /// player's account, which says whether the tutorial is complete. It doesn't wait if this device has stored that
     /// the tutorial is complete, or if the client is offline.
     /// </summary>
-    public void RunAfterTutorial(Action match)
+    public void RunAfterTutorial(Action action)
     {
         if (IsTutorialStarting || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
-        (pendingAction, timeLeft) = (match, MaxWait);
+        (pendingAction, timeLeft) = (action, MaxWait);
         if (!IsOffered || HasLoadedOrFailed || App.Preferences.Has(LoginManager.TutorialCompletedKey))
             RunPendingAction();
         else if (accountLoaded == null)
@@ -86,9 +86,9 @@ sealed class TutorialStarter : Component
 
     void RunPendingAction()
     {
-        var match = pendingAction;
+        var action = pendingAction;
         DropPendingAction();
-        match?.Invoke();
+        action?.Invoke();
     }
 
     void DropPendingAction()

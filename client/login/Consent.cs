@@ -16,9 +16,9 @@ sealed class Consent(Node popUpPrivacy, Action onAgreed) : Component
     {
         popUpPrivacy.Find<Widget>("PrivacyConfirm").Clicked += PrivacyConfirm;
         popUpPrivacy.Find<Widget>("PrivacyCancel").Clicked += PrivacyCancel;
-        var page = popUpPrivacy.Find<Widget>("privateContent");
-        page.Visible = Cloud.Edition.PrivacyPage.Length > 0;
-        page.Clicked += () => App.OpenWebPage(Cloud.Edition.PrivacyPage);
+        var policyLink = popUpPrivacy.Find<Widget>("privateContent");
+        policyLink.Visible = Cloud.Edition.PrivacyPage.Length > 0;
+        policyLink.Clicked += () => App.OpenWebPage(Cloud.Edition.PrivacyPage);
     }
 
     public void Show() => popUpPrivacy.Visible = true;

@@ -13,17 +13,17 @@ namespace Velmora.Client;
 /// if (await LoginManager.WaitForPlayer(this)) ApplyLayout(UserManager.Instance.customLayout);
 /// </code>
 /// </summary>
-public sealed partial class LoginManager(SignIn device, Preferences preferences)
+public sealed partial class LoginManager(SignIn signInService, Preferences preferences)
 {
-    const int Attempts = 5;
+    const int MaxSignInAttempts = 5;
 
     /// <summary>Counts sign-ins and sign-outs, so that late responses for an earlier player can be ignored.</summary>
     int signInCount;
 
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
-    static readonly PerGame<TaskCompletionSource<bool>> playerLoaded = new(CreateSignedOut);
+    static readonly PerGame<TaskCompletionSource<bool>> playerLoaded = new(CreateSignedOutResult);
 
     /// <summary>
     /// Completes with true when the player's records have been loaded, however many attempts that takes. While nobody
@@ -37,7 +37,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// </summary>
     public static async Task<bool> WaitForPlayer(Component component) => await PlayerLoaded && !component.IsDestroyed;
 
-    static TaskCompletionSource<bool> CreateSignedOut()
+    static TaskCompletionSource<bool> CreateSignedOutResult()
     {
         var source = new TaskCompletionSource<bool>();
         source.SetResult(false);
@@ -49,7 +49,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>The login manager of the client; null in tests and galleries that sign in by themselves.</summary>
     public static LoginManager? Instance { get => instance.Value; set => instance.Value = value; }
 
-    public SignIn Device => device;
+    public SignIn SignIn => signInService;
 
     /// <summary>Whether the last attempt to sign in or to load the player's records has failed.</summary>
     public bool HasFailed { get; private set; }
@@ -62,7 +62,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 
     /// <summary>Signs in with the account of this device, or with a new one.</summary>
     /// <returns>false if this attempt has failed</returns>
-    public Task<bool> Start() => Enter(SignInWithRetries);
+    public Task<bool> Start() => SignInAndLoad(SignInWithRetries);
 
     /// <summary>
     /// Continues after a sign-in. Where the law limits the playing time of children, the store's service first checks
@@ -70,16 +70,16 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// </summary>
     public void OnSignedIn()
     {
-        Engine.Log.Message($"登录成功:{CurrentUser.UserName} {CurrentUser.ObjectId}");
-        if (PlayTime.IsNeeded) PlayTime.Kit.Startup(CurrentUser.ObjectId);
+        Engine.Log.Message($"登录成功:{Player.UserName} {Player.ObjectId}");
+        if (PlayTime.IsNeeded) PlayTime.Kit.Startup(Player.ObjectId);
         else _ = LoadPlayer();
     }
 
     /// <summary>Loads the records of a player who has signed in and may play.</summary>
-    public Task<bool> LoadPlayer() => Enter(static () => Task.CompletedTask);
+    public Task<bool> LoadPlayer() => SignInAndLoad(static () => Task.CompletedTask);
 
     /// <summary>Repeats the step that has failed: the sign-in, or the loading of the records.</summary>
-    public Task<bool> TryAgain() => CurrentUser.ObjectId.Length > 0 ? LoadPlayer() : Start();
+    public Task<bool> TryAgain() => Player.ObjectId.Length > 0 ? LoadPlayer() : Start();
 
     /// <summary>Signs the player out on any screen, and shows the login screen.</summary>
     /// <param name="isThirdPartyExit">see <see cref="SignOut"/></param>
@@ -98,14 +98,14 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         HasPlayer = false;
         if (!isThirdPartyExit) Publisher.Logout();
         // The previous task may never complete. Only screens that are about to close can be waiting for that task.
-        playerLoaded.Value = CreateSignedOut();
+        playerLoaded.Value = CreateSignedOutResult();
         var lobbyClosing = GameLobby.Instance.Close();
         GameInstance.Current.ChangePlayer();
-        await device.SignOut(lobbyClosing);
+        await signInService.SignOut(lobbyClosing);
         HasFailed = false;
     }
 
-    async Task<bool> Enter(Func<Task> signIn)
+    async Task<bool> SignInAndLoad(Func<Task> signIn)
     {
         signInCount++;
         int signInNumber = signInCount;
@@ -114,7 +114,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         FailureReason = null;
         if (PlayerLoaded.IsCompleted) playerLoaded.Value = new();
         // Must be set before the sign-in: as soon as the account is known, the home screen reads the player's choices.
-        DeviceStorage.Device = preferences;
+        DeviceStorage.Preferences = preferences;
         ApplyEdition();
         bool isLoaded = false;
         await Cloud.RunAndLogErrors(async () =>
@@ -134,9 +134,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             if (signInNumber != signInCount) return;
             // The server's time is known now. With the device's time, which may be wrong, changes could look too old.
             _ = GameLobby.Instance.SendPendingChanges();
-            Analytics.SetPlayer(CurrentUser.ObjectId, CurrentUser.UserName);
+            Analytics.SetPlayer(Player.ObjectId, Player.UserName);
             isLoaded = true;
-            await TapCloud.Instance.CollectPaid();
+            await TapCloud.Instance.CollectPaidProducts();
             PaymentChannel.Init(preferences);
             await EnterMainMenu();
         });
@@ -149,15 +149,15 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>Applies the edition's settings. Outside China the players choose the region themselves.</summary>
     public void ApplyEdition()
     {
-        Enum.TryParse(Cloud.Edition.Channel, out CurrentUser.appChannel);
-        Enum.TryParse(Cloud.Edition.Payment, out CurrentUser.iapMode);
-        if (Cloud.Edition.IsRegionCN) CurrentUser.FixedRegion = "cn";
-        else CurrentUser.FixedRegion = ServerView.IsNeeded ? preferences.GetText(ServerView.RegionKey) : "";
+        Enum.TryParse(Cloud.Edition.Channel, out Player.appChannel);
+        Enum.TryParse(Cloud.Edition.Payment, out Player.iapMode);
+        if (Cloud.Edition.IsRegionCN) Player.FixedRegion = "cn";
+        else Player.FixedRegion = ServerView.IsNeeded ? preferences.GetText(ServerView.RegionKey) : "";
     }
 
     /// <summary>Signs in, with several attempts in case the server is just starting or the connection is bad.</summary>
     Task SignInWithRetries() =>
-        Retry.Run(() => device.SignInWithDeviceAccount(), Attempts, TimeSpan.Zero,
+        Retry.Run(() => signInService.SignInWithDeviceAccount(), MaxSignInAttempts, TimeSpan.Zero,
             static exception => exception is CloudException { Code: CloudError.NoResponse });
 
     /// <summary>Shows friends that the player is online.</summary>

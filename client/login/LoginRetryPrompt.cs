@@ -14,7 +14,7 @@ sealed class LoginRetryPrompt : Component
 
     float secondsUntilQuestion;
     PopUpUI? question;
-    MoveQuestion? closedMoveQuestion;
+    ServerMovedQuestion? closedMoveQuestion;
 
     protected override void OnCreate() => App.Scheduler.Every(this, RetryInterval, RetryIfFailed);
 
@@ -32,12 +32,12 @@ sealed class LoginRetryPrompt : Component
     {
         if (LoginManager.Instance is not { } login) return;
         secondsUntilQuestion -= time;
-        if (login.Device.MoveQuestion is { Answer.IsCompleted: false } move)
+        if (login.SignIn.ServerMovedQuestion is { Answer.IsCompleted: false } moveQuestion)
         {
-            if ((move != closedMoveQuestion || secondsUntilQuestion <= 0)
+            if ((moveQuestion != closedMoveQuestion || secondsUntilQuestion <= 0)
                 && PopUpUI.GetOrCreate(Scene) is { IsShown: false } movePopUp)
-                move.ShowIn(movePopUp, App.Close,
-                    () => (closedMoveQuestion, secondsUntilQuestion) = (move, QuestionInterval));
+                moveQuestion.ShowIn(movePopUp, App.Close,
+                    () => (closedMoveQuestion, secondsUntilQuestion) = (moveQuestion, QuestionInterval));
             return;
         }
         // Another dialog has replaced the question before the player has answered.
@@ -57,7 +57,7 @@ sealed class LoginRetryPrompt : Component
         {
             (secondsUntilQuestion, question) = (QuestionInterval, null);
             if (login.HasFailed) _ = Cloud.RunAndLogErrors(() => RetryAndReport(login));
-        }, App.Close, closed: () => (secondsUntilQuestion, question) = (QuestionInterval, null));
+        }, App.Close, closeAction: () => (secondsUntilQuestion, question) = (QuestionInterval, null));
     }
 
     async Task RetryAndReport(LoginManager login)

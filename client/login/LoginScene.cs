@@ -15,7 +15,7 @@ public sealed class LoginScene : Scene
     public string? Notice { get; init; }
 
     Widget startButton = null!, logoutButton = null!;
-    SignInButtons buttons = null!;
+    SignInButtons signInButtons = null!;
     Consent consent = null!;
     ServerView? serverView;
 
@@ -47,7 +47,7 @@ public sealed class LoginScene : Scene
         Root.Attach(new GUISoundManager());
         App.Sound.Volume = SettingView.GetSoundVolume(App);
         Root.Attach(new Ambience("ui/Garden"));
-        buttons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup")));
+        signInButtons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup")));
         consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = PressHandler.Run(App, LoginProcess)));
         Root.Attach(new LoginRetryPrompt());
         Login.ApplyEdition();
@@ -86,9 +86,9 @@ public sealed class LoginScene : Scene
         PlayTime.InitAntiAddiction(App);
         try
         {
-            if (!Edition.UsePlatformSdk || Login.Device.IsSignedOut) return;
-            if (Edition.IsTestUser) await Login.Device.SignInWithDeviceAccount(isTestUser: true);
-            else if (Edition.Channel is "vesk" or "oru" || !await Login.Device.Resume()) return;
+            if (!Edition.UsePlatformSdk || Login.SignIn.IsSignedOut) return;
+            if (Edition.IsTestUser) await Login.SignIn.SignInWithDeviceAccount(isTestUser: true);
+            else if (Edition.Channel is "vesk" or "oru" || !await Login.SignIn.Resume()) return;
             Login.OnSignedIn();
         }
         finally { isOpen = true; }
@@ -103,7 +103,7 @@ public sealed class LoginScene : Scene
         if (isReady && !startButton.Visible) App.Tweens.Run(startButton, FadeTime, t => startButton.Alpha = t);
         startButton.Visible = isReady;
         logoutButton.Visible = isReady || isOpen && isSignedIn;
-        buttons.IsShown = isOpen && !isReady && !isSignedIn;
+        signInButtons.IsShown = isOpen && !isReady && !isSignedIn;
         if (serverView != null) serverView.IsPlayerReady = isReady;
     }
 

@@ -18,12 +18,14 @@ static class OruUsers
     /// <returns>the URL of the user's avatar; null if they are rejected</returns>
     public static async Task<string?> ValidateLogon(App app, string userId, string userToken)
     {
-        var oru = Cloud.Edition.Oru ?? new("", 0, "");
+        var publisherSettings = Cloud.Edition.Oru ?? new("", 0, "");
         // The signature covers the plain values. In the URL, the values are escaped so that they can't add parameters.
-        string sign = EncryptMD5($"app_id={oru.AppId}&mem_id={userId}&user_token={userToken}&app_key={oru.AppKey}");
-        string query = $"app_id={oru.AppId}&mem_id={Uri.EscapeDataString(userId)}"
+        string sign = EncryptMD5($"app_id={publisherSettings.AppId}&mem_id={userId}&user_token={userToken}"
+            + $"&app_key={publisherSettings.AppKey}");
+        string query = $"app_id={publisherSettings.AppId}&mem_id={Uri.EscapeDataString(userId)}"
             + $"&user_token={Uri.EscapeDataString(userToken)}&sign={sign}";
-        var host = oru.Host.Length > 0 ? new Uri(oru.Host) : await Cloud.Connection.GetAddress();
+        var host = publisherSettings.Host.Length > 0 ? new Uri(publisherSettings.Host)
+            : await Cloud.Connection.GetAddress();
         // The publisher's service gets the same timeout as the game's server.
         using var timeout = new CancellationTokenSource(Cloud.Connection.RequestTimeout);
         try

@@ -17,10 +17,10 @@ public static class PlayTime
 
     static readonly PerGame<App?> app = new();
 
-    static readonly PerGame<IPlayTimeKit> current = new(static () => new NoPlayTimeKit());
+    static readonly PerGame<IPlayTimeKit> kit = new(static () => new NoPlayTimeKit());
 
     /// <summary>The store's service. Each build for a store sets the service of that store.</summary>
-    public static IPlayTimeKit Kit { get => current.Value; set => current.Value = value; }
+    public static IPlayTimeKit Kit { get => kit.Value; set => kit.Value = value; }
 
     /// <summary>Whether the store's service must be asked. Builds for testers never ask.</summary>
     public static bool IsNeeded => Cloud.Edition is { UsePlatformSdk: true, IsRegionCN: true, IsTestUser: false };
@@ -70,7 +70,7 @@ public static class PlayTime
                 break;
             case TimeIsUp:
                 Log.Message("时长限制");
-                _ = Cloud.RunAndLogErrors(Quit);
+                _ = Cloud.RunAndLogErrors(SignOutAndClose);
                 break;
             case IdentityNotVerified:
                 Log.Message("实名过程中点击了关闭实名窗");
@@ -86,10 +86,10 @@ public static class PlayTime
         var scene = app.Value!.Scenes.All[^1];
         PopUpUI.GetOrCreate(scene).ShowPopUp(title, message, "切换账号2", "退出游戏",
             () => _ = PressHandler.Run(scene.App, () => Login.Logout(scene.App)),
-            () => _ = PressHandler.Run(scene.App, Quit), closed: () => ShowRefusal(title, message));
+            () => _ = PressHandler.Run(scene.App, SignOutAndClose), closeAction: () => ShowRefusal(title, message));
     }
 
-    static async Task Quit()
+    static async Task SignOutAndClose()
     {
         await Login.SignOut();
         Close();

@@ -18,11 +18,11 @@ static class Providers
     /// <returns>null if the provider isn't connected, in which case the login screen has no button for it</returns>
     public static Provider? Of(string name) => name switch
     {
-        _ => Cloud.Edition.HasStandIns ? CreateStandIn(name) : null
+        _ => Cloud.Edition.HasStandIns ? CreateSimulatedProvider(name) : null
     };
 
     /// <summary>Returns a simulated provider, which only asks for a name.</summary>
-    static Provider CreateStandIn(string provider) =>
+    static Provider CreateSimulatedProvider(string provider) =>
         (scene, signIn) => NewNameView.GetOrCreate(scene).Open(provider, "", async typedName =>
     {
         if (PlayerName.Truncate(typedName) is not { Length: > 0 } name) return false;

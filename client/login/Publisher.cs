@@ -20,17 +20,17 @@ public static class Publisher
     /// <summary>Whether the client has asked the program to sign a player in since the login screen opened.</summary>
     static readonly PerGame<bool> isLogged = new();
 
-    static readonly PerGame<Action<string, string[]>?> current = new();
+    static readonly PerGame<Action<string, string[]>?> bridge = new();
 
     /// <summary>
     /// Calls a method of the publisher's program by name. Builds for a publisher set this delegate. The program's
     /// responses go to <see cref="HandleMessage"/>.
     /// </summary>
-    public static Action<string, string[]>? Bridge { get => current.Value; set => current.Value = value; }
+    public static Action<string, string[]>? Bridge { get => bridge.Value; set => bridge.Value = value; }
 
     static bool IsVesk => Cloud.Edition.Channel == "vesk";
     static bool IsOru => Cloud.Edition.Channel == "oru";
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Calls a method of the publisher's program, and returns whether the call has succeeded.</summary>
     /// <param name="logPrefix">the beginning of the log entry if the call fails; null for no entry</param>
@@ -87,12 +87,12 @@ public static class Publisher
     }
 
     /// <summary>Reports an event to the publisher "oru", with the player's name and account ID.</summary>
-    public static void SyncPlayerInfoOru(PlayerEvent type)
+    public static void SyncPlayerInfoOru(PlayerEvent playerEvent)
     {
         if (!IsOru) return;
-        string number = ((int)type).ToString(CultureInfo.InvariantCulture);
-        Log.Message($"SyncPlayerInfoOru:{CurrentUser.UserName}---:{CurrentUser.ObjectId}---:{number}");
-        TryCall("SyncPlayerInfoOru", null, CurrentUser.UserName, CurrentUser.ObjectId, number);
+        string number = ((int)playerEvent).ToString(CultureInfo.InvariantCulture);
+        Log.Message($"SyncPlayerInfoOru:{Player.UserName}---:{Player.ObjectId}---:{number}");
+        TryCall("SyncPlayerInfoOru", null, Player.UserName, Player.ObjectId, number);
     }
 
     /// <summary>Handles a call from the publisher's program.</summary>
@@ -108,14 +108,15 @@ public static class Publisher
             case "LoginOruFail": Log.Message("Login talvent Fail"); break;
             case "OnLogoutVesk" or "OnLogoutOru": await LoginManager.Instance!.Logout(app,
                 isThirdPartyExit: true); break;
-            case "LoginVeskSuccess": await SignIn("vesk", Read(text)); break;
+            case "LoginVeskSuccess": await SignIn("vesk", ReadPlayer(text)); break;
             case "LoginOruSuccess":
-                var player = Read(text);
+                var player = ReadPlayer(text);
                 if (await OruUsers.ValidateLogon(app, player.userId ?? "", player.token ?? "") is { } avatar)
                     await SignIn("talvent", player with { headPortraitUrl = avatar });
                 break;
             default:
-                if (PaymentChannel.Current is PublisherIAP shop) await shop.HandleMessage(method, text);
+                if (PaymentChannel.Current is PublisherIAP paymentChannel)
+                    await paymentChannel.HandleMessage(method, text);
                 break;
         }
     });
@@ -125,7 +126,7 @@ public static class Publisher
         HandleMessage(app, platform == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess",
             JsonSerializer.Serialize(new PlayerInfo(account.Id, account.Token, account.Name, account.AvatarUrl)));
 
-    static PlayerInfo Read(string text) =>
+    static PlayerInfo ReadPlayer(string text) =>
         JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("the publisher has sent no player");
 
     static Task SignIn(string platform, PlayerInfo player) =>

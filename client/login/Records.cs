@@ -17,27 +17,27 @@ public sealed partial class LoginManager
     /// </summary>
     async Task ReadRecords()
     {
-        var user = CurrentUser.CurrentUser;
+        var user = Player.CurrentUser;
         bool isLoaded = await Store.LoadAll()
-            || await Retry.RunUntilSuccess(Store.LoadAll, () => ReferenceEquals(user, CurrentUser.CurrentUser));
+            || await Retry.RunUntilSuccess(Store.LoadAll, () => ReferenceEquals(user, Player.CurrentUser));
         if (!isLoaded) throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
-        var account = CurrentUser.Account;
-        CurrentUser.UserName = account.userName;
-        if (preferences.GetText(TutorialPlayerKey) == CurrentUser.ObjectId && !account.isCompletedNoviceGuidance)
+        var account = Player.Account;
+        Player.UserName = account.userName;
+        if (preferences.GetText(TutorialPlayerKey) == Player.ObjectId && !account.isCompletedNoviceGuidance)
             _ = Store.Execute(new CompleteTutorial());
         bool hasCompletedTutorial = preferences.Has(TutorialCompletedKey) || account.isCompletedNoviceGuidance;
-        CurrentUser.isCompletedNoviceGuidanceGame = CurrentUser.isCompletedNoviceGuidance = hasCompletedTutorial;
+        Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = hasCompletedTutorial;
         await Cloud.RunAndLogErrors(EnsureAvatar);
     }
 
     /// <summary>Gives players without an avatar a random picture of a cat.</summary>
     static async Task EnsureAvatar()
     {
-        if (CurrentUser.Avatar.Length == 0)
+        if (Player.Avatar.Length == 0)
         {
-            CurrentUser.Avatar = RandomAvatarData.GetRandomAvatar();
-            await Cloud.Connection.Request(new SetAvatar(CurrentUser.Avatar));
+            Player.Avatar = RandomAvatarData.GetRandomAvatar();
+            await Cloud.Connection.Request(new SetAvatar(Player.Avatar));
         }
-        if (CurrentUser.Account.userAvatar != CurrentUser.Avatar) await Store.SaveAvatar();
+        if (Player.Account.userAvatar != Player.Avatar) await Store.SaveAvatar();
     }
 }

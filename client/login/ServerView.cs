@@ -29,7 +29,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     RoomClient? regionSearch;
     float secondsWaited;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     public static bool IsNeeded => Cloud.Edition is { IsRegionCN: false, Rooms.HasRegions: true };
 
@@ -53,10 +53,10 @@ sealed class ServerView(Node screen) : Component, IRoomListener
         for (int i = 0; i < serverList.Length; i++)
         {
             string region = serverList[i];
-            Button(i).Clicked += () => OnServerButtonClicked(region);
+            FindRegionButton(i).Clicked += () => OnServerButtonClicked(region);
         }
-        Show();
-        if (CurrentUser.FixedRegion.Length == 0) ConnectToFetchBestRegion();
+        ShowChosenRegion();
+        if (Player.FixedRegion.Length == 0) ConnectToFetchBestRegion();
     }
 
     protected override void OnDestroy() => regionSearch?.Close();
@@ -65,7 +65,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     {
         regionSearch?.DispatchEvents();
         regionServer.Visible = IsPlayerReady;
-        bool isBlocked = IsPlayerReady && regionSearch != null && CurrentUser.FixedRegion.Length == 0
+        bool isBlocked = IsPlayerReady && regionSearch != null && Player.FixedRegion.Length == 0
             && secondsWaited < MaxWait;
         fetchingServerMask.Visible = connectMask.Visible = isBlocked;
         if (!isBlocked) return;
@@ -82,11 +82,12 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     public void OnRegionListReceived(IReadOnlyList<Region> regions)
     {
-        if (CurrentUser.FixedRegion.Length > 0) return;
-        if (regions.Where(region => serverList.Contains(region.Code)).MinBy(region => region.Ping) is not { } best)
+        if (Player.FixedRegion.Length > 0) return;
+        if (regions.Where(region => serverList.Contains(region.Code))
+            .MinBy(region => region.Ping) is not { } nearestRegion)
             return;
-        SelectRegion(best.Code);
-        Log.Message("OnRegionPingCompleted " + best.Code);
+        SelectRegion(nearestRegion.Code);
+        Log.Message("OnRegionPingCompleted " + nearestRegion.Code);
     }
 
     void OnServerButtonClicked(string region)
@@ -101,18 +102,18 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     void SelectRegion(string region)
     {
         App.Preferences.SetText(RegionKey, region);
-        CurrentUser.FixedRegion = region;
-        Show();
+        Player.FixedRegion = region;
+        ShowChosenRegion();
     }
 
-    void Show()
+    void ShowChosenRegion()
     {
-        regionText.Text = CurrentUser.FixedRegion.Length > 0
-            ? ServerUtil.ConvertRegionCodeToText(CurrentUser.FixedRegion)
+        regionText.Text = Player.FixedRegion.Length > 0
+            ? ServerUtil.ConvertRegionCodeToText(Player.FixedRegion)
             : LocalizationUtil.Localization("选择中");
         for (int i = 0; i < serverList.Length; i++)
-            App.Screens.ApplyLook(Button(i), serverList[i] == CurrentUser.FixedRegion ? "btn_gold" : "btn_cream");
+            App.Screens.ApplyLook(FindRegionButton(i), serverList[i] == Player.FixedRegion ? "btn_gold" : "btn_cream");
     }
 
-    Widget Button(int number) => serverSelectView.Find<Widget>($"serverButton{number + 1}");
+    Widget FindRegionButton(int index) => serverSelectView.Find<Widget>($"serverButton{index + 1}");
 }

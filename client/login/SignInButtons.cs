@@ -7,7 +7,7 @@ namespace Velmora.Client;
 sealed class SignInButtons(Node row) : Component
 {
     /// <summary>Distance between two buttons.</summary>
-    const float Step = 240;
+    const float ButtonSpacing = 240;
 
     static readonly (string Button, string Platform)[] providers =
         [("qqLogin", "qq"), ("wxLogin", "weixin"), ("googleLogin", "google"), ("facebookLogin", "facebook"),
@@ -17,7 +17,7 @@ sealed class SignInButtons(Node row) : Component
 
     protected override void OnCreate()
     {
-        row.Find<Widget>("tapLogin").OnTapAsync(() => Enter(OnLoginClicked));
+        row.Find<Widget>("tapLogin").OnTapAsync(() => TrySignIn(OnLoginClicked));
         foreach (var (button, platform) in providers)
             row.Find<Widget>(button).Clicked += () => OnProviderClicked(platform);
         row.Visible = false;
@@ -43,8 +43,9 @@ sealed class SignInButtons(Node row) : Component
             bool isAvailable = IsPublisher(platform) && Publisher.Bridge != null || Providers.Of(platform) != null;
             row.Find(button).Visible = isAvailable && IsAvailable(Cloud.Edition, button);
         }
-        var shown = row.Children.Where(static button => button.Visible).ToArray();
-        for (int i = 0; i < shown.Length; i++) shown[i].Position.X = Step * (i - (shown.Length - 1) / 2f);
+        var visibleButtons = row.Children.Where(static button => button.Visible).ToArray();
+        for (int i = 0; i < visibleButtons.Length; i++)
+            visibleButtons[i].Position.X = ButtonSpacing * (i - (visibleButtons.Length - 1) / 2f);
     }
 
     static bool IsAvailable(Edition edition, string button) => button switch
@@ -60,9 +61,9 @@ sealed class SignInButtons(Node row) : Component
     /// <summary>Signs in with the account of this device.</summary>
     static async Task OnLoginClicked()
     {
-        await Login.Device.SignInWithDeviceAccount(Cloud.Edition.IsTestUser, ignoresPlatforms: true);
+        await Login.SignIn.SignInWithDeviceAccount(Cloud.Edition.IsTestUser, ignoresPlatforms: true);
         // The simulated store accepts any token when the client asks for the player's avatar.
-        if (Cloud.Edition.HasStandIns) Login.Device.SaveStoreTokens("trial", "trial", UserManager.Instance.ObjectId);
+        if (Cloud.Edition.HasStandIns) Login.SignIn.SaveStoreTokens("trial", "trial", UserManager.Instance.ObjectId);
         Login.OnSignedIn();
     }
 
@@ -71,14 +72,14 @@ sealed class SignInButtons(Node row) : Component
         if (IsPublisher(platform) && Publisher.Bridge != null) Publisher.Login();
         else
             Providers.Of(platform)!(Scene,
-                account => Enter(() => IsPublisher(platform) ? Publisher.SimulateSignIn(App, platform, account)
+                account => TrySignIn(() => IsPublisher(platform) ? Publisher.SimulateSignIn(App, platform, account)
                     : Login.ThirdPartyLogin(account.Id, account.Token, account.Name, account.AvatarUrl, platform)));
     }
 
     static bool IsPublisher(string platform) => platform is "vesk" or "talvent";
 
     /// <summary>Signs in. If that fails, a dialog explains why, and the buttons stay visible.</summary>
-    async Task Enter(Func<Task> signIn)
+    async Task TrySignIn(Func<Task> signIn)
     {
         try { await signIn(); }
         catch (CloudException exception)

@@ -16,12 +16,12 @@ public sealed partial class LoginManager
             ["access_token"] = token,
             ["expires_in"] = ExpiresIn
         };
-        bool isNew = await device.SignInWithPlatform(platform, credentials, PlayerName.Truncate(name));
+        bool isNew = await signInService.SignInWithPlatform(platform, credentials, PlayerName.Truncate(name));
         if (isNew)
         {
-            CurrentUser.Avatar = url.Length > 0 ? url : RandomAvatarData.GetRandomAvatar();
+            Player.Avatar = url.Length > 0 ? url : RandomAvatarData.GetRandomAvatar();
             Publisher.SyncPlayerInfoOru(Publisher.PlayerEvent.NewPlayer);
-            await Cloud.Connection.Request(new SetAvatar(CurrentUser.Avatar));
+            await Cloud.Connection.Request(new SetAvatar(Player.Avatar));
         }
         OnSignedIn();
     }

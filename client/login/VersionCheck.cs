@@ -21,15 +21,15 @@ static class VersionCheck
         var request = TapCloud.Instance.VerifyVersion(version, Cloud.Edition.Channel);
         if (Cloud.Edition.IsRegionCN)
         {
-            var first = await Task.WhenAny(request, Task.Delay(maxWait));
-            if (first != request) return true;
+            var finishedTask = await Task.WhenAny(request, Task.Delay(maxWait));
+            if (finishedTask != request) return true;
         }
         var response = await request;
         if (response is { code: 0 }) return true;
         var app = scene.App;
         if (response is { } refusal)
         {
-            Refuse(scene, refusal, "退出游戏", app.Close, onClosed);
+            ShowRefusal(scene, refusal, "退出游戏", app.Close, onClosed);
             return false;
         }
         Engine.Log.Error("版本开放性检查异常:" + version);
@@ -43,14 +43,14 @@ static class VersionCheck
     public static async Task ShowUpdateRequired(Scene scene)
     {
         var response = await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel);
-        if (response is { code: not 0 } refusal) Refuse(scene, refusal, "取消", static () => { });
+        if (response is { code: not 0 } refusal) ShowRefusal(scene, refusal, "取消", static () => { });
     }
 
-    static void Refuse(Scene scene, CloudResult refusal, string leaveLabel, Action leave, Action? onClosed = null)
+    static void ShowRefusal(Scene scene, CloudResult refusal, string leaveLabel, Action leave, Action? onClosed = null)
     {
-        var reason = new LocalizedText(refusal.msg, StoreOf(Cloud.Edition.Channel));
+        var reason = new LocalizedText(refusal.msg, GetStoreName(Cloud.Edition.Channel));
         var popUp = PopUpUI.GetOrCreate(scene);
-        if (App.WebPage(refusal.page) == null)
+        if (App.ParseWebPage(refusal.page) == null)
         {
             popUp.ShowRaw(MenuManager.Localization("提示"), $"{reason}\n{MenuManager.Localization(AskOperator)}",
                 MenuManager.Localization("确定"), "", leave, onClosed);
@@ -65,7 +65,7 @@ static class VersionCheck
         }
     }
 
-    static string StoreOf(string channel) => channel switch
+    static string GetStoreName(string channel) => channel switch
     {
         "tap" => "Tap",
         "vesk" => "Vesk Store",

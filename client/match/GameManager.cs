@@ -59,7 +59,7 @@ public sealed partial class GameManager : Component
             string matchId = ServerMatch.IdOf(match);
             if (isPlaying && matchId != "") Outbox.Instance.Post(new LeaveMatch(matchId), "");
         }
-        app.Scenes.Load(GameScene.Next());
+        app.Scenes.Load(GameScene.CreateNextScene());
     }
 
     /// <summary>Stops watching a match, and returns to its room or to the main menu.</summary>

@@ -11,11 +11,11 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class GameScene(Session session) : Scene
 {
-    static readonly PerGame<Func<Scene>> next =
+    static readonly PerGame<Func<Scene>> createNextScene =
         new(static () => static () => throw new InvalidOperationException("GameScene.CreateNextScene isn't set"));
 
     /// <summary>Creates the scene that follows a match. Set once when the client starts.</summary>
-    public static Func<Scene> Next { get => next.Value; set => next.Value = value; }
+    public static Func<Scene> CreateNextScene { get => createNextScene.Value; set => createNextScene.Value = value; }
 
     /// <summary>The battlefield, below all panels.</summary>
     public World World { get; private set; } = null!;
@@ -55,7 +55,7 @@ public sealed class GameScene(Session session) : Scene
         if (session.Verified.Global.Status == GamePlayStatus.Finished) return;      // the result stays on the screen
         Log.Warning("Can't rejoin the match, returning to the lobby: " + reason);
         GameLobby.Instance.Handle(new Rejected(LobbyState.Match.GetEndMessage(reason)));
-        App.Scenes.Load(Next());
+        App.Scenes.Load(CreateNextScene());
     }
 
     /// <summary>

@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 public static class HeroLooks
 {
     /// <summary>The names of the drawings of heroes and their skins, by the ID of the prototype.</summary>
-    static readonly Lazy<Dictionary<long, string>> folders = new(static () =>
+    static readonly Lazy<Dictionary<long, string>> drawingNames = new(static () =>
     {
         var names = new Dictionary<long, string>();
         foreach (var hero in GameData.Heroes)
@@ -24,7 +24,7 @@ public static class HeroLooks
     /// Returns the name of a hero's drawing: the hero's folder, with a suffix for a skin. Null if the prototype isn't a
     /// hero.
     /// </summary>
-    public static string? FindDrawing(long prototypeId) => folders.Value.GetValueOrDefault(prototypeId);
+    public static string? FindDrawing(long prototypeId) => drawingNames.Value.GetValueOrDefault(prototypeId);
 
     /// <summary>Returns the name of a hero's drawing; "cat" if the hero is unknown.</summary>
     public static string GetDrawing(EntityRef hero)
@@ -39,7 +39,7 @@ public static class HeroLooks
         $"skill/{hero.Folder}_{(skill < 3 ? skill + 1 : "p")}";
 
     /// <summary>Removes the skin from a drawing's name. Voices and skills are the same in every skin.</summary>
-    public static string WithoutSkin(string drawing) => drawing.Split('_')[0];
+    public static string RemoveSkinSuffix(string drawing) => drawing.Split('_')[0];
 
     /// <summary>Returns the suffix for the skin, or "". Effects that differ in a skin have the same suffix.</summary>
     public static string GetSkinSuffix(string drawing) =>
@@ -48,7 +48,7 @@ public static class HeroLooks
     /// <summary>Returns the data of a hero, which is the same for all its skins.</summary>
     public static HeroInfo? FindInfo(EntityRef hero)
     {
-        string folder = WithoutSkin(GetDrawing(hero));
+        string folder = RemoveSkinSuffix(GetDrawing(hero));
         return Array.Find(GameData.Heroes, info => info.Folder == folder);
     }
 }

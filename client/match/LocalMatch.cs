@@ -70,7 +70,7 @@ public static class LocalMatch
             players[slot] = CreatePlayer(heroes[slot], side, heroes[slot].HeroName);
         }
         for (int slot = 0; slot < players.Length; slot++) session.SendRecord(slot, players[slot] with { Lock = false });
-        session.TickClosed += frame =>
+        session.TickVerified += frame =>
         {
             if (frame.Global.Status != GamePlayStatus.Lobby) return;
             for (int slot = 0; slot < players.Length; slot++)

@@ -60,12 +60,12 @@ public sealed partial class GameManager
         if (MatchSimulation.Predicted is not { } frame) return;
         if (!HasUnit(frame, GetLocalPlayer()) || !HasUnit(frame, e.Owner)) return;
         bool isSameTeam = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner);
-        bool isAll = e.InputMessage.TeamType == (int)InputMessageTeamType.All;
-        if (!isAll && !isSameTeam) return;
-        ShowMessage(frame, e.Owner, e.InputMessage, isSameTeam, isAll);
+        bool isToAllPlayers = e.InputMessage.TeamType == (int)InputMessageTeamType.All;
+        if (!isToAllPlayers && !isSameTeam) return;
+        ShowMessage(frame, e.Owner, e.InputMessage, isSameTeam, isToAllPlayers);
     }
 
-    void ShowMessage(Frame frame, EntityRef owner, in InputMessageData message, bool isSameTeam, bool isAll)
+    void ShowMessage(Frame frame, EntityRef owner, in InputMessageData message, bool isSameTeam, bool isToAllPlayers)
     {
         if (signalView == null || Estoppel.Contains(owner)) return;
         if (UserManager.Instance.HasBlocked(frame.Get<PlayerData>(owner).UserId.ToString())) return;
@@ -78,21 +78,22 @@ public sealed partial class GameManager
             case InputMessageType.QuickMessage when (uint)message.Index < (uint)QuickChatSet.quickMessageString.Length:
                 ShowSignal("quick_" + message.Index, QuickChatSet.quickMessageString[message.Index]);
                 break;
-            case InputMessageType.Message: ShowText(frame, owner, message.Content.ToString(), isSameTeam, isAll); break;
+            case InputMessageType.Message: ShowText(frame, owner, message.Content.ToString(), isSameTeam,
+                isToAllPlayers); break;
             case InputMessageType.Emoticon: signalView.ShowEmoticon(owner, message.Index); break;
         }
 
         void ShowSignal(string voice, string text)
         {
-            Speak(voice);
+            PlaySignalVoice(voice);
             signalView.ShowQuickMessage(portrait, MenuManager.Localization(text));
         }
     }
 
-    void Speak(string line) =>
+    void PlaySignalVoice(string line) =>
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.CALL_VOICE, line), this);
 
-    void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isAll)
+    void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isToAllPlayers)
     {
         bool isAmongStrangers =
             GameLobby.Instance.State is LobbyState.Match { Party: { IsTeam: false } or null, Mode: var mode }
@@ -100,7 +101,7 @@ public sealed partial class GameManager
         // In matches with strangers, new players don't see their team's chat.
         if (UserManager.Instance.isRookie && isAmongStrangers && isSameTeam && !IsLocalPlayer(owner, true)) return;
         string speaker = FullNameOf(frame, owner);
-        if (isSameTeam) speaker += $"({MenuManager.Localization(isAll ? "全体" : "我方")})";
+        if (isSameTeam) speaker += $"({MenuManager.Localization(isToAllPlayers ? "全体" : "我方")})";
         string colour = isSameTeam ? TeamMateColour : OpponentColour;
         string maskedContent = RichText.Escape(SensitiveWordsManager.Mask(content));
         signalView!.ShowMessage($"<color={colour}>{speaker}{LocalizationUtil.Colon}</color>{maskedContent}");

@@ -36,7 +36,7 @@ public static class MatchSimulation
     public static MatchModeType ModeType => Verified?.Config.MatchModeType ?? MatchModeType.Matching;
 
     /// <summary>Sends a command of the local player. The session queues commands and handles one per tick.</summary>
-    public static void Send(IWire command)
+    public static void Send(INetworkMessage command)
     {
         if (Session is { LocalSlots: [var slot, ..] } session) session.SendCommand(slot, command);
     }

@@ -63,8 +63,8 @@ public sealed partial class GameManager
     }
 
     /// <summary>Shows or hides a panel. If the panel is missing, the error is logged and the match goes on.</summary>
-    void Show(string part, bool isShown) =>
-        ErrorReporter.RunGuarded(part, () => Scene.Root.Find(part).Visible = isShown);
+    void Show(string widgetId, bool isShown) =>
+        ErrorReporter.RunGuarded(widgetId, () => Scene.Root.Find(widgetId).Visible = isShown);
 
     void ShowPanels(Frame frame)
     {

@@ -24,21 +24,21 @@ public sealed class CardDiceManager()
 
     // the texts with the player's balances
     [Id] readonly Widget diamondForView = null!, goldFishForView = null!, silverFishForView = null!;
-    [Id("slot")] readonly Widget[] slot = null!;
+    [Id("slot")] readonly Widget[] squareWidgets = null!;
     [Id] readonly Widget marker = null!, dice = null!, multipleButton = null!, multipleText = null!, hintText = null!;
-    [Id("card")] readonly Node openCard = null!;
-    [Id("diceButton")] readonly Node button = null!;
-    [Id("sliderCardView")] readonly Node slider = null!;
+    [Id("card")] readonly Node cardNode = null!;
+    [Id("diceButton")] readonly Node diceButtonNode = null!;
+    [Id("sliderCardView")] readonly Node stripNode = null!;
 
     SliderCard card = null!;
     DiceButton diceButton = null!;
 
     /// <summary>The strip of moving cards.</summary>
     CardSliderManager sliderCardView = null!;
-    CountingLabel[] fish = [];
-    NumberLabel diamonds = null!;
+    CountingLabel[] fishLabels = [];
+    NumberLabel diamondLabel = null!;
     ScaleFeedback hintTextFeedback = null!;
-    Color plainHint;
+    Color plainHintColour;
     Vector2 markerOffset;
 
     /// <summary>What the card shows after the current roll.</summary>
@@ -62,24 +62,26 @@ public sealed class CardDiceManager()
     /// <summary>The balances that the player sees. During a roll, they are older than the real ones.</summary>
     int goldfish, silverfish;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Called when the balances show what a roll or a drawn card has paid.</summary>
     public Action? OnCompleteDraw { get; set; }
 
     protected override void OnCreate()
     {
-        CurrentUser.DiceMultiple = 1;
-        card = openCard.Attach(new SliderCard());
-        diceButton = button.Attach(new DiceButton());
-        sliderCardView = slider.Attach(new CardSliderManager { EndSlideAnimation = EndSlideAnimation });
-        fish = [new(goldFishForView, () => goldfish, CountTime), new(silverFishForView, () => silverfish, CountTime)];
-        diamonds = new(diamondForView);
+        Player.DiceMultiple = 1;
+        card = cardNode.Attach(new SliderCard());
+        diceButton = diceButtonNode.Attach(new DiceButton());
+        sliderCardView = stripNode.Attach(new CardSliderManager { EndSlideAnimation = EndSlideAnimation });
+        fishLabels = [new(goldFishForView, () => goldfish, CountTime),
+            new(silverFishForView, () => silverfish, CountTime)];
+        diamondLabel = new(diamondForView);
         hintTextFeedback = new(hintText);
-        plainHint = hintText.Style.Colour;
-        markerOffset = marker.Position - slot[11].Position;            // the screen's table places the marker there
-        ((Widget)button).Touched += touch => { if (touch.Phase == TouchPhase.Down) StopOnTouch(); };
-        var press = button.Attach(new InputHandler());
+        plainHintColour = hintText.Style.Colour;
+        markerOffset =
+            marker.Position - squareWidgets[11].Position;            // the screen's table places the marker there
+        ((Widget)diceButtonNode).Touched += touch => { if (touch.Phase == TouchPhase.Down) StopOnTouch(); };
+        var press = diceButtonNode.Attach(new InputHandler());
         press.onClick += OnClickDetected;
         press.onLongPress += OnLongPressDetected;
         multipleButton.Clicked += OnClickDiceMultiple;
@@ -87,10 +89,10 @@ public sealed class CardDiceManager()
 
     protected override void OnShow()
     {
-        (goldfish, silverfish) = (CurrentUser.petInfo.goldfish, CurrentUser.petInfo.silverfish);
-        foreach (var label in fish) label.ShowAtOnce();
-        PutMarker(CurrentUser.CurrentDicePosition);
-        ShowMultiple();
+        (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
+        foreach (var label in fishLabels) label.ShowAtOnce();
+        PutMarker(Player.CurrentDicePosition);
+        ShowStake();
         CheckDrawCardAnimation();                                      // the player may have left before drawing a card
     }
 
@@ -100,15 +102,15 @@ public sealed class CardDiceManager()
     protected override void OnDataChanged()
     {
         if (!isOpeningCard && !isDrawScroll)
-            (goldfish, silverfish) = (CurrentUser.petInfo.goldfish, CurrentUser.petInfo.silverfish);
+            (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
     }
 
     protected override void OnHide() => StopAutoOpen();
 
     protected override void OnUpdate(float time)
     {
-        diamonds.Show(CurrentUser.petInfo.diamond);
-        foreach (var label in fish) label.Update(time);
+        diamondLabel.Show(Player.petInfo.diamond);
+        foreach (var label in fishLabels) label.Update(time);
         if (isAutoOpen && !isOpeningCard && !isDrawScroll) Roll();
     }
 
@@ -148,13 +150,13 @@ public sealed class CardDiceManager()
 
     async void Roll()
     {
-        if (CurrentUser.petInfo.diamond < CurrentUser.DiceMultiple)
+        if (Player.petInfo.diamond < Player.DiceMultiple)
         {
-            if (!isAutoOpen || CurrentUser.DiceMultiple == 1) RefuseRoll();
+            if (!isAutoOpen || Player.DiceMultiple == 1) RefuseRoll();
             else
             {
-                CurrentUser.DiceMultiple = 1;                             // rolling continues with the smallest stake
-                ShowMultiple();
+                Player.DiceMultiple = 1;                             // rolling continues with the smallest stake
+                ShowStake();
             }
             return;
         }
@@ -162,12 +164,12 @@ public sealed class CardDiceManager()
         App.Sound.Play("pethome/dice");
         card.ShowBack();
         Tumble();
-        int startSquare = CurrentUser.CurrentDicePosition;
+        int startSquare = Player.CurrentDicePosition;
         var (outcome, roll) = await TapDataStorage.Instance.Execute(new RollDice(startSquare,
-            CurrentUser.DiceMultiple));
+            Player.DiceMultiple));
         if (IsDestroyed) return;
         if (roll == null) CancelRoll(outcome);
-        else Show(startSquare, roll);
+        else ShowResult(startSquare, roll);
     }
 
     /// <summary>
@@ -177,7 +179,7 @@ public sealed class CardDiceManager()
     void CancelRoll(Outcome outcome)
     {
         EndRoll();
-        PutMarker(CurrentUser.CurrentDicePosition);
+        PutMarker(Player.CurrentDicePosition);
         CheckDrawCardAnimation();
         if (outcome == Outcome.AlreadyDone) return;
         StopAutoOpen();
@@ -185,10 +187,10 @@ public sealed class CardDiceManager()
     }
 
     /// <summary>Moves the marker, and turns over the card with the result of a roll.</summary>
-    void Show(int startSquare, DiceRoll roll)
+    void ShowResult(int startSquare, DiceRoll roll)
     {
         (die, rarity) = (roll.Die, roll.Kind);
-        Move(startSquare, roll.Die);
+        MoveMarker(startSquare, roll.Die);
         card.Reveal(roll.Kind, roll.Amount);
         App.Scheduler.After(Widgets, CardShownAfter, PlayFishFeedbacks);
         App.Scheduler.After(Widgets, StripShownAfter, CheckDrawCardAnimation);
@@ -205,7 +207,7 @@ public sealed class CardDiceManager()
     void RefuseRoll()
     {
         StopAutoOpen();
-        Hint("钻石不足", isError: true);
+        ShowHint("钻石不足", isError: true);
         GUISoundManager.Instance?.PlayCancelMatchingSound();
     }
 
@@ -226,7 +228,7 @@ public sealed class CardDiceManager()
 
     void UpdateNumbers()
     {
-        (goldfish, silverfish) = (CurrentUser.petInfo.goldfish, CurrentUser.petInfo.silverfish);
+        (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
         OnCompleteDraw?.Invoke();
     }
 
@@ -235,7 +237,7 @@ public sealed class CardDiceManager()
     /// <summary>Shows the strip of cards if the player may draw a card from it.</summary>
     void CheckDrawCardAnimation()
     {
-        if (CurrentUser.petInfo.draw == 0 || isDrawScroll) return;
+        if (Player.petInfo.draw == 0 || isDrawScroll) return;
         isDrawScroll = true;
         sliderCardView.Show();
     }
@@ -253,20 +255,20 @@ public sealed class CardDiceManager()
     void OnClickDiceMultiple()
     {
         if (isAutoOpen) return;
-        CurrentUser.DiceMultiple = PetHomeRules.NextMultiple(CurrentUser.DiceMultiple, CurrentUser.petInfo.diamond);
-        ShowMultiple();
+        Player.DiceMultiple = PetHomeRules.NextMultiple(Player.DiceMultiple, Player.petInfo.diamond);
+        ShowStake();
     }
 
-    void ShowMultiple()
+    void ShowStake()
     {
-        multipleText.Text = "x" + Numbers.Format(CurrentUser.DiceMultiple);
-        Hint(new("奖励 x {0}", CurrentUser.DiceMultiple));
+        multipleText.Text = "x" + Numbers.Format(Player.DiceMultiple);
+        ShowHint(new("奖励 x {0}", Player.DiceMultiple));
     }
 
-    void Hint(LocalizedText text, bool isError = false)
+    void ShowHint(LocalizedText text, bool isError = false)
     {
         hintText.Text = $"{text}";
-        hintText.Style = hintText.Style with { Colour = isError ? new(255, 154, 134) : plainHint };
+        hintText.Style = hintText.Style with { Colour = isError ? new(255, 154, 134) : plainHintColour };
         hintTextFeedback.Stop(App);
         hintTextFeedback.Play(App);
     }
@@ -289,20 +291,22 @@ public sealed class CardDiceManager()
         });
     }
 
-    void Move(int startSquare, int squares) => App.Tweens.Run(marker, HopTime * squares, t =>
+    void MoveMarker(int startSquare, int squares) => App.Tweens.Run(marker, HopTime * squares, t =>
     {
         float position = t * squares;
         int squaresPassed = Math.Min((int)position, squares - 1);
-        float share = position - squaresPassed;
-        Vector2 start = PlaceOf(startSquare + squaresPassed), target = PlaceOf(startSquare + squaresPassed + 1);
-        marker.Position = Vector2.Lerp(start, target, share) - new Vector2(0, HopHeight * 4 * share * (1 - share));
-    }, Ease.Linear, onEnd: () => Bounce(slot[(startSquare + squares) % slot.Length]));
+        float hopProgress = position - squaresPassed;
+        Vector2 start = GetMarkerPosition(startSquare + squaresPassed);
+        Vector2 target = GetMarkerPosition(startSquare + squaresPassed + 1);
+        marker.Position = Vector2.Lerp(start, target, hopProgress) - new Vector2(0,
+            HopHeight * 4 * hopProgress * (1 - hopProgress));
+    }, Ease.Linear, onEnd: () => Bounce(squareWidgets[(startSquare + squares) % squareWidgets.Length]));
 
     /// <summary>Makes the square shrink for a moment when the marker lands on it.</summary>
     void Bounce(Widget square) =>
         App.Tweens.Run(square, BounceTime, t => square.Scale = 1 - .12f * 4 * t * (1 - t), Ease.Linear);
 
-    void PutMarker(int position) => marker.Position = PlaceOf(position);
+    void PutMarker(int position) => marker.Position = GetMarkerPosition(position);
 
-    Vector2 PlaceOf(int position) => slot[position % slot.Length].Position + markerOffset;
+    Vector2 GetMarkerPosition(int position) => squareWidgets[position % squareWidgets.Length].Position + markerOffset;
 }

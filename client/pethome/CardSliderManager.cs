@@ -11,10 +11,10 @@ public sealed class CardSliderManager : Component
 
     [Id] readonly Widget strip = null!, chosenFrame = null!, stopHint = null!;
     readonly SliderCard[] cards = new SliderCard[CardStrip.cardCount];
-    readonly CardRarityEnum[] backs = new CardRarityEnum[CardStrip.cardCount];
+    readonly CardRarityEnum[] visibleBacks = new CardRarityEnum[CardStrip.cardCount];
     CardStrip? cardStrip;
     CardPrize? prize;
-    bool isDrawing;
+    bool isDrawingCard;
 
     /// <summary>Called when the player has seen the prize.</summary>
     public Action? EndSlideAnimation { get; set; }
@@ -24,7 +24,7 @@ public sealed class CardSliderManager : Component
         IdAttribute.Bind(this, Node);
         foreach (var sample in strip.Children.ToArray()) sample.Destroy();
         for (int i = 0; i < cards.Length; i++)
-            cards[i] = strip.Add(App.Screens.Part("petboard", "sliderCard")).Attach(new SliderCard());
+            cards[i] = strip.Add(App.Screens.BuildPart("petboard", "sliderCard")).Attach(new SliderCard());
         ((Widget)Node).Clicked += OnClick;
     }
 
@@ -34,7 +34,7 @@ public sealed class CardSliderManager : Component
         cardStrip.Open();
         for (int i = 0; i < cards.Length; i++)
         {
-            cards[i].ShowBack(backs[i] = cardStrip.KindOf(i));
+            cards[i].ShowBack(visibleBacks[i] = cardStrip.KindOf(i));
             (cards[i].Node.Alpha, cards[i].Node.Scale) = (1, 1);
         }
         App.Tweens.Kill(this);                                         // the previous strip may be fading out
@@ -42,7 +42,7 @@ public sealed class CardSliderManager : Component
         Node.TakesTouches = true;
         Node.Alpha = 1;
         (chosenFrame.Alpha, stopHint.Visible) = (1, true);
-        Place();
+        PlaceCards();
     }
 
     /// <summary>
@@ -51,12 +51,12 @@ public sealed class CardSliderManager : Component
     /// </summary>
     async void OnClick()
     {
-        if (isDrawing || cardStrip is not { IsScrolling: true }) return;
+        if (isDrawingCard || cardStrip is not { IsScrolling: true }) return;
         GUISoundManager.Instance?.PlayHeroChoseClick();
-        (isDrawing, stopHint.Visible) = (true, false);
+        (isDrawingCard, stopHint.Visible) = (true, false);
         (var outcome, prize) =
             await TapDataStorage.Instance.Execute(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
-        isDrawing = false;
+        isDrawingCard = false;
         if (Node.IsDestroyed) return;
         if (prize != null) cardStrip.Stop();
         else if (outcome == Outcome.AlreadyDone) FadeOut();       // the player has drawn the card on another device
@@ -72,18 +72,18 @@ public sealed class CardSliderManager : Component
     {
         if (cardStrip is not { IsAtRest: false }) return;
         cardStrip.Update(time);
-        Place();
+        PlaceCards();
         if (cardStrip.IsAtRest) Reveal();
     }
 
-    void Place()
+    void PlaceCards()
     {
         for (int i = 0; i < cards.Length; i++)
         {
-            cards[i].Node.Position = new(cardStrip!.PlaceOf(i), 0);
+            cards[i].Node.Position = new(cardStrip!.GetOffsetFromFrame(i), 0);
             var kind = cardStrip.KindOf(i);
-            if (backs[i] == kind) continue;
-            backs[i] = kind;
+            if (visibleBacks[i] == kind) continue;
+            visibleBacks[i] = kind;
             cards[i].ShowBack(kind);
         }
     }

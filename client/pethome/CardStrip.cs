@@ -60,7 +60,7 @@ public sealed class CardStrip(bool[] unlockedRarities, Random random)
     }
 
     /// <summary>Returns the distance of a card's centre from the centre of the frame, positive to the right.</summary>
-    public float PlaceOf(int card) =>
+    public float GetOffsetFromFrame(int card) =>
         (float)(Pitch * (card - CardsLeftOfFrame) + distance - Pitch * cardCount * RoundOf(card));
     public CardRarityEnum KindOf(int card) => kinds[card];
 
@@ -94,14 +94,14 @@ public sealed class CardStrip(bool[] unlockedRarities, Random random)
     void Brake(float seconds)
     {
         brakingTime += seconds;
-        float share = Math.Min(brakingTime / decelerationDuration, 1),
+        float progress = Math.Min(brakingTime / decelerationDuration, 1),
             brakingDistance = CalculateTotalDecelerationDistance();
-        distance = DecelerationX + brakingDistance * (2 - share) * share;
+        distance = DecelerationX + brakingDistance * (2 - progress) * progress;
         if (targetCardIndex < 0
-            && (share == 1 || DecelerationX + brakingDistance - distance < Pitch * CardsLeftOfFrame))
+            && (progress == 1 || DecelerationX + brakingDistance - distance < Pitch * CardsLeftOfFrame))
             targetCardIndex = (CardsLeftOfFrame - (int)Math.Round((DecelerationX + brakingDistance) / Pitch % cardCount)
                 + 2 * cardCount) % cardCount;
-        if (share == 1) (IsDecelerating, IsAtRest) = (false, true);
+        if (progress == 1) (IsDecelerating, IsAtRest) = (false, true);
     }
 
     /// <summary>Returns how often a card has left the strip on the right and come back on the left.</summary>

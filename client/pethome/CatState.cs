@@ -10,9 +10,10 @@ public sealed record CatState(string Mood, List<string> Needs, string? Wish)
     /// <summary>
     /// When each cat last asked for more pocket money, by cat ID, so that it doesn't ask all the time.
     /// </summary>
-    public sealed class Memory : Dictionary<int, long>;
+    public sealed class MoneyRequestTimes : Dictionary<int, long>;
 
-    public static CatState Of(PetCatInfo cat, PetFood? food, Memory catMoneyStateRefreshTime, long now, Random random)
+    public static CatState Of(PetCatInfo cat, PetFood? food, MoneyRequestTimes catMoneyStateRefreshTime, long now,
+        Random random)
     {
         var needs = new List<string>();
         if (food == null) needs.Add(PickRandom("，有点饿", "，想吃东西"));

@@ -35,8 +35,8 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         toggle1.Clicked += () => SwitchTo(ShowAll);
         rarities = new(subToggles);
         rarities.Changed += rarity => SwitchTo(() => Filter(rarity));
-        Fill(content, () => myCollectionItems);
-        Fill(encyclopedia, () => shownEntries);
+        BindList(content, () => myCollectionItems);
+        BindList(encyclopedia, () => shownEntries);
     }
 
     /// <summary>Adds the items that were found since the panel was last open, and keeps the selected page.</summary>
@@ -62,7 +62,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
             .Select(define => new Entry(define, owned.Find(find => find.code == define.code)?.value))];
     }
 
-    void Fill(ScrollList list, Func<List<Entry>> entries)
+    void BindList(ScrollList list, Func<List<Entry>> entries)
     {
         list.Bind = (row, i) => ShowEntry(row, entries()[i]);
         list.OnTap(i =>
@@ -90,15 +90,15 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         row.Find<Widget>("colValue").Text = value is { } worth ? Numbers.Format(worth) : "";
     }
 
-    static void SwitchTo(Action page)
+    static void SwitchTo(Action showPage)
     {
         GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
-        page();
+        showPage();
     }
 
     void ShowOwned()
     {
-        Show(isAll: false);
+        SelectList(isAll: false);
         (content.Count, emptyContent.Visible) = (myCollectionItems.Count, myCollectionItems.Count == 0);
         (subPanel.Visible, arrow.Rotation) = (false, -90);
         content.Offset = 0;
@@ -108,17 +108,17 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     /// <summary>Shows all items. A second tap shows or hides the rarities to filter by.</summary>
     void ShowAll()
     {
-        bool wasOwned = !encyclopedia.Visible;
-        Show(isAll: true);
+        bool wereOwnedItemsVisible = !encyclopedia.Visible;
+        SelectList(isAll: true);
         emptyContent.Visible = false;
-        subPanel.Visible = wasOwned || !subPanel.Visible;
+        subPanel.Visible = wereOwnedItemsVisible || !subPanel.Visible;
         arrow.Rotation = subPanel.Visible ? 90 : -90;
-        if (!wasOwned) return;
+        if (!wereOwnedItemsVisible) return;
         rarities.Select(0, silent: true);
         Filter(0);
     }
 
-    void Show(bool isAll) => (content.Visible, encyclopedia.Visible) = (!isAll, isAll);
+    void SelectList(bool isAll) => (content.Visible, encyclopedia.Visible) = (!isAll, isAll);
 
     void Filter(int rarity)
     {

@@ -6,24 +6,25 @@ namespace Velmora.Client.PetHome;
 sealed class PetCare
 {
     static readonly string[] reactions = ["encourage", "cheers", "love", "Arrogant", "despise"];
-    static readonly PerPlayer<CatState.Memory> catMoneyStateRefreshTime = new(static () => []);
+    static readonly PerPlayer<CatState.MoneyRequestTimes> catMoneyStateRefreshTime = new(static () => []);
 
-    readonly PetView view;
-    readonly PetCatItem item;
+    readonly PetView petView;
+    readonly PetCatItem catItem;
     PetCatInfo lastState;
 
-    public PetCare(PetView view, PetCatItem item, PetCatInfo cat)
+    public PetCare(PetView petView, PetCatItem catItem, PetCatInfo cat)
     {
-        this.view = view;
-        this.item = item;
+        this.petView = petView;
+        this.catItem = catItem;
         lastState = cat;
-        string name = view.NameOf(cat);
-        item.onCat = ShowWishes;
-        item.onFood = () => view.foodView.Show(name, Cat, Feed);
-        item.onToy = () => view.toyView.Show(name, Play);
-        item.onPocketMoney =
-            () => view.pocketMoneyView.Show(name, UserManager.Instance.petInfo.silverfish, Cat.money, GivePocketMoney);
-        item.onStudy = () => view.studyView.Show(name, Cat);
+        string name = petView.NameOf(cat);
+        catItem.onCat = ShowWishes;
+        catItem.onFood = () => petView.foodView.Show(name, Cat, Feed);
+        catItem.onToy = () => petView.toyView.Show(name, GiveToy);
+        catItem.onPocketMoney =
+            () => petView.pocketMoneyView.Show(name, UserManager.Instance.petInfo.silverfish, Cat.money,
+                GivePocketMoney);
+        catItem.onStudy = () => petView.studyView.Show(name, Cat);
     }
 
     /// <summary>
@@ -38,67 +39,69 @@ sealed class PetCare
     /// <param name="entryTime">when the player entered the room, in Unix seconds</param>
     public void Show(long entryTime)
     {
-        item.Show(PetHomeRules.IsAtHome(Cat, entryTime), Cat);
+        catItem.Show(PetHomeRules.IsAtHome(Cat, entryTime), Cat);
         ShowNeeds();
-        if (item.IsShowingWishes) return;
-        item.StopAnim();
+        if (catItem.IsShowingWishes) return;
+        catItem.StopAnim();
         HideWishes();
     }
 
     /// <summary>Updates bowl, toy and mood, which change with time.</summary>
     public void ShowNeeds()
     {
-        item.UpdateFood(Tables.FindFoodConfig(Cat.foodInfo.id) is { } food
+        catItem.UpdateFood(Tables.FindFoodConfig(Cat.foodInfo.id) is { } food
             ? $"item/food_{food.iconIndex}{(Cat.food > 0 ? "" : "_empty")}" : "item/food_0_empty", Cat.food);
-        if (Tables.FindToyConfig(Cat.toyInfo.id) is { } toy) item.ShowToy(toy.iconIndex); else item.HideToy();
-        item.UpdateEmotion(Cat.emotion);
+        if (Tables.FindToyConfig(Cat.toyInfo.id) is { } toy) catItem.ShowToy(toy.iconIndex); else catItem.HideToy();
+        catItem.UpdateEmotion(Cat.emotion);
     }
 
-    public void ShowGrowth() => item.UpdateLevel(Cat);
+    public void ShowGrowth() => catItem.UpdateLevel(Cat);
 
     /// <summary>Lets the cat say a random sentence.</summary>
-    public void Chat() => item.ShowChatBubblel(false, Tables.GetChatBubblelContent(Cat, Random.Shared));
+    public void Chat() => catItem.ShowChatBubblel(false, Tables.GetChatBubblelContent(Cat, Random.Shared));
 
     void ShowWishes()
     {
-        view.App.Sound.Play(item.IsAtHome ? "pethome/purr" : "ui/CommonButtonClick");
-        view.OnHideAllCatGrowthBar();
-        item.ShowGrowthValueAndButton();
+        petView.App.Sound.Play(catItem.IsAtHome ? "pethome/purr" : "ui/CommonButtonClick");
+        petView.OnHideAllCatGrowthBar();
+        catItem.ShowGrowthValueAndButton();
         ShowInfo();
     }
 
     void ShowInfo() =>
-        view.ShowInfo(Tables.FindCatConfig(lastState.id)!, Cat.level + 1,
+        petView.ShowInfo(Tables.FindCatConfig(lastState.id)!, Cat.level + 1,
             CatState.Of(Cat, Tables.FindFoodConfig(Cat.foodInfo.id), catMoneyStateRefreshTime.Value,
                 DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
 
     /// <summary>Hides the cat's wishes. If the cat has brought a letter, the letter appears in their place.</summary>
     public void HideWishes()
     {
-        item.HideGrowthValueAndButton();
-        if (PetHomeRules.HasLetter(Cat)) item.ShowChatBubblel(true, "", OpenLetter);
+        catItem.HideGrowthValueAndButton();
+        if (PetHomeRules.HasLetter(Cat)) catItem.ShowChatBubblel(true, "", OpenLetter);
     }
 
     async void Feed(int id)
     {
         var food = Tables.FindFoodConfig(id)!;
         var (isDone, diamonds) =
-            await view.Buy(new FeedCat(lastState.id, id, food.price, Cat.foodInfo.time), view.foodView);
+            await petView.Buy(new FeedCat(lastState.id, id, food.price, Cat.foodInfo.time), petView.foodView);
         if (!isDone) return;
-        view.ShowDiamonds(diamonds);
+        petView.ShowDiamonds(diamonds);
         ShowNeeds();
-        if (item.IsShowingWishes) ShowInfo();               // the text may say that the cat is hungry
+        if (catItem.IsShowingWishes) ShowInfo();               // the text may say that the cat is hungry
         React("pethome/eat");
     }
 
     /// <summary>Gives the cat a toy. The cat first reacts to the toy, and then plays with it.</summary>
-    async void Play(int id)
+    async void GiveToy(int id)
     {
         var toy = Tables.FindToyConfig(id)!;
-        var (isDone, _) = await view.Buy(new GiveToy(lastState.id, id, toy.silverFish, Cat.toyInfo.time), view.toyView);
+        var (isDone, _) = await petView.Buy(new GiveToy(lastState.id, id, toy.silverFish, Cat.toyInfo.time),
+            petView.toyView);
         if (!isDone) return;
-        view.OnHideAllCatGrowthBar();
-        view.App.Scheduler.After(item.Node, React(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"),
+        petView.OnHideAllCatGrowthBar();
+        petView.App.Scheduler.After(catItem.Node,
+            React(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"),
             ShowNeeds);
     }
 
@@ -106,26 +109,27 @@ sealed class PetCare
     /// <returns>duration of the reaction in seconds</returns>
     float React(string voice)
     {
-        float duration = item.PlayAnim(reactions[Random.Shared.Next(reactions.Length)]);
-        if (duration > 0) view.App.Sound.Play(voice);
+        float duration = catItem.PlayAnim(reactions[Random.Shared.Next(reactions.Length)]);
+        if (duration > 0) petView.App.Sound.Play(voice);
         return duration;
     }
 
     async void GivePocketMoney(int amount)
     {
-        if (await view.Buy(new GivePocketMoney(lastState.id, amount, Cat.money), view.pocketMoneyView) is not (true, _))
+        if (await petView.Buy(new GivePocketMoney(lastState.id, amount, Cat.money),
+            petView.pocketMoneyView) is not (true, _))
             return;
-        item.UpdatePocketMoney(Cat.money);
-        if (item.IsShowingWishes) ShowInfo();               // the text may say that the cat has no money
+        catItem.UpdatePocketMoney(Cat.money);
+        if (catItem.IsShowingWishes) ShowInfo();               // the text may say that the cat has no money
     }
 
     async void OpenLetter()
     {
-        if (await view.Execute(new OpenCatLetter(lastState.id, Cat.goOutInfo.time)) is not (true, { } story)) return;
-        view.App.Sound.Play("pethome/meow_2");
-        item.HideChatbox();
-        item.UpdateEmotion(Cat.emotion);
-        item.UpdatePocketMoney(Cat.money);
-        Panel.GetOrCreate<MeowFriendCircleView>(view.Scene).ShowCatOutingEvent(story);
+        if (await petView.Execute(new OpenCatLetter(lastState.id, Cat.goOutInfo.time)) is not (true, { } story)) return;
+        petView.App.Sound.Play("pethome/meow_2");
+        catItem.HideChatbox();
+        catItem.UpdateEmotion(Cat.emotion);
+        catItem.UpdatePocketMoney(Cat.money);
+        Panel.GetOrCreate<MeowFriendCircleView>(petView.Scene).ShowCatOutingEvent(story);
     }
 }

@@ -96,7 +96,7 @@ public sealed class PetCatItem : Component
     {
         mood = Math.Clamp(mood, 0, 100);
         emotionText.Text = Numbers.Format(mood);
-        Warn(emotionText, mood);
+        ColourLowValue(emotionText, mood);
     }
 
     public void UpdatePocketMoney(int money) => pocketMoneyText.Text = Numbers.Format(money);
@@ -104,10 +104,10 @@ public sealed class PetCatItem : Component
     public void UpdateFood(string icon, int food)
     {
         (catFoodIconImg.Look, catFoodValueText.Text) = (icon, $"{food}/{PetHomeRules.FullBowl}");
-        Warn(catFoodValueText, food);
+        ColourLowValue(catFoodValueText, food);
     }
 
-    void Warn(Widget value, int amount) =>
+    void ColourLowValue(Widget value, int amount) =>
         value.Style = value.Style with { Colour = amount > MaxWarningValue ? plainColour : orangeColor };
 
     /// <summary>Shows a toy, and the cat playing with it. A cat that plays is at home.</summary>
@@ -191,14 +191,14 @@ public sealed class PetCatItem : Component
     /// <returns>duration in seconds</returns>
     public float PlayAnim(string name)
     {
-        toy.ClipPlayer.Frozen = true;
+        toy.ClipPlayer.IsPaused = true;
         return figure.Visible && figure.ClipPlayer.Play(name, loops: false) ? figure.ClipPlayer.FrameCount / 30f : 0;
     }
 
     /// <summary>Ends an animation: the cat plays with its toy, or idles.</summary>
     public void StopAnim()
     {
-        toy.ClipPlayer.Frozen = false;
+        toy.ClipPlayer.IsPaused = false;
         figure.ClipPlayer.Play(loopAnimation, loops: true);
         toy.ClipPlayer.Play(loopAnimation);
     }

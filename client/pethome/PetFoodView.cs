@@ -11,12 +11,12 @@ public sealed class PetFoodView() : PetShopView("foods", "食物 - ", static tab
     /// Opens the window. It says how much food is left in the bowl, because new food replaces the rest. If the bowl is
     /// empty, it says how long food lasts.
     /// </summary>
-    public void Show(string name, PetCatInfo cat, Action<int> onBuyClick)
+    public void Show(string catName, PetCatInfo cat, Action<int> onBuyClick)
     {
         var remainingFood = cat.food > 0 ? PetConfigInfo.OfGame.FindFoodConfig(cat.foodInfo.id) : null;
         bowlText.Text = remainingFood == null ? MenuManager.Localization("小口小口地吃，一碗能吃好几个小时，还会吃出钻石")
             : PetTexts.Format("碗里：{0}，还剩{1}/{fullBowl}。换新的，旧的就没了", MenuManager.Localization(remainingFood.name),
                 cat.food);
-        Show(name, onBuyClick);
+        Show(catName, onBuyClick);
     }
 }

@@ -14,7 +14,7 @@ public sealed class PetInfoView : Component
         levelText.Text = PetTexts.Format("等级：{0}级", level);
         genderText.Text = PetTexts.JoinLabel("性别：", MenuManager.Localization(cat.gender));
         characterText.Text = MenuManager.Localization(cat.character);
-        stateText.Text = PetTexts.Of(state, App.Texts.IsLatin);
+        stateText.Text = PetTexts.DescribeCat(state, App.Texts.IsLatin);
         Node.Visible = true;
     }
 }

@@ -23,24 +23,24 @@ public sealed class PetPocketMoneyView() : Panel("")
         offers.Count = Offers.Count;
         offers.Bind = (row, i) =>
         {
-            if (row.GetComponent<Chooser>() is { } chooser)
+            if (row.GetComponent<AmountChooser>() is { } chooser)
             {
                 chooser.Choose(dragPocketMoney);
                 return;
             }
             row.Find<Widget>("nameText").Text = PetTexts.Format(Offers[i].name, Offers[i].value);
             ShowPrice(row, Offers[i].value);
-            if (Offers[i].value == 0) row.Attach(new Chooser(this, Offers[i]));
+            if (Offers[i].value == 0) row.Attach(new AmountChooser(this, Offers[i]));
         };
         offers.OnTap(i => onGiveClick?.Invoke(Offers[i].value > 0 ? Offers[i].value : dragPocketMoney), "buyBtn");
     }
 
-    public void Show(string cat, int totalBalance, int balance, Action<int> onGiveClick)
+    public void Show(string catName, int totalBalance, int balance, Action<int> onGiveClick)
     {
         this.onGiveClick = onGiveClick;
-        titleText.Text = MenuManager.Localization("零花钱 - ") + cat;
+        titleText.Text = MenuManager.Localization("零花钱 - ") + catName;
         totalBalanceText.Text = PetTexts.Format("总余额：{0}", totalBalance);
-        balanceText.Text = PetTexts.Format("{0}余额：{1}", cat, balance);
+        balanceText.Text = PetTexts.Format("{0}余额：{1}", catName, balance);
         offers.Refresh();
         Open();
     }
@@ -49,7 +49,7 @@ public sealed class PetPocketMoneyView() : Panel("")
         PriceTag.ApplyStyle(row.Find<Widget>("buyBtn"), "btn_gold", amount <= UserManager.Instance.petInfo.silverfish);
 
     /// <summary>A slider and two buttons to choose the amount.</summary>
-    sealed class Chooser(PetPocketMoneyView view, PetPocketMoney offer) : Component
+    sealed class AmountChooser(PetPocketMoneyView view, PetPocketMoney offer) : Component
     {
         const float NameOffset = 34;
 

@@ -32,8 +32,8 @@ public sealed class PetRoom : Component
     protected override void OnUpdate(float time) =>
         wall.Parent!.Zoom = Math.Max(1, App.Stage.Root.Size.Y / wall.Size.Y);
 
-    /// <param name="isNew">whether to animate new furniture and wallpaper</param>
-    public void Show(PetInfo info, bool isNew)
+    /// <param name="isAnimated">whether to animate new furniture and wallpaper</param>
+    public void Show(PetInfo info, bool isAnimated)
     {
         if (shownGrowth == info.homeGrowthValue) return;
         shownGrowth = info.homeGrowthValue;
@@ -42,31 +42,31 @@ public sealed class PetRoom : Component
         homeLevelText.Text = Numbers.FormatLevel(info.homeLevel + 1);
         homeGrowthValueText.Text = Numbers.Format(growth);
         homeProgressText.Text = $"{Numbers.Format(growth)}/{Numbers.Format(neededXp)}";
-        (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / neededXp, 0, 1), TipOf(growth));
-        SetWallpaper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isNew);
-        Furnish(isNew);
+        (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / neededXp, 0, 1), GetNextFurnitureTip(growth));
+        SetWallpaper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isAnimated);
+        Furnish(isAnimated);
     }
 
     /// <summary>
     /// Returns a text that says how much growth is missing for the next piece of furniture; "" if the player has all.
     /// </summary>
-    static string TipOf(int growth) =>
+    static string GetNextFurnitureTip(int growth) =>
         PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } nextPiece
             ? PetTexts.Format(nextPiece.tips, Numbers.Format(nextPiece.value - growth)) : "";
 
-    void SetWallpaper(string look, bool isNew)
+    void SetWallpaper(string look, bool isAnimated)
     {
-        if (isNew && wall.Look != look) App.Tweens.Run(wall, AppearTime, t => wall.Alpha = t);
+        if (isAnimated && wall.Look != look) App.Tweens.Run(wall, AppearTime, t => wall.Alpha = t);
         wall.Look = look;
     }
 
-    void Furnish(bool isNew)
+    void Furnish(bool isAnimated)
     {
         int addedCount = 0;
         foreach (var (piece, widget) in furniture)
         {
             bool isUnlocked = shownGrowth >= piece.value;
-            if (isNew && isUnlocked && !widget.Visible)
+            if (isAnimated && isUnlocked && !widget.Visible)
             {
                 widget.Scale = 0;
                 App.Tweens.Run(widget, AppearTime, t => widget.Scale = t, Ease.OutBack, delay: addedCount++ * Interval);

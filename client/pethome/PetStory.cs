@@ -38,11 +38,11 @@ public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetE
         return stories;
     }
 
-    static (string Name, string Avatar) FindOwner(string player)
+    static (string Name, string Avatar) FindOwner(string playerId)
     {
         var currentUser = UserManager.Instance;
-        if (player == currentUser.ObjectId) return (currentUser.UserName, currentUser.Avatar);
-        return currentUser.friendInfos.Find(friend => friend.User.Id == player) is { } friend
+        if (playerId == currentUser.ObjectId) return (currentUser.UserName, currentUser.Avatar);
+        return currentUser.friendInfos.Find(friend => friend.User.Id == playerId) is { } friend
             ? (friend.User.Nickname, friend.User.Avatar) : ("", "");
     }
 
@@ -50,8 +50,8 @@ public sealed record PetStory(string PlayerName, string Avatar, PetCat Cat, PetE
     public static string GetTimeDifference(long timeStamp, long now) => (now - timeStamp) switch
     {
         < 60 => MenuManager.Localization("1分钟前"),
-        < 3600 and var past => PetTexts.Format("{0}分钟前", past / 60),
-        < 86400 and var past => PetTexts.Format("{0}小时前", past / 3600),
-        var past => PetTexts.Format("{0}天前", past / 86400)
+        < 3600 and var secondsPassed => PetTexts.Format("{0}分钟前", secondsPassed / 60),
+        < 86400 and var secondsPassed => PetTexts.Format("{0}小时前", secondsPassed / 3600),
+        var secondsPassed => PetTexts.Format("{0}天前", secondsPassed / 86400)
     };
 }

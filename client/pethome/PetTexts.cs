@@ -17,7 +17,7 @@ static class PetTexts
     /// Returns a text about a cat's mood, needs and wish. In languages with Latin letters, the wish is a sentence of
     /// its own.
     /// </summary>
-    public static string Of(CatState state, bool isLatin)
+    public static string DescribeCat(CatState state, bool isLatin)
     {
         string text =
             string.Concat([MenuManager.Localization(state.Mood), .. state.Needs.Select(MenuManager.Localization)]);

@@ -8,15 +8,15 @@ public sealed class PetView()
     : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayCommonButtonClick())
 {
-    const float Minute = 60, RiseTime = 2, CelebrationTime = 2.6f;
+    const float UpdateInterval = 60, RiseTime = 2, CelebrationTime = 2.6f;
 
     /// <summary>Covers the room while a cat's wishes are visible. A tap on it hides them.</summary>
     [Id] readonly Widget catMask = null!;
     [Id] readonly Widget goldFishText = null!, silverFishText = null!, diamondText = null!,
         diceBtn = null!, feedBtn = null!, bookBtn = null!;
-    [Id("petCatItem")] readonly Node[] places = null!;
+    [Id("petCatItem")] readonly Node[] catNodes = null!;
     [Id] readonly ScrollList catAvatars = null!;
-    [Id("petInfoView")] readonly Node info = null!;
+    [Id("petInfoView")] readonly Node infoNode = null!;
 
     PetCatItem[] petCatItems = [];
     PetCare[] cats = [];
@@ -31,7 +31,7 @@ public sealed class PetView()
     /// <summary>Whether an action is in progress.</summary>
     bool isBusy;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     internal PetFoodView foodView { get; private set; } = null!;
     internal PetToyView toyView { get; private set; } = null!;
@@ -41,20 +41,20 @@ public sealed class PetView()
     protected override void OnCreate()
     {
         room = Widgets.Attach(new PetRoom());
-        petCatItems = [.. places.Select(static place => place.Attach(new PetCatItem()))];
+        petCatItems = [.. catNodes.Select(static place => place.Attach(new PetCatItem()))];
         (foodView, toyView) = (AddWindow("foodView", new PetFoodView()), AddWindow("toyView", new PetToyView()));
         studyView = AddWindow("studyView", new PetStudyView());
         pocketMoneyView = AddWindow("pocketMoneyView", new PetPocketMoneyView());
-        petInfoView = info.Attach(new PetInfoView());
+        petInfoView = infoNode.Attach(new PetInfoView());
         studyView.onBuyClick = OnBuyBook;
-        balances = [new(goldFishText, static () => CurrentUser.petInfo.goldfish),
-            new(silverFishText, static () => CurrentUser.petInfo.silverfish),
-            new(diamondText, static () => CurrentUser.petInfo.diamond)];
+        balances = [new(goldFishText, static () => Player.petInfo.goldfish),
+            new(silverFishText, static () => Player.petInfo.silverfish),
+            new(diamondText, static () => Player.petInfo.diamond)];
         catAvatars.Bind = FillAvatar;
-        catAvatars.OnTap(i => studyView.Show(NameOf(CurrentUser.petInfo.Cats[i]), CurrentUser.petInfo.Cats[i]));
+        catAvatars.OnTap(i => studyView.Show(NameOf(Player.petInfo.Cats[i]), Player.petInfo.Cats[i]));
         catMask.Clicked += OnHideAllCatGrowthBar;
         // The mask covers the page's back button, so Esc must press the mask.
-        catMask.Attach(new KeyShortcut { Backdrop = info });
+        catMask.Attach(new KeyShortcut { Cover = infoNode });
         diceBtn.Clicked += ShowBoard;
         feedBtn.Clicked += () => GetOrCreate<MeowFriendCircleView>(Scene).Open();
         bookBtn.Clicked += () => GetOrCreate<CollectionView>(Scene).Open();
@@ -73,7 +73,7 @@ public sealed class PetView()
     {
         foreach (var balance in balances) balance.ShowAtOnce();
         GetOrCreate<CollectionView>(Scene);                 // creates the page now, so that it opens without a delay
-        room.Show(CurrentUser.petInfo, isNew: false);
+        room.Show(Player.petInfo, isAnimated: false);
         OnHideAllCatGrowthBar();
         ShowCats();
         UpdateHome(isEntering: true);
@@ -81,7 +81,7 @@ public sealed class PetView()
 
     async void UpdateHome(bool isEntering)
     {
-        secondsUntilUpdate = Minute;
+        secondsUntilUpdate = UpdateInterval;
         var (outcome, diamonds) = await TapDataStorage.Instance.Execute(new UpdatePetHome(isEntering));
         if (outcome != Outcome.Done || !IsOpen) return;
         if (isEntering) ShowCats();
@@ -93,7 +93,7 @@ public sealed class PetView()
     void ShowCats()
     {
         long entryTime = DateTimeUtil.GetSecondsTimestamp();
-        var catInfos = CurrentUser.petInfo.Cats;
+        var catInfos = Player.petInfo.Cats;
         for (int i = catInfos.Count; i < petCatItems.Length; i++) petCatItems[i].Hide();
         cats = [.. petCatItems.Zip(catInfos, (item, cat) => new PetCare(this, item, cat))];
         foreach (var cat in cats) cat.Show(entryTime);
@@ -108,8 +108,8 @@ public sealed class PetView()
 
     void FillAvatar(Node row, int i)
     {
-        var cat = CurrentUser.petInfo.Cats[i];
-        int books = PetHomeRules.AffordableBooks(cat, CurrentUser.petInfo.goldfish);
+        var cat = Player.petInfo.Cats[i];
+        int books = PetHomeRules.AffordableBooks(cat, Player.petInfo.goldfish);
         row.Find<Widget>("avatarImg").Look = "avatar/pet_" + cat.id;
         row.Find<Widget>("levelText").Text = Numbers.Format(cat.level + 1);
         row.Find("redDot").Visible = books > 0;
@@ -128,7 +128,7 @@ public sealed class PetView()
     /// <summary>Hides the growth and the wishes of all cats.</summary>
     public void OnHideAllCatGrowthBar()
     {
-        catMask.Visible = info.Visible = false;
+        catMask.Visible = infoNode.Visible = false;
         foreach (var cat in cats) cat.HideWishes();
     }
 
@@ -160,18 +160,18 @@ public sealed class PetView()
     /// <summary>Buys something for a cat, and closes the window that offered it.</summary>
     internal async Task<(bool IsDone, T? Result)> Buy<T>(PlayerAction<T> action, Panel window)
     {
-        var done = await Execute(action);
-        if (!done.IsDone) return done;
+        var result = await Execute(action);
+        if (!result.IsDone) return result;
         GUISoundManager.Instance?.PlayPurchaseSound();
         window.Widgets.Visible = false;
-        return done;
+        return result;
     }
 
     public async void OnBuyBook(PetCatInfo cat, int bookIndex)
     {
         var (isDone, diamonds) =
             await Execute(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), FailureTexts.PetBook);
-        if (IsDestroyed || CurrentUser.petInfo.Cats.Find(pet => pet.id == cat.id) is not { } updatedCat) return;
+        if (IsDestroyed || Player.petInfo.Cats.Find(pet => pet.id == cat.id) is not { } updatedCat) return;
         studyView.UpdateStudyInfo(updatedCat);
         if (!isDone) return;
         if (diamonds > 0) Celebrate(updatedCat, diamonds);
@@ -185,7 +185,7 @@ public sealed class PetView()
     {
         GUISoundManager.Instance?.PlayStarIncreaseSound();
         App.Sound.Play("pethome/diamond");
-        var celebration = (Widget)studyView.Widgets.Add(App.Screens.Part("pethome", "levelGain"));
+        var celebration = (Widget)studyView.Widgets.Add(App.Screens.BuildPart("pethome", "levelGain"));
         celebration.Position = Vector2.Zero;
         celebration.Find("rays").Attach(new SlowRotation());
         var puppet = App.PuppetFiles.Get("puppets/pet_" + cat.id);
@@ -211,7 +211,7 @@ public sealed class PetView()
     internal void ShowDiamonds(int diamonds)
     {
         if (diamonds == 0) return;
-        var gain = places[0].Add(App.Screens.Part("pethome", "diamondGain"));
+        var gain = catNodes[0].Add(App.Screens.BuildPart("pethome", "diamondGain"));
         gain.Find<Widget>("amount").Text = "+" + Numbers.Format(diamonds);
         App.Sound.Play("pethome/diamond");
         App.Tweens.Run(gain, RiseTime,
@@ -224,7 +224,7 @@ public sealed class PetView()
     {
         foreach (var balance in balances) balance.Update(time);
         // New furniture appears only when the player sees the room again.
-        if (!studyView.IsOpen) room.Show(CurrentUser.petInfo, isNew: true);
+        if (!studyView.IsOpen) room.Show(Player.petInfo, isAnimated: true);
         showChatBubblelInterval -= time;
         if (showChatBubblelInterval <= 0) Chat();
         secondsUntilUpdate -= time;

@@ -22,12 +22,12 @@ public sealed class SliderCard : Component
 
     /// <summary>The amount on the card, and the same amount flying up.</summary>
     [Id] readonly Widget fishNum = null!, fishFloatNum = null!;
-    Vector2 floatPlace;
+    Vector2 flightStart;
 
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        floatPlace = fishFloatNum.Position;
+        flightStart = fishFloatNum.Position;
         ShowBack();
     }
 
@@ -81,14 +81,14 @@ public sealed class SliderCard : Component
         {
             Node.FlipWidth = Math.Abs(1 - 2 * t);
             (CardFront.Visible, CardBack.Visible) = (t >= .5f, t < .5f);
-        }, Ease.InOut, onEnd: Rise);
+        }, Ease.InOut, onEnd: LetAmountFlyUp);
     }
 
-    void Rise()
+    void LetAmountFlyUp()
     {
         fishFloatNum.Visible = true;
         App.Tweens.Run(Node, RiseTime,
             t => (fishFloatNum.Position, fishFloatNum.Alpha) =
-                (floatPlace - new Vector2(0, RiseDistance * (t - 1)), Math.Min(4 * t, 1)));
+                (flightStart - new Vector2(0, RiseDistance * (t - 1)), Math.Min(4 * t, 1)));
     }
 }

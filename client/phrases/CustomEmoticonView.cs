@@ -21,8 +21,8 @@ public sealed class CustomEmoticonView() : CustomSchemeView(QuickChatSet.Emotico
     /// </summary>
     protected override IEnumerable<int> GetChoices()
     {
-        int[] all = [.. EmoticonList.All.Select(info => info.index)];
-        return all.Where(id => !IsLocked(id)).Concat(all.Where(IsLocked).Reverse());
+        int[] allIds = [.. EmoticonList.All.Select(info => info.index)];
+        return allIds.Where(id => !IsLocked(id)).Concat(allIds.Where(IsLocked).Reverse());
     }
 
     protected override void Show(Node item, int id)

@@ -12,7 +12,7 @@ public abstract class CustomSchemeView(QuickChatSet chatSet) : Component
     /// <summary>The IDs in the slots, now and before the player began to edit.</summary>
     readonly List<int> scheme = [], schemeBeforeEdit = [];
     ScrollList slots = null!, catalogue = null!;
-    int[] choices = [];
+    int[] choiceIds = [];
 
     /// <summary>The selected ID in the catalogue; <see cref="None"/> if nothing is selected.</summary>
     int currentIndex = None;
@@ -45,21 +45,21 @@ public abstract class CustomSchemeView(QuickChatSet chatSet) : Component
         slots = Node.Find<ScrollList>("displaySchemeContent");
         slots.OnTap(FillSlot, "plusBtn");
         slots.OnTap(FillSlot, "switchBtn");
-        slots.OnTap(Remove, "crossBtn");
+        slots.OnTap(EmptySlot, "crossBtn");
         slots.Bind = ShowSlot;
         catalogue = Node.Find<ScrollList>(CatalogueId);
         catalogue.OnTap(Select, "selectBtn");
         catalogue.Bind = ShowRow;
-        Fill();
+        FillLists();
     }
 
     // Fills the lists a second time: in OnCreate, the player's possessions may not have been loaded yet.
-    protected override void OnStart() => Fill();
+    protected override void OnStart() => FillLists();
 
-    void Fill()
+    void FillLists()
     {
-        choices = [.. GetChoices()];
-        catalogue.Count = choices.Length;
+        choiceIds = [.. GetChoices()];
+        catalogue.Count = choiceIds.Length;
         SetEntries(chatSet.Read(App.Preferences));
     }
 
@@ -94,7 +94,7 @@ public abstract class CustomSchemeView(QuickChatSet chatSet) : Component
 
     void ShowRow(Node row, int index)
     {
-        int id = choices[index];
+        int id = choiceIds[index];
         ShowChoice(row, id);
         row.Find("selectBtn").Visible = !IsLocked(id);
         row.Find("selectBox").Visible = id == currentIndex;
@@ -102,7 +102,7 @@ public abstract class CustomSchemeView(QuickChatSet chatSet) : Component
 
     void Select(int index)
     {
-        currentIndex = currentIndex == choices[index] ? None : choices[index];
+        currentIndex = currentIndex == choiceIds[index] ? None : choiceIds[index];
         Refresh();
     }
 
@@ -118,7 +118,7 @@ public abstract class CustomSchemeView(QuickChatSet chatSet) : Component
         Refresh();
     }
 
-    void Remove(int slot)
+    void EmptySlot(int slot)
     {
         GUISoundManager.Instance?.PlayBackReturnSound();
         scheme[slot] = None;

@@ -8,7 +8,7 @@ public sealed class CustomView() : Panel("phrases", "CustomView",
     CustomSchemeView[] pages = [];
     Tabs toggles = null!;
 
-    CustomSchemeView Page => pages[toggles.SelectedIndex];
+    CustomSchemeView SelectedPage => pages[toggles.SelectedIndex];
 
     protected override void OnCreate()
     {
@@ -30,10 +30,10 @@ public sealed class CustomView() : Panel("phrases", "CustomView",
         BindButton(confirmBtn, page => page.Confirm());
     }
 
-    void BindButton(Widget button, Action<CustomSchemeView> act)
+    void BindButton(Widget button, Action<CustomSchemeView> action)
     {
         button.Attach(new ButtonEffect());
-        button.Clicked += () => act(Page);
+        button.Clicked += () => action(SelectedPage);
     }
 
     protected override void OnShow()
@@ -50,7 +50,7 @@ public sealed class CustomView() : Panel("phrases", "CustomView",
 
     protected override void OnUpdate(float time)
     {
-        defaultBtn.Visible = editBtn.Visible = !Page.isEdit;
-        cancelBtn.Visible = confirmBtn.Visible = Page.isEdit;
+        defaultBtn.Visible = editBtn.Visible = !SelectedPage.isEdit;
+        cancelBtn.Visible = confirmBtn.Visible = SelectedPage.isEdit;
     }
 }

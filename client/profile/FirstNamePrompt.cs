@@ -8,12 +8,12 @@ sealed class FirstNamePrompt(Action onChanged) : Component
 {
     const string AskedKey = "name-asked-";
 
-    static readonly PerGame<bool> current = new();
+    static readonly PerGame<bool> isOffered = new();
 
     /// <summary>Whether players are asked. Scripts turn this off, because the question would interrupt them.</summary>
-    public static bool IsOffered { get => current.Value; set => current.Value = value; }
+    public static bool IsOffered { get => isOffered.Value; set => isOffered.Value = value; }
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     protected override void OnUpdate(float time)
     {
@@ -22,10 +22,10 @@ sealed class FirstNamePrompt(Action onChanged) : Component
         if (MenuManager.Instance is not { IsAtHome: true } || RunningMatches.Current != null || Panel.IsAnyOpen(Scene))
             return;
         IsOffered = false;
-        string preference = AskedKey + CurrentUser.ObjectId;
+        string preferenceKey = AskedKey + Player.ObjectId;
         // The server gives this name to new players.
-        if (App.Preferences.Has(preference) || CurrentUser.UserName != "cat" + CurrentUser.ShortId) return;
-        App.Preferences.SetText(preference, CurrentUser.UserName);
+        if (App.Preferences.Has(preferenceKey) || Player.UserName != "cat" + Player.ShortId) return;
+        App.Preferences.SetText(preferenceKey, Player.UserName);
         NickName.Open(Scene, onChanged, isFirst: true);
     }
 }

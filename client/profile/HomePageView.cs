@@ -15,41 +15,41 @@ sealed class HomePageView
 
     [Id] readonly Widget avatarImg = null!, nameTxt = null!, rankIcon = null!, rankTxt = null!, maxRankIcon = null!,
         maxRankTxt = null!;
-    [Id("facts")] readonly ScrollList list = null!;
+    [Id("facts")] readonly ScrollList factList = null!;
 
     readonly PlayerSetting playerSetting;
     readonly string[] values = [.. facts.Select(static _ => "")];
-    string userId = "", url = "";
+    string userId = "", avatarUrl = "";
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     public HomePageView(PlayerView page)
     {
         IdAttribute.Bind(this, page.Widgets);
         playerSetting = new(page, UpdateOwnProfile);
-        list.Bind = (row, i) =>
+        factList.Bind = (row, i) =>
         {
             row.Find<Widget>("icon").Look = facts[i].Icon;
             row.Find<Widget>("value").Text = values[i];
             row.Find<Widget>("what").Text = MenuManager.Localization(facts[i].Label);
         };
-        list.Count = facts.Length;
+        factList.Count = facts.Length;
     }
 
     /// <summary>
     /// Shows a player. If the page already shows this player, the old values stay visible until the server has sent new
     /// ones.
     /// </summary>
-    public void Show(string userId, string url, string name)
+    public void Show(string userId, string avatarUrl, string name)
     {
-        playerSetting.Show(userId == CurrentUser.ObjectId, name);
+        playerSetting.Show(userId == Player.ObjectId, name);
         nameTxt.Text = PlayerText.ToSingleLine(name);
         if (userId != this.userId)
         {
-            (this.userId, this.url) = (userId, url);
+            (this.userId, this.avatarUrl) = (userId, avatarUrl);
             foreach (var fact in Enum.GetValues<Fact>()) SetFact(fact, "");
-            avatarImg.ShowAvatar(url);
+            avatarImg.ShowAvatar(avatarUrl);
             HideRanks();
         }
         foreach (var update in (Func<string, Task>[])[UpdateCreditScore, UpdateQualifyingData, UpdateTotalField,
@@ -60,30 +60,30 @@ sealed class HomePageView
     /// <summary>Updates the player's own name and avatar after a change.</summary>
     void UpdateOwnProfile()
     {
-        if (userId != CurrentUser.ObjectId) return;
-        nameTxt.Text = PlayerText.ToSingleLine(CurrentUser.UserName);
-        avatarImg.ShowAvatar(url = CurrentUser.Avatar);
+        if (userId != Player.ObjectId) return;
+        nameTxt.Text = PlayerText.ToSingleLine(Player.UserName);
+        avatarImg.ShowAvatar(avatarUrl = Player.Avatar);
     }
 
     void SetFact(Fact fact, string value)
     {
         values[(int)fact] = value;
-        list.Refresh();
+        factList.Refresh();
     }
 
-    bool IsShown(string player) => player == userId && !nameTxt.IsDestroyed;
+    bool IsShown(string playerId) => playerId == userId && !nameTxt.IsDestroyed;
 
-    async Task UpdateCreditScore(string player)
+    async Task UpdateCreditScore(string playerId)
     {
-        if (await Store.GetCreditScore(player) is { } credit && IsShown(player))
+        if (await Store.GetCreditScore(playerId) is { } credit && IsShown(playerId))
             SetFact(Fact.Credit, Numbers.Format(credit.ScoreAt(DateTimeUtil.GetWorldTime())));
     }
 
     /// <summary>Shows the player's current rank and their highest rank so far.</summary>
-    async Task UpdateQualifyingData(string player)
+    async Task UpdateQualifyingData(string playerId)
     {
-        var rank = await Store.FindRank(player);
-        if (IsShown(player)) ShowRanks(rank?.level ?? 1, rank?.maxLevel ?? 1);
+        var rank = await Store.FindRank(playerId);
+        if (IsShown(playerId)) ShowRanks(rank?.level ?? 1, rank?.maxLevel ?? 1);
     }
 
     void HideRanks()
@@ -99,31 +99,31 @@ sealed class HomePageView
         (rankIcon.Visible, maxRankIcon.Visible) = (true, true);
         rankIcon.ShowRank(level);
         maxRankIcon.ShowRank(bestLevel);
-        rankTxt.Text = CurrentUser.GetQualifyingLevelName(level - 1, isHomePage: false);
-        maxRankTxt.Text = CurrentUser.GetQualifyingLevelName(bestLevel - 1, isHomePage: false);
+        rankTxt.Text = Player.GetQualifyingLevelName(level - 1, isHomePage: false);
+        maxRankTxt.Text = Player.GetQualifyingLevelName(bestLevel - 1, isHomePage: false);
     }
 
     /// <summary>Shows in how many matches the player has played.</summary>
-    async Task UpdateTotalField(string player)
+    async Task UpdateTotalField(string playerId)
     {
-        int matches = await Store.GetTotalField(player);
-        if (IsShown(player)) SetFact(Fact.Matches, Numbers.Format(matches));
+        int matches = await Store.GetTotalField(playerId);
+        if (IsShown(playerId)) SetFact(Fact.Matches, Numbers.Format(matches));
     }
 
-    async Task UpdateLadderScore(string player)
+    async Task UpdateLadderScore(string playerId)
     {
-        var rows = await TapLeaderboard.Instance.GetOwnerLeaderboard(player);
-        if (rows != null && IsShown(player))
+        var rows = await TapLeaderboard.Instance.GetOwnerLeaderboard(playerId);
+        if (rows != null && IsShown(playerId))
             SetFact(Fact.Ladder,
                 rows is [var ownRow, ..] ? Numbers.Format((int)ownRow.Value + TapLeaderboard.FirstScore) : "0");
     }
 
-    async Task UpdateUserData(string player)
+    async Task UpdateUserData(string playerId)
     {
-        var row = await Store.GetUserData(userId: player);
-        if (row == null || !IsShown(player)) return;
+        var row = await Store.GetUserData(userId: playerId);
+        if (row == null || !IsShown(playerId)) return;
         var account = row.As<Account>();
-        if (url == "") avatarImg.ShowAvatar(account.userAvatar);
+        if (avatarUrl == "") avatarImg.ShowAvatar(account.userAvatar);
         SetFact(Fact.Heroes,
             Numbers.Format(GameData.Heroes.Count(hero => HeroCollection.Owns(hero, account.unlockHero))));
         SetFact(Fact.Skins, Numbers.Format(account.unlockSkins.Values.Count(static isOwned => isOwned)));

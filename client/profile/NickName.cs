@@ -5,7 +5,7 @@ namespace Velmora.Client.Profile;
 /// </summary>
 static class NickName
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <param name="onChanged">called when the player has the new name</param>
@@ -14,7 +14,7 @@ static class NickName
     /// </param>
     public static void Open(Scene scene, Action onChanged, bool isFirst = false)
     {
-        NewNameView.GetOrCreate(scene).Open(isFirst ? "怎么称呼你？" : "修改昵称", CurrentUser.UserName,
+        NewNameView.GetOrCreate(scene).Open(isFirst ? "怎么称呼你？" : "修改昵称", Player.UserName,
             name => Change(scene, name, onChanged, isFirst), filter: Filter);
     }
 
@@ -33,7 +33,7 @@ static class NickName
         if (PlayerName.FindProblem(name) is { } error) return Reject(error);
         // The filter shows a message if it rejects the name.
         if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;
-        if (name == CurrentUser.UserName) return true;
+        if (name == Player.UserName) return true;
         try
         {
             if (await Store.IsDuplicateName(name)) return Reject("名字重复，换一个试试");
@@ -44,19 +44,19 @@ static class NickName
             return Reject(ErrorTexts.GetMessage(exception.Code));
         }
         if (!isDialogOpen()) return true;
-        bool isFree = CurrentUser.ChangeNameCount < CurrentUser.FreeChangeNameCount;
+        bool isFree = Player.ChangeNameCount < Player.FreeChangeNameCount;
         if (!isFirst || !isFree)
         {
             string question = isFree ? "是否修改昵称 本次免费" : "是否花费{renaming}点券修改昵称";
             bool isConfirmed = await PopUpUI.GetOrCreate(scene).Confirm("修改昵称", question, "确定", "取消");
             if (!isConfirmed) return true;
         }
-        if (!isFree && CurrentUser.Voucher < Rename.Cost)
+        if (!isFree && Player.Voucher < Rename.Cost)
             return !Reject(Outcome.InsufficientBalance.GetFailureText(FailureTexts.Name));
         var (outcome, _) = await Store.Execute(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
         if (outcome != Outcome.Done)
             return Reject(outcome.GetFailureText(FailureTexts.Name)) || outcome != Outcome.AlreadyDone;
-        CurrentUser.UserName = name;
+        Player.UserName = name;
         if (scene.IsLoaded) onChanged();
         return true;
 

@@ -11,7 +11,7 @@ sealed class PlayerSetting
     const float ClosedArrowAngle = -90, OpenArrowAngle = 90;
 
     /// <summary>Distance between two buttons.</summary>
-    const float Step = 98;
+    const float ButtonSpacing = 98;
 
     /// <summary>Height of the menu in addition to its buttons.</summary>
     const float Margin = 70;
@@ -30,7 +30,7 @@ sealed class PlayerSetting
     bool isShowSettingContent;
     string userName = "";
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <param name="onChanged">called when the player has a new name or avatar</param>
     public PlayerSetting(PlayerView page, Action onChanged)
@@ -42,7 +42,7 @@ sealed class PlayerSetting
         OnTap(copyNameOther, OnCopyNameClick);
         OnTap(changeName, () => NickName.Open(page.Scene, () =>
         {
-            userName = CurrentUser.UserName;
+            userName = Player.UserName;
             onChanged();
         }));
         OnTap(giftCode, () => GiftPackageCodeView.GetOrCreate(page.Scene).OnChangeActive());
@@ -52,10 +52,10 @@ sealed class PlayerSetting
         OnTap(syncAvatar, () => _ = PressHandler.Run(syncAvatar, SyncTapUserAvatar));
     }
 
-    void OnTap(Widget button, Action act) => button.Clicked += () =>
+    void OnTap(Widget button, Action action) => button.Clicked += () =>
     {
         SetOpen(false);
-        act();
+        action();
     };
 
     public void Show(bool isOwner, string name)
@@ -78,14 +78,14 @@ sealed class PlayerSetting
     /// </summary>
     void Fit()
     {
-        syncAvatar.Visible = CurrentUser.TapAuthAccessToken != "" && CurrentUser.TapAuthMacKey != "";
+        syncAvatar.Visible = Player.TapAuthAccessToken != "" && Player.TapAuthMacKey != "";
         logout.Visible = LoginManager.Instance != null;
         var visibleButtons = settingContent.Children.Where(static button => button.Visible).ToArray();
-        float height = visibleButtons.Length * Step + Margin;
+        float height = visibleButtons.Length * ButtonSpacing + Margin;
         settingContent.Position.Y += (height - settingContent.Size.Y) / 2;             // keeps the upper edge in place
         settingContent.Size.Y = height;
         for (int i = 0; i < visibleButtons.Length; i++)
-            visibleButtons[i].Position.Y = (i - (visibleButtons.Length - 1) / 2f) * Step;
+            visibleButtons[i].Position.Y = (i - (visibleButtons.Length - 1) / 2f) * ButtonSpacing;
     }
 
     void OnCopyNameClick()
@@ -98,13 +98,13 @@ sealed class PlayerSetting
     async Task SyncTapUserAvatar()
     {
         if (await TapCloud.Instance.FindStoreAvatar() is not { Length: > 0 } avatar) return;
-        if (avatar == CurrentUser.Avatar)
+        if (avatar == Player.Avatar)
         {
             ShowToast("已是最新头像");
             return;
         }
         await Cloud.Connection.Request(new SetAvatar(avatar));
-        CurrentUser.Avatar = avatar;
+        Player.Avatar = avatar;
         await TapDataStorage.Instance.SaveAvatar();
         onChanged();
         ShowToast("同步头像成功");

@@ -17,7 +17,7 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
     /// <summary>The player who is shown; null for the signed-in player.</summary>
     (string UserId, string Url, string Name)? other;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     protected override void OnCreate()
     {
@@ -35,7 +35,7 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
 
     protected override void OnShow()
     {
-        var (userId, url, name) = other ?? (CurrentUser.ObjectId, CurrentUser.Avatar, CurrentUser.UserName);
+        var (userId, url, name) = other ?? (Player.ObjectId, Player.Avatar, Player.UserName);
         homePageView.Show(userId, url, name);
     }
 
@@ -48,8 +48,8 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
     void ShowRecords()
     {
         var (shownPlayer, history) = (other, GetClosed<PlayerRecordView>());
-        string userId = other?.UserId ?? CurrentUser.ObjectId;
-        history.HomePage = () =>
+        string userId = other?.UserId ?? Player.ObjectId;
+        history.OpenHomePage = () =>
         {
             other = shownPlayer;
             history.SwitchTo(this);

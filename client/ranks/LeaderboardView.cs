@@ -18,7 +18,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     const string OwnNameColour = "#FFD800", LadderIcon = "face/xianlong";
 
     /// <summary>Tints of the crowns for gold, silver and bronze.</summary>
-    static readonly Color[] crowns = [Color.White, Colours.Parse("#D6DCEE"), Colours.Parse("#E8A878")];
+    static readonly Color[] crownTints = [Color.White, Colours.Parse("#D6DCEE"), Colours.Parse("#E8A878")];
 
     static readonly string[,] titles = { { "全区排位榜", "好友排位榜" }, { "全区天梯榜", "好友天梯榜" } };
 
@@ -41,7 +41,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     [Id("wholeRegionContent")] readonly ScrollList list = null!;
     Rankings rankings = null!;
     Tabs toggles = null!;
-    List<LeaderboardEntry> board = [];
+    List<LeaderboardEntry> entries = [];
     LeaderboardEntry ownEntry = null!;
     int type;
 
@@ -58,10 +58,10 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
             ShowPage();
         };
         other.Clicked += OnSwitchType;
-        list.Bind = (row, i) => Fill(row, board[i]);
-        list.OnTap(i => ShowCard(board[i]), "avatar");
-        list.OnTap(i => GetOrCreate<ChatView>(Scene).Show(board[i].UserId), "chatBtn");
-        list.OnTap(i => RequestFriendship(board[i]), "addFriendBtn");
+        list.Bind = (row, i) => Fill(row, entries[i]);
+        list.OnTap(i => ShowCard(entries[i]), "avatar");
+        list.OnTap(i => GetOrCreate<ChatView>(Scene).Show(entries[i].UserId), "chatBtn");
+        list.OnTap(i => RequestFriendship(entries[i]), "addFriendBtn");
         wholeRegionItem.Find<Widget>("avatar").Clicked += () => ShowCard(ownEntry);
         rule.Attach(new Tooltip(ruleDetail));
         // A tap next to the panel closes the panel, a drag doesn't.
@@ -102,51 +102,52 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     void Refresh()
     {
         bool isFriends = toggles.SelectedIndex == Friends;
-        (board, ownEntry) = (rankings.GetEntries(IsLadder, isFriends), rankings.GetOwnEntry(IsLadder, isFriends));
+        (entries, ownEntry) = (rankings.GetEntries(IsLadder, isFriends), rankings.GetOwnEntry(IsLadder, isFriends));
         title.Text = MenuManager.Localization(titles[type, toggles.SelectedIndex]);
         (otherIcon.Look, otherTxt.Text) = IsLadder
             ? ("rank/7", MenuManager.Localization("排位赛")) : (LadderIcon, MenuManager.Localization("天梯赛"));
-        wholeRegionEmptyContent.Visible = toggles.SelectedIndex == WholeRegion && rankings.AreKnown && board.Count == 0;
-        podium.Visible = board.Count > 0;
-        wholeRegionItem.Visible = rankings.AreKnown && (!isFriends || UserManager.Instance.friendInfos.Count > 0);
+        wholeRegionEmptyContent.Visible = toggles.SelectedIndex == WholeRegion && rankings.AreLoaded
+            && entries.Count == 0;
+        podium.Visible = entries.Count > 0;
+        wholeRegionItem.Visible = rankings.AreLoaded && (!isFriends || UserManager.Instance.friendInfos.Count > 0);
         Fill(wholeRegionItem, ownEntry);
-        list.Count = board.Count;
+        list.Count = entries.Count;
         list.Refresh();
     }
 
-    void Fill(Node row, LeaderboardEntry standing)
+    void Fill(Node row, LeaderboardEntry entry)
     {
         Widget crown = row.Find<Widget>("crown"), rank = row.Find<Widget>("rank"), badge = row.Find<Widget>("rankIcon"),
             score = row.Find<Widget>("score"), star = row.Find<Widget>("star");
-        crown.Visible = standing.Rank <= crowns.Length;
-        if (crown.Visible) crown.Tint = crowns[standing.Rank - 1];
-        bool isListed = standing.Rank <= Rankings.MaxEntries;
+        crown.Visible = entry.Rank <= crownTints.Length;
+        if (crown.Visible) crown.Tint = crownTints[entry.Rank - 1];
+        bool isListed = entry.Rank <= Rankings.MaxEntries;
         if (crown.Visible) rank.Text = "";
-        else rank.Text = isListed ? Numbers.Format(standing.Rank) : MenuManager.Localization("未上榜");
+        else rank.Text = isListed ? Numbers.Format(entry.Rank) : MenuManager.Localization("未上榜");
         rank.Style = rank.Style with { Size = isListed ? RankFontSize : UnrankedFontSize };
-        row.Find<Widget>("avatar").ShowAvatarOf(standing.UserId, standing.Avatar);
+        row.Find<Widget>("avatar").ShowAvatarOf(entry.UserId, entry.Avatar);
         var name = row.Find<Widget>("nickname");
-        name.Text = PlayerText.ToSingleLine(standing.Name);
-        name.Style = name.Style with { Colour = standing.IsOwn ? Colours.Parse(OwnNameColour) : Color.White };
+        name.Text = PlayerText.ToSingleLine(entry.Name);
+        name.Style = name.Style with { Colour = entry.IsOwn ? Colours.Parse(OwnNameColour) : Color.White };
         if (IsLadder) (badge.Visible, badge.Look) = (true, LadderIcon);
-        else badge.ShowRank(standing.Level);
+        else badge.ShowRank(entry.Level);
         score.Text = IsLadder
-            ? Numbers.Format(standing.Score)
-            : UserManager.Instance.GetQualifyingLevelName(standing.Level - 1, isHomePage: false);
+            ? Numbers.Format(entry.Score)
+            : UserManager.Instance.GetQualifyingLevelName(entry.Level - 1, isHomePage: false);
         row.Find("starIcon").Visible = !IsLadder;
-        star.Text = IsLadder ? "" : "x " + standing.Stars.ToString(CultureInfo.InvariantCulture);
-        bool isFriend = standing.Friend != null;
-        row.Find("chatBtn").Visible = isFriend && !standing.IsOwn;
-        row.Find("addFriendBtn").Visible = !isFriend && !standing.IsOwn;
+        star.Text = IsLadder ? "" : "x " + entry.Stars.ToString(CultureInfo.InvariantCulture);
+        bool isFriend = entry.Friend != null;
+        row.Find("chatBtn").Visible = isFriend && !entry.IsOwn;
+        row.Find("addFriendBtn").Visible = !isFriend && !entry.IsOwn;
     }
 
-    void ShowCard(LeaderboardEntry standing) =>
-        GetOrCreate<PlayerDetails>(Scene).Show(standing.UserId, standing.Avatar, standing.Name, standing.Level);
+    void ShowCard(LeaderboardEntry entry) =>
+        GetOrCreate<PlayerDetails>(Scene).Show(entry.UserId, entry.Avatar, entry.Name, entry.Level);
 
-    void RequestFriendship(LeaderboardEntry standing)
+    void RequestFriendship(LeaderboardEntry entry)
     {
-        Confirm("添加好友", new(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗", IsLadder ? standing.Name : $"[{standing.Name}]"),
+        Confirm("添加好友", new(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗", IsLadder ? entry.Name : $"[{entry.Name}]"),
             "确定",
-            () => TapFriendsAPI.Instance.AddFriend(standing.UserId, () => ShowToast("已发送好友申请")));
+            () => TapFriendsAPI.Instance.AddFriend(entry.UserId, () => ShowToast("已发送好友申请")));
     }
 }

@@ -10,19 +10,19 @@ public sealed class MenuLeaderboard(Node home) : Component
     const string PageKey = "last-menuleaderboardtype";
 
     /// <summary>The pages.</summary>
-    const int State = 0, Rank = 1;
-    const float LoadDelay = .2f, UpdateInterval = 1, Dimmed = .55f;
+    const int StatePage = 0, RankPage = 1;
+    const float LoadDelay = .2f, UpdateInterval = 1, DimmedTabAlpha = .55f;
 
     /// <param name="Friend">null for the signed-in player, whose name and avatar may have changed</param>
     readonly record struct Cell(User LoadedUser, FriendRecord? Friend)
     {
-        public User User => Friend == null && CurrentUser.OwnUser is { } ownUser ? ownUser : LoadedUser;
+        public User User => Friend == null && Player.OwnUser is { } ownUser ? ownUser : LoadedUser;
     }
 
     [Id] readonly Node menuLeaderboard = null!, emptyContent = null!, chosen = null!, MenuBar = null!;
     [Id] readonly Widget toggleState = null!, toggleRank = null!;
     [Id("friendStateContent")] readonly ScrollList list = null!;
-    readonly List<Cell> ranked = [], friends = [];
+    readonly List<Cell> rankedCells = [], friendCells = [];
 
     /// <summary>Seconds since the last update.</summary>
     float updateCd;
@@ -33,7 +33,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// </summary>
     int lastRefreshCount = int.MaxValue;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>The page that the player has chosen.</summary>
     int leaderboardType
@@ -42,14 +42,14 @@ public sealed class MenuLeaderboard(Node home) : Component
         set => App.Preferences.SetInt(PageKey, value);
     }
 
-    bool IsRanked => leaderboardType == Rank;
-    List<Cell> Cells => IsRanked ? ranked : friends;
+    bool IsRanked => leaderboardType == RankPage;
+    List<Cell> Cells => IsRanked ? rankedCells : friendCells;
 
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, home);
-        toggleState.Clicked += () => ShowPage(State);
-        toggleRank.Clicked += () => ShowPage(Rank);
+        toggleState.Clicked += () => ShowPage(StatePage);
+        toggleRank.Clicked += () => ShowPage(RankPage);
         emptyContent.Visible = false;
         ((Widget)emptyContent).Clicked += () => Panel.GetOrCreate<FriendsView>(Scene).SetActive();
         list.Bind = (cell, i) => Fill(cell, Cells[i]);
@@ -63,13 +63,13 @@ public sealed class MenuLeaderboard(Node home) : Component
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
         await TapFriendsAPI.Instance.RefreshFriendInfos();
-        var rows = await TapDataStorage.Instance.GetFriendsRankingListData([CurrentUser.ObjectId,
-            .. CurrentUser.friendInfos.Select(static friend => friend.User.Id)]);
+        var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Player.ObjectId,
+            .. Player.friendInfos.Select(static friend => friend.User.Id)]);
         if (IsDestroyed) return;
-        CurrentUser.friendRankData.Clear();
-        foreach (var row in rows ?? []) CurrentUser.friendRankData[row.userId] = row;
-        ranked.Clear();
-        if (rows != null) ranked.AddRange(SortByRank(CurrentUser.friendRankData.Keys));
+        Player.friendRankData.Clear();
+        foreach (var row in rows ?? []) Player.friendRankData[row.userId] = row;
+        rankedCells.Clear();
+        if (rows != null) rankedCells.AddRange(SortByRank(Player.friendRankData.Keys));
         RefreshFriends();
         Show();
         lastRefreshCount = DataRefresher.Instance.RefreshCount;
@@ -81,10 +81,10 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// </summary>
     static IEnumerable<Cell> SortByRank(ICollection<string> ids)
     {
-        var ownCell = CurrentUser.OwnUser is { } user ? new Cell(user, null) : default(Cell?);
+        var ownCell = Player.OwnUser is { } user ? new Cell(user, null) : default(Cell?);
         if (ids.Count == 0) return ownCell is { } onlyCell ? [onlyCell] : [];
-        var friends = CurrentUser.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
-        return ids.Select(id => id == CurrentUser.ObjectId
+        var friends = Player.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
+        return ids.Select(id => id == Player.ObjectId
             ? ownCell : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
             .Concat(friends.Where(cell => !ids.Contains(cell.User.Id)));
     }
@@ -108,13 +108,13 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// <summary>Returns whether the list of friends has changed.</summary>
     bool RefreshFriends()
     {
-        var friendInfos = CurrentUser.friendInfos;
-        bool isSame = friendInfos.Count == friends.Count;
+        var friendInfos = Player.friendInfos;
+        bool isSame = friendInfos.Count == friendCells.Count;
         for (int i = 0; isSame && i < friendInfos.Count; i++)
-            isSame = ReferenceEquals(friendInfos[i], friends[i].Friend);
+            isSame = ReferenceEquals(friendInfos[i], friendCells[i].Friend);
         if (isSame) return false;
-        friends.Clear();
-        foreach (var friend in friendInfos) friends.Add(new(friend.User, friend));
+        friendCells.Clear();
+        foreach (var friend in friendInfos) friendCells.Add(new(friend.User, friend));
         return true;
     }
 
@@ -130,10 +130,10 @@ public sealed class MenuLeaderboard(Node home) : Component
     {
         foreach (var (tab, isChosen) in ((Widget, bool)[])[(toggleState, !IsRanked), (toggleRank, IsRanked)])
         {
-            tab.Children[0].Alpha = isChosen ? 1 : Dimmed;
+            tab.Children[0].Alpha = isChosen ? 1 : DimmedTabAlpha;
             if (isChosen) chosen.Position.X = tab.Position.X + tab.Size.X * (.5f - tab.Pivot.X);
         }
-        emptyContent.Visible = !IsRanked && CurrentUser.areFriendsKnown && friends.Count == 0;
+        emptyContent.Visible = !IsRanked && Player.areFriendsKnown && friendCells.Count == 0;
         list.Count = Cells.Count;
         list.Refresh();
     }
@@ -144,13 +144,13 @@ public sealed class MenuLeaderboard(Node home) : Component
         avatar.ShowAvatar(player.User.Avatar);
         avatar.Alpha = IsRanked || player.Friend is { Online: true } ? 1 : .5f;
         status.Visible = !IsRanked;
-        if (!IsRanked) status.Text = FriendStatus.ShortOf(player.Friend!);
+        if (!IsRanked) status.Text = FriendStatus.FormatShort(player.Friend!);
     }
 
     void ShowCard(int entry)
     {
         var user = Cells[entry].User;
         Panel.GetOrCreate<PlayerDetails>(Scene)
-            .ShowCard(user.Id, user.Avatar, user.Nickname, list.GetEntryCentre(entry), CurrentUser.RankOf(user.Id));
+            .ShowCard(user.Id, user.Avatar, user.Nickname, list.GetEntryCentre(entry), Player.RankOf(user.Id));
     }
 }

@@ -49,7 +49,7 @@ public sealed class QualifyingView()
         (rankBadge.Badge.Visible, playBtn.Visible) = (false, false);
         ShowLadder();
         Rank? rank = null;
-        await Cloud.RunAndLogErrors(async () => rank = await LoadingOverlay.Load(Widgets, Qualifying.Load));
+        await Cloud.RunAndLogErrors(async () => rank = await LoadingOverlay.Load(Widgets, Qualifying.LoadRank));
         if (rank != null && !IsDestroyed) _ = Cloud.RunAndLogErrors(Rankings.GetOrCreate(Scene).ReloadForFirstRank);
         if (!IsOpen || rank == null || Qualifying.TierOf(rank.Level) is not { } tier) return;
         ShowLadder();

@@ -24,13 +24,13 @@ sealed class RankBadge
         starCountTxt = widgets.Find<Widget>("starCountTxt");
         levelNameTxt = widgets.Find<Widget>("levelNameTxt");
         (ring, integralTxt) = (widgets.Find<Widget>("ring"), widgets.Find<Widget>("integralTxt"));
-        stars.Bind = (row, i) => row.Find<Widget>("star").Look = LookOf(i);
+        stars.Bind = (row, i) => row.Find<Widget>("star").Look = GetStarLook(i);
         widgets.Find("rays").Attach(new SlowRotation());
     }
 
     public Widget Badge => badge;
 
-    string LookOf(int star) => star < litStars ? "star_on" : "star_off";
+    string GetStarLook(int star) => star < litStars ? "star_on" : "star_off";
 
     public void ShowBadge(int level) => badge.Look = $"rank/{Rank.GetLargeRankLevel(level) + 1}";
 
@@ -67,7 +67,7 @@ sealed class RankBadge
         for (int i = Math.Min(starCount, oldCount); i < Math.Max(starCount, oldCount) && i < stars.Children.Count; i++)
         {
             var star = stars.Children[i].Find<Widget>("star");
-            star.Look = LookOf(i);
+            star.Look = GetStarLook(i);
             float startScale = starCount > oldCount ? 2.2f : .4f;
             app.Tweens.Run(star, .35f, t => star.Scale = startScale + (1 - startScale) * t,
                 starCount > oldCount ? Ease.In : Ease.OutBack);

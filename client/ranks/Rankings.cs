@@ -36,10 +36,10 @@ public sealed class Rankings : Component
     internal PlayerRank? ownerRankingInfo;
 
     Task loading = Task.CompletedTask;
-    string[] friends = [];
+    string[] loadedFriendIds = [];
 
-    static UserManager CurrentUser => UserManager.Instance;
-    static IEnumerable<string> Friends => CurrentUser.friendInfos.Select(static friend => friend.User.Id);
+    static UserManager Player => UserManager.Instance;
+    static IEnumerable<string> FriendIds => Player.friendInfos.Select(static friend => friend.User.Id);
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Returns the scene's rankings. The first call starts loading them.</summary>
@@ -66,35 +66,35 @@ public sealed class Rankings : Component
     {
         await loading;
         if (!AreCurrent) await Init();
-        return AreKnown ? this : null;
+        return AreLoaded ? this : null;
     }
 
-    public bool AreKnown =>
+    public bool AreLoaded =>
         (friendsRankingInfos ?? wholeRegionRankingInfos) != null
             && (friendsLadderInfos ?? wholeRegionLadderInfos) != null;
 
     /// <summary>Whether the rankings have loaded, and the player's list of friends hasn't changed since.</summary>
-    public bool AreCurrent => AreKnown && friends.Order().SequenceEqual(Friends.Order());
+    public bool AreCurrent => AreLoaded && loadedFriendIds.Order().SequenceEqual(FriendIds.Order());
 
     /// <summary>
     /// Reloads everything. An earlier load must end first, so that its responses can't replace newer ones.
     /// </summary>
-    public Task Init() => loading = Read(loading);
+    public Task Init() => loading = LoadAfter(loading);
 
     /// <summary>Loads the rankings after the previous load has ended.</summary>
-    async Task Read(Task previousLoad)
+    async Task LoadAfter(Task previousLoad)
     {
         await previousLoad.ConfigureAwait(
             ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         await Qualifying.EnsureTiersLoaded();
-        List<string> ids = [CurrentUser.ObjectId, .. friends = [.. Friends]];
+        List<string> ids = [Player.ObjectId, .. loadedFriendIds = [.. FriendIds]];
         friendsRankingInfos = await Store.GetFriendsRankingListData(ids);
         wholeRegionRankingInfos = await Store.GetQualifyingRankingListData(MaxEntries);
         ownerRankingInfo = await Store.GetQualifyingData();
         Changed?.Invoke();
         friendsLadderInfos = await TapLeaderboard.Instance.GetGroupLeaderboard(ids);
         wholeRegionLadderInfos = await TapLeaderboard.Instance.GetLeaderboard();
-        ownerLadderInfo = await TapLeaderboard.Instance.GetOwnerLeaderboard(CurrentUser.ObjectId);
+        ownerLadderInfo = await TapLeaderboard.Instance.GetOwnerLeaderboard(Player.ObjectId);
         Changed?.Invoke();
     }
 
@@ -102,25 +102,25 @@ public sealed class Rankings : Component
     {
         var ladder = isFriends ? friendsLadderInfos : wholeRegionLadderInfos;
         var ranking = isFriends ? friendsRankingInfos : wholeRegionRankingInfos;
-        List<LeaderboardEntry> board = isLadder
+        List<LeaderboardEntry> entries = isLadder
             ? [.. ladder?.Select(CreateEntry) ?? []]
             : [.. ranking?.Select(static (row, i) => CreateEntry(row, i + 1)) ?? []];
         // Friends without a rank come last, with the lowest rank. If no friend has played on the ladder, the ladder
         // ranking stays empty.
-        if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
+        if (isFriends && (isLadder ? entries.Count > 0 : friendsRankingInfos != null))
         {
-            var missing = CurrentUser.friendInfos
+            var unrankedEntries = Player.friendInfos
                 .Select(static friend =>
                     new LeaderboardEntry(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
                 .Prepend(OwnUnrankedEntry)
-                .ExceptBy(board.Select(static standing => standing.UserId), static standing => standing.UserId)
+                .ExceptBy(entries.Select(static standing => standing.UserId), static standing => standing.UserId)
                 .ToArray();
             int level = isLadder ? 0 : Rank.Initial.Level;
             int stars = isLadder ? 0 : Rank.Initial.Stars;
-            foreach (var standing in missing)
-                board.Add(standing with { Rank = board.Count + 1, Level = level, Stars = stars });
+            foreach (var standing in unrankedEntries)
+                entries.Add(standing with { Rank = entries.Count + 1, Level = level, Stars = stars });
         }
-        return board;
+        return entries;
     }
 
     /// <summary>
@@ -130,11 +130,11 @@ public sealed class Rankings : Component
     public LeaderboardEntry GetOwnEntry(bool isLadder, bool isFriends) =>
         GetEntries(isLadder, isFriends).Find(static standing => standing.IsOwn) is { } entry ? entry
         : !isLadder ? OwnUnrankedEntry with { Rank = UnlistedRank,
-            Level = ownerRankingInfo?.level ?? CurrentUser.qualifyingLevel,
+            Level = ownerRankingInfo?.level ?? Player.qualifyingLevel,
             Stars = ownerRankingInfo?.stars ?? Rank.Initial.Stars }
         : ownerLadderInfo is [var ownRow, ..] ? CreateEntry(ownRow) : OwnUnrankedEntry with { Rank = UnlistedRank };
 
-    static LeaderboardEntry OwnUnrankedEntry => new(CurrentUser.ObjectId, 0, CurrentUser.UserName, CurrentUser.Avatar);
+    static LeaderboardEntry OwnUnrankedEntry => new(Player.ObjectId, 0, Player.UserName, Player.Avatar);
 
     static LeaderboardEntry CreateEntry(PlayerRank row, int rank) =>
         WithCurrentName(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
@@ -146,5 +146,5 @@ public sealed class Rankings : Component
     /// Uses the signed-in player's current name and avatar, which may be newer than those in the ranking.
     /// </summary>
     static LeaderboardEntry WithCurrentName(LeaderboardEntry standing) =>
-        standing.IsOwn ? standing with { Name = CurrentUser.UserName, Avatar = CurrentUser.Avatar } : standing;
+        standing.IsOwn ? standing with { Name = Player.UserName, Avatar = Player.Avatar } : standing;
 }

@@ -7,13 +7,13 @@ namespace Velmora.Client.Rewards;
 sealed class ChestChooseView()
     : Panel("", "ChestChooseView", opens: static sounds => sounds.PlayOpenChestSound(), closes: static _ => { })
 {
-    const string Coins = "金币";
+    const string CoinsKey = "金币";
 
     /// <summary>The formatting tag before text in gold.</summary>
-    const string Gold = "<color=#F2D64B>";
+    const string GoldColourTag = "<color=#F2D64B>";
 
     /// <summary>The rewards to choose from: coins and several heroes.</summary>
-    static readonly string[] heroNames = [Coins, .. ClaimHeroChest.Heroes];
+    static readonly string[] heroNames = [CoinsKey, .. ClaimHeroChest.Heroes];
 
     [Id] readonly Widget tipsText = null!;
 
@@ -53,8 +53,8 @@ sealed class ChestChooseView()
 
     void Refresh()
     {
-        tipsText.Text = string.Format(MenuManager.Localization("请从以下奖励中选择{0}个"), Gold + "1</color>")
-            + $" ({Gold}{(chosenName == "" ? 0 : 1)}</color>/1)";
+        tipsText.Text = string.Format(MenuManager.Localization("请从以下奖励中选择{0}个"), GoldColourTag + "1</color>")
+            + $" ({GoldColourTag}{(chosenName == "" ? 0 : 1)}</color>/1)";
         onConfirm.Enabled = chosenName != "";
         content.Refresh();
     }
@@ -62,7 +62,7 @@ sealed class ChestChooseView()
     void Bind(Node row, int i)
     {
         string name = names[i];
-        bool isCoin = name == Coins;
+        bool isCoin = name == CoinsKey;
         (row.Find("coinObj").Visible, row.Find("portraitImg").Visible) = (isCoin, !isCoin);
         if (!isCoin) row.Find<Widget>("portraitImg").Look = "cat/" + RewardHeroInfo.Of(name)!.Look;
         row.Find<Widget>("nameText").Text = isCoin
@@ -84,11 +84,11 @@ sealed class ChestChooseView()
     async Task Confirm()
     {
         string choice = chosenName;
-        if (choice == "" || !await saveChoice(choice == Coins ? "" : choice) || IsDestroyed) return;
+        if (choice == "" || !await saveChoice(choice == CoinsKey ? "" : choice) || IsDestroyed) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         ShowToast("领取成功");
         if (!IsOpen) return;                            // the player has closed the page before the response
         Close();
-        onDone(choice == Coins ? RewardInfo.Coins(ClaimHeroChest.Coins) : RewardHeroInfo.Of(choice));
+        onDone(choice == CoinsKey ? RewardInfo.Coins(ClaimHeroChest.Coins) : RewardHeroInfo.Of(choice));
     }
 }

@@ -29,14 +29,14 @@ public sealed class ClaimRewardsView()
     readonly Queue<Action> pendingPages = [];
     ChestChooseView chestChooseView = null!;
     NewHeroOrSkinView newHeroOrSkinView = null!;
-    IReadOnlyList<RewardInfo> infos = [];
-    Vector2 step, size;
+    IReadOnlyList<RewardInfo> shownRewards = [];
+    Vector2 itemStep, listSize;
     float secondsShown;
     int animatedCount;
 
     protected override void OnCreate()
     {
-        (step, size) = (items.Step, items.Size);
+        (itemStep, listSize) = (items.Step, items.Size);
         chestChooseView = AddWindow("ChestChooseView", new ChestChooseView());
         newHeroOrSkinView = AddWindow("NewHeroOrSkinView", new NewHeroOrSkinView());
         newHeroOrSkinView.CloseRequested = ShowNext;
@@ -51,12 +51,12 @@ public sealed class ClaimRewardsView()
     /// </param>
     public void Show(IReadOnlyList<RewardInfo> rewards, Func<string, Task<bool>>? saveChoice)
     {
-        infos = rewards;
+        shownRewards = rewards;
         animatedCount = 0;
         secondsShown = 0;
         pendingPages.Clear();
         foreach (var reward in rewards) RewardFlight.DelayBalance(Scene, reward);
-        foreach (var look in rewards.OfType<RewardHeroInfo>()) pendingPages.Enqueue(() => Celebrate(look));
+        foreach (var heroOrSkin in rewards.OfType<RewardHeroInfo>()) pendingPages.Enqueue(() => Celebrate(heroOrSkin));
         if (saveChoice != null) pendingPages.Enqueue(() => chestChooseView.Show(saveChoice, OnChosen));
         ArrangeItems();
         SwitchTo(list);
@@ -64,18 +64,18 @@ public sealed class ClaimRewardsView()
     }
 
     /// <summary>Shows a new hero or skin without a list of rewards before it.</summary>
-    public void ShowNew(RewardHeroInfo look)
+    public void ShowNew(RewardHeroInfo heroOrSkin)
     {
         pendingPages.Clear();
         SwitchTo(null);
         Open();
-        Celebrate(look);
+        Celebrate(heroOrSkin);
     }
 
-    void Celebrate(RewardHeroInfo look)
+    void Celebrate(RewardHeroInfo heroOrSkin)
     {
         secondsShown = 0;
-        newHeroOrSkinView.Show(look);
+        newHeroOrSkinView.Show(heroOrSkin);
     }
 
     protected override void OnDataChanged() => items.Refresh();
@@ -83,19 +83,19 @@ public sealed class ClaimRewardsView()
     /// <summary>Shows up to six rewards in one line, more in two.</summary>
     void ArrangeItems()
     {
-        bool isSingleLine = infos.Count <= MaxPerLine;
-        int columns = isSingleLine ? infos.Count : (infos.Count + 1) / 2;
+        bool isSingleLine = shownRewards.Count <= MaxPerLine;
+        int columns = isSingleLine ? shownRewards.Count : (shownRewards.Count + 1) / 2;
         items.Columns = columns;
-        items.Count = infos.Count;
+        items.Count = shownRewards.Count;
         items.Offset = 0;
-        (items.Step, items.Zoom) = isSingleLine ? (step, 1) : (step with { Y = size.Y }, TwoLineZoom);
-        items.Size = new(columns * step.X - Gap, isSingleLine ? size.Y : size.Y * 2);
+        (items.Step, items.Zoom) = isSingleLine ? (itemStep, 1) : (itemStep with { Y = listSize.Y }, TwoLineZoom);
+        items.Size = new(columns * itemStep.X - Gap, isSingleLine ? listSize.Y : listSize.Y * 2);
         items.Refresh();
     }
 
     void Bind(Node row, int i)
     {
-        RewardRow.Show(row, infos[i]);
+        RewardRow.Show(row, shownRewards[i]);
         if (i < animatedCount) return;
         animatedCount = i + 1;
         foreach (string part in (string[])["cell", "iconImg", "inheritObj"])
@@ -131,7 +131,8 @@ public sealed class ClaimRewardsView()
     void SendRewards()
     {
         if (IsOpen && list.Visible)
-            for (int i = 0; i < infos.Count; i++) RewardFlight.Send(Scene, infos[i], items.GetEntryCentre(i));
+            for (int i = 0; i < shownRewards.Count; i++)
+                RewardFlight.LetFly(Scene, shownRewards[i], items.GetEntryCentre(i));
     }
 
     public override void Close()

@@ -4,7 +4,7 @@ namespace Velmora.Client.Rewards;
 public sealed class GiftPackageCodeView : Component
 {
     /// <summary>Distance between two rewards.</summary>
-    const float Distance = 400;
+    const float RewardSpacing = 400;
 
     /// <summary>The error codes for which the text table has an explanation.</summary>
     static readonly int[] explainedErrors = [1, 100006, 100008, 100016, 100025];
@@ -31,7 +31,7 @@ public sealed class GiftPackageCodeView : Component
     async Task OnExchangeSuccess(GiftPackageSuccessData prizes)
     {
         await TapDataStorage.Instance.GetUserData();            // the account already contains the rewards
-        var place = Node.Bounds.Middle;
+        var position = Node.Bounds.Middle;
         foreach (var prize in prizes.content_obj)
         {
             RewardInfo? reward = prize.name switch
@@ -44,8 +44,8 @@ public sealed class GiftPackageCodeView : Component
             string name = MenuManager.Localization(reward.name);
             MessagesUI.AddTo(Scene)
                 .AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
-            RewardFlight.Unwrap(Scene, reward, place);
-            place.X += Distance;
+            RewardFlight.Unwrap(Scene, reward, position);
+            position.X += RewardSpacing;
         }
     }
 

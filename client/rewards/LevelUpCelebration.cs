@@ -30,7 +30,7 @@ sealed class LevelUpCelebration(Node home)
     void Celebrate()
     {
         var (scene, badge) = (home.Scene!, home.Find("level"));
-        var celebration = scene.Root.Add(scene.App.Screens.Part("rewards", "newLevel"));
+        var celebration = scene.Root.Add(scene.App.Screens.BuildPart("rewards", "newLevel"));
         celebration.Position = Vector2.Zero;
         celebration.Attach(new Celebration());
         var (sign, start) = (celebration.Find("sign"), badge.Bounds.Middle - scene.Root.Bounds.Middle);
@@ -41,7 +41,7 @@ sealed class LevelUpCelebration(Node home)
         scene.App.Tweens.Run(sign, LeapTime, t => Fly(1 - t), Ease.In, delay: LeapTime + StayTime, onEnd: () =>
         {
             celebration.Destroy();
-            GlowEffect.Attach(badge, badge);
+            GlowEffect.Highlight(badge, badge);
         });
 
         void Fly(float t)

@@ -21,14 +21,14 @@ sealed class NewHeroOrSkinView()
     /// </summary>
     public override void Close() => CloseRequested();
 
-    public void Show(RewardHeroInfo look)
+    public void Show(RewardHeroInfo heroOrSkin)
     {
-        bool isSkin = look.skin > 0;
+        bool isSkin = heroOrSkin.skin > 0;
         tipsText.Text = MenuManager.Localization(isSkin ? "获得新皮肤" : "获得新英雄");
-        heroOrSkinNameText.Text = MenuManager.Localization(look.name);
-        (heroNameText.Text, heroNameText.Visible) = (MenuManager.Localization(look.hero.HeroName), isSkin);
-        stage.Show(look.Look);
+        heroOrSkinNameText.Text = MenuManager.Localization(heroOrSkin.name);
+        (heroNameText.Text, heroNameText.Visible) = (MenuManager.Localization(heroOrSkin.hero.HeroName), isSkin);
+        stage.Show(heroOrSkin.Look);
         Open();
-        App.Scheduler.After(this, VoiceDelay, () => App.Sound.Play($"heroes/{look.hero.Folder}/kill"));
+        App.Scheduler.After(this, VoiceDelay, () => App.Sound.Play($"heroes/{heroOrSkin.hero.Folder}/kill"));
     }
 }

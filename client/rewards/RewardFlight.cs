@@ -8,8 +8,8 @@ namespace Velmora.Client.Rewards;
 /// </summary>
 static class RewardFlight
 {
-    const int Pieces = 8;
-    const float Size = 64, Spread = 90, FlightTime = .7f, PieceInterval = .05f;
+    const int PieceCount = 8;
+    const float PieceSize = 64, Spread = 90, FlightTime = .7f, PieceInterval = .05f;
 
     /// <summary>Seconds in which a reward leaps out of its box.</summary>
     const float LeapTime = .35f;
@@ -18,56 +18,56 @@ static class RewardFlight
     const float ViewTime = .6f;
 
     /// <summary>The ID of the widget to which a reward flies, by the type of the reward.</summary>
-    static readonly IReadOnlyDictionary<string, string> places =
+    static readonly IReadOnlyDictionary<string, string> targetIds =
         new Dictionary<string, string> { ["goldCoins"] = "coinTxt", ["voucher"] = "voucherTxt", ["cash"] = "cashTxt",
             ["experience"] = "PlayerLvlText" };
 
     /// <summary>Maximum number of seconds for which a balance waits while the player looks at a reward.</summary>
     const float MaxHoldTime = 30;
 
-    static Node? PlaceOf(Scene scene, RewardInfo reward) =>
-        places.TryGetValue(reward.type, out var id)
+    static Node? FindTarget(Scene scene, RewardInfo reward) =>
+        targetIds.TryGetValue(reward.type, out var id)
             ? scene.Root.FindAll<Node>(id).FindLast(static node => node.IsShown) : null;
 
     /// <summary>
-    /// Makes the balance show its old value while the player looks at the reward. Call <see cref="Send"/> afterwards.
+    /// Makes the balance show its old value while the player looks at the reward. Call <see cref="LetFly"/> afterwards.
     /// </summary>
     public static void DelayBalance(Scene scene, RewardInfo reward)
     {
-        if (PlaceOf(scene, reward) is { } place) BalanceBar.DelayCounting(place, MaxHoldTime);
+        if (FindTarget(scene, reward) is { } target) BalanceBar.DelayCounting(target, MaxHoldTime);
     }
 
-    /// <param name="from">start position in canvas units, like <see cref="Node.Bounds"/></param>
-    /// <param name="wait">delay in seconds</param>
-    public static void Send(Scene scene, RewardInfo reward, Vector2 from, float wait = 0)
+    /// <param name="start">start position in canvas units, like <see cref="Node.Bounds"/></param>
+    /// <param name="delay">delay in seconds</param>
+    public static void LetFly(Scene scene, RewardInfo reward, Vector2 start, float delay = 0)
     {
-        if (PlaceOf(scene, reward) is not { } place) return;
-        BalanceBar.DelayCounting(place, wait + FlightTime);
+        if (FindTarget(scene, reward) is not { } target) return;
+        BalanceBar.DelayCounting(target, delay + FlightTime);
         var random = new Random();
-        for (int i = 0; i < Pieces; i++)
+        for (int i = 0; i < PieceCount; i++)
         {
-            var piece = scene.Root.Add(new Widget { Look = reward.icon, Size = new(Size), Anchor = Vector2.Zero,
-                Position = from, Alpha = 0 });
-            var spreadPosition = from + new Vector2(random.NextSingle() - .5f, random.NextSingle() - .5f) * 2 * Spread;
+            var piece = scene.Root.Add(new Widget { Look = reward.icon, Size = new(PieceSize), Anchor = Vector2.Zero,
+                Position = start, Alpha = 0 });
+            var spreadPosition = start + new Vector2(random.NextSingle() - .5f, random.NextSingle() - .5f) * 2 * Spread;
             scene.App.Tweens.Run(piece, FlightTime, t =>
             {
                 (piece.Alpha, piece.Scale) = (Math.Min(1, t * 8), 1 - .4f * t);
                 // The pieces first spread out, and then all fly to the balance.
                 piece.Position =
-                    Vector2.Lerp(Vector2.Lerp(from, spreadPosition, Math.Min(1, t * 3)), place.Bounds.Middle, t * t);
-            }, Ease.InOut, delay: wait + i * PieceInterval, onEnd: piece.Destroy);
+                    Vector2.Lerp(Vector2.Lerp(start, spreadPosition, Math.Min(1, t * 3)), target.Bounds.Middle, t * t);
+            }, Ease.InOut, delay: delay + i * PieceInterval, onEnd: piece.Destroy);
         }
     }
 
     /// <summary>
     /// Unwraps a reward: the box shakes, the lid flies off, and the reward leaps out and flies to its place.
     /// </summary>
-    public static void Unwrap(Scene scene, RewardInfo reward, Vector2 from)
+    public static void Unwrap(Scene scene, RewardInfo reward, Vector2 start)
     {
-        var gift = scene.Root.Add(scene.App.Screens.Part("rewards", "wrapped"));
+        var gift = scene.Root.Add(scene.App.Screens.BuildPart("rewards", "wrapped"));
         gift.Anchor = Vector2.Zero;
         gift.Pivot = new(.5f);
-        gift.Position = from;
+        gift.Position = start;
         gift.Attach(new Celebration());
         var box = gift.Find("box");
         var content = gift.Find("content");
@@ -81,7 +81,7 @@ static class RewardFlight
         ChestOpening.Shake(box, () =>
         {
             GUISoundManager.Instance?.PlayReceivingRewardSound();
-            ChestOpening.Fly(box, gift.Find<Widget>("lid"), static () => { });
+            ChestOpening.FlyOpen(box, gift.Find<Widget>("lid"), static () => { });
             scene.App.Tweens.Run(content, LeapTime, t =>
             {
                 content.Position = Vector2.Lerp(box.Position, contentPosition, t);
@@ -91,6 +91,6 @@ static class RewardFlight
             scene.App.Tweens.Run(gift, LeapTime, t => gift.Alpha = 1 - t, delay: LeapTime + ViewTime,
                 onEnd: gift.Destroy);
         });
-        Send(scene, reward, from + contentPosition + picture.Position, ChestOpening.ShakeTime + LeapTime + ViewTime);
+        LetFly(scene, reward, start + contentPosition + picture.Position, ChestOpening.ShakeTime + LeapTime + ViewTime);
     }
 }

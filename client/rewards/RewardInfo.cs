@@ -30,8 +30,8 @@ public record RewardInfo(string icon, int count, string name, string type)
 public sealed record RewardInheritInfo(int id, InheritQuality quality, int count, string name)
     : RewardInfo($"item/h_{id}", count, name, "inherit")
 {
-    public static RewardInheritInfo Of(InheritInfoAsset piece, int count) =>
-        new(piece.PieceId, piece.Quality, count, piece.Title);
+    public static RewardInheritInfo Of(InheritInfoAsset heirloom, int count) =>
+        new(heirloom.PieceId, heirloom.Quality, count, heirloom.Title);
 
     /// <summary>The heirloom as the player has it now.</summary>
     public InheritInfo Owned =>

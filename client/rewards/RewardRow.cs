@@ -8,13 +8,13 @@ static class RewardRow
 {
     public static void Show(Node row, RewardInfo reward)
     {
-        var piece = reward as RewardInheritInfo;
-        row.Find<Widget>("cell").Look = CellOf(reward);
+        var heirloomReward = reward as RewardInheritInfo;
+        row.Find<Widget>("cell").Look = GetBackgroundLook(reward);
         row.Find<Widget>("iconImg").Look = reward.icon;
         row.Find<Widget>("countText").Text = (reward.type == "cash" ? "+" : "x") + Numbers.Format(reward.count);
         row.Find<Widget>("nameText").Text = MenuManager.Localization(reward.name);
-        row.Find("inheritObj").Visible = piece != null;
-        if (piece != null) ShowProgress(row, piece.Owned);
+        row.Find("inheritObj").Visible = heirloomReward != null;
+        if (heirloomReward != null) ShowProgress(row, heirloomReward.Owned);
     }
 
     public static void ShowProgress(Node row, InheritInfo owned)
@@ -23,12 +23,12 @@ static class RewardRow
         row.Find<Widget>("levelTxt").Text = Numbers.Format(owned.level);
     }
 
-    public static string CellOf(RewardInfo reward) => reward switch
+    public static string GetBackgroundLook(RewardInfo reward) => reward switch
     {
-        RewardInheritInfo piece => CellOf(piece.quality),
+        RewardInheritInfo piece => GetBackgroundLook(piece.quality),
         { type: "hero" or "skin" or "heroChest" } => "cell_3",
         _ => "cell_1"
     };
 
-    public static string CellOf(InheritQuality quality) => $"cell_{(int)quality}";
+    public static string GetBackgroundLook(InheritQuality quality) => $"cell_{(int)quality}";
 }

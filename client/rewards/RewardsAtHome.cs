@@ -9,18 +9,18 @@ public sealed class RewardsAtHome(Node home) : Component
     const float UpdateInterval = .3f;
 
     /// <summary>When the player returns from these panels, the daily reward is offered again.</summary>
-    static readonly string[] remindingPanels = ["modes", "ranked"];
+    static readonly string[] panelsBeforeOffer = ["modes", "ranked"];
 
     Node firstWeekRewardsBtn = null!, signInBtn = null!, taskRedDot = null!;
     BattlePass battlePass = null!;
-    LevelUpCelebration newLevel = null!;
+    LevelUpCelebration levelUpCelebration = null!;
     float secondsSinceUpdate = UpdateInterval;
     bool isAccountLoaded, isDailyRewardDue, wasAway;
 
     /// <summary>The day on which the daily reward was last offered.</summary>
-    string day = "";
+    string lastOfferDay = "";
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static string Today => Beijing.FormatDay(DateTimeUtil.GetBeiJingTime());
 
     protected override void OnCreate()
@@ -28,8 +28,8 @@ public sealed class RewardsAtHome(Node home) : Component
         firstWeekRewardsBtn = home.Find("firstWeekRewardsBtn");
         signInBtn = home.Find("signInBtn");
         taskRedDot = home.Find("taskRedDot");
-        (battlePass, newLevel) = (new(home.Find("battlePass")), new(home));
-        day = Today;
+        (battlePass, levelUpCelebration) = (new(home.Find("battlePass")), new(home));
+        lastOfferDay = Today;
         _ = Cloud.RunAndLogErrors(async () =>
         {
             isDailyRewardDue = await LoginManager.WaitForPlayer(this);
@@ -38,7 +38,7 @@ public sealed class RewardsAtHome(Node home) : Component
     }
 
     /// <summary>Whether no more windows will open by themselves.</summary>
-    public bool IsDone => isAccountLoaded && !isDailyRewardDue && IsFree;
+    public bool HasOfferedAll => isAccountLoaded && !isDailyRewardDue && IsHomeUnobstructed;
 
     protected override void OnUpdate(float time)
     {
@@ -46,35 +46,35 @@ public sealed class RewardsAtHome(Node home) : Component
         if (secondsSinceUpdate < UpdateInterval) return;
         secondsSinceUpdate = 0;
         Refresh();
-        bool isAway = remindingPanels.Any(table => Panel.FindOrNull(Scene, table) is { IsOpen: true });
+        bool isAway = panelsBeforeOffer.Any(table => Panel.FindOrNull(Scene, table) is { IsOpen: true });
         isDailyRewardDue |= wasAway && !isAway;
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
-        if (day != Today) (day, isDailyRewardDue) = (Today, true);
-        if (!IsFree) return;
-        if (newLevel.Show())
+        if (lastOfferDay != Today) (lastOfferDay, isDailyRewardDue) = (Today, true);
+        if (!IsHomeUnobstructed) return;
+        if (levelUpCelebration.Show())
         {
             secondsSinceUpdate =
                 -LevelUpCelebration.Duration;                           // nothing else opens during the celebration
             return;
         }
-        if (!isDailyRewardDue || SignInView.Days is not { } days) return;
+        if (!isDailyRewardDue || SignInView.Progress is not { } days) return;
         isDailyRewardDue = false;
         if (!days.IsClaimedToday) Panel.GetOrCreate<SignInView>(Scene).Show(days);
     }
 
     /// <summary>Whether the player sees the home screen, without a panel, a notice, the tutorial or a search.</summary>
-    bool IsFree =>
+    bool IsHomeUnobstructed =>
         !Panel.IsAnyOpen(Scene) && Scene.Root.GetComponent<NoticeView>() is not { Popup.IsShown: true }
             && NoviceGuidanceView.AllowsPopUps
         && MenuManager.Instance is not ({ IsAtHome: false } or { matchingRoomView.IsShown: true });
 
     void Refresh()
     {
-        bool mayClaim = CurrentUser.userDataObjectId != "" && NoviceGuidanceView.AllowsPopUps,
-            isFirstWeek = CurrentUser.Account.isfirstWeekRewards;
+        bool mayClaim = Player.userDataObjectId != "" && NoviceGuidanceView.AllowsPopUps,
+            isFirstWeek = Player.Account.isfirstWeekRewards;
         (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (mayClaim && isFirstWeek, mayClaim && !isFirstWeek);
-        taskRedDot.Visible = CurrentUser.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
+        taskRedDot.Visible = Player.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
         battlePass.UpdateUI();
     }
 }

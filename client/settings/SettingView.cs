@@ -34,8 +34,8 @@ public class SettingView(string table)
             Scene.Root.Add(window);
         beside.Clicked += Close;
         layoutBtn.Clicked += Close;
-        Link(community, DiscordLink, 0);
-        Link(group, QQLink, 1);
+        BindCommunityButton(community, DiscordLink, 0);
+        BindCommunityButton(group, QQLink, 1);
         volumes =
         [
             new(this, Widgets.Find("music"), MusicValue, MusicSwitch,
@@ -52,13 +52,14 @@ public class SettingView(string table)
             AddChoice(["stickFree", "stickHalf", "stickFixed"], "LAST-ANALOG-MODE-VALUE", 0,
                 EventTypeName.CHANGE_ANALOG_MODE),
             AddSwitch("attackFixed", "LAST-ATTACK-FIXED", 1, EventTypeName.CHANGE_ATTACK_FIXED, offValue: 2),
-            AddSlider("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, max: 2),
+            AddSlider("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY,
+                maxValue: 2),
         ];
-        foreach (var choice in typeof(PlayerSettings).GetFields())
+        foreach (var fieldInfo in typeof(PlayerSettings).GetFields())
         {
-            if (choice.FieldType != typeof(bool) || Widgets.FindOrNull(choice.Name) is not { } row) continue;
-            row.Attach(new AccountSwitch("switch", () => choice.GetValue(Store.GetOwn<PlayerSettings>()) is true,
-                isOn => Store.SaveFields<PlayerSettings>(new() { [choice.Name] = isOn })));
+            if (fieldInfo.FieldType != typeof(bool) || Widgets.FindOrNull(fieldInfo.Name) is not { } row) continue;
+            row.Attach(new AccountSwitch("switch", () => fieldInfo.GetValue(Store.GetOwn<PlayerSettings>()) is true,
+                isOn => Store.SaveFields<PlayerSettings>(new() { [fieldInfo.Name] = isOn })));
         }
     }
 
@@ -67,28 +68,28 @@ public class SettingView(string table)
     DeviceSetting AddSwitch(string row, string key, float defaultValue, string eventName, float offValue = 0)
     {
         var toggle = new Toggle(Widgets.Find<Widget>(row), Widgets.Find(row).Find<Widget>("switch"));
-        var choice = new DeviceSetting(this, key, defaultValue, eventName,
+        var setting = new DeviceSetting(this, key, defaultValue, eventName,
             value => toggle.Set(value == 1, silent: true));
-        toggle.Changed += on => choice.Save(on ? 1 : offValue);
-        return choice;
+        toggle.Changed += on => setting.Save(on ? 1 : offValue);
+        return setting;
     }
 
     /// <param name="firstValue">the value of the first button</param>
     DeviceSetting AddChoice(string[] buttons, string key, int defaultValue, string eventName, int firstValue = 0)
     {
         var tabs = new Tabs([.. buttons.Select(Widgets.Find<Widget>)], defaultValue - firstValue);
-        var choice = new DeviceSetting(this, key, defaultValue, eventName,
+        var setting = new DeviceSetting(this, key, defaultValue, eventName,
             value => tabs.Select((int)value - firstValue, silent: true));
-        tabs.Changed += button => choice.Save(button + firstValue);
-        return choice;
+        tabs.Changed += button => setting.Save(button + firstValue);
+        return setting;
     }
 
-    DeviceSetting AddSlider(string row, string key, float defaultValue, string eventName, float max)
+    DeviceSetting AddSlider(string row, string key, float defaultValue, string eventName, float maxValue)
     {
-        var slider = new SliderRow(Widgets.Find(row), max: max);
-        var choice = new DeviceSetting(this, key, defaultValue, eventName, value => slider.Show(value));
-        slider.Changed += choice.Save;
-        return choice;
+        var slider = new SliderRow(Widgets.Find(row), max: maxValue);
+        var setting = new DeviceSetting(this, key, defaultValue, eventName, value => slider.Show(value));
+        slider.Changed += setting.Save;
+        return setting;
     }
 
     // ---- stored values
@@ -111,13 +112,13 @@ public class SettingView(string table)
     public void Init()
     {
         foreach (var volume in volumes) volume.ApplyValue();
-        foreach (var choice in deviceSettings) choice.NotifyChanged();
+        foreach (var setting in deviceSettings) setting.NotifyChanged();
     }
 
     public override void Open()
     {
         foreach (var volume in volumes) volume.Show();
-        foreach (var choice in deviceSettings) choice.Show();
+        foreach (var setting in deviceSettings) setting.Show();
         // Other players can search for this ID.
         version.Text = $"v{MenuManager.matchVersion}   ID {UserManager.Instance.ShortId}";
         base.Open();
@@ -126,10 +127,10 @@ public class SettingView(string table)
 
     // ---- community pages
 
-    void Link(Widget button, Action open, int page)
+    void BindCommunityButton(Widget button, Action openPage, int pageIndex)
     {
-        button.Visible = page < Cloud.Edition.CommunityPages.Length;
-        button.Clicked += open;
+        button.Visible = pageIndex < Cloud.Edition.CommunityPages.Length;
+        button.Clicked += openPage;
     }
 
     /// <summary>Opens the first community page, and removes the red dot from the buttons that lead there.</summary>

@@ -6,7 +6,7 @@ static class DailyGift
     /// <summary>Whether the player has claimed today's coins. Also true while the account hasn't loaded.</summary>
     public static bool IsReceived =>
         UserManager.Instance.userDataObjectId == ""
-            || ClaimDailyCoins.IsTaken(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
+            || ClaimDailyCoins.IsClaimed(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
 
     public static async Task<(Outcome Outcome, int Coins)> Claim() =>
         await TapDataStorage.Instance.Execute(new ClaimDailyCoins()) is var (outcome, reward)

@@ -16,7 +16,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
 
     /// <summary>The buttons that open the top-up page, and that buy vouchers at once.</summary>
     [Id] readonly Widget otherBtn = null!, moneyBtn = null!;
-    [Id("toggle")] readonly Widget touch = null!;
+    [Id("toggle")] readonly Widget toggleArea = null!;
     [Id] readonly Widget check = null!;
 
     /// <summary>Whether to repeat the failed purchase after the player has bought vouchers.</summary>
@@ -28,7 +28,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
 
     protected override void OnCreate()
     {
-        toggle = new(touch, check, isOn: true, on: "check_on", off: "check_off");
+        toggle = new(toggleArea, check, isOn: true, onLook: "check_on", offLook: "check_off");
         otherBtn.Clicked += () => onOtherMoney();
         moneyBtn.OnTapAsync(() => onRecharge(toggle.IsOn));
     }
@@ -41,7 +41,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
     public void Offer(int needVoucher, string name, Func<Task> retryPurchase)
     {
         var product = GetStoreProduct(needVoucher);
-        Show(product == null ? MenuManager.Localization("点券不足") : TextOf(needVoucher, name, product),
+        Show(product == null ? MenuManager.Localization("点券不足") : GetQuestion(needVoucher, name, product),
             product?.priceString ?? "",
             OpenRecharge, isUnlock => Recharge(product!, isUnlock ? retryPurchase : null));
     }
@@ -53,7 +53,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
     {
         (contentTxt.Text, moneyBtn.Text) = (content, money);
         (this.onOtherMoney, this.onRecharge) = (onOtherMoney, onRecharge);
-        moneyBtn.Visible = touch.Visible = money != "";
+        moneyBtn.Visible = toggleArea.Visible = money != "";
         otherBtn.Position.X = money != "" ? -195 : 0;
         Open();
     }
@@ -64,7 +64,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
     public static ProductInfo? GetStoreProduct(int needVoucher) =>
         Channel.Offers.FirstOrDefault(product => product.Vouchers > needVoucher) ?? Channel.Offers.FirstOrDefault();
 
-    static string TextOf(int needVoucher, string name, ProductInfo product)
+    static string GetQuestion(int needVoucher, string name, ProductInfo product)
     {
         string text = name switch
         {

@@ -13,14 +13,14 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     [Id] readonly Widget model = null!, offersTxt = null!, rechargeBtn = null!;
 
     Offer[] heroOffers = [], skinOffers = [];
-    Offer? hero, skin;
+    Offer? chosenHero, chosenSkin;
 
     static PaymentChannel Channel => PaymentChannel.Current;
 
     protected override void OnCreate()
     {
-        Bind(heros, () => heroOffers, () => hero, chosen => hero = chosen);
-        Bind(skins, () => skinOffers, () => skin, chosen => skin = chosen);
+        BindList(heros, () => heroOffers, () => chosenHero, chosen => chosenHero = chosen);
+        BindList(skins, () => skinOffers, () => chosenSkin, chosen => chosenSkin = chosen);
         offersTxt.Text = MenuManager.Localization("优惠") + "2000%";
         rechargeBtn.OnTapAsync(OnRechargeClick);
     }
@@ -29,7 +29,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     /// Fills a list with items. A tap selects an item, and another tap deselects it. Items that the player owns can't
     /// be selected.
     /// </summary>
-    void Bind(ScrollList row, Func<Offer[]> offers, Func<Offer?> getChosen, Action<Offer?> setChosen)
+    void BindList(ScrollList row, Func<Offer[]> offers, Func<Offer?> getChosen, Action<Offer?> setChosen)
     {
         row.Bind = (card, i) =>
         {
@@ -60,8 +60,8 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         skinOffers = [.. PurchaseDelivery.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]),
             int.Parse(key.Split('_')[1])))];
         // The player may have bought a selected item somewhere else.
-        if (hero is { IsOwned: true }) hero = null;
-        if (skin is { IsOwned: true }) skin = null;
+        if (chosenHero is { IsOwned: true }) chosenHero = null;
+        if (chosenSkin is { IsOwned: true }) chosenSkin = null;
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();
         skins.Refresh();
@@ -86,13 +86,13 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
 
     async Task OnRechargeClick()
     {
-        if ((hero == null && !heroOffers.All(static offer => offer.IsOwned))
-            || (skin == null && !skinOffers.All(static offer => offer.IsOwned)))
+        if ((chosenHero == null && !heroOffers.All(static offer => offer.IsOwned))
+            || (chosenSkin == null && !skinOffers.All(static offer => offer.IsOwned)))
         {
             ShowToast("请选择奖励");
             return;
         }
-        PendingPurchase.Pack = (hero?.Key ?? "", skin?.Key ?? "");
+        PendingPurchase.Pack = (chosenHero?.Key ?? "", chosenSkin?.Key ?? "");
         string? failure = await LoadingOverlay.ShowWhile(Node, GetPack());
         if (IsDestroyed) return;
         Scene.Root.GetComponentInChildren<Lobby.PlayerSummary>()?.UpdateStarterPack();
@@ -104,7 +104,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     static async Task<string?> GetPack()
     {
         int deliveredBefore = TapCloud.Instance.CountDelivered(Products.NoviceGiftPack);
-        await TapCloud.Instance.CollectPaid();
+        await TapCloud.Instance.CollectPaidProducts();
         if (TapCloud.Instance.CountDelivered(Products.NoviceGiftPack) > deliveredBefore) return null;
         return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotAvailable;
     }

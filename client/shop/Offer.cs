@@ -19,7 +19,7 @@ public enum UnlockType { Hero, Skin, Emoticon, EmoticonPack }
 public sealed record Offer(UnlockType Type, string Key, string Name, string Look, int Coins, int Vouchers,
     int OriginalVouchers)
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>How to get an item that isn't for sale.</summary>
     public string HowToGet { get; private init; } = "";
@@ -27,17 +27,17 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     public RewardKind Kind => Enum.Parse<RewardKind>(Type.ToString());
 
     /// <summary>The player's unlocked items of this type, by key.</summary>
-    public Dictionary<string, bool> Owned => Type switch
+    public Dictionary<string, bool> UnlockedItems => Type switch
     {
-        UnlockType.Hero => CurrentUser.unlockHero,
-        UnlockType.Skin => CurrentUser.unlockSkin,
-        _ => CurrentUser.unlockEmoticon
+        UnlockType.Hero => Player.unlockHero,
+        UnlockType.Skin => Player.unlockSkin,
+        _ => Player.unlockEmoticon
     };
 
     /// <summary>Whether the player owns the item. Heroes without a price belong to everybody.</summary>
     public bool IsOwned =>
-        Type == UnlockType.EmoticonPack ? CurrentUser.Prices.IsUnlockEmoticonGiftPack(Key, CurrentUser.unlockEmoticon)
-        : Owned.GetValueOrDefault(Key) || Type == UnlockType.Hero && !CurrentUser.herosPrice.ContainsKey(Key);
+        Type == UnlockType.EmoticonPack ? Player.Prices.IsUnlockEmoticonGiftPack(Key, Player.unlockEmoticon)
+        : UnlockedItems.GetValueOrDefault(Key) || Type == UnlockType.Hero && !Player.herosPrice.ContainsKey(Key);
 
     /// <summary>
     /// The name on a card. Several heroes have a skin of the same name, so the title of a skin begins with the hero's
@@ -55,7 +55,7 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     {
         get
         {
-            if (IsEmoticon) return this with { Vouchers = CurrentUser.Prices.GetPrice(Kind, Key, inVouchers: true) };
+            if (IsEmoticon) return this with { Vouchers = Player.Prices.GetPrice(Kind, Key, inVouchers: true) };
             var hero = GameData.Heroes.First(hero => hero.HeroName == Name);
             return Type == UnlockType.Hero
                 ? OfHero(hero) : OfSkin(hero, int.Parse(Key[(Name.Length + 1)..], CultureInfo.InvariantCulture));
@@ -65,9 +65,9 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     public static Offer OfHero(HeroInfo hero)
     {
         string name = hero.HeroName;
-        var discount = CurrentUser.discounts.Find(offer => offer.name == name);
-        int vouchers = discount?.currentPrice ?? CurrentUser.heroVoucher.GetValueOrDefault(name);
-        return new(UnlockType.Hero, name, name, "cat/" + hero.Folder, CurrentUser.herosPrice.GetValueOrDefault(name),
+        var discount = Player.discounts.Find(offer => offer.name == name);
+        int vouchers = discount?.currentPrice ?? Player.heroVoucher.GetValueOrDefault(name);
+        return new(UnlockType.Hero, name, name, "cat/" + hero.Folder, Player.herosPrice.GetValueOrDefault(name),
             vouchers, discount?.originalPrice ?? 0);
     }
 
@@ -80,7 +80,8 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     {
         string key = $"{hero.HeroName}_{skin}", name = hero.Skins[skin - 1].Name;
         var price =
-            CurrentUser.skinInfos.Find(all => all.heroName == hero.HeroName)?.skins.Find(info => info.name == key)
+            Player.skinInfos.Find(heroSkins => heroSkins.heroName == hero.HeroName)?.skins.Find(info =>
+                info.name == key)
             ?? default;
         bool isSold = price.price >= 0;
         int coins = isSold ? price.price : 0;

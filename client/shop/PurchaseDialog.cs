@@ -16,7 +16,7 @@ public static class PurchaseDialog
     /// </summary>
     static readonly PerPlayer<bool> isUnlockClickable = new(static () => true);
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Asks how the player wants to pay.</summary>
     /// <param name="onUnlock">called when the player owns the item</param>
@@ -39,7 +39,7 @@ public static class PurchaseDialog
 
         async Task<Outcome> Pay()
         {
-            if (CurrentUser.Coin < offer.Coins) return Outcome.InsufficientBalance;
+            if (Player.Coin < offer.Coins) return Outcome.InsufficientBalance;
             var purchase = new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins);
             var (outcome, _) = await TapDataStorage.Instance.Execute(purchase);
             return outcome;
@@ -56,7 +56,7 @@ public static class PurchaseDialog
 
         async Task<Outcome> Pay()
         {
-            if (CurrentUser.Voucher < offer.Vouchers) return Outcome.InsufficientBalance;
+            if (Player.Voucher < offer.Vouchers) return Outcome.InsufficientBalance;
             var purchase = new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers);
             var (outcome, _) = await TapDataStorage.Instance.Execute(purchase);
             return outcome;
@@ -64,11 +64,11 @@ public static class PurchaseDialog
 
         string HandleFailure(Outcome outcome)
         {
-            if (outcome == Outcome.InsufficientBalance && scene.IsLoaded && CurrentUser.Voucher < offer.Vouchers)
+            if (outcome == Outcome.InsufficientBalance && scene.IsLoaded && Player.Voucher < offer.Vouchers)
             {
                 if (RunningMatches.Current != null) return outcome.GetFailureText(FailureTexts.Reward);
                 var voucherWindow = Panel.GetOrCreate<InsufficientVoucherView>(scene);
-                voucherWindow.Offer(offer.Vouchers - CurrentUser.Voucher, offer.Title,
+                voucherWindow.Offer(offer.Vouchers - Player.Voucher, offer.Title,
                     () => VoucherUnlock(scene, offer, onUnlock));
                 if (voucherWindow.IsOpen) Panel.GetOrCreate<ShopBuyView>(scene).Hide();
                 return "";
@@ -99,9 +99,9 @@ public static class PurchaseDialog
     static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Outcome>> pay,
         Func<Outcome, string> getFailureText) => RunExclusively(scene, async () =>
     {
-        string accountId = CurrentUser.ObjectId;
+        string accountId = Player.ObjectId;
         var outcome = await pay();
-        if (accountId != CurrentUser.ObjectId) return;
+        if (accountId != Player.ObjectId) return;
         if (outcome == Outcome.Changed)
         {
             ShowToast(scene, ErrorTexts.SituationChanged);
@@ -114,7 +114,7 @@ public static class PurchaseDialog
             ShowToast(scene, getFailureText(outcome), offer.Title);
             return;
         }
-        AddToMatches(scene, offer);
+        AddToQuickChat(scene, offer);
         if (!scene.IsLoaded) return;
         onUnlock();
         GUISoundManager.Instance?.PlayPurchaseSound();
@@ -123,7 +123,7 @@ public static class PurchaseDialog
     });
 
     /// <summary>Adds new emoticons to those that the player can use in matches, if there is room.</summary>
-    static void AddToMatches(Scene scene, Offer offer)
+    static void AddToQuickChat(Scene scene, Offer offer)
     {
         var newEmoticons = EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticons.Where(info => offer.Type switch
         {

@@ -19,9 +19,9 @@ public sealed class RechargeView() : PaymentPanel("topup")
     /// <summary>Monthly card first: it is the best value.</summary>
     protected override void OnShow()
     {
-        var all = PaymentChannel.Current.Products;
-        products = [.. all.Where(static product => product.Key == Products.MonthlyCard),
-            .. all.Where(static product => product.amount > 0)];
+        var allProducts = PaymentChannel.Current.Products;
+        products = [.. allProducts.Where(static product => product.Key == Products.MonthlyCard),
+            .. allProducts.Where(static product => product.amount > 0)];
         items.Count = products.Length;
         items.Refresh();
     }

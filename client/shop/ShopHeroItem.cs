@@ -48,7 +48,7 @@ static class ShopHeroItem
         ((Widget)row).Look = isReceived == null ? "card" : "card_selected";
         if (isReceived == null) return;
         row.Find<Widget>("heroName").Text = MenuManager.Localization("每日礼包");
-        foreach (string other in (string[])["voucherHorizontalLayout", "haveObj", "sale"])
-            row.Find(other).Visible = false;
+        foreach (string unusedId in (string[])["voucherHorizontalLayout", "haveObj", "sale"])
+            row.Find(unusedId).Visible = false;
     }
 }

@@ -8,7 +8,7 @@ namespace Velmora.Client.Shop;
 public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.PlayShopButtonSound())
 {
     /// <summary>Number of cards before the discounts on the first page: only the daily gift.</summary>
-    const int Gifts = 1;
+    const int GiftCount = 1;
 
     static readonly string[] toggles = ["toggle0", "toggle1", "toggle2", "toggle3"],
         listIds = ["giftPackContent", "heroContent", "skinContent", "emoticonContent"];
@@ -16,36 +16,36 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     [Id] readonly Node dailyGiftPackRedDots = null!;
 
     readonly List<Offer>[] offers = [[], [], [], []];
-    ScrollList[] contents = [];
+    ScrollList[] lists = [];
     Pages pages = null!;
 
     protected override void OnCreate()
     {
         pages = new(Widgets, toggles, listIds);
-        contents = [.. listIds.Select(Widgets.Find<ScrollList>)];
-        contents[0].Bind = (row, i) =>
+        lists = [.. listIds.Select(Widgets.Find<ScrollList>)];
+        lists[0].Bind = (row, i) =>
         {
-            ShopHeroItem.ShowGift(row, i < Gifts ? DailyGift.IsReceived : null);
-            if (i >= Gifts) ShopHeroItem.Show(row, offers[0][i - Gifts]);
+            ShopHeroItem.ShowGift(row, i < GiftCount ? DailyGift.IsReceived : null);
+            if (i >= GiftCount) ShopHeroItem.Show(row, offers[0][i - GiftCount]);
         };
-        contents[0].OnTapAsync(i =>
+        lists[0].OnTapAsync(i =>
         {
-            if (i < Gifts) return Claim();
-            Choose(offers[0][i - Gifts]);
+            if (i < GiftCount) return ClaimDailyGift();
+            Choose(offers[0][i - GiftCount]);
             return Task.CompletedTask;
         });
-        for (int i = 1; i < contents.Length; i++)
+        for (int i = 1; i < lists.Length; i++)
         {
             var pageOffers = offers[i];
-            contents[i].Bind = (row, index) => ShopHeroItem.Show(row, pageOffers[index]);
-            contents[i].OnTap(index => Choose(pageOffers[index]));
+            lists[i].Bind = (row, index) => ShopHeroItem.Show(row, pageOffers[index]);
+            lists[i].OnTap(index => Choose(pageOffers[index]));
         }
     }
 
     protected override void OnShow()
     {
         pages.Show(0);
-        foreach (var content in contents) content.Offset = 0;
+        foreach (var content in lists) content.Offset = 0;
         Fill();
     }
 
@@ -54,13 +54,14 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     void Fill()
     {
         List<Offer>[] newOffers =
-            [ShopCatalogue.Discounts(), ShopCatalogue.Heroes(), ShopCatalogue.Skins(), ShopCatalogue.Emoticons()];
+            [ShopCatalogue.GetDiscounts(), ShopCatalogue.GetHeroes(), ShopCatalogue.GetSkins(),
+                ShopCatalogue.GetEmoticons()];
         for (int i = 0; i < offers.Length; i++)
         {
             offers[i].Clear();
             offers[i].AddRange(newOffers[i]);
-            contents[i].Count = offers[i].Count + (i == 0 ? Gifts : 0);
-            contents[i].Refresh();
+            lists[i].Count = offers[i].Count + (i == 0 ? GiftCount : 0);
+            lists[i].Refresh();
         }
         dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
     }
@@ -77,26 +78,29 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     /// <summary>
     /// Moves a bought item to the end of its page, and updates all cards. Heroes with a discount are on two pages.
     /// </summary>
-    void OnUnlocked(Offer bought)
+    void OnUnlocked(Offer boughtOffer)
     {
         foreach (var pageOffers in offers)
         {
-            var boughtOffers = pageOffers.FindAll(offer => offer.Type == bought.Type && offer.Key == bought.Key);
+            var boughtOffers = pageOffers.FindAll(offer => offer.Type == boughtOffer.Type
+                && offer.Key == boughtOffer.Key);
             pageOffers.RemoveAll(boughtOffers.Contains);
             pageOffers.AddRange(boughtOffers);
         }
-        foreach (var content in contents) content.Refresh();
-        if (IsOpen && bought.Type is UnlockType.Hero or UnlockType.Skin && RewardHeroInfo.Of(bought.Key) is { } look)
-            GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
+        foreach (var content in lists) content.Refresh();
+        if (IsOpen && boughtOffer.Type is UnlockType.Hero or UnlockType.Skin
+            && RewardHeroInfo.Of(boughtOffer.Key) is { } heroOrSkin)
+            GetOrCreate<ClaimRewardsView>(Scene).ShowNew(heroOrSkin);
     }
 
-    Task Claim() => DailyGift.IsReceived ? Task.CompletedTask : PurchaseDialog.RunExclusively(Scene, async () =>
+    Task ClaimDailyGift() => DailyGift.IsReceived ? Task.CompletedTask
+        : PurchaseDialog.RunExclusively(Scene, async () =>
     {
         var (outcome, coins) = await DailyGift.Claim();
         if (IsDestroyed) return;
-        contents[0].Refresh();
+        lists[0].Refresh();
         dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
-        if (coins > 0) RewardFlight.Unwrap(Scene, RewardInfo.Coins(coins), contents[0].GetEntryCentre(0));
+        if (coins > 0) RewardFlight.Unwrap(Scene, RewardInfo.Coins(coins), lists[0].GetEntryCentre(0));
         ShowToast(outcome == Outcome.Done
             ? new LocalizedText("获得{0}金币", coins) : outcome.GetFailureText(FailureTexts.Reward));
     });

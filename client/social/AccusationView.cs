@@ -21,13 +21,14 @@ public sealed class AccusationView() : Panel("dialogs", "accusationView")
 
     protected override void OnCreate()
     {
-        foreach (string other in (string[])["popUp", "newNameView", "MessagesUI"]) Widgets.Find(other).Visible = false;
+        foreach (string otherWindowId in (string[])["popUp", "newNameView", "MessagesUI"])
+            Widgets.Find(otherWindowId).Visible = false;
         window.Visible = true;
         input = new(window.Find<Widget>("input"), Accuse.MaxExplanationLength);
         toggles = [.. FairPlay.Reasons.Select((_, i) =>
         {
             var row = window.Find<Widget>("toggle" + i);
-            var toggle = new Toggle(row, (Widget)row.Children[0], on: "check_on", off: "check_off");
+            var toggle = new Toggle(row, (Widget)row.Children[0], onLook: "check_on", offLook: "check_off");
             toggle.Changed += isOn =>
             {
                 row.Look = isOn ? "row_own" : "row";

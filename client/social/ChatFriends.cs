@@ -17,18 +17,18 @@ sealed class ChatFriends
     public void Sort()
     {
         friends.Clear();
-        Add(TopFriendId);
+        AddIfMissing(TopFriendId);
         var conversations = TapChatAPI.Instance.friendChatOrder;
-        for (int i = conversations.Count - 1; i >= 0; i--) Add(conversations[i]);
-        foreach (var friend in UserManager.Instance.friendInfos) Add(friend);
+        for (int i = conversations.Count - 1; i >= 0; i--) AddIfMissing(conversations[i]);
+        foreach (var friend in UserManager.Instance.friendInfos) AddIfMissing(friend);
     }
 
-    void Add(string id)
+    void AddIfMissing(string friendId)
     {
-        if (TapFriendsAPI.Instance.GetFriendInfo(id) is { } friend) Add(friend);
+        if (TapFriendsAPI.Instance.GetFriendInfo(friendId) is { } friend) AddIfMissing(friend);
     }
 
-    void Add(FriendRecord friend)
+    void AddIfMissing(FriendRecord friend)
     {
         foreach (var shownFriend in friends) if (shownFriend == friend) return;
         friends.Add(friend);

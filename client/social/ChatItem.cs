@@ -29,9 +29,9 @@ static class ChatItem
 
     public static void Show(Node row, in ChatLine line)
     {
-        var (others, own) = (row.Find("others"), row.Find("own"));
-        (others.Visible, own.Visible) = (!line.IsOwn, line.IsOwn);
-        var side = line.IsOwn ? own : others;
+        var (othersSide, ownSide) = (row.Find("others"), row.Find("own"));
+        (othersSide.Visible, ownSide.Visible) = (!line.IsOwn, line.IsOwn);
+        var side = line.IsOwn ? ownSide : othersSide;
         var name = side.Find<Widget>("nameTxt");
         name.Text = PlayerText.ToSingleLine(line.Sender.User.Nickname);
         side.Find<Widget>("avatarImg").ShowAvatar(line.Sender.User.Avatar);
@@ -40,16 +40,16 @@ static class ChatItem
         {
             { IsLost: true } => MenuManager.Localization("未送达"),
             { PendingId: not null } => MenuManager.Localization("正在发送"),
-            _ => Time(line.Time)
+            _ => FormatTime(line.Time)
         };
         var bubble = side.Find<Widget>("bubble");
         bubble.Text = PlayerText.ToSingleLine(line.Text, CountFitting(line.Text));
-        float max = row.Size.X - 2 * 98;
-        bubble.Size.X = Math.Clamp(bubble.GetSizeForText(bubble.Size with { X = max }).X + 2, MinWidth, max);
+        float maxWidth = row.Size.X - 2 * 98;
+        bubble.Size.X = Math.Clamp(bubble.GetSizeForText(bubble.Size with { X = maxWidth }).X + 2, MinWidth, maxWidth);
     }
 
     /// <summary>Formats a time for the player's time zone, with the date if it isn't today.</summary>
-    static string Time(long timestamp)
+    static string FormatTime(long timestamp)
     {
         var time = TimeZoneInfo.ConvertTime(DateTimeOffset.FromUnixTimeMilliseconds(timestamp),
             DateTimeUtil.Clock.LocalTimeZone);

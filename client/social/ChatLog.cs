@@ -20,15 +20,15 @@ public sealed class ChatLog
     const int MaxPages = 25;
 
     readonly Dictionary<string, List<ChatLine>> conversations = [];
-    readonly Dictionary<ChatRoom, int> pages = [];
+    readonly Dictionary<ChatRoom, int> loadedPageCounts = [];
 
     /// <summary>
     /// Rooms for which no older messages can be requested: they are loading, or all have been loaded.
     /// </summary>
-    readonly HashSet<ChatRoom> loading = [];
+    readonly HashSet<ChatRoom> roomsNotToLoad = [];
     bool isClosed;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
     /// <summary>Raised with the conversation when a message from the player has been delivered or has failed.</summary>
@@ -47,29 +47,29 @@ public sealed class ChatLog
     public List<ChatLine> GetLines(string conversation) =>
         conversations.TryGetValue(conversation, out var lines) ? lines : conversations[conversation] = [];
 
-    public static bool IsUnread(string friend) => Chat.isUnreadMessages.GetValueOrDefault(friend);
+    public static bool IsUnread(string friendId) => Chat.isUnreadMessages.GetValueOrDefault(friendId);
 
     public Task Open()
     {
-        Outbox.Instance.Completed += OnSent;
-        return Begin();
+        Outbox.Instance.Completed += CompleteMessage;
+        return StartReceiving();
     }
 
-    async Task Begin()
+    async Task StartReceiving()
     {
         conversations.Clear();
-        if (!CurrentUser.areFriendsKnown) await TapFriendsAPI.Instance.InitFriendInfos();
+        if (!Player.areFriendsKnown) await TapFriendsAPI.Instance.InitFriendInfos();
         if (isClosed) return;  // another log has replaced this one
         // Subscribe first: messages that arrived while the player was away are delivered as soon as the chat opens.
         await Chat.AddListener(OnMessage, (friend, sender, message, _) =>
         {
-            if (IsFriend(friend) && !IsBlocked(sender)) AddOlder(friend, new(sender, message.Text, message.Time));
+            if (IsFriend(friend) && !IsBlocked(sender)) InsertByTime(friend, new(sender, message.Text, message.Time));
         });
         if (isClosed) return;
-        foreach (string friend in CurrentUser.friendInfos.Select(static friend => friend.User.Id))
-            foreach (var (posted, text) in TapChatAPI.GetUnsentMessages(friend))
-                if (!GetLines(friend).Exists(line => line.PendingId == posted.Number))
-                    GetLines(friend).Add(new(OwnRecord, text, posted.Written, posted.Number));
+        foreach (string friend in Player.friendInfos.Select(static friend => friend.User.Id))
+            foreach (var (change, text) in TapChatAPI.GetUnsentMessages(friend))
+                if (!GetLines(friend).Exists(line => line.PendingId == change.Number))
+                    GetLines(friend).Add(new(OwnRecord, text, change.Written, change.Number));
         foreach (var room in ChatRoom.All)
             if (!await Chat.JoinComprehensiveChatRoom(room, CreateHistoryHandler(room)))
                 _ = Cloud.RunAndLogErrors(() => JoinLater(room));
@@ -88,7 +88,7 @@ public sealed class ChatLog
     public void Close()
     {
         isClosed = true;
-        Outbox.Instance.Completed -= OnSent;
+        Outbox.Instance.Completed -= CompleteMessage;
     }
 
     /// <summary>
@@ -96,37 +96,37 @@ public sealed class ChatLog
     /// </summary>
     public async Task ReadOlder(ChatRoom room)
     {
-        int page = pages.GetValueOrDefault(room), lineCount = GetLines(room.Key).Count;
-        if (page == MaxPages || !loading.Add(room)) return;
-        pages[room] = page + 1;
+        int page = loadedPageCounts.GetValueOrDefault(room), lineCount = GetLines(room.Key).Count;
+        if (page == MaxPages || !roomsNotToLoad.Add(room)) return;
+        loadedPageCounts[room] = page + 1;
         if (!await Chat.RefreshComprehensiveChat(room, CreateHistoryHandler(room))
             || GetLines(room.Key).Count != lineCount)
-            loading.Remove(room);
+            roomsNotToLoad.Remove(room);
     }
 
     /// <summary>Sends a message. If the player is muted, nobody else sees it.</summary>
     public void Send(string conversation, string text)
     {
-        bool isMuted = CurrentUser.endChatBannedTime > DateTimeUtil.GetBeiJingTime();
+        bool isMuted = Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime();
         Add(conversation,
             new(OwnRecord, text, DateTimeUtil.GetTimestamp(),
                 isMuted ? null : Chat.SendChat(conversation, text)?.Number));
     }
 
     static FriendRecord OwnRecord =>
-        new(new(CurrentUser.ObjectId, CurrentUser.UserName, CurrentUser.Avatar, CurrentUser.ShortId, "", false), true,
+        new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true,
             null);
 
-    void OnSent(PostedChange posted, Response response)
+    void CompleteMessage(QueuedChange change, Response response)
     {
         foreach (var (conversation, lines) in conversations)
-            if (lines.FindIndex(line => line.PendingId == posted.Number) is >= 0 and var index)
+            if (lines.FindIndex(line => line.PendingId == change.Number) is >= 0 and var index)
             {
                 lines[index] = lines[index] with
                 {
                     PendingId = null,
                     Time = response.Code == 0 ? CloudJson.Read<ChatMessage>(response.Result).Time : lines[index].Time,
-                    IsLost = Outbox.GetErrorMessage(posted, response) != ""
+                    IsLost = Outbox.GetErrorMessage(change, response) != ""
                 };
                 SendCompleted?.Invoke(conversation);
                 return;
@@ -154,11 +154,11 @@ public sealed class ChatLog
             .Exists(other => (other.Time == line.Time || other.PendingId != null) && other.Text == line.Text
             && other.Sender.User.Id == line.Sender.User.Id);
 
-    void AddOlder(string friend, ChatLine line)
+    void InsertByTime(string friendId, ChatLine line)
     {
-        if (Contains(friend, line)) return;
-        int index = GetLines(friend).FindIndex(other => other.Time > line.Time);
-        GetLines(friend).Insert(index < 0 ? GetLines(friend).Count : index, line);
+        if (Contains(friendId, line)) return;
+        int index = GetLines(friendId).FindIndex(other => other.Time > line.Time);
+        GetLines(friendId).Insert(index < 0 ? GetLines(friendId).Count : index, line);
     }
 
     TapChatAPI.HistoryHandler CreateHistoryHandler(ChatRoom room) => (sender, text, time, isFirstPage) =>
@@ -169,6 +169,6 @@ public sealed class ChatLog
         if (!isFirstPage) OlderLinesAdded?.Invoke(room, 1);
     };
 
-    static bool IsBlocked(FriendRecord sender) => CurrentUser.HasBlocked(sender.User.Id);
-    static bool IsFriend(string friend) => TapFriendsAPI.Instance.GetFriendInfo(friend) != null;
+    static bool IsBlocked(FriendRecord sender) => Player.HasBlocked(sender.User.Id);
+    static bool IsFriend(string friendId) => TapFriendsAPI.Instance.GetFriendInfo(friendId) != null;
 }

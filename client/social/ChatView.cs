@@ -28,12 +28,12 @@ public sealed partial class ChatView()
         inputField = null!, send = null!;
 
     /// <summary>Index of the last tab.</summary>
-    static readonly int Friends = ChatRoom.All.Length;
+    static readonly int FriendsTabIndex = ChatRoom.All.Length;
 
     readonly ChatLog log = new();
     readonly ChatFriends chatFriends = new();
     Pages pages = null!;
-    TextField field = null!;
+    TextField textField = null!;
     ChatRoom room = ChatRoom.World;
 
     /// <summary>ID of the selected friend; "" for none.</summary>
@@ -44,11 +44,11 @@ public sealed partial class ChatView()
 
     /// <summary>Seconds until the status of the friends is updated.</summary>
     float updateStatusCd;
-    float lastOffset, lastSent = -UpdateInterval;
+    float lastOffset, lastSendTime = -UpdateInterval;
     bool isStarted;
 
     /// <summary>Whether the chats with friends are visible.</summary>
-    public bool ShowsFriends => IsOpen && pages.ShownPage == Friends;
+    public bool ShowsFriends => IsOpen && pages.ShownPage == FriendsTabIndex;
 
     protected override void OnCreate()
     {
@@ -70,12 +70,12 @@ public sealed partial class ChatView()
         }, "avatarImg");
         newMessagePromptBtn.Clicked += ShowNewest;
         newMessagePromptBtn.Visible = redDots1.Visible = false;
-        field = new(inputField, ChatMessage.MaxLength) { Fits = static text =>
+        textField = new(inputField, ChatMessage.MaxLength) { Fits = static text =>
             ChatItem.CountFitting(text) == text.Length };
-        field.Submitted += _ =>
+        textField.Submitted += _ =>
         {
             OnSending();
-            App.Stage.SetFocus(field);                          // for the next message
+            App.Stage.SetFocus(textField);                          // for the next message
         };
         send.Clicked += OnSending;
         log.LineAdded += OnMessage;
@@ -112,19 +112,19 @@ public sealed partial class ChatView()
     {
         chatFriends.TopFriendId = userId;
         Open();
-        pages.Show(Friends);
+        pages.Show(FriendsTabIndex);
     }
 
     protected override void OnShow()
     {
         Init();
         if (HomeDot is { } dot) dot.Visible = false;
-        KeepFriendsFresh();
+        RequestFriendUpdates();
         _ = Cloud.RunAndLogErrors(TapFriendsAPI.Instance.ReloadFriends);
         Refill();
         // The home button shows messages from friends. Players who tap it want to answer the friend, not a whole room.
-        if (pages.ShownPage != Friends && HasUnreadFriend) pages.Show(Friends);
-        else if (pages.ShownPage == Friends) ShowPage(Friends);
+        if (pages.ShownPage != FriendsTabIndex && HasUnreadFriend) pages.Show(FriendsTabIndex);
+        else if (pages.ShownPage == FriendsTabIndex) ShowPage(FriendsTabIndex);
     }
 
     protected override void OnHide()
@@ -137,11 +137,11 @@ public sealed partial class ChatView()
 
     void ShowPage(int page)
     {
-        field.Set("");
-        if (page != Friends)
+        textField.Set("");
+        if (page != FriendsTabIndex)
         {
             (room, lastOffset) = (ChatRoom.All[page], 0);
-            Fill(comprehensiveContent, room.Key);
+            ShowMessages(comprehensiveContent, room.Key);
             ShowNewest();
             return;
         }
@@ -153,19 +153,19 @@ public sealed partial class ChatView()
     protected override void OnUpdate(float time)
     {
         if (newMessagePromptBtn.Visible && comprehensiveContent.IsAtEnd) ShowNewest();
-        if (pages.ShownPage != Friends && comprehensiveContent.Offset < lastOffset
+        if (pages.ShownPage != FriendsTabIndex && comprehensiveContent.Offset < lastOffset
             && comprehensiveContent.Offset < NearTop)
             _ = Cloud.RunAndLogErrors(() => log.ReadOlder(room));
         lastOffset = comprehensiveContent.Offset;
         updateStatusCd -= time;
         if (updateStatusCd > 0) return;
         updateStatusCd = UpdateInterval;
-        KeepFriendsFresh();
-        if (pages.ShownPage == Friends) ShowFriends();
+        RequestFriendUpdates();
+        if (pages.ShownPage == FriendsTabIndex) ShowFriends();
     }
 
     /// <summary>Makes the client reload the friends when something changes.</summary>
-    static void KeepFriendsFresh()
+    static void RequestFriendUpdates()
     {
         if (MenuManager.Instance is { } menu) menu.needUpdateFriendList = true;
     }
@@ -195,13 +195,13 @@ public sealed partial class ChatView()
     {
         if (conversationKey != userId)
         {
-            field.Set("");
+            textField.Set("");
             if (chatFriends.TopFriendId != userId) chatFriends.TopFriendId = "";
             conversationKey = userId;
         }
         friendNameTxt.Text = TapFriendsAPI.Instance.GetFriendInfo(userId) is { } friend
             ? PlayerText.ToSingleLine(friend.User.Nickname) : "";
-        Fill(FriendChatScrollView, userId);
+        ShowMessages(FriendChatScrollView, userId);
         if (userId != "") _ = TapChatAPI.Instance.OnRead(userId);
         friendContent.Refresh();
     }
@@ -218,7 +218,7 @@ public sealed partial class ChatView()
         if (ChatRoom.Of(conversation) == null) OnFriendMessage(conversation);
         else if (conversation != room.Key) return;
         else if (line.IsOwn || !comprehensiveContent.IsShown || comprehensiveContent.IsAtEnd)
-            Fill(comprehensiveContent, conversation);
+            ShowMessages(comprehensiveContent, conversation);
         else
         {
             comprehensiveContent.Count = log.GetLines(conversation).Count;
@@ -232,7 +232,7 @@ public sealed partial class ChatView()
         if (ShowsFriends && friend == conversationKey)
         {
             _ = TapChatAPI.Instance.OnRead(friend);
-            Fill(FriendChatScrollView, friend);
+            ShowMessages(FriendChatScrollView, friend);
         }
         updateStatusCd = 0;
         ShowDots();
@@ -250,12 +250,12 @@ public sealed partial class ChatView()
 
     void Refill()
     {
-        Fill(comprehensiveContent, room.Key);
-        Fill(FriendChatScrollView, conversationKey);
+        ShowMessages(comprehensiveContent, room.Key);
+        ShowMessages(FriendChatScrollView, conversationKey);
     }
 
     /// <summary>Shows all messages of a conversation, and scrolls to the newest one.</summary>
-    void Fill(ScrollList list, string conversation)
+    void ShowMessages(ScrollList list, string conversation)
     {
         list.Count = log.GetLines(conversation).Count;
         if (list == comprehensiveContent) emptyWorld.Visible = list.Count == 0;
@@ -308,12 +308,13 @@ public sealed partial class ChatView()
             ? $"<color=#5ABA55>[{MenuManager.Localization(chatRoom.Tag)}]</color>"
             : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
         string nickname = line.Sender.User.Nickname;
-        for (int name = nickname.Length, max = ChatItem.CountFitting(line.Text); ; )
+        for (int nameLength = nickname.Length, textLength = ChatItem.CountFitting(line.Text); ; )
         {
-            label.Text = tag + PlayerText.ToSingleLine(nickname, name) + ":" + PlayerText.ToSingleLine(line.Text, max);
+            label.Text = tag + PlayerText.ToSingleLine(nickname, nameLength) + ":"
+                + PlayerText.ToSingleLine(line.Text, textLength);
             if (label.FitsText()) return;
-            if (name > MinNameLength) name--;
-            else if ((max -= 2) < MinNameLength) return;
+            if (nameLength > MinNameLength) nameLength--;
+            else if ((textLength -= 2) < MinNameLength) return;
         }
     }
 
@@ -322,14 +323,14 @@ public sealed partial class ChatView()
     void OnSending()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        string text = Unprintable().Replace(field.Text, "");
-        string conversation = pages.ShownPage == Friends ? conversationKey : room.Key;
-        field.Set(text);
+        string text = Unprintable().Replace(textField.Text, "");
+        string conversation = pages.ShownPage == FriendsTabIndex ? conversationKey : room.Key;
+        textField.Set(text);
         // An empty field shortly after a message means that the player has pressed twice.
-        if (text == "" && App.Time < lastSent + UpdateInterval) return;
+        if (text == "" && App.Time < lastSendTime + UpdateInterval) return;
         if (text == "") ShowToast("发送内容为空");
         else if (conversation == "") ShowToast("请选择聊天对象");
-        else if (field.SendText(line => log.Send(conversation, line))) lastSent = (float)App.Time;
+        else if (textField.SendText(line => log.Send(conversation, line))) lastSendTime = (float)App.Time;
     }
 
     /// <summary>Emoji and other characters that the game's font doesn't contain.</summary>

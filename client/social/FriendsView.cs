@@ -13,7 +13,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
     [Id] readonly Widget input = null!, search = null!, requests = null!, blocked = null!;
     readonly List<FriendRecord> friends = [];
     PlayersPopUp popUpView = null!;
-    TextField name = null!;
+    TextField searchField = null!;
 
     /// <summary>Seconds until the list is updated.</summary>
     float updateFriendListTime;
@@ -31,8 +31,8 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         itemParent.OnTap(i => GetOrCreate<ChatView>(Scene).Show(friends[i].User.Id), "chatBtn");
         itemParent.OnTap(i => ConfirmRemove(friends[i]), "removeBtn");
         itemParent.OnTap(i => ShowCard(itemParent, i, friends[i]), "avatarImg");
-        name = new(input, 31);
-        name.Submitted += _ => OnSearchClick();
+        searchField = new(input, 31);
+        searchField.Submitted += _ => OnSearchClick();
         search.Clicked += OnSearchClick;
         requests.OnTapAsync(popUpView.ShowRequests);
         blocked.OnTapAsync(popUpView.ShowBlocked);
@@ -40,16 +40,16 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     protected override void OnShow()
     {
-        name.Set("");
+        searchField.Set("");
         popUpView.Widgets.Visible = false;
         _ = Cloud.RunAndLogErrors(Friends.LoadRequests);
         Refresh();
         _ = Cloud.RunAndLogErrors(() => UserManager.Instance.areFriendsKnown
-            ? Read() : LoadingOverlay.Load(Node, Read));
+            ? ReloadFriends() : LoadingOverlay.Load(Node, ReloadFriends));
     }
 
     /// <summary>Reloads the friends; returns null if they can't be loaded.</summary>
-    static async Task<List<FriendRecord>?> Read()
+    static async Task<List<FriendRecord>?> ReloadFriends()
     {
         await Friends.ReloadFriends();
         return UserManager.Instance is { areFriendsKnown: true } player ? player.friendInfos : null;
@@ -84,8 +84,8 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     void OnSearchClick()
     {
-        if (name.Text == "") ShowToast("昵称不可为空");
-        else _ = PressHandler.Run(search, () => popUpView.Search(name.Text));
+        if (searchField.Text == "") ShowToast("昵称不可为空");
+        else _ = PressHandler.Run(search, () => popUpView.Search(searchField.Text));
     }
 
     // ---- actions for the rows of this panel and of its window

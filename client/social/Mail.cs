@@ -7,9 +7,9 @@ namespace Velmora.Client.Social;
 public sealed class Mail
 {
     /// <summary>The kinds of rewards, by the numbers that the server stores.</summary>
-    public enum Gift { None, Coins, Hero, Skin, Vouchers }
+    public enum RewardType { None, Coins, Hero, Skin, Vouchers }
 
-    const string Gold = "<color=#FED702>";
+    const string GoldColourTag = "<color=#FED702>";
 
     readonly Row row;
     readonly PlayerMail mail;
@@ -21,27 +21,28 @@ public sealed class Mail
         reward = mail.rewardContent;
         IsOpen = mail.type == PlayerMail.Opened;
         IsReceived = mail.isReceive;
-        Kind = (Gift)mail.rewardType;
+        Kind = (RewardType)mail.rewardType;
         if (IsMoney && int.TryParse(reward, NumberStyles.None, CultureInfo.InvariantCulture, out int count))
             Count = count;
-        string[] skin = reward.Split('_');
-        if (Kind is Gift.Hero or Gift.Skin) Hero = GameData.Heroes.FirstOrDefault(hero => hero.HeroName == skin[0]);
-        if (Kind == Gift.Skin && skin.Length == 2
-            && int.TryParse(skin[1], NumberStyles.None, CultureInfo.InvariantCulture, out int number)
+        string[] rewardParts = reward.Split('_');
+        if (Kind is RewardType.Hero or RewardType.Skin)
+            Hero = GameData.Heroes.FirstOrDefault(hero => hero.HeroName == rewardParts[0]);
+        if (Kind == RewardType.Skin && rewardParts.Length == 2
+            && int.TryParse(rewardParts[1], NumberStyles.None, CultureInfo.InvariantCulture, out int number)
             && number <= Hero?.Skins.Length)
             Skin = number;
     }
 
     public string Id => row.Id;
-    public Gift Kind { get; }
+    public RewardType Kind { get; }
     public bool IsOpen { get; set; }
     public bool IsReceived { get; set; }
-    public bool HasReward => Kind != Gift.None;
+    public bool HasReward => Kind != RewardType.None;
     public bool HasUnclaimedReward => HasReward && !IsReceived;
 
     /// <summary>The reward as the server stores it: a number, or the key of a hero or skin.</summary>
     public string Reward => reward;
-    public bool IsMoney => Kind is Gift.Coins or Gift.Vouchers;
+    public bool IsMoney => Kind is RewardType.Coins or RewardType.Vouchers;
     public int Count { get; }
     public HeroInfo? Hero { get; }
 
@@ -51,9 +52,9 @@ public sealed class Mail
     /// <summary>Whether this version of the client knows the reward.</summary>
     public bool IsKnown => Kind switch
     {
-        Gift.Coins or Gift.Vouchers => Count > 0,
-        Gift.Hero => Hero != null,
-        Gift.Skin => Skin > 0,
+        RewardType.Coins or RewardType.Vouchers => Count > 0,
+        RewardType.Hero => Hero != null,
+        RewardType.Skin => Skin > 0,
         _ => false
     };
 
@@ -62,7 +63,7 @@ public sealed class Mail
 
     public string Title => Translate(mail.title);
 
-    public string Date(DateTime now) => DateTimeUtil.FormatDayAndClock(Time, now);
+    public string FormatDate(DateTime localTime) => DateTimeUtil.FormatDayAndClock(Time, localTime);
 
     /// <summary>
     /// The text of the mail. For a mail about a player's report, the text is built from the result of the report.
@@ -71,10 +72,10 @@ public sealed class Mail
     {
         get
         {
-            string date = Mark(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture));
-            string mode = Mark(Translate(mail.gameMode ?? ""));
-            string reasons = Mark(string.Join('/', (mail.accusationType ?? "").Split('/').Select(Translate)));
-            string target = mail.targetName is { } name ? Mark(name) : "";
+            string date = ColourGold(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture));
+            string mode = ColourGold(Translate(mail.gameMode ?? ""));
+            string reasons = ColourGold(string.Join('/', (mail.accusationType ?? "").Split('/').Select(Translate)));
+            string target = mail.targetName is { } name ? ColourGold(name) : "";
             string deducted = FormatScore(mail.deductScore), total = FormatScore(mail.deductTotalScore);
             string[]? values = mail.key switch
             {
@@ -95,8 +96,8 @@ public sealed class Mail
     /// </summary>
     static string Translate(string text) => LocalizationUtil.FindTranslation(text) ?? text;
 
-    static string FormatScore(int? score) => score is { } points ? Mark(Numbers.Format(points)) : "0";
+    static string FormatScore(int? score) => score is { } points ? ColourGold(Numbers.Format(points)) : "0";
 
     /// <summary>Returns the text in gold.</summary>
-    static string Mark(string text) => Gold + PlayerText.ToSingleLine(text) + "</color>";
+    static string ColourGold(string text) => GoldColourTag + PlayerText.ToSingleLine(text) + "</color>";
 }

@@ -3,7 +3,7 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Social;
 
 /// <summary>The rewards that were claimed together: coins and vouchers, heroes and skins.</summary>
-public sealed record Received(List<Reward> Money, List<Mail> HeroesAndSkins)
+public sealed record ClaimedRewards(List<Reward> Money, List<Mail> HeroesAndSkins)
 {
     public bool IsEmpty => Money.Count + HeroesAndSkins.Count == 0;
 
@@ -38,13 +38,13 @@ public sealed class MailBox(Action<LocalizedText> showMessage)
         if (await Store.GetMail(isNewMail: false) is not { } rows) return IsKnown ? Mails : null;
         IsKnown = true;
         Mails = [.. rows.Where(row => !removedIds.Contains(row.Id))
-            .Select(row => Update(Mails.Find(mail => mail.Id == row.Id), new(row)))];
+            .Select(row => MergeState(Mails.Find(mail => mail.Id == row.Id), new(row)))];
         Sort();
         return Mails;
     }
 
     /// <summary>Returns the mail with what the player has done with it before and during the load.</summary>
-    static Mail Update(Mail? oldMail, Mail loadedMail)
+    static Mail MergeState(Mail? oldMail, Mail loadedMail)
     {
         if (oldMail == null) return loadedMail;
         if (oldMail.IsOpen && !loadedMail.IsOpen)
@@ -75,42 +75,42 @@ public sealed class MailBox(Action<LocalizedText> showMessage)
         Mails.RemoveAll(mails.Contains);
     }
 
-    public Task<Received> Claim(IReadOnlyList<Mail> mails)
+    public Task<ClaimedRewards> Claim(IReadOnlyList<Mail> mails)
     {
         var claim = ClaimAfter(currentClaim, [.. mails]);
         currentClaim = claim;
         return claim;
     }
 
-    async Task<Received> ClaimAfter(Task previousClaim, Mail[] mails)
+    async Task<ClaimedRewards> ClaimAfter(Task previousClaim, Mail[] mails)
     {
         await previousClaim.ConfigureAwait(
             ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
-        var received = new Received([], []);
+        var claimedRewards = new ClaimedRewards([], []);
         foreach (var mail in mails)
         {
             if (!mail.HasUnclaimedReward) continue;
-            if (mail.IsKnown) await Claim(mail, received);
+            if (mail.IsKnown) await Claim(mail, claimedRewards);
             else Engine.Log.Error(
                 $"Unknown reward \"{mail.Reward}\" in mail {mail.Id}: a newer version of the client may know it");
         }
         Sort();
-        return received;
+        return claimedRewards;
     }
 
-    async Task Claim(Mail mail, Received received)
+    async Task Claim(Mail mail, ClaimedRewards claimedRewards)
     {
         var (outcome, reward) = await Store.Execute(new ClaimMailReward(mail.Id));
         if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
         {
-            received.Failure = outcome;
+            claimedRewards.Failure = outcome;
             return;
         }
         mail.IsReceived = true;
         mail.IsOpen = true;
         if (outcome == Outcome.AlreadyDone) return;                 // the player has claimed it on another device
-        if (reward!.IsHeroOrSkin) received.HeroesAndSkins.Add(mail);
-        else received.Money.Add(reward);
+        if (reward!.IsHeroOrSkin) claimedRewards.HeroesAndSkins.Add(mail);
+        else claimedRewards.Money.Add(reward);
         if (!reward.IsHeroOrSkin && !mail.IsMoney)
             showMessage(RewardTexts.GetMessage(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(reward)));
     }

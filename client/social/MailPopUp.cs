@@ -16,19 +16,19 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
 
     /// <summary>The rewards that the player has claimed from several mails.</summary>
     [Id] readonly ScrollList receivedAllRewardView = null!;
-    Widget page = null!;
-    Received received = new([], []);
+    Widget messageWidget = null!;
+    ClaimedRewards claimedRewards = new([], []);
     Action? confirmAction;
-    float top, left, right;
+    float messageTop, rewardsX, confirmX;
 
     protected override void OnCreate()
     {
-        top = scrollView.Position.Y - scrollView.Size.Y / 2;
-        left = receivedAllRewardView.Position.X;
-        right = confirmLabel.Position.X;
-        page = (Widget)scrollView.CreateRow();
-        page.Attach(new LinkOpener());
-        (scrollView.CreateRow, scrollView.Count) = (() => page, 1);
+        messageTop = scrollView.Position.Y - scrollView.Size.Y / 2;
+        rewardsX = receivedAllRewardView.Position.X;
+        confirmX = confirmLabel.Position.X;
+        messageWidget = (Widget)scrollView.CreateRow();
+        messageWidget.Attach(new LinkOpener());
+        (scrollView.CreateRow, scrollView.Count) = (() => messageWidget, 1);
         cancelLabel.Clicked += Close;
         // The panel below also has a close button, which is visible through the shade. Players who tap that button want
         // to close this window.
@@ -41,70 +41,72 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         receivedAllRewardView.Bind = ShowPrize;
     }
 
-    public void Show(Mail mail, Action confirmed)
+    public void Show(Mail mail, Action onConfirm)
     {
-        string claimed = mail is { HasReward: true, IsReceived: true } ? $"({MenuManager.Localization("已领取")})" : "";
-        Show(mail.Title + claimed, mail.Content, mail.HasUnclaimedReward ? "领取" : "删除", "关闭", confirmed);
+        string claimedNote = mail is { HasReward: true, IsReceived: true } ? $"({MenuManager.Localization("已领取")})"
+            : "";
+        Show(mail.Title + claimedNote, mail.Content, mail.HasUnclaimedReward ? "领取" : "删除", "关闭", onConfirm);
         coinView.Visible = mail.IsMoney && mail.IsKnown;
-        coin.Look = mail.Kind == Mail.Gift.Coins ? "coin" : "voucher";
+        coin.Look = mail.Kind == Mail.RewardType.Coins ? "coin" : "voucher";
         heroSkinView.Visible = mail.Hero != null;
         coinCount.Text = "x" + Numbers.Format(mail.Count);
-        heroSkinView.Find<Widget>("portraitImg").Look = Portrait(mail);
+        heroSkinView.Find<Widget>("portraitImg").Look = GetPortraitLook(mail);
         float height = mail.HasReward ? HeightWithReward : Height;
-        (scrollView.Size.Y, scrollView.Position.Y) = (height, top + height / 2);
+        (scrollView.Size.Y, scrollView.Position.Y) = (height, messageTop + height / 2);
         if (mail.Content.Any(static letter => letter is >= '一' and <= '鿿'))
             _ = Cloud.RunAndLogErrors(() => Translate(mail.Content));
     }
 
-    public void Show(Received received)
+    public void Show(ClaimedRewards rewards)
     {
-        this.received = received;
+        this.claimedRewards = rewards;
         Show(MenuManager.Localization("奖励"), "", "确定", "", null);
         coinView.Visible = false;
         heroSkinView.Visible = false;
         receivedAllRewardView.Visible = true;
-        receivedAllRewardView.Count = received.Money.Count + received.HeroesAndSkins.Count;
+        receivedAllRewardView.Count = rewards.Money.Count + rewards.HeroesAndSkins.Count;
         int emptyColumns = Math.Max(0, receivedAllRewardView.Columns - receivedAllRewardView.Count);
-        receivedAllRewardView.Position.X = left + emptyColumns * receivedAllRewardView.Step.X / 2;
+        receivedAllRewardView.Position.X = rewardsX + emptyColumns * receivedAllRewardView.Step.X / 2;
         receivedAllRewardView.Refresh();
     }
 
     /// <param name="cancel">label of the button that cancels; "" for no such button</param>
-    void Show(string title, string message, string confirm, string cancel, Action? confirmed)
+    void Show(string title, string message, string confirm, string cancel, Action? onConfirm)
     {
         popTitle.Text = title;
-        page.Text = message;
+        messageWidget.Text = message;
         confirmLabel.Text = MenuManager.Localization(confirm);
         (cancelLabel.Text, cancelLabel.Visible) = (MenuManager.Localization(cancel), cancel != "");
         CloseButton = cancelLabel.Visible ? cancelLabel : confirmLabel;
-        confirmLabel.Position.X = cancelLabel.Visible ? right : 0;
-        Fit();
-        (confirmAction, receivedAllRewardView.Visible) = (confirmed, false);
+        confirmLabel.Position.X = cancelLabel.Visible ? confirmX : 0;
+        FitMessage();
+        (confirmAction, receivedAllRewardView.Visible) = (onConfirm, false);
         Open();
     }
 
-    void Fit()
+    void FitMessage()
     {
-        page.Size.Y = page.GetSizeForText(page.Size with { Y = MaxHeight }).Y;
-        scrollView.Step.Y = page.Size.Y;
+        messageWidget.Size.Y = messageWidget.GetSizeForText(messageWidget.Size with { Y = MaxHeight }).Y;
+        scrollView.Step.Y = messageWidget.Size.Y;
         scrollView.Offset = 0;
     }
 
     /// <summary>Translates the text, because mails to all players are written in Chinese.</summary>
     async Task Translate(string content)
     {
-        if (await MenuManager.TranslateText(page, content)) Fit();
+        if (await MenuManager.TranslateText(messageWidget, content)) FitMessage();
     }
 
     void ShowPrize(Node row, int i)
     {
-        var money = i < received.Money.Count ? RewardInfo.Of(received.Money[i]) : null;
+        var money = i < claimedRewards.Money.Count ? RewardInfo.Of(claimedRewards.Money[i]) : null;
         (row.Find("coinObj").Visible, row.Find("heroOrSkinObj").Visible) = (money != null, money == null);
         row.Find<Widget>("coinTxt").Text = money != null ? "x" + Numbers.Format(money.count) : "";
         if (money != null) row.Find<Widget>("coinObj").Look = money.icon;
-        else row.Find<Widget>("portraitImg").Look = Portrait(received.HeroesAndSkins[i - received.Money.Count]);
+        else row.Find<Widget>("portraitImg").Look =
+            GetPortraitLook(claimedRewards.HeroesAndSkins[i - claimedRewards.Money.Count]);
     }
 
-    static string Portrait(Mail mail) =>
+    static string GetPortraitLook(Mail mail) =>
         mail.Hero is { } hero ? "cat/" + HeroCollection.GetArtName(hero, mail.Skin) : "";
 }

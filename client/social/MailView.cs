@@ -9,16 +9,16 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Node emptyContent = null!;
     [Id] readonly Widget deleteBtn = null!, receiveBtn = null!;
-    MailBox box = null!;
+    MailBox mailBox = null!;
     MailPopUp mailPopUp = null!;
 
     protected override void OnCreate()
     {
-        box = new(text => ShowToast(text));
+        mailBox = new(text => ShowToast(text));
         mailPopUp = AddWindow("mailPopUp", new MailPopUp());
         BalanceBar.AddTo(Widgets);
         itemParent.Bind = ShowMail;
-        itemParent.OnTap(i => OpenMail(box.Mails[i]));
+        itemParent.OnTap(i => OpenMail(mailBox.Mails[i]));
         deleteBtn.Clicked += OnDeleteAll;
         receiveBtn.OnTapAsync(OnClaimAllRewards);
         Refresh();
@@ -30,25 +30,25 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         if (GUIFeedbacksManager.Instance?.Home?.FindOrNull("mailRedDot") is { } dot) dot.Visible = false;
         _ = Cloud.RunAndLogErrors(async () =>
         {
-            await (box.IsKnown ? box.Load() : LoadingOverlay.Load(Node, box.Load));
+            await (mailBox.IsKnown ? mailBox.Load() : LoadingOverlay.Load(Node, mailBox.Load));
             Refresh();
         });
     }
 
     void Refresh()
     {
-        (itemParent.Count, emptyContent.Visible) = (box.Mails.Count, box.IsKnown && box.Mails.Count == 0);
-        (deleteBtn.Visible, receiveBtn.Visible) = (box.Mails.Count > 0, box.HasRewards);
+        (itemParent.Count, emptyContent.Visible) = (mailBox.Mails.Count, mailBox.IsKnown && mailBox.Mails.Count == 0);
+        (deleteBtn.Visible, receiveBtn.Visible) = (mailBox.Mails.Count > 0, mailBox.HasRewards);
         itemParent.Refresh();
         OnDataChanged();
     }
 
     void ShowMail(Node row, int i)
     {
-        var mail = box.Mails[i];
+        var mail = mailBox.Mails[i];
         row.Alpha = mail.IsOpen ? .3f : 1;
         row.Find<Widget>("titleTxt").Text = mail.Title;
-        row.Find<Widget>("dateTxt").Text = mail.Date(DateTimeUtil.GetLocalTime());
+        row.Find<Widget>("dateTxt").Text = mail.FormatDate(DateTimeUtil.GetLocalTime());
         var chest = row.Find<Widget>("treasureBox");
         chest.Visible = mail.HasReward;
         if (mail.IsReceived) chest.Look = "chest_open";
@@ -57,57 +57,59 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
 
     void OpenMail(Mail mail)
     {
-        box.Open(mail);
+        mailBox.Open(mail);
         Refresh();
         // The button does what its label says, even if another claim changes the mail while the window is open.
         bool isClaim = mail.HasUnclaimedReward;
         mailPopUp.Show(mail, () => _ = PressHandler.Run(App, async () =>
         {
-            await (isClaim ? Claim(mail) : LoadingOverlay.ShowWhile(Node, box.Remove(mail)));
+            await (isClaim ? Claim(mail) : LoadingOverlay.ShowWhile(Node, mailBox.Remove(mail)));
             Refresh();
         }));
     }
 
     async Task Claim(Mail mail)
     {
-        var received = await Receive([mail]);
-        if (mail.IsMoney ? received.Money.Count > 0 : received.HeroesAndSkins.Count > 0) ShowToast("领取成功");
+        var claimedRewards = await ClaimRewards([mail]);
+        if (mail.IsMoney ? claimedRewards.Money.Count > 0 : claimedRewards.HeroesAndSkins.Count > 0) ShowToast("领取成功");
         if (IsDestroyed) return;
-        foreach (var money in received.Money) RewardFlight.Unwrap(Scene, RewardInfo.Of(money), Widgets.Bounds.Middle);
-        if (IsOpen && received.HeroesAndSkins.Count > 0 && RewardHeroInfo.Of(mail.Reward) is { } look)
-            GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
+        foreach (var money in claimedRewards.Money)
+            RewardFlight.Unwrap(Scene, RewardInfo.Of(money), Widgets.Bounds.Middle);
+        if (IsOpen && claimedRewards.HeroesAndSkins.Count > 0 && RewardHeroInfo.Of(mail.Reward) is { } heroOrSkin)
+            GetOrCreate<ClaimRewardsView>(Scene).ShowNew(heroOrSkin);
     }
 
     async Task OnClaimAllRewards()
     {
-        var received = await Receive(box.Mails);
-        if (received.IsEmpty) return;
+        var claimedRewards = await ClaimRewards(mailBox.Mails);
+        if (claimedRewards.IsEmpty) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
-        if (IsOpen) mailPopUp.Show(received);
+        if (IsOpen) mailPopUp.Show(claimedRewards);
         else ShowToast("领取成功");                                   // the player has closed the mails in the meantime
     }
 
-    async Task<Received> Receive(IReadOnlyList<Mail> mails)
+    async Task<ClaimedRewards> ClaimRewards(IReadOnlyList<Mail> mails)
     {
-        var received = await box.Claim(mails);
+        var claimedRewards = await mailBox.Claim(mails);
         Refresh();
-        if (received.IsEmpty && mails.Any(static mail => mail.HasUnclaimedReward))
-            ShowToast(received.Failure.GetFailureText(FailureTexts.Reward));
-        return received;
+        if (claimedRewards.IsEmpty && mails.Any(static mail => mail.HasUnclaimedReward))
+            ShowToast(claimedRewards.Failure.GetFailureText(FailureTexts.Reward));
+        return claimedRewards;
     }
 
     void OnDeleteAll()
     {
         Confirm("提示", "确定删除所有已读邮件吗？", "确定", async () =>
         {
-            if (box.HasRewards)
+            if (mailBox.HasRewards)
             {
                 ShowToast("还有未领取奖励的邮件，可在领取奖励后快速删除");
                 return;
             }
-            await box.Remove([.. box.Mails.Where(static mail => mail is { IsOpen: true, HasUnclaimedReward: false })]);
+            await mailBox.Remove([.. mailBox.Mails.Where(static mail =>
+                mail is { IsOpen: true, HasUnclaimedReward: false })]);
             Refresh();
-            if (box.Mails.Count > 0) ShowToast("还有未读取的邮件哦，可在读取后快速删除");
+            if (mailBox.Mails.Count > 0) ShowToast("还有未读取的邮件哦，可在读取后快速删除");
         });
     }
 }

@@ -24,13 +24,13 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     /// <summary>The button with which chat administrators mute the player.</summary>
     [Id] readonly Widget bannedBtn = null!;
-    Form full = null!, small = null!;
+    Form largeForm = null!, smallForm = null!;
 
     /// <summary>The look of the dark background behind the large form.</summary>
-    string shadow = "";
+    string shadeLook = "";
 
     /// <summary>The player who is shown: ID, URL of the avatar, and name.</summary>
-    string userId = "", url = "", name = "";
+    string userId = "", avatarUrl = "", name = "";
 
     /// <summary>The panel that closes when a button opens another one.</summary>
     Panel? parent;
@@ -44,38 +44,38 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     protected override void OnCreate()
     {
-        full = new(Widgets.Find("content"), static id => char.ToLowerInvariant(id[0]) + id[1..]);
+        largeForm = new(Widgets.Find("content"), static id => char.ToLowerInvariant(id[0]) + id[1..]);
         // The whole screen has the ID "card", too.
-        small = new(Widgets.Find("cardAvatarImg").Parent!, static id => "card" + id);
-        shadow = shade.Look;
+        smallForm = new(Widgets.Find("cardAvatarImg").Parent!, static id => "card" + id);
+        shadeLook = shade.Look;
         shade.Clicked += Close;
         CloseButton = shade;
-        foreach (var form in (Form[])[full, small])
+        foreach (var form in (Form[])[largeForm, smallForm])
         {
             BindButton(form.AddFriend, AddFriend);
             BindButton(form.Chat, Chat);
-            BindButton(form.ViewInfo, () => GetOrCreate<PlayerView>(Scene).Show(userId, url, name));
+            BindButton(form.ViewInfo, () => GetOrCreate<PlayerView>(Scene).Show(userId, avatarUrl, name));
         }
         BindButton(cardInviteBtn, Invite);
         BindButton(blockBtn, Block);
         BindButton(bannedBtn, Mute);
     }
 
-    void BindButton(Widget button, Action act) => button.Clicked += () =>
+    void BindButton(Widget button, Action action) => button.Clicked += () =>
     {
         Widgets.Visible = false;
-        act();
+        action();
     };
 
-    /// <param name="url">URL of the avatar; "" if the caller doesn't know it</param>
+    /// <param name="avatarUrl">URL of the avatar; "" if the caller doesn't know it</param>
     /// <param name="level">level of the rank; 0 for none, null if the caller doesn't know it</param>
-    public void Show(string userId, string url, string name, int? level)
+    public void Show(string userId, string avatarUrl, string name, int? level)
     {
         parent = null;
-        Fill(full, small, userId, url, name, level);
+        Fill(largeForm, smallForm, userId, avatarUrl, name, level);
         bannedBtn.Visible = UserManager.Instance.isChatAdministrators;
         blockBtn.Visible = userId != UserManager.Instance.ObjectId;
-        ArrangeButtons(680, full.ViewInfo, blockBtn, bannedBtn);
+        ArrangeButtons(680, largeForm.ViewInfo, blockBtn, bannedBtn);
         Open();
     }
 
@@ -83,15 +83,16 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     /// point in canvas units of the window, next to which the card appears, such as <c>row.Place.Middle</c>
     /// </param>
     /// <param name="parent">the panel to hide when a button opens another one</param>
-    public void ShowCard(string userId, string url, string name, Vector2 position, int? level = 0, Panel? parent = null)
+    public void ShowCard(string userId, string avatarUrl, string name, Vector2 position, int? level = 0,
+        Panel? parent = null)
     {
         this.parent = parent;
-        Fill(small, full, userId, url, name, level);
+        Fill(smallForm, largeForm, userId, avatarUrl, name, level);
         ShowInvite();
-        Vector2 stage = App.Stage.Root.Size, half = small.Root.Size / 2 + new Vector2(Gap);
-        float right = position.X + half.X;
-        var middle = new Vector2(right + half.X <= stage.X ? right : position.X - half.X, position.Y);
-        small.Root.Position = Vector2.Clamp(middle, half, stage - half) - stage / 2;
+        Vector2 screenSize = App.Stage.Root.Size, halfSize = smallForm.Root.Size / 2 + new Vector2(Gap);
+        float rightX = position.X + halfSize.X;
+        var middle = new Vector2(rightX + halfSize.X <= screenSize.X ? rightX : position.X - halfSize.X, position.Y);
+        smallForm.Root.Position = Vector2.Clamp(middle, halfSize, screenSize - halfSize) - screenSize / 2;
         Open();
     }
 
@@ -99,7 +100,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby
             && lobby.CanInvite(friend);
-        ArrangeButtons(608, small.AddFriend, cardInviteBtn, small.Chat, small.ViewInfo);
+        ArrangeButtons(608, smallForm.AddFriend, cardInviteBtn, smallForm.Chat, smallForm.ViewInfo);
     }
 
     /// <summary>
@@ -110,8 +111,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         get
         {
-            if (Friends.GetFriendInfo(userId) is { } friend) return FriendStatus.Of(friend);
-            return userId == UserManager.Instance.ObjectId ? FriendStatus.Presence(true) : null;
+            if (Friends.GetFriendInfo(userId) is { } friend) return FriendStatus.Format(friend);
+            return userId == UserManager.Instance.ObjectId ? FriendStatus.FormatPresence(true) : null;
         }
     }
 
@@ -119,36 +120,36 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         if (State is not { } state || state == VisibleForm.State.Text) return;
         VisibleForm.State.Text = state;
-        if (VisibleForm == small) ShowInvite();
+        if (VisibleForm == smallForm) ShowInvite();
     }
 
-    Form VisibleForm => full.Root.Visible ? full : small;
+    Form VisibleForm => largeForm.Root.Visible ? largeForm : smallForm;
 
-    void Fill(Form form, Form other, string userId, string url, string name, int? level)
+    void Fill(Form form, Form hiddenForm, string userId, string avatarUrl, string name, int? level)
     {
         this.userId = userId;
-        this.url = url;
+        this.avatarUrl = avatarUrl;
         this.name = name;
         openCount++;
         form.Root.Visible = true;
-        other.Root.Visible = false;
+        hiddenForm.Root.Visible = false;
         Body = form.Root;
-        shade.Look = form == full ? shadow : "";
+        shade.Look = form == largeForm ? shadeLook : "";
         form.Name.Text = PlayerText.ToSingleLine(name);
-        form.Avatar.ShowAvatar(url);
+        form.Avatar.ShowAvatar(avatarUrl);
         form.Rank.ShowRank(level ?? 0, form.State);
         form.State.Text = State ?? "";
         bool isFriend = Friends.GetFriendInfo(userId) != null;
         form.AddFriend.Visible = !isFriend && userId != UserManager.Instance.ObjectId;
         form.Chat.Visible = isFriend;
-        if (State == null || url == "") _ = Cloud.RunAndLogErrors(() => LookUp(form));
+        if (State == null || avatarUrl == "") _ = Cloud.RunAndLogErrors(() => LookUp(form));
         _ = Cloud.RunAndLogErrors(() => LookUpRank(form));
     }
 
     async Task LookUpRank(Form form)
     {
-        int opening = openCount, level = await PlayerAvatars.GetRank(userId);
-        if (opening == openCount) form.Rank.ShowRank(level, form.State);
+        int openNumber = openCount, level = await PlayerAvatars.GetRank(userId);
+        if (openNumber == openCount) form.Rank.ShowRank(level, form.State);
     }
 
     /// <summary>
@@ -157,25 +158,25 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     /// </summary>
     async Task LookUp(Form form)
     {
-        int opening = openCount;
-        if (await Friends.SearchUserById(userId) is not { } found || opening != openCount) return;
-        form.State.Text = State ?? FriendStatus.Presence(found.Online);
-        if (url != "") return;
-        url = found.User.Avatar;
-        form.Avatar.ShowAvatar(url);
+        int openNumber = openCount;
+        if (await Friends.SearchUserById(userId) is not { } player || openNumber != openCount) return;
+        form.State.Text = State ?? FriendStatus.FormatPresence(player.Online);
+        if (avatarUrl != "") return;
+        avatarUrl = player.User.Avatar;
+        form.Avatar.ShowAvatar(avatarUrl);
     }
 
     /// <summary>Distributes the visible buttons over the width.</summary>
     static void ArrangeButtons(float width, params ReadOnlySpan<Widget> buttons)
     {
-        int count = 0, place = 0;
+        int count = 0, visibleIndex = 0;
         foreach (var button in buttons) if (button.Visible) count++;
         foreach (var button in buttons)
         {
             if (!button.Visible) continue;
             button.Size.X = width / count;
-            button.Position.X = width * ((place + .5f) / count - .5f);
-            place++;
+            button.Position.X = width * ((visibleIndex + .5f) / count - .5f);
+            visibleIndex++;
         }
     }
 
@@ -216,11 +217,11 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     /// <summary>
     /// Asks for a confirmation. The question contains the player's name and another text, both in gold.
     /// </summary>
-    void ConfirmForPlayer(string question, string detail, Func<Task> confirmed)
+    void ConfirmForPlayer(string question, string detail, Func<Task> onConfirm)
     {
         static string Gold(string words) => $"<color=#FED702>{PlayerText.ToSingleLine(words)}</color>";
         PopUpUI.GetOrCreate(Scene)
             .ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(detail)),
-            MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = PressHandler.Run(App, confirmed));
+            MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = PressHandler.Run(App, onConfirm));
     }
 }

@@ -5,7 +5,7 @@ namespace Velmora.Client.Social;
 /// </summary>
 sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds => sounds.PlayBackReturnSound())
 {
-    enum Kind { Found, Requests, Blocked }
+    enum Kind { SearchResults, Requests, Blocked }
 
     /// <summary>The list of players.</summary>
     [Id] readonly ScrollList popUpItemParent = null!;
@@ -15,7 +15,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     Kind kind;
 
     /// <summary>Number of the last request for a list. Responses to earlier requests are ignored.</summary>
-    int lastLoad;
+    int lastLoadNumber;
 
     /// <summary>Whether a search is in progress.</summary>
     bool isSearchUser;
@@ -28,9 +28,11 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         popUpItemParent.OnTap(i => screen.ShowCard(popUpItemParent, i, popUpItems[i].Player), "avatarImg");
         popUpItemParent.OnTap(i => GetOrCreate<ChatView>(Scene).Show(popUpItems[i].Player.User.Id), "chatBtn");
         popUpItemParent.OnTap(i => screen.ConfirmRemove(popUpItems[i].Player), "removeBtn");
-        OnTap("addBtn", (player, _) => Friends.AddFriend(player, () => ShowToast("已发送好友申请")));
-        OnTap("acceptBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Accept));
-        OnTap("declineBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Decline));
+        BindButton("addBtn", (player, _) => Friends.AddFriend(player, () => ShowToast("已发送好友申请")));
+        BindButton("acceptBtn",
+            (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Accept));
+        BindButton("declineBtn",
+            (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Decline));
         popUpItemParent.OnTapAsync(i => Unblock(popUpItems[i].Player), "unblockFriendBtn");
         popUpItemParent.OnTap(i => ConfirmBlock(popUpItems[i].Player), "blockFriendBtn");
     }
@@ -39,12 +41,12 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     /// Binds a button of each row to an action. The row disappears at once, while the action continues in the
     /// background.
     /// </summary>
-    void OnTap(string button, Action<string, FriendRequest?> act) => popUpItemParent.OnTap(i =>
+    void BindButton(string button, Action<string, FriendRequest?> action) => popUpItemParent.OnTap(i =>
     {
         var (player, request) = popUpItems[i];
         Remove(player);
-        if (kind == Kind.Found && popUpItems.Count == 0) Close();
-        act(player.User.Id, request);
+        if (kind == Kind.SearchResults && popUpItems.Count == 0) Close();
+        action(player.User.Id, request);
     }, button);
 
     void Remove(FriendRecord player)
@@ -79,14 +81,15 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         isSearchUser = true;
         try
         {
-            int load = ++lastLoad;
+            int loadNumber = ++lastLoadNumber;
             var found = await Friends.SearchUserByName(name);
             if (found == null) ShowToast("玩家不存在");
             else
             {
                 if (await Friends.SearchUserByShortCode(name) is { } idMatch)
                     found = [idMatch, .. found.Where(player => player.User.Id != idMatch.User.Id)];
-                Show(load, Kind.Found, "查找好友", found.Select(static player => (player, (FriendRequest?)null)));
+                Show(loadNumber, Kind.SearchResults, "查找好友",
+                    found.Select(static player => (player, (FriendRequest?)null)));
             }
         }
         finally { isSearchUser = false; }
@@ -94,9 +97,9 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     public async Task ShowRequests()
     {
-        int load = ++lastLoad;
+        int loadNumber = ++lastLoadNumber;
         await Task.WhenAll(Friends.LoadRequests(), Friends.LookForDeclinedRequests());
-        Show(load, Kind.Requests, "申请列表", PendingRequests);
+        Show(loadNumber, Kind.Requests, "申请列表", PendingRequests);
     }
 
     /// <summary>All requests. Those that the player has declined are at the end, and can be accepted later.</summary>
@@ -118,26 +121,27 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     public async Task ShowBlocked()
     {
-        int load = ++lastLoad;
+        int loadNumber = ++lastLoadNumber;
         if (await Friends.QueryBlockList() is { } blocked)
-            Show(load, Kind.Blocked, "黑名单", blocked.Select(static player => (player, (FriendRequest?)null)));
+            Show(loadNumber, Kind.Blocked, "黑名单", blocked.Select(static player => (player, (FriendRequest?)null)));
     }
 
     /// <summary>Shows a list, unless another one has been requested in the meantime.</summary>
-    void Show(int load, Kind kind, string title, IEnumerable<(FriendRecord, FriendRequest?)> players)
+    void Show(int loadNumber, Kind kind, string title, IEnumerable<(FriendRecord, FriendRequest?)> players)
     {
-        if (load != lastLoad || !screen.IsOpen) return;
+        if (loadNumber != lastLoadNumber || !screen.IsOpen) return;
         this.kind = kind;
         popUpItems.Clear();
         popUpItems.AddRange(players);
         popUpTitleTxt.Text = MenuManager.Localization(title);
-        emptyContent.Find<Widget>("line").Text = MenuManager.Localization(kind == Kind.Found ? "玩家不存在" : "这里还没有人");
+        emptyContent.Find<Widget>("line").Text = MenuManager.Localization(kind == Kind.SearchResults
+            ? "玩家不存在" : "这里还没有人");
         popUpItemParent.Offset = 0;
         Refresh();
         Open();
     }
 
-    protected override void OnHide() => lastLoad++;
+    protected override void OnHide() => lastLoadNumber++;
 
     public void Refresh()
     {
@@ -151,9 +155,9 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         // The signed-in player has declined the request, or the other player has replaced it by a new one.
         bool isEarlier = request != null && !UserManager.Instance.friendRequests.Contains(request);
         row.ShowFriend(player, "remarksTxt");
-        if (kind != Kind.Found) row.Find<Widget>("remarksTxt").Text = isEarlier
+        if (kind != Kind.SearchResults) row.Find<Widget>("remarksTxt").Text = isEarlier
             ? MenuManager.Localization("之前的申请") : "";
-        bool isFriend = Friends.GetFriendInfo(player.User.Id) != null, isFound = kind == Kind.Found;
+        bool isFriend = Friends.GetFriendInfo(player.User.Id) != null, isFound = kind == Kind.SearchResults;
         row.Find("acceptBtn").Visible = row.Find("blockFriendBtn").Visible = kind == Kind.Requests;
         row.Find("declineBtn").Visible = kind == Kind.Requests && !isEarlier;
         row.Find("unblockFriendBtn").Visible = kind == Kind.Blocked;

@@ -22,15 +22,16 @@ public sealed class RecordGenerator : IIncrementalGenerator
                 context.SyntaxProvider.ForAttributeWithMetadataName(
                     Prefix + kind + "Attribute",
                     (node, _) => node is TypeDeclarationSyntax,
-                    (attributed, _) => (Name: FileName(attributed), Text: Write(attributed, kind))),
+                    (syntaxContext, _) => (Name: FileName(syntaxContext), Text: Write(syntaxContext, kind))),
                 (output, source) => output.AddSource(source.Name, source.Text));
     }
 
-    static string FileName(GeneratorAttributeSyntaxContext attributed) => attributed.TargetSymbol.Name + ".Record.g.cs";
+    static string FileName(GeneratorAttributeSyntaxContext syntaxContext) =>
+        syntaxContext.TargetSymbol.Name + ".Record.g.cs";
 
-    static string Write(GeneratorAttributeSyntaxContext attributed, string kind)
+    static string Write(GeneratorAttributeSyntaxContext syntaxContext, string kind)
     {
-        var type = (INamedTypeSymbol)attributed.TargetSymbol;
+        var type = (INamedTypeSymbol)syntaxContext.TargetSymbol;
         var code = new StringBuilder("#nullable enable\nusing System.Diagnostics.CodeAnalysis;\n"
             + "using System.Runtime.InteropServices;\nusing Velmora.Engine;\n"
             + "using Shapes = Velmora.Engine.Shape;\n\n");   // a record may have a field called Shape
@@ -38,8 +39,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
         if (kind == "Union") WriteUnion(code, type);
         else if (kind == "Wire") WriteWire(code, type);
         else if (kind == "Dispatch")
-            WriteDispatch(code, type, (INamedTypeSymbol)attributed.Attributes[0].ConstructorArguments[0].Value!);
-        else WriteRecord(code, type, attributed.Attributes[0], kind);
+            WriteDispatch(code, type, (INamedTypeSymbol)syntaxContext.Attributes[0].ConstructorArguments[0].Value!);
+        else WriteRecord(code, type, syntaxContext.Attributes[0], kind);
         return code.ToString();
     }
 
@@ -71,8 +72,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
                 ? "true" : "false";
             code.Append("\n    static int IFrameEvent.Id => ").Append(eventAttribute.ConstructorArguments[0].Value)
                 .Append(";\n");
-            code.Append("    static bool IFrameEvent.IsSynced => ").Append(Is("Synced")).Append(";\n");
-            code.Append("    static bool IFrameEvent.Lasts => ").Append(Is("Lasts")).Append(";\n");
+            code.Append("    static bool IFrameEvent.IsVerifiedOnly => ").Append(Is("VerifiedOnly")).Append(";\n");
+            code.Append("    static bool IFrameEvent.IsNeverSkipped => ").Append(Is("NeverSkipped")).Append(";\n");
         }
         code.Append("}\n");
         if (eventAttribute == null) return;
@@ -80,9 +81,11 @@ public sealed class RecordGenerator : IIncrementalGenerator
         string name = type.Name.StartsWith("Event") ? type.Name.Substring(5) : type.Name;
         code.Append("\nstatic partial class EventRaising\n{\n    public static void ").Append(name)
             .Append("(this in Events events");
-        foreach (var field in fields) code.Append(", ").Append(Full(field.Type)).Append(' ').Append(Lower(field.Name));
+        foreach (var field in fields) code.Append(", ").Append(GetFullName(field.Type)).Append(' ')
+            .Append(GetParameterName(field.Name));
         code.Append(") =>\n        events.Frame.Raise(new ").Append(type.Name).Append(" { ");
-        code.Append(string.Join(", ", fields.Select(f => Escape(f.Name) + " = " + Lower(f.Name)))).Append(" });\n}\n");
+        code.Append(string.Join(", ", fields.Select(f => Escape(f.Name) + " = " + GetParameterName(f.Name))))
+            .Append(" });\n}\n");
     }
 
     static bool IsSetting(IFieldSymbol field) =>
@@ -105,7 +108,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
             .Append(" : IRecord\n{\n");
         code.Append("    [FieldOffset(0)] int tag;\n");
         foreach (var member in members)
-            code.Append("    [FieldOffset(8)] ").Append(Full(member.Type)).Append(" _").Append(member.Name)
+            code.Append("    [FieldOffset(8)] ").Append(GetFullName(member.Type)).Append(" _").Append(member.Name)
                 .Append(";\n");
         code.Append("\n    /// <summary>The number of the active member, 0 = none.</summary>\n")
             .Append("    public readonly int Field => tag;\n\n");
@@ -115,14 +118,14 @@ public sealed class RecordGenerator : IIncrementalGenerator
         foreach (var member in members)
         {
             string name = member.Name.ToUpperInvariant();
-            code.Append("\n    public partial ref ").Append(Full(member.Type)).Append(' ').Append(member.Name)
+            code.Append("\n    public partial ref ").Append(GetFullName(member.Type)).Append(' ').Append(member.Name)
                 .Append("\n    {\n        get\n        {\n");
             code.Append("            if (tag != ").Append(name).Append(")\n            {\n                _")
                 .Append(member.Name).Append(" = default;\n                tag = ").Append(name)
                 .Append(";\n            }\n");
             code.Append("            return ref _").Append(member.Name).Append(";\n        }\n    }\n");
         }
-        foreach (var member in WithoutRule(type, members))
+        foreach (var member in GetUnhandledMembers(type, members))
             code.Append("#error ").Append(type.Name).Append(" has no rule for ").Append(member.Name)
                 .Append(": none of its methods mentions ").Append(member.Name.ToUpperInvariant()).Append('\n');
         code.Append("\n    static readonly Shape shape = Shapes.Union<").Append(type.Name).Append(">(\n    [\n");
@@ -138,23 +141,23 @@ public sealed class RecordGenerator : IIncrementalGenerator
     /// Returns the members of a union that none of its methods mentions: the rules for them are missing. If the methods
     /// mention no member at all, the union only holds values and needs no rules. Nothing is returned then.
     /// </summary>
-    static IEnumerable<IPropertySymbol> WithoutRule(INamedTypeSymbol type, IPropertySymbol[] members)
+    static IEnumerable<IPropertySymbol> GetUnhandledMembers(INamedTypeSymbol type, IPropertySymbol[] members)
     {
         var identifiers = type.DeclaringSyntaxReferences
             .SelectMany(part => part.GetSyntax().DescendantNodes()).OfType<IdentifierNameSyntax>();
         var mentioned = new HashSet<string>(identifiers.Select(name => name.Identifier.Text));
-        var without = members.Where(member => !mentioned.Contains(member.Name.ToUpperInvariant())).ToArray();
-        return without.Length < members.Length ? without : [];
+        var unmentionedMembers = members.Where(member => !mentioned.Contains(member.Name.ToUpperInvariant())).ToArray();
+        return unmentionedMembers.Length < members.Length ? unmentionedMembers : [];
     }
 
     static void WriteDispatch(StringBuilder code, INamedTypeSymbol type, INamedTypeSymbol enumType)
     {
         code.Append(type.IsReadOnly ? "readonly " : "").Append(type.IsRefLikeType ? "ref " : "")
             .Append("partial struct ").Append(type.Name);
-        code.Append("\n{\n    void Run(").Append(Full(enumType))
+        code.Append("\n{\n    void Run(").Append(GetFullName(enumType))
             .Append(" name)\n    {\n        switch (name)\n        {\n");
         foreach (var name in enumType.GetMembers().OfType<IFieldSymbol>().Where(f => f.IsConst))
-            code.Append("            case ").Append(Full(enumType)).Append('.').Append(name.Name).Append(": ")
+            code.Append("            case ").Append(GetFullName(enumType)).Append('.').Append(name.Name).Append(": ")
                 .Append(name.Name).Append("(); break;\n");
         code.Append("        }\n    }\n}\n");
     }
@@ -162,7 +165,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
     static void WriteWire(StringBuilder code, INamedTypeSymbol type)
     {
         code.Append("partial ").Append(type.IsRecord ? "record " : "class ").Append(type.Name)
-            .Append(" : IWire\n{\n    public void Serialize(BitStream stream)\n    {\n");
+            .Append(" : INetworkMessage\n{\n    public void Serialize(BitStream stream)\n    {\n");
         var fields = type.GetMembers().OfType<IFieldSymbol>()
             .Where(static field => !field.IsStatic && field.DeclaredAccessibility == Accessibility.Public);
         foreach (var field in fields)
@@ -184,34 +187,37 @@ public sealed class RecordGenerator : IIncrementalGenerator
 
     static string ShapeOf(ITypeSymbol type)
     {
-        string full = Full(type);
-        if (type is INamedTypeSymbol { TypeKind: TypeKind.Enum } e)
+        string fullName = GetFullName(type);
+        if (type is INamedTypeSymbol { TypeKind: TypeKind.Enum } enumType)
         {
-            bool isLong = e.EnumUnderlyingType!.SpecialType == SpecialType.System_Int64;
-            return "Shapes." + (isLong ? "Flags" : "Enum") + "<" + full + ">()";
+            bool isLong = enumType.EnumUnderlyingType!.SpecialType == SpecialType.System_Int64;
+            return "Shapes." + (isLong ? "Flags" : "Enum") + "<" + fullName + ">()";
         }
-        if (type is INamedTypeSymbol { IsGenericType: true } g
-            && g.ContainingNamespace.ToDisplayString() + "." == Prefix)
+        if (type is INamedTypeSymbol { IsGenericType: true } genericType
+            && genericType.ContainingNamespace.ToDisplayString() + "." == Prefix)
         {
-            var a = g.TypeArguments;
-            if (g.Name == "ListOf") return "Shapes.List<" + Full(a[0]) + ">(" + ShapeOf(a[0]) + ")";
-            if (g.Name == "MapOf")
-                return "Shapes.Map<" + Full(a[0]) + ", " + Full(a[1]) + ">(" + ShapeOf(a[0]) + ", "
-                    + ShapeOf(a[1]) + ")";
-            if (g.Name == "AssetRef") return "Shapes.Asset<" + Full(a[0]) + ">()";
-            if (g.Name.StartsWith("Array"))
-                return "Shapes.Array<" + full + ">(" + g.Name.Substring(5) + ", " + ShapeOf(a[0]) + ")";
+            var typeArguments = genericType.TypeArguments;
+            if (genericType.Name == "ListOf")
+                return "Shapes.List<" + GetFullName(typeArguments[0]) + ">(" + ShapeOf(typeArguments[0]) + ")";
+            if (genericType.Name == "MapOf")
+                return "Shapes.Map<" + GetFullName(typeArguments[0]) + ", " + GetFullName(typeArguments[1]) + ">("
+                    + ShapeOf(typeArguments[0]) + ", "
+                    + ShapeOf(typeArguments[1]) + ")";
+            if (genericType.Name == "AssetRef") return "Shapes.Asset<" + GetFullName(typeArguments[0]) + ">()";
+            if (genericType.Name.StartsWith("Array"))
+                return "Shapes.Array<" + fullName + ">(" + genericType.Name.Substring(5) + ", "
+                    + ShapeOf(typeArguments[0]) + ")";
         }
-        return "Shapes.Of<" + full + ">()";
+        return "Shapes.Of<" + fullName + ">()";
     }
 
     /// <summary>Returns a type's name with its namespace.</summary>
-    static string Full(ITypeSymbol type) => type.ToDisplayString(SymbolDisplayFormat.FullyQualifiedFormat);
+    static string GetFullName(ITypeSymbol type) => type.ToDisplayString(SymbolDisplayFormat.FullyQualifiedFormat);
 
     static string Escape(string name) => name == "params" || name == "event" ? "@" + name : name;
 
     /// <summary>Returns the name of the parameter for a field.</summary>
-    static string Lower(string name)
+    static string GetParameterName(string name)
     {
         string lower = char.ToLowerInvariant(name[0]) + name.Substring(1);
         return lower is "type" or "owner" ? lower : "@" + lower;

@@ -58,7 +58,7 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
     static readonly JsonSerializerOptions partialOptions =
         new(JsonOptions) { RespectRequiredConstructorParameters = false };
 
-    static readonly string[] names =
+    static readonly string[] settingNames =
         [.. typeof(Edition).GetConstructors()[0].GetParameters().Select(static field => field.Name!)];
 
     /// <summary>
@@ -96,10 +96,10 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
             };
             var settings = JsonNode.Parse(text, null, options) as JsonObject
                 ?? throw new JsonException("the file must begin with { and end with }");
-            if (settings.Select(static field => field.Key).Except(names).FirstOrDefault() is { } unknownName)
+            if (settings.Select(static field => field.Key).Except(settingNames).FirstOrDefault() is { } unknownName)
             {
                 int line = text.Split($"\"{unknownName}\"")[0].Count(static c => c == '\n');
-                string knownNames = string.Join(", ", names);
+                string knownNames = string.Join(", ", settingNames);
                 throw new JsonException($"unknown setting {unknownName}. Known settings: {knownNames}", null, line, 0);
             }
             _ = JsonSerializer.Deserialize<Edition>(text, partialOptions)!.Servers;

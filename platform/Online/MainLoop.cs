@@ -43,11 +43,11 @@ public sealed class MainLoop : SynchronizationContext
     /// <summary>Runs the queued calls. Calls that are queued during the update wait for the next one.</summary>
     public void Update()
     {
-        for (int n = queue.Count; n > 0 && queue.TryDequeue(out var next); n--)
+        for (int n = queue.Count; n > 0 && queue.TryDequeue(out var queuedCall); n--)
             try
             {
-                if (next.Context == null) next.Call(next.State);
-                else ExecutionContext.Run(next.Context, new(next.Call), next.State);
+                if (queuedCall.Context == null) queuedCall.Call(queuedCall.State);
+                else ExecutionContext.Run(queuedCall.Context, new(queuedCall.Call), queuedCall.State);
             }
             catch (Exception exception) when (ExceptionHandler != null) { ExceptionHandler(exception); }
     }

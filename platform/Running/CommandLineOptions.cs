@@ -46,7 +46,7 @@ public sealed class CommandLineOptions
     /// <param name="description">
     /// The description for the help. Options without a description are hidden, because only our own programs use them.
     /// </param>
-    public string? Text(string name, string description = "")
+    public string? GetText(string name, string description = "")
     {
         options.Add(($"--{name} {name.ToUpperInvariant()}", description));
         if (!values.Remove(name, out var value)) return getDefault(name);
@@ -55,9 +55,9 @@ public sealed class CommandLineOptions
     }
 
     /// <summary>Reads the path of an output file, and fails at once if the file can't be written.</summary>
-    public string? OutputFile(string name, string description = "")
+    public string? GetOutputFile(string name, string description = "")
     {
-        if (Text(name, description) is not { } path) return null;
+        if (GetText(name, description) is not { } path) return null;
         try
         {
             bool isNew = !File.Exists(path);
@@ -71,7 +71,7 @@ public sealed class CommandLineOptions
         }
     }
 
-    public bool Flag(string name, string description = "")
+    public bool HasFlag(string name, string description = "")
     {
         options.Add(("--" + name, description));
         if (!values.Remove(name, out var value)) return false;
@@ -79,9 +79,9 @@ public sealed class CommandLineOptions
         return true;
     }
 
-    public int Number(string name, int defaultValue, int min = 0, int max = int.MaxValue, string description = "")
+    public int GetNumber(string name, int defaultValue, int min = 0, int max = int.MaxValue, string description = "")
     {
-        string? text = Text(name);
+        string? text = GetText(name);
         options[^1] = ($"--{name} N", description.Length == 0 ? "" : $"{description} (default: {defaultValue})");
         if (text == null) return defaultValue;
         if (!int.TryParse(text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int value))
@@ -99,7 +99,7 @@ public sealed class CommandLineOptions
     }
 
     /// <summary>Reads a number that must be given.</summary>
-    public int RequiredNumber(string name, int min, int max, string description)
+    public int GetRequiredNumber(string name, int min, int max, string description)
     {
         string? word = NextArgument();
         options[^1] = (name, $"{description}, from {min} to {max}");

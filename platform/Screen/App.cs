@@ -96,12 +96,12 @@ public sealed class App : IDisposable
     public Action<string> OpenWebPage { get; set; } = static address =>
     {
         // Process.Start would also open files and programs, and not all addresses come from the game itself.
-        if (WebPage(address) is not { } page) return;
+        if (ParseWebPage(address) is not { } page) return;
         using var _ = Process.Start(new ProcessStartInfo(page.AbsoluteUri) { UseShellExecute = true });
     };
 
     /// <summary>Returns the address of a web page, or null if the text isn't one.</summary>
-    public static Uri? WebPage(string address) =>
+    public static Uri? ParseWebPage(string address) =>
         Uri.TryCreate(address, UriKind.Absolute, out var page) && page.Scheme is "http" or "https" ? page : null;
 
     /// <summary>Copies a text to the clipboard.</summary>

@@ -31,7 +31,7 @@ public static class InitialRows
         InitializeIfMissing<PrivacySettings>(static _ => { });
         InitializeIfMissing<PlayerSettings>(static _ => { });
         InitializeIfMissing<PetInfo>(home => home.Initialize(name));
-        SeasonPass.Of(context).LogIn(context.Now);
+        SeasonPass.Of(context).CountLogin(context.Now);
         AddFreeSets(context.Get<HeirloomInventory>(), name);
         context.Get<Credit>().AddPoints(0, context.Now);
         context.Get<DailyTaskProgress>().SwitchTo(Beijing.FormatDay(context.BeijingNow));

@@ -13,7 +13,7 @@ public static partial class PlayerName
     static readonly int[] blankCharacters = [0x115F, 0x1160, 0x2800, 0x3164, 0xFFA0, 0xFFFC];
 
     /// <summary>Categories of characters that can't be seen.</summary>
-    static readonly UnicodeCategory[] invisible =
+    static readonly UnicodeCategory[] invisibleCategories =
     [
         UnicodeCategory.Control, UnicodeCategory.Format, UnicodeCategory.LineSeparator,
         UnicodeCategory.ParagraphSeparator, UnicodeCategory.PrivateUse, UnicodeCategory.OtherNotAssigned,
@@ -71,19 +71,19 @@ public static partial class PlayerName
     public static string? FindProblem(string name)
     {
         Rune[] runes = [.. name.EnumerateRunes()];
-        int marks = 0;
+        int markCount = 0;
         for (int i = 0; i < runes.Length; i++)
         {
-            var kind = Rune.GetUnicodeCategory(runes[i]);
-            bool isMark = kind is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark;
-            marks = isMark ? marks + 1 : 0;
-            if (kind is UnicodeCategory.SpaceSeparator && runes[i].Value != ' ') return "昵称里的空格太宽或看不见，请换成普通空格";
+            var category = Rune.GetUnicodeCategory(runes[i]);
+            bool isMark = category is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark;
+            markCount = isMark ? markCount + 1 : 0;
+            if (category is UnicodeCategory.SpaceSeparator && runes[i].Value != ' ') return "昵称里的空格太宽或看不见，请换成普通空格";
             bool isVisible;
             // Joined emoji are allowed, such as the black cat, which consists of a cat and a black square.
             if (runes[i].Value == Joiner) isVisible = i > 0 && i + 1 < runes.Length && IsSymbol(runes[i + 1]);
             else if (runes[i].Value == EmojiSelector) isVisible = i > 0 && IsSymbol(runes[i - 1]);
-            else if (isMark) isVisible = i > 0 && marks <= MaxMarks && !IsInvisibleMark(runes[i].Value);
-            else isVisible = !invisible.Contains(kind) && !blankCharacters.Contains(runes[i].Value);
+            else if (isMark) isVisible = i > 0 && markCount <= MaxMarks && !IsInvisibleMark(runes[i].Value);
+            else isVisible = !invisibleCategories.Contains(category) && !blankCharacters.Contains(runes[i].Value);
             if (!isVisible) return "昵称里有看不见的字符，请去掉";
         }
         return Word().Matches(name).Any(static word => ImitatesLatin(word.Value)) ? "昵称里有容易看错的字母，请换一个" : null;
@@ -106,7 +106,7 @@ public static partial class PlayerName
             int numeral = letter - FirstNumeral;
             bool repeatsSpace = letter == ' ' && key.Length > 0 && key[^1] == ' ';
             if (numeral >= 0 && numeral < 2 * numerals.Length) key.Append(numerals[numeral % numerals.Length]);
-            else if (WithAccent(key, letter) is { } accented) key[^1] = accented;
+            else if (CombineWithAccent(key, letter) is { } accented) key[^1] = accented;
             else if (!IsInvisibleMark(letter) && letter != Joiner && !repeatsSpace) key.Append(new Rune(letter));
         }
         return key.ToString();
@@ -115,7 +115,7 @@ public static partial class PlayerName
     /// <summary>
     /// Returns the single character for a letter and the combining accent after it, or null if there is none.
     /// </summary>
-    static char? WithAccent(StringBuilder text, int mark)
+    static char? CombineWithAccent(StringBuilder text, int mark)
     {
         for (int i = 0; text.Length > 0 && i < Accents.Length; i++)
             if (Accents[i] == mark && ProfanityFilter.Plain[i] == text[^1]) return ProfanityFilter.Accented[i];

@@ -103,7 +103,7 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
         var info = TreasureChestInfo.Of(progress.NextChest, count);
         int minSteps = info.cashRange[0] / TicketStep, maxSteps = info.cashRange[1] / TicketStep;
         int tickets = TicketStep * context.Random.Next(minSteps, maxSteps + 1);
-        var contents = new ChestContents(tickets, Roll(info, context.Random));
+        var contents = new ChestContents(tickets, DrawParts(info, context.Random));
         if (progress.IsFull)
         {
             inventory.chestIndex = (progress.Stage + 1) % ChestStage.BigChests.Length;
@@ -122,14 +122,14 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
         return contents;
     }
 
-    public static ChestPart[] Roll(TreasureChestInfo info, Random random)
+    public static ChestPart[] DrawParts(TreasureChestInfo info, Random random)
     {
         var parts = new List<ChestPart>();
         for (int i = 0; i < info.cardCounts.Length; i++)
         {
             if (info.cardCounts[i] <= 0 || info.cardStacks[i] <= 0) continue;
-            int[] pieces = Heirlooms.GetIdsOfQuality(i + 1);
-            parts.AddRange(Roll(info.cardCounts[i], info.cardStacks[i], info.countRange[i], pieces, random));
+            int[] qualityIds = Heirlooms.GetIdsOfQuality(i + 1);
+            parts.AddRange(DrawParts(info.cardCounts[i], info.cardStacks[i], info.countRange[i], qualityIds, random));
         }
         return [.. parts];
     }
@@ -138,17 +138,17 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
     /// Draws random heirlooms. Each gets the minimum number of parts. The other parts are distributed at random, up to
     /// the maximum.
     /// </summary>
-    static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Min, int Max) range,
+    static IEnumerable<ChestPart> DrawParts(int partCount, int heirloomCount, (int Min, int Max) range,
         int[] heirloomIds, Random random)
     {
         random.Shuffle(heirloomIds);
-        int[] drawnHeirlooms = heirloomIds[..Math.Min(cardStacking, heirloomIds.Length)];
+        int[] drawnHeirlooms = heirloomIds[..Math.Min(heirloomCount, heirloomIds.Length)];
         int[] counts = [.. drawnHeirlooms.Select(_ => range.Min)];
-        while (counts.Sum() < cardCount && counts.Any(count => count < range.Max))
+        while (counts.Sum() < partCount && counts.Any(count => count < range.Max))
         {
             int index = random.Next(counts.Length);
             if (counts[index] < range.Max) counts[index]++;
         }
-        return drawnHeirlooms.Select((piece, i) => new ChestPart(piece, counts[i]));
+        return drawnHeirlooms.Select((id, i) => new ChestPart(id, counts[i]));
     }
 }

@@ -17,25 +17,25 @@ public sealed record UpgradeHeirlooms([MaxSize(100)] HeirloomUpgrade[] Steps, bo
 {
     public override InheritInfo[] Apply(ActionContext context)
     {
-        var pieces = context.Get<HeirloomInventory>().infos;
-        int cash = 0;
-        foreach (var (id, from, to) in Steps)
+        var heirlooms = context.Get<HeirloomInventory>().infos;
+        int tickets = 0;
+        foreach (var (id, oldLevel, newLevel) in Steps)
         {
-            if (pieces.Find(heirloom => heirloom.id == id) is not { } heirloom || heirloom.level != from)
+            if (heirlooms.Find(heirloom => heirloom.id == id) is not { } heirloom || heirloom.level != oldLevel)
                 throw new CloudException(CloudError.AlreadyDone, "the level of an heirloom has changed");
-            for (; heirloom.level < to; heirloom.level++)
+            for (; heirloom.level < newLevel; heirloom.level++)
             {
                 if (!HeirloomLevel.CanUpgrade(heirloom))
                     throw new CloudException(CloudError.InsufficientBalance, "not enough parts");
-                cash += HeirloomLevel.GetUpgradeCash(heirloom.level, (InheritQuality)(id % 100));
+                tickets += HeirloomLevel.GetUpgradeCash(heirloom.level, (InheritQuality)(id % 100));
                 heirloom.debris -= HeirloomLevel.GetUpgradeDebris(heirloom.level);
             }
         }
-        int price = WithVouchers ? cash / HeirloomLevel.TicketsPerVoucher : cash;
-        if (cash == 0) throw new CloudException(CloudError.BadRequest, "there is nothing to upgrade");
+        int price = WithVouchers ? tickets / HeirloomLevel.TicketsPerVoucher : tickets;
+        if (tickets == 0) throw new CloudException(CloudError.BadRequest, "there is nothing to upgrade");
         if (price != Price) throw new CloudException(CloudError.Changed, "the price has changed");
         ActionContext.Charge(ref WithVouchers ? ref context.Account.voucher : ref context.Account.cash, price);
-        return [.. pieces];
+        return [.. heirlooms];
     }
 }
 
@@ -76,7 +76,7 @@ public sealed record UpdateHeirloomSets([MaxSize(100)] Dictionary<int, InheritPa
     public override bool Apply(ActionContext context)
     {
         var inventory = context.Get<HeirloomInventory>();
-        var owned = inventory.infos.Select(static heirloom => heirloom.id).ToHashSet();
+        var ownedIds = inventory.infos.Select(static heirloom => heirloom.id).ToHashSet();
         var sets = inventory.inheritPageInfos;
         if (!Pages.Keys.All(number => number >= 0 && number < sets.Count))
             throw new CloudException(CloudError.BadRequest, "there is no set with this number");
@@ -88,7 +88,7 @@ public sealed record UpdateHeirloomSets([MaxSize(100)] Dictionary<int, InheritPa
 
         bool IsValid(InheritPage page) =>
             page is { name.Length: <= MaxNameLength, ids.Count: Heirlooms.SlotCount }
-            && page.ids.Index().All(place =>
-                place.Item == 0 || place.Item / 100 == place.Index + 1 && owned.Contains(place.Item));
+            && page.ids.Index().All(slot =>
+                slot.Item == 0 || slot.Item / 100 == slot.Index + 1 && ownedIds.Contains(slot.Item));
     }
 }

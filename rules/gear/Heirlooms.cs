@@ -13,21 +13,21 @@ public static class Heirlooms
     /// </summary>
     /// <param name="quality">from 1, the lowest</param>
     public static int[] GetIdsOfQuality(int quality) =>
-        [.. Enumerable.Range(1, SlotCount).Select(place => 100 * place + quality)];
+        [.. Enumerable.Range(1, SlotCount).Select(slot => 100 * slot + quality)];
 
     /// <summary>Adds up the attributes of a set. Heirlooms that the player doesn't own are ignored.</summary>
     /// <returns>the level of the set: the sum of its heirlooms' levels, weighted by quality</returns>
-    public static int SumAttributes(IReadOnlyList<int> ids, IReadOnlyCollection<InheritInfo> owned,
-        IReadOnlyDictionary<int, InheritInfoAsset> pieces, out List<AttributeInfo> totals)
+    public static int SumAttributes(IReadOnlyList<int> ids, IReadOnlyCollection<InheritInfo> ownedHeirlooms,
+        IReadOnlyDictionary<int, InheritInfoAsset> heirloomsById, out List<AttributeInfo> totals)
     {
         totals = [];
         int level = 0;
         foreach (int id in ids)
         {
-            if (!pieces.TryGetValue(id, out var piece)) continue;
-            if (owned.FirstOrDefault(info => info.id == id) is not { } info) continue;
-            level += info.level * ((int)piece.Quality + 1);
-            foreach (var attribute in piece.AttributeInfos)
+            if (!heirloomsById.TryGetValue(id, out var heirloom)) continue;
+            if (ownedHeirlooms.FirstOrDefault(info => info.id == id) is not { } info) continue;
+            level += info.level * ((int)heirloom.Quality + 1);
+            foreach (var attribute in heirloom.AttributeInfos)
                 if (totals.Find(total => total.Type == attribute.Type) is { } total)
                     total.Value += attribute.GetValueAt(info.level);
                 else

@@ -8,8 +8,8 @@ public static class LadderRequirements
     const int MinHeroes = 6, MinTickets = 100;
 
     /// <summary>Returns how many more heroes the player must unlock; 0 or less if there are enough.</summary>
-    public static int CountMissingHeroes(Dictionary<string, bool> unlocked) =>
-        MinHeroes - unlocked.Values.Count(static isUnlocked => isUnlocked);
+    public static int CountMissingHeroes(Dictionary<string, bool> unlockedHeroes) =>
+        MinHeroes - unlockedHeroes.Values.Count(static isUnlocked => isUnlocked);
 
     public static bool CanPay(int cash) => cash >= MinTickets;
 }

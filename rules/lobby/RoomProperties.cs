@@ -82,7 +82,7 @@ public static class RoomProperties
     /// Returns a name for a private room. Nobody can guess it, so the player who opens the room is the first to enter,
     /// and leads it.
     /// </summary>
-    public static string NewName() => $"{Guid.NewGuid()}";
+    public static string CreatePrivateName() => $"{Guid.NewGuid()}";
     public static bool IsPrivateName(string? room) => Guid.TryParse(room, out _);
 
     /// <summary>
@@ -94,11 +94,12 @@ public static class RoomProperties
     public static bool IsLocked(Properties room) => room.Get(AccessCode).Length == AccessCodeLength;
 
     /// <summary>Returns the property of a room that stores the side of a player; -1 for none.</summary>
-    public static PropertyKey<int> GetSideKey(string player) => PropertyKey.Number(player + "_team", defaultValue: -1);
+    public static PropertyKey<int> GetSideKey(string playerId) =>
+        PropertyKey.Number(playerId + "_team", defaultValue: -1);
 
     /// <summary>Returns whether a player hasn't returned from the match that this team room has found.</summary>
-    public static bool IsPlaying(Properties room, string player) =>
-        room.Get(Match) != "" && room.Get(SearchingPlayers).Contains(player);
+    public static bool IsPlaying(Properties room, string playerId) =>
+        room.Get(Match) != "" && room.Get(SearchingPlayers).Contains(playerId);
 }
 
 /// <summary>The properties of a player in a room.</summary>
@@ -108,7 +109,7 @@ public static class PlayerProperties
     public static readonly PropertyKey<int> Side = PropertyKey.Number("team");
 
     /// <summary>The side for which the player asks.</summary>
-    public static readonly PropertyKey<int> WantedSide = PropertyKey.Number("init_select_team");
+    public static readonly PropertyKey<int> RequestedSide = PropertyKey.Number("init_select_team");
     public static readonly PropertyKey<TeamSelectEntrance> Entrance =
         PropertyKey.Enumeration("select_entrance", defaultValue: TeamSelectEntrance.SetTeam);
 

@@ -15,16 +15,16 @@ public static class FairPlay
     public const int FullCredit = 100;
     const int MaxInsults = 3, MinDeaths = 7, IdlePenalty = 10, FeedingPenalty = 5, InsultPenalty = 2;
 
-    public static string ModeText(MatchModeType mode) => MatchMode.Of(mode).CreditRequirement?.Name ?? "";
+    public static string GetModeName(MatchModeType mode) => MatchMode.Of(mode).CreditRequirement?.Name ?? "";
 
-    /// <param name="curses">number of insulting messages, by player ID</param>
-    public static Conduct[] Assess(MatchScores scores, IReadOnlyDictionary<string, int> curses) =>
-        [.. scores.Heroes.Select(hero => Assess(scores, hero, curses.GetValueOrDefault(hero.UserId)))];
+    /// <param name="insultCount">number of insulting messages, by player ID</param>
+    public static Conduct[] Assess(MatchScores scores, IReadOnlyDictionary<string, int> insultCount) =>
+        [.. scores.Heroes.Select(hero => Assess(scores, hero, insultCount.GetValueOrDefault(hero.UserId)))];
 
-    public static Conduct Assess(MatchScores scores, HeroResult hero, int curses) => new(hero,
+    public static Conduct Assess(MatchScores scores, HeroResult hero, int insultCount) => new(hero,
         WasIdle: RewardCalculator.IsHangUp(scores.GameTime, hero.Did.HangUpTime),
-        FedOpponents: hero.Did.Deaths >= MinDeaths && DeathShare(scores, hero) >= .55f,
-        PlayedBadly: hero.Score <= GetAverageScore(scores, hero) - 2.4f, InsultedOthers: curses > MaxInsults);
+        FedOpponents: hero.Did.Deaths >= MinDeaths && GetDeathShare(scores, hero) >= .55f,
+        PlayedBadly: hero.Score <= GetAverageScore(scores, hero) - 2.4f, InsultedOthers: insultCount > MaxInsults);
 
     /// <summary>Returns the misconduct that costs credit even if nobody reports it.</summary>
     public static IEnumerable<(string Reason, int Cut)> GetAutomaticPenalties(Conduct conduct)
@@ -35,10 +35,10 @@ public static class FairPlay
     }
 
     static float GetAverageScore(MatchScores scores, HeroResult hero) =>
-        scores.Team(hero.Team).Sum(static teamMate => teamMate.Score) / scores.TeamSize;
+        scores.GetTeam(hero.Team).Sum(static teamMate => teamMate.Score) / scores.TeamSize;
 
     /// <summary>Returns the share of the opponents' kills that were deaths of this hero.</summary>
-    static float DeathShare(MatchScores scores, HeroResult hero) =>
+    static float GetDeathShare(MatchScores scores, HeroResult hero) =>
         (float)hero.Did.Deaths / scores.Kills[1 - hero.Team];
 
     /// <summary>Returns how much credit a player loses for a rating far below the team's average; 0 or less.</summary>
@@ -46,20 +46,20 @@ public static class FairPlay
     public static int GetLowRatingScore(MatchScores scores, HeroResult hero, bool isSingle)
     {
         float average = GetAverageScore(scores, hero);
-        var (single, several) = hero.Score switch
+        var (scoreForOneReport, scoreForSeveralReports) = hero.Score switch
         {
             var score when score <= average - 3 => (-12, -6),
             var score when score <= average - 2.7f => (-9, -5),
             var score when score <= average - 2.4f => (-6, -4),
             _ => (0, 0)
         };
-        return isSingle ? single : several;
+        return isSingle ? scoreForOneReport : scoreForSeveralReports;
     }
 
     /// <summary>Returns how much credit a player loses for many deaths; 0 or less.</summary>
     public static int GetMultipleDeathsScore(MatchScores scores, HeroResult hero, bool isSingle)
     {
-        var (single, several) = (hero.Did.Deaths, DeathShare(scores, hero)) switch
+        var (scoreForOneReport, scoreForSeveralReports) = (hero.Did.Deaths, GetDeathShare(scores, hero)) switch
         {
             ( >= 9, >= .6f) => (-8, -5), ( >= 9, >= .55f) => (-6, -4), ( >= 9, >= .52f) => (-5, -3),
             ( >= 8, >= .6f) => (-6, -4),
@@ -67,7 +67,7 @@ public static class FairPlay
             ( >= 6, >= .7f) => (-8, -5),
             _ => (0, 0),
         };
-        return isSingle ? single : several;
+        return isSingle ? scoreForOneReport : scoreForSeveralReports;
     }
 
     /// <summary>
@@ -100,7 +100,7 @@ public static class FairPlay
 /// <param name="Words">the reporter's explanation of the last reason</param>
 public sealed record Accuse([MaxSize(MaxSize.Id)] string Match, [MaxSize(MaxSize.Id)] string Player,
     [MaxSize(20, Each = 100)] int[] Reasons, [MaxSize(1000)] string Words)
-    : IPosted<bool>
+    : IQueuedChange<bool>
 {
     public const int MaxExplanationLength = 100;
 }

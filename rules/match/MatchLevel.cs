@@ -7,7 +7,7 @@ namespace Velmora.Rules;
 public static class MatchLevel
 {
     public const int MaxLevel = 4;
-    const int WinsInARow = 3, RookieMatches = 5;
+    const int WinsToNextLevel = 3, RookieMatches = 5;
 
     public static int Of(int matchCount) => matchCount switch { <= 20 => 1, <= 100 => 2, <= 300 => 3, _ => MaxLevel };
 
@@ -26,6 +26,6 @@ public static class MatchLevel
         if (isWon) statistics.win++;
         else statistics.fail++;
         statistics.winRepeatedly = winStreak;
-        statistics.level = Math.Min(MaxLevel, winStreak >= WinsInARow ? level + 1 : level);
+        statistics.level = Math.Min(MaxLevel, winStreak >= WinsToNextLevel ? level + 1 : level);
     }
 }

@@ -14,8 +14,8 @@ public sealed partial class MatchScores
     /// <summary>Returns what the player gets from the pot, minus the stake.</summary>
     public int GetCashIncome(HeroResult hero)
     {
-        int raised = hero.Raise.FloorToInt;
-        if (!LastedLongEnough) return raised - hero.Stake;
+        int addedTickets = hero.Raise.FloorToInt;
+        if (!LastedLongEnough) return addedTickets - hero.Stake;
         int winnerStakes = 0, loserStakes = 0, bestLoserStakes = 0;
         foreach (var player in Heroes)
             if (player.Team == WinTeam) winnerStakes += player.Stake;
@@ -35,7 +35,7 @@ public sealed partial class MatchScores
         if (IsBest(hero))
         {
             float remainders = 0;
-            foreach (var teamMate in Team(hero.Team))
+            foreach (var teamMate in GetTeam(hero.Team))
                 if (!IsBest(teamMate))
                     remainders += (isWinner ? GetExactStake(teamMate) / winnerStakes * forWinners
                         : forLosers * (GetExactStake(teamMate) / loserStakes)) % 10;
@@ -46,7 +46,7 @@ public sealed partial class MatchScores
                 if (payout % 10 != 0) payout = Round(payout / 10f) * 10;
             }
         }
-        return (CountsFor(hero) ? payout : Math.Min(payout, raised)) - hero.Stake;
+        return (CountsFor(hero) ? payout : Math.Min(payout, addedTickets)) - hero.Stake;
 
         static float GetExactStake(HeroResult player) => 100 + player.Raise.ToFloat();
     }

@@ -8,7 +8,7 @@ public sealed partial class MatchScores
     public string KillScore => $"{Kills[0]}/{Kills[1]}";
 
     /// <summary>Returns the results of a team for a record, as text.</summary>
-    public string FormatTeam(int team) => PlayerInfo.Join(Team(team).Select(GetPlayerInfo));
+    public string FormatTeam(int team) => PlayerInfo.Join(GetTeam(team).Select(GetPlayerInfo));
 
     public PlayerInfo GetPlayerInfo(HeroResult hero)
     {
@@ -34,7 +34,7 @@ public sealed partial class MatchScores
     /// <summary>Returns one of the hero's numbers, and its share of the team's total.</summary>
     (int, float) GetWithTeamShare(HeroResult hero, Func<HeroResult, Fp> number)
     {
-        int total = Team(hero.Team).Sum(teamMate => number(teamMate).FloorToInt);
+        int total = GetTeam(hero.Team).Sum(teamMate => number(teamMate).FloorToInt);
         return (number(hero).FloorToInt, total < 1 ? 0 : Math.Clamp(number(hero).ToFloat() / total, 0, 1));
     }
 }

@@ -41,7 +41,7 @@ public sealed partial class MatchScores
     /// Whether the match lasted long enough to count. After an early surrender, nobody gets the pot or climbs the
     /// ladder.
     /// </summary>
-    public bool LastedLongEnough => RewardCalculator.IsCounted(GameTime, idle: 0);
+    public bool LastedLongEnough => RewardCalculator.IsCounted(GameTime, idleTime: 0);
 
     /// <summary>
     /// Returns whether the match counts for this hero. It doesn't if the player was idle for too long.
@@ -71,7 +71,7 @@ public sealed partial class MatchScores
         };
     }
 
-    public IEnumerable<HeroResult> Team(int team) => Heroes.Where(hero => hero.Team == team);
+    public IEnumerable<HeroResult> GetTeam(int team) => Heroes.Where(hero => hero.Team == team);
 
     /// <summary>
     /// Rates a hero by its kills, deaths, crowd control and share of the team's damage. Winners get an extra point.
@@ -79,13 +79,13 @@ public sealed partial class MatchScores
     /// </summary>
     float GetMvpScore(HeroResult hero)
     {
-        float damage = hero.Did.TotalDamage.ToFloat(), suffered = hero.Did.TotalSufferDamage.ToFloat();
-        int teamDamage = Team(hero.Team).Sum(static teamMate => teamMate.Did.TotalDamage.FloorToInt);
-        int teamSufferedDamage = Team(hero.Team).Sum(static teamMate => teamMate.Did.TotalSufferDamage.FloorToInt);
+        float damage = hero.Did.TotalDamage.ToFloat(), receivedDamage = hero.Did.TotalSufferDamage.ToFloat();
+        int teamDamage = GetTeam(hero.Team).Sum(static teamMate => teamMate.Did.TotalDamage.FloorToInt);
+        int teamSufferedDamage = GetTeam(hero.Team).Sum(static teamMate => teamMate.Did.TotalSufferDamage.FloorToInt);
         float control = hero.IsRemote ? 0 : (float)Math.Log(hero.Did.TotalControlTime.ToFloat() + 1, 100);
         float fight = 4.6f * (float)Math.Log10(
             (float)Math.Pow(.8f, hero.Did.Deaths) * (1.4f * hero.Did.HeroKills + .7f * hero.Did.HeroAssists) + .4f);
-        float score = fight + GetDamagePoints(damage, teamDamage) + GetDamagePoints(suffered, teamSufferedDamage)
+        float score = fight + GetDamagePoints(damage, teamDamage) + GetDamagePoints(receivedDamage, teamSufferedDamage)
             + control;
         if (hero.Team == WinTeam) score += 1;
         return score <= 0 ? 0 : score;
@@ -107,7 +107,7 @@ public sealed partial class MatchScores
     /// Returns the hero's place in the team, from 1. Equal ratings share a place, and heroes rated 0 are always last.
     /// </summary>
     public int GetScoreRanking(HeroResult hero) =>
-        hero.Score == 0 ? LastPlace : 1 + Team(hero.Team).Count(teamMate => teamMate.Score > hero.Score);
+        hero.Score == 0 ? LastPlace : 1 + GetTeam(hero.Team).Count(teamMate => teamMate.Score > hero.Score);
 
     public bool IsBest(HeroResult hero) => GetScoreRanking(hero) == 1;
 
@@ -117,7 +117,7 @@ public sealed partial class MatchScores
     public HeroResult? GetMvp(int team)
     {
         HeroResult? best = null;
-        foreach (var hero in Team(team))
+        foreach (var hero in GetTeam(team))
             if (hero.Score > (best?.Score ?? 0)) best = hero;
         return best;
     }
@@ -137,7 +137,7 @@ public sealed partial class MatchScores
         minScore = 10;
         float sum = 0;
         int count = 0;
-        foreach (var teamMate in Team(LocalHero?.Team ?? -1))
+        foreach (var teamMate in GetTeam(LocalHero?.Team ?? -1))
         {
             if (teamMate == LocalHero && !isContainSelf) continue;
             sum += teamMate.Score;
@@ -157,7 +157,7 @@ public sealed partial class MatchScores
     {
         if (hero.Team == WinTeam || !IsBest(hero)) return false;
         float sum = 0, minScore = 0;
-        foreach (var teamMate in Team(hero.Team))
+        foreach (var teamMate in GetTeam(hero.Team))
         {
             if (teamMate == hero) continue;
             sum += teamMate.Score;

@@ -48,22 +48,22 @@ public static class MatchTasks
     static bool IsCounted(MatchScores scores) =>
         RewardCalculator.IsCounted(scores.GameTime, scores.LocalHero!.Did.HangUpTime);
 
-    internal static void ReportMatch(ActionContext context, MatchScores scores, MatchParticipant? seat)
+    internal static void AddMatch(ActionContext context, MatchScores scores, MatchParticipant? seat)
     {
         var hero = scores.LocalHero!;
         var tasks = DailyTasks.Get(context);
         var season = SeasonPass.Of(context);
         foreach (var (action, count) in dailyActions) tasks.AddProgress(action, count(scores, seat));
-        season.Action(BattlePassTaskConst.KILL_ASSIST_100, CountKillsAndAssists(scores));
-        if (MatchMode.Of(scores.Mode).IsRanked) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
+        season.CountAction(BattlePassTaskConst.KILL_ASSIST_100, CountKillsAndAssists(scores));
+        if (MatchMode.Of(scores.Mode).IsRanked) season.CountAction(BattlePassTaskConst.RANKED_LADDER_10, 1);
         if (IsCounted(scores))
         {
             foreach (var (action, field) in scoreFields) tasks.AddProgress(action, Count(field, hero.Did));
-            if (scores.IsWin) season.Action(BattlePassTaskConst.WIN_5, 1);
-            if (roleTasks.TryGetValue(hero.Role, out var role)) season.Action(role, 1);
-            season.Action(BattlePassTaskConst.GAME_1, 1);
-            season.Action(BattlePassTaskConst.OUTPUT_DAMAGE_60000, hero.Did.TotalDamage.FloorToInt);
-            season.Action(BattlePassTaskConst.DAMAGE_RECEIVED_60000, hero.Did.TotalSufferDamage.FloorToInt);
+            if (scores.IsWin) season.CountAction(BattlePassTaskConst.WIN_5, 1);
+            if (roleTasks.TryGetValue(hero.Role, out var role)) season.CountAction(role, 1);
+            season.CountAction(BattlePassTaskConst.GAME_1, 1);
+            season.CountAction(BattlePassTaskConst.OUTPUT_DAMAGE_60000, hero.Did.TotalDamage.FloorToInt);
+            season.CountAction(BattlePassTaskConst.DAMAGE_RECEIVED_60000, hero.Did.TotalSufferDamage.FloorToInt);
         }
         DailyTasks.Save(context, tasks);
     }

@@ -30,31 +30,32 @@ public static class RewardCalculator
     /// Returns whether a match counts for rank, tickets and tasks: it lasted long enough, and the player wasn't idle
     /// for too long.
     /// </summary>
-    public static bool IsCounted(Fp gameTime, Fp idle) =>
-        gameTime > MinCountedSeconds && Fp.SafeDiv(idle, gameTime).Raw <= MaxIdleShare && idle <= maxIdleSeconds;
+    public static bool IsCounted(Fp gameTime, Fp idleTime) =>
+        gameTime > MinCountedSeconds && Fp.SafeDiv(idleTime, gameTime).Raw <= MaxIdleShare
+            && idleTime <= maxIdleSeconds;
 
     /// <summary>
     /// Returns whether the player was idle for too long. In the first two minutes, only the total time matters.
     /// </summary>
-    public static bool IsHangUp(Fp gameTime, Fp idle) =>
-        gameTime > 120 && Fp.SafeDiv(idle, gameTime).Raw > MaxIdleShare || idle > maxIdleSeconds;
+    public static bool IsHangUp(Fp gameTime, Fp idleTime) =>
+        gameTime > 120 && Fp.SafeDiv(idleTime, gameTime).Raw > MaxIdleShare || idleTime > maxIdleSeconds;
 
     /// <summary>
     /// Returns whether the player was idle for so long that the match gives neither coins nor experience.
     /// </summary>
-    public static bool ForfeitsReward(int seconds, Fp idle) =>
-        seconds >= 121 && idle.Raw / seconds > MaxIdleShare || idle > maxIdleSeconds;
+    public static bool ForfeitsReward(int seconds, Fp idleTime) =>
+        seconds >= 121 && idleTime.Raw / seconds > MaxIdleShare || idleTime > maxIdleSeconds;
 
     /// <param name="opponents">
     /// whom the player met. If players have chosen their opponents, short matches give a smaller bonus. Otherwise they
     /// could let each other win many short matches
     /// </param>
     /// <returns>no coins for idle players, and null for their experience</returns>
-    public static (int Coin, int? Xp) GetCoinsAndXp(int seconds, bool isWin, Fp idle, float score,
+    public static (int Coin, int? Xp) GetCoinsAndXp(int seconds, bool isWin, Fp idleTime, float score,
         Opponents opponents = Opponents.Strangers)
     {
-        if (ForfeitsReward(seconds, idle)) return (0, null);
-        if (opponents == Opponents.Guests) score *= Math.Min(1, (float)seconds / FullBonusSeconds);
+        if (ForfeitsReward(seconds, idleTime)) return (0, null);
+        if (opponents == Opponents.RoomMembers) score *= Math.Min(1, (float)seconds / FullBonusSeconds);
         var (coin, xp) = (seconds >= FullRewardSeconds, isWin) switch
         {
             (true, true) => (90, Round(score * 10) + 90),
@@ -65,19 +66,20 @@ public static class RewardCalculator
         return (coin + Round(score * 3), seconds < 60 ? 0 : xp);
     }
 
-    /// <param name="rank">the place in the team</param>
-    /// <param name="mean">average rating of the team mates</param>
+    /// <param name="place">the place in the team</param>
+    /// <param name="averageScore">average rating of the team mates</param>
     /// <param name="isFirstWin">whether it is the player's first win of the day</param>
     /// <param name="minScore">lowest rating of the team mates</param>
-    public static int GetChestKeys(bool isWin, float score, int rank, float mean, float minScore, bool isFirstWin)
+    public static int GetChestKeys(bool isWin, float score, int place, float averageScore, float minScore,
+        bool isFirstWin)
     {
         int bonus = score switch { < 8 => 0, < 9 => 1, < 11 => 2, < 13 => 3, _ => 4 };
         if (isWin)
         {
-            int winKeys = score >= 8 && rank == 1 ? 18 : 15;
+            int winKeys = score >= 8 && place == 1 ? 18 : 15;
             return bonus + winKeys + (isFirstWin ? 15 : 0);
         }
-        bool outplayedTeam = rank == 1 && score >= 6 && (score >= mean + 2.8f || score >= minScore + 3.5f);
+        bool outplayedTeam = place == 1 && score >= 6 && (score >= averageScore + 2.8f || score >= minScore + 3.5f);
         return bonus + 5 + (outplayedTeam ? 10 : 0);
     }
 

@@ -33,14 +33,14 @@ public static class Settlement
         // the pot.
         if (!isMatch || hasLeft && !scores.LastedLongEnough) context.Grant(new(RewardKind.Tickets, seat?.Raised ?? 0));
         if (!isMatch) return new();
-        if (!hasLeft) return SettleStayed(context, scores, gains, seat);
+        if (!hasLeft) return SettleCompletedMatch(context, scores, gains, seat);
         // If all players have left, bots have won. That mustn't count, or players could climb by starting one match
         // after the other and leaving.
         if (scores.IsWin && !result.Seats.Any(static other => other.SawEnd)) return new();
-        return SettleLeft(context, scores, gains) with { HasLeft = true };
+        return SettleAbandonedMatch(context, scores, gains) with { HasLeft = true };
     }
 
-    static MatchOutcome SettleStayed(ActionContext context, MatchScores scores, MatchRewards gains,
+    static MatchOutcome SettleCompletedMatch(ActionContext context, MatchScores scores, MatchRewards gains,
         MatchParticipant? seat)
     {
         var outcome = new MatchOutcome();
@@ -52,7 +52,7 @@ public static class Settlement
             scores.GetLocalScore(), opponents);
         outcome = outcome with { Coin = context.Grant(new(RewardKind.Coins, coin)).Count };
         if (xp != null) outcome = outcome with { Xp = context.Grant(new(RewardKind.Xp, xp.Value)).Count };
-        NoteMatchTookPlace(context.Get<MatchStatistics>(), gains, context.Now);
+        ResetCalledOffMatches(context.Get<MatchStatistics>(), gains, context.Now);
         UpdateExperience(context.Get<MatchStatistics>(), scores.IsWin, isCounted);
         if (gains.HasFlag(MatchRewards.Pot))
         {
@@ -73,7 +73,7 @@ public static class Settlement
             outcome = outcome with { Cash = context.Grant(new(RewardKind.Tickets, tickets)).Count };
             if (isCounted || !scores.IsWin) outcome = outcome with { Rank = MoveRank(context, rank, scores) };
         }
-        if (gains.HasFlag(MatchRewards.AgainstStrangers)) MatchTasks.ReportMatch(context, scores, seat);
+        if (gains.HasFlag(MatchRewards.AgainstStrangers)) MatchTasks.AddMatch(context, scores, seat);
         if (gains.HasFlag(MatchRewards.AgainstStrangers) && scores.GameTime >= RewardCalculator.MinCountedSeconds)
             outcome = outcome with { Keys = GrantKeys(context, scores) };
         if (gains.HasFlag(MatchRewards.Credit)) RestoreCredit(context.Get<Credit>(), scores, seat, context.Now);
@@ -83,13 +83,13 @@ public static class Settlement
     /// <summary>
     /// Settles the match for a player who left early: they get no rewards, but their rank or ladder score can change.
     /// </summary>
-    static MatchOutcome SettleLeft(ActionContext context, MatchScores scores, MatchRewards gains)
+    static MatchOutcome SettleAbandonedMatch(ActionContext context, MatchScores scores, MatchRewards gains)
     {
         if (!gains.HasFlag(MatchRewards.AgainstStrangers)) return new();
-        var battles = context.Get<MatchStatistics>();
-        NoteMatchTookPlace(battles, gains, context.Now);
+        var statistics = context.Get<MatchStatistics>();
+        ResetCalledOffMatches(statistics, gains, context.Now);
         // This affects the player's experience level, but not the number of matches.
-        MatchLevel.AddMatch(battles.matchData, scores.IsWin, countsForStreak: scores.CountsFor(scores.LocalHero!));
+        MatchLevel.AddMatch(statistics.matchData, scores.IsWin, countsForStreak: scores.CountsFor(scores.LocalHero!));
         if (gains.HasFlag(MatchRewards.Pot))
             return new(LadderScore: UpdateLadderScore(context.Get<PlayerProfile>(), scores));
         if (!gains.HasFlag(MatchRewards.Tickets) || scores.IsWin && !scores.CountsFor(scores.LocalHero!)) return new();
@@ -97,13 +97,13 @@ public static class Settlement
         // who only meet bots.
         if (scores.IsWin)
         {
-            battles.matchData.totalField++;
-            battles.totalField = battles.matchData.totalField;
+            statistics.matchData.totalField++;
+            statistics.totalField = statistics.matchData.totalField;
         }
         var rank = context.Get<PlayerRank>().Rank;
         var newRank = RankRules.AfterLeaving(rank, scores.IsWin,
             level => RankLevel.Find(GetRankLevels(context), level));
-        Write(context, newRank);
+        SaveRank(context, newRank);
         return new();
     }
 
@@ -111,20 +111,21 @@ public static class Settlement
     /// Resets the number of matches that were called off in a row, because this match took place. This also applies to
     /// players who have left it.
     /// </summary>
-    static void NoteMatchTookPlace(MatchStatistics battles, MatchRewards gains, DateTime now)
+    static void ResetCalledOffMatches(MatchStatistics statistics, MatchRewards gains, DateTime currentTime)
     {
-        if (battles.IsOwedBotMatch && gains.HasFlag(MatchRewards.Tickets)) battles.letDown = Beijing.FormatDay(now);
-        battles.calledOff = 0;
+        if (statistics.IsOwedBotMatch && gains.HasFlag(MatchRewards.Tickets))
+            statistics.letDown = Beijing.FormatDay(currentTime);
+        statistics.calledOff = 0;
     }
 
     /// <summary>Updates the player's experience level, which determines their opponents.</summary>
-    static void UpdateExperience(MatchStatistics battles, bool isWin, bool isPlayed)
+    static void UpdateExperience(MatchStatistics statistics, bool isWin, bool isPlayed)
     {
-        battles.matchData.totalField++;
-        battles.totalField = battles.matchData.totalField;
-        if (!isPlayed) battles.matchData.unplayed++;
-        bool countsForStreak = isPlayed && battles.matchData.Played >= MinMatchesForStreak;
-        MatchLevel.AddMatch(battles.matchData, isWin, countsForStreak);
+        statistics.matchData.totalField++;
+        statistics.totalField = statistics.matchData.totalField;
+        if (!isPlayed) statistics.matchData.unplayed++;
+        bool countsForStreak = isPlayed && statistics.matchData.Played >= MinMatchesForStreak;
+        MatchLevel.AddMatch(statistics.matchData, isWin, countsForStreak);
     }
 
     static int UpdateLadderScore(PlayerProfile player, MatchScores scores)
@@ -140,14 +141,14 @@ public static class Settlement
     {
         if (RankLevel.Find(GetRankLevels(context), rank.Level) is not { } tier) return null;
         var change = RankRules.AfterMatch(rank, tier, scores.IsWin, wins => RankRules.GetIntegral(scores, wins));
-        Write(context, change.After);
+        SaveRank(context, change.After);
         return change;
     }
 
     static IEnumerable<RankLevel> GetRankLevels(ActionContext context) =>
-        context.All<RankLevel>().OrderBy(static tier => tier.level);
+        context.GetSharedRows<RankLevel>().OrderBy(static tier => tier.level);
 
-    static void Write(ActionContext context, Rank rank)
+    static void SaveRank(ActionContext context, Rank rank)
     {
         var playerRank = context.Get<PlayerRank>();
         playerRank.Rank = rank;
@@ -159,13 +160,13 @@ public static class Settlement
     /// <summary>Adds chest keys. The first win of a day brings more.</summary>
     static int GrantKeys(ActionContext context, MatchScores scores)
     {
-        var battles = context.Get<MatchStatistics>();
+        var statistics = context.Get<MatchStatistics>();
         string today = Beijing.FormatDay(context.Now);
-        bool isFirstWin = scores.IsWin && battles.lastWin != today;
-        if (isFirstWin) battles.lastWin = today;
-        float mean = scores.GetTeamAverageScore(isContainSelf: false, out float minScore);
+        bool isFirstWin = scores.IsWin && statistics.lastWin != today;
+        if (isFirstWin) statistics.lastWin = today;
+        float averageScore = scores.GetTeamAverageScore(isContainSelf: false, out float minScore);
         int keys = RewardCalculator.GetChestKeys(scores.IsWin, scores.GetLocalScore(), scores.GetLocalScoreRanking(),
-            mean, minScore, isFirstWin);
+            averageScore, minScore, isFirstWin);
         context.Get<HeirloomInventory>().keyCount += keys;
         return keys;
     }
@@ -173,7 +174,7 @@ public static class Settlement
     /// <summary>
     /// Raises the credit of a player who behaved well. Players who lose credit for this match get nothing.
     /// </summary>
-    static void RestoreCredit(Credit credit, MatchScores scores, MatchParticipant? seat, DateTime now)
+    static void RestoreCredit(Credit credit, MatchScores scores, MatchParticipant? seat, DateTime currentTime)
     {
         if (credit.creditScore >= FairPlay.FullCredit) return;
         var conduct = FairPlay.Assess(scores, scores.LocalHero!, seat?.Curses ?? 0);
@@ -182,7 +183,7 @@ public static class Settlement
         if (isAmongStrangers && FairPlay.GetAutomaticPenalties(conduct).Any()) return;
         int winPoints = scores.IsWin ? 1 : 0;
         int lengthPoints = scores.GameTime > RewardCalculator.MinCountedSeconds ? 2 : 0;
-        credit.AddPoints(winPoints + lengthPoints, now);
+        credit.AddPoints(winPoints + lengthPoints, currentTime);
     }
 }
 

@@ -19,7 +19,7 @@ public sealed class Account : IRow
     /// <summary>The skin that each hero wears; 0 for none.</summary>
     public Dictionary<string, int> skinsIndex = [];
 
-    /// <summary>The progress of the daily sign-in rewards; see <see cref="SignInProgress"/>.</summary>
+    /// <summary>The progress of the daily sign-in rewards; see <see cref="DailyRewardProgress"/>.</summary>
     public bool isfirstWeekRewards;
     public int signInDay, firstWeekRewardsSignInDay;
     public string signInTime = "", dailyGiftPackDate = "";

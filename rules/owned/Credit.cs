@@ -19,24 +19,24 @@ public sealed class Credit : IRow
     public const int MaxRestoredCredit = 90, HoursPerPoint = 2;
 
     /// <summary>Returns the credit including what time has restored.</summary>
-    public int ScoreAt(DateTime now)
+    public int ScoreAt(DateTime time)
     {
         if (quietSince == default || creditScore >= MaxRestoredCredit) return creditScore;
-        int restored = Math.Max((int)(now - quietSince).TotalHours / HoursPerPoint, 0);
-        return Math.Min(creditScore + restored, MaxRestoredCredit);
+        int restoredPoints = Math.Max((int)(time - quietSince).TotalHours / HoursPerPoint, 0);
+        return Math.Min(creditScore + restoredPoints, MaxRestoredCredit);
     }
 
     /// <summary>Adds credit, or takes it away.</summary>
     /// <param name="points">0 only saves what time has restored</param>
-    public void AddPoints(int points, DateTime now)
+    public void AddPoints(int points, DateTime currentTime)
     {
-        int current = ScoreAt(now);
-        int restored = current - creditScore;
-        creditScore = Math.Clamp(current + points, 0, FairPlay.FullCredit);
+        int currentScore = ScoreAt(currentTime);
+        int restoredPoints = currentScore - creditScore;
+        creditScore = Math.Clamp(currentScore + points, 0, FairPlay.FullCredit);
         if (creditScore >= MaxRestoredCredit) quietSince = default;
         // A time in the future comes from a wrong clock. It is replaced, so that the player doesn't wait longer than
         // others.
-        else if (quietSince == default || quietSince > now) quietSince = now;
-        else quietSince = quietSince.AddHours(restored * HoursPerPoint);
+        else if (quietSince == default || quietSince > currentTime) quietSince = currentTime;
+        else quietSince = quietSince.AddHours(restoredPoints * HoursPerPoint);
     }
 }

@@ -19,7 +19,7 @@ public sealed class Mute : IRow
     /// <summary>
     /// Returns the end of the mute in a row. A row from the future was written with a wrong clock, and doesn't count.
     /// </summary>
-    /// <param name="now">the server's time, in UTC</param>
-    public static DateTime EndOf(Row? row, DateTime now) =>
-        row != null && row.UpdatedAt <= now + tolerance ? row.As<Mute>().endTime ?? default : default;
+    /// <param name="utcNow">the server's time, in UTC</param>
+    public static DateTime GetEnd(Row? row, DateTime utcNow) =>
+        row != null && row.UpdatedAt <= utcNow + tolerance ? row.As<Mute>().endTime ?? default : default;
 }

@@ -59,7 +59,7 @@ public sealed class SeasonPass : IRow
 
     // ---- derived values
 
-    [JsonIgnore] public int seasonId => seasonEndTime == default ? 1 : Season.Ending(seasonEndTime).Id;
+    [JsonIgnore] public int seasonId => seasonEndTime == default ? 1 : Season.EndingAt(seasonEndTime).Id;
 
     /// <summary>The current week, from 1.</summary>
     [JsonIgnore] public int cycle = 1;
@@ -80,13 +80,14 @@ public sealed class SeasonPass : IRow
         seasonId == season ? this : others.Find(other => other.seasonId == season);
 
     /// <summary>Brings the pass up to date. When a season is over, a new one begins with new tasks.</summary>
-    public SeasonPass UpdateTo(DateTime now, Random random)
+    public SeasonPass UpdateTo(DateTime currentTime, Random random)
     {
-        var season = Season.At(now);
+        var season = Season.At(currentTime);
         if (seasonEndTime != season.End) SwitchTo(season.End);
-        (seasonStartTime, cycle) = (season.Start, season.WeekAt(now));
-        foreach (var endedSeason in others.Where(other => other.seasonEndTime <= now))
-            endedSeason.cycle = Season.Ending(endedSeason.seasonEndTime).WeekAt(endedSeason.seasonEndTime.AddTicks(-1));
+        (seasonStartTime, cycle) = (season.Start, season.WeekAt(currentTime));
+        foreach (var endedSeason in others.Where(other => other.seasonEndTime <= currentTime))
+            endedSeason.cycle = Season.EndingAt(endedSeason.seasonEndTime)
+                .WeekAt(endedSeason.seasonEndTime.AddTicks(-1));
         (level, exp) = (Math.Clamp(level, 1, maxLevel), Math.Max(exp, 0));
         if (currentSeasonAllTasks.Count != BattlePassTasks.Weeks)
             currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(random);
@@ -99,21 +100,21 @@ public sealed class SeasonPass : IRow
     /// </summary>
     void SwitchTo(DateTime end)
     {
-        var previous = (SeasonPass)MemberwiseClone();
-        var next = others.Find(other => other.seasonEndTime == end) ?? new();
-        previous.others = [];
-        if (previous.seasonEndTime != default) others.Add(previous);
-        var seasonsByAge = others.Where(other => other != next).OrderBy(static other => other.seasonEndTime)
+        var previousSeason = (SeasonPass)MemberwiseClone();
+        var newSeason = others.Find(other => other.seasonEndTime == end) ?? new();
+        previousSeason.others = [];
+        if (previousSeason.seasonEndTime != default) others.Add(previousSeason);
+        var seasonsByAge = others.Where(other => other != newSeason).OrderBy(static other => other.seasonEndTime)
             .ToLookup(other => other.seasonEndTime < end);
         others = [.. seasonsByAge[true].TakeLast(1), .. seasonsByAge[false].Take(MaxFutureSeasons)];
         seasonEndTime = end;
-        level = next.level;
-        exp = next.exp;
-        isBuyElite = next.isBuyElite;
-        signinDate = next.signinDate;
-        receivedLevels = next.receivedLevels;
-        eliteReceivedLevels = next.eliteReceivedLevels;
-        currentSeasonAllTasks = next.currentSeasonAllTasks;
+        level = newSeason.level;
+        exp = newSeason.exp;
+        isBuyElite = newSeason.isBuyElite;
+        signinDate = newSeason.signinDate;
+        receivedLevels = newSeason.receivedLevels;
+        eliteReceivedLevels = newSeason.eliteReceivedLevels;
+        currentSeasonAllTasks = newSeason.currentSeasonAllTasks;
     }
 
     /// <summary>Number of levels that come with the more expensive elite pass.</summary>
@@ -122,16 +123,16 @@ public sealed class SeasonPass : IRow
     // ---- tasks
 
     /// <summary>Counts one login per day, in UTC.</summary>
-    public void LogIn(DateTime now)
+    public void CountLogin(DateTime currentTime)
     {
-        string today = Beijing.FormatDay(now);
+        string today = Beijing.FormatDay(currentTime);
         if (signinDate == today) return;
-        Action(BattlePassTaskConst.LOGIN_5, 1);
+        CountAction(BattlePassTaskConst.LOGIN_5, 1);
         signinDate = today;
     }
 
     /// <summary>Adds to the progress of those tasks of this week that count the action.</summary>
-    public void Action(string actionId, int increment)
+    public void CountAction(string actionId, int increment)
     {
         var week = currentWeeklyTasks;
         if (week.exp >= canGainedMaxExp) return;
@@ -153,28 +154,28 @@ public sealed class SeasonPass : IRow
 
     void AddWeeklyExp(WeeklyBattlePassTask week, int value)
     {
-        int gained = Math.Min(value, canGainedMaxExp - week.exp);
-        AddExp(gained);
-        week.exp += gained;
+        int gainedExp = Math.Min(value, canGainedMaxExp - week.exp);
+        AddExp(gainedExp);
+        week.exp += gainedExp;
     }
 
-    public void AddExp(int gained) => (level, exp) = GetLevelAfter(gained);
+    public void AddExp(int gainedExp) => (level, exp) = GetLevelAfter(gainedExp);
 
     /// <summary>
     /// Returns the level and experience after a gain. At the last level, the bar starts again from 0 each time it is
     /// full.
     /// </summary>
-    public (int Level, int Exp) GetLevelAfter(int gained) =>
-        (Math.Min(level + (exp + gained) / maxExp, maxLevel), (exp + gained) % maxExp);
+    public (int Level, int Exp) GetLevelAfter(int gainedExp) =>
+        (Math.Min(level + (exp + gainedExp) / maxExp, maxLevel), (exp + gainedExp) % maxExp);
 
     // ---- rewards
 
     /// <summary>Returns the levels whose rewards the player has claimed.</summary>
-    public List<int> Received(bool isElite) => isElite ? eliteReceivedLevels : receivedLevels;
+    public List<int> GetClaimedLevels(bool isElite) => isElite ? eliteReceivedLevels : receivedLevels;
 
     public bool IsClaimable(int rewardLevel, bool isElite) =>
         rewardLevel >= 1 && rewardLevel <= level && (!isElite || isBuyElite)
-            && !Received(isElite).Contains(rewardLevel);
+            && !GetClaimedLevels(isElite).Contains(rewardLevel);
 
     /// <summary>Number of levels with unclaimed rewards. A level with two unclaimed rewards counts once.</summary>
     [JsonIgnore] public int UnclaimedLevels =>

@@ -11,7 +11,7 @@ public sealed class Suspension : IRow
     public static string Class => "SuspensionForm";
 
     // in seconds
-    const int BaseLength = 60, IncreasePerTime = 120, ForgivenAfterSeconds = 6 * 3600, Tolerance = 60;
+    const int BaseLength = 60, IncreasePerSuspension = 120, ForgivenAfterSeconds = 6 * 3600, Tolerance = 60;
 
     /// <summary>
     /// Seconds after a suspension in which the player is only matched with others who haven't accepted a match, if many
@@ -29,17 +29,17 @@ public sealed class Suspension : IRow
     /// Returns the remaining seconds; 0 or less if the player can search for a match. If more time remains than the
     /// suspension can last, a clock was wrong, and the suspension doesn't count.
     /// </summary>
-    /// <param name="today">the current time in Beijing</param>
-    public long SecondsLeft(DateTime today)
+    /// <param name="beijingTime">the current time in Beijing</param>
+    public long SecondsLeft(DateTime beijingTime)
     {
-        long remaining = GetSecondsUntilEnd(today);
+        long remaining = GetSecondsUntilEnd(beijingTime);
         return IsPlausible(remaining) ? remaining : 0;
     }
 
-    long GetSecondsUntilEnd(DateTime today)
+    long GetSecondsUntilEnd(DateTime beijingTime)
     {
         bool isSet = long.TryParse(endSuspensionTime, NumberStyles.None, CultureInfo.InvariantCulture, out long end);
-        return (isSet ? end : 0) - Beijing.ToSeconds(today);
+        return (isSet ? end : 0) - Beijing.ToSeconds(beijingTime);
     }
 
     bool IsPlausible(long remaining) => remaining <= GetLength(suspensionCount - 1) + Tolerance;
@@ -47,15 +47,15 @@ public sealed class Suspension : IRow
     /// <summary>
     /// Returns whether the player is only matched with others who haven't accepted matches lately.
     /// </summary>
-    public bool IsLowPriority(DateTime today)
+    public bool IsLowPriority(DateTime beijingTime)
     {
         if (suspensionCount <= 0) return false;
-        long remaining = GetSecondsUntilEnd(today);
+        long remaining = GetSecondsUntilEnd(beijingTime);
         int length = lowPrioritySeconds[Math.Min(suspensionCount, lowPrioritySeconds.Length) - 1];
         return IsPlausible(remaining) && -remaining < length;
     }
 
-    static int GetLength(int earlierCount) => BaseLength + Math.Max(earlierCount, 0) * IncreasePerTime;
+    static int GetLength(int earlierCount) => BaseLength + Math.Max(earlierCount, 0) * IncreasePerSuspension;
 
     /// <summary>Suspends a player who didn't accept a match.</summary>
     /// <returns>the length of the suspension in seconds</returns>

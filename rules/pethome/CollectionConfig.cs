@@ -15,7 +15,7 @@ public sealed class CollectionConfig
     public List<CollectionDefine> collectionDefines = [];
 
     public static CollectionConfig Read(string json) =>
-        JsonSerializer.Deserialize<CollectionConfig>(json, PetConfigInfo.Json) ?? new();
+        JsonSerializer.Deserialize<CollectionConfig>(json, PetConfigInfo.JsonOptions) ?? new();
 
     public CollectionDefine? Find(string code) => collectionDefines.Find(define => define.code == code);
 }

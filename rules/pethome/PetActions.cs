@@ -24,7 +24,7 @@ public sealed record FeedCat([MaxSize(1_000_000)] int Cat, [MaxSize(1_000_000)] 
 {
     public override int Apply(ActionContext context) => PetHomeRules.Update(context, home =>
     {
-        var cat = home.Cat(Cat);
+        var cat = home.GetCat(Cat);
         if (cat.foodInfo.id >= 0 && cat.foodInfo.time != Last)
             throw new CloudException(CloudError.AlreadyDone, "the cat has got other food in the meantime");
         if (PetConfigInfo.OfGame.FindFoodConfig(Food) is not { } food || food.price != Price)
@@ -42,7 +42,7 @@ public sealed record GiveToy([MaxSize(1_000_000)] int Cat, [MaxSize(1_000_000)] 
 {
     public override bool Apply(ActionContext context) => PetHomeRules.Update(context, home =>
     {
-        var cat = home.Cat(Cat);
+        var cat = home.GetCat(Cat);
         if (cat.toyInfo.id >= 0 && cat.toyInfo.time != Last)
             throw new CloudException(CloudError.AlreadyDone, "the cat has got another toy in the meantime");
         if (PetConfigInfo.OfGame.FindToyConfig(Toy) is not { } toy || toy.silverFish != Price)
@@ -59,7 +59,7 @@ public sealed record GivePocketMoney([MaxSize(1_000_000)] int Cat, [MaxSize(1_00
 {
     public override bool Apply(ActionContext context) => PetHomeRules.Update(context, home =>
     {
-        var cat = home.Cat(Cat);
+        var cat = home.GetCat(Cat);
         if (cat.money != Had) throw new CloudException(CloudError.AlreadyDone, "the cat's pocket money has changed");
         if (Amount <= 0) throw new CloudException(CloudError.BadRequest, "the amount must be positive");
         home.GivePocketMoney(cat, Amount);
@@ -74,7 +74,7 @@ public sealed record OpenCatLetter([MaxSize(1_000_000)] int Cat, [MaxSize(MaxSiz
 {
     public override PetMeowFriendCircleInfo Apply(ActionContext context) => PetHomeRules.Update(context, home =>
     {
-        var cat = home.Cat(Cat);
+        var cat = home.GetCat(Cat);
         if (!PetHomeRules.HasLetter(cat) || cat.goOutInfo.time != Left)
             throw new CloudException(CloudError.AlreadyDone, "there is no such letter, or it was opened before");
         return home.OpenLetter(cat);
@@ -92,7 +92,7 @@ public sealed record ReadBook([MaxSize(1_000_000)] int Cat, [MaxSize(1_000_000)]
 {
     public override int Apply(ActionContext context) => PetHomeRules.Update(context, home =>
     {
-        var cat = home.Cat(Cat);
+        var cat = home.GetCat(Cat);
         if (Book is < 0 or >= PetHomeRules.BookCount)
             throw new CloudException(CloudError.BadRequest, "there is no such book");
         if ((cat.level, cat.bookStage[Book]) != (Level, Stage))

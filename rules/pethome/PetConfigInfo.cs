@@ -6,9 +6,9 @@ namespace Velmora.Rules;
 /// <summary>The data tables of the pet home, and the functions that look something up in them.</summary>
 public sealed class PetConfigInfo
 {
-    const int Any = -1;
+    const int AnyValue = -1;
 
-    internal static readonly JsonSerializerOptions Json =
+    internal static readonly JsonSerializerOptions JsonOptions =
         new() { IncludeFields = true, AllowTrailingCommas = true, ReadCommentHandling = JsonCommentHandling.Skip };
 
     /// <summary>
@@ -30,7 +30,7 @@ public sealed class PetConfigInfo
         [[.056f, .067f, .075f, .085f], [.066f, .076f, .09f, .1f], [.078f, .087f, .105f, .115f]];
 
     /// <summary>Price in goldfish for each point of growth.</summary>
-    const int GoldfishForGrowth = 5;
+    const int GoldfishPerGrowthPoint = 5;
 
     static readonly Lazy<PetConfigInfo> ofGame = new(static () =>
     {
@@ -45,7 +45,7 @@ public sealed class PetConfigInfo
     public PetConfigData petConfigData { get; private set; } = new();
 
     public void ReadConfigInfo(string json) =>
-        petConfigData = JsonSerializer.Deserialize<PetConfigData>(json, Json) ?? new();
+        petConfigData = JsonSerializer.Deserialize<PetConfigData>(json, JsonOptions) ?? new();
 
     public PetCat? FindCatConfig(int id) => petConfigData.cats.Find(cat => cat.id == id);
     public PetFood? FindFoodConfig(int id) => petConfigData.foods.Find(food => food.id == id);
@@ -59,7 +59,7 @@ public sealed class PetConfigInfo
         int growth = catleveltier[level];
         return new([.. shares.Select(stage => new PetBookStage(books,
             [.. stage.Select(share => share * growth)],
-            [.. stage.Select(share => GoldfishForGrowth * growth * share)]))]);
+            [.. stage.Select(share => GoldfishPerGrowthPoint * growth * share)]))]);
     }
 
     /// <summary>
@@ -83,9 +83,9 @@ public sealed class PetConfigInfo
                 "Emotion" => cat.emotion,
                 _ => 0
             };
-            if (condition.value != Any && value != condition.value) return false;
-            if (condition.minValue != Any && value < condition.minValue) return false;
-            if (condition.maxValue != Any && value > condition.maxValue) return false;
+            if (condition.value != AnyValue && value != condition.value) return false;
+            if (condition.minValue != AnyValue && value < condition.minValue) return false;
+            if (condition.maxValue != AnyValue && value > condition.maxValue) return false;
         }
         return true;
     }

@@ -35,17 +35,17 @@ static class PetDataRepair
         cat.career ??= "";
         cat.bookStage = [.. Enumerable.Range(0, PetHomeRules.BookCount)
             .Select(book => Math.Clamp(cat.bookStage?.ElementAtOrDefault(book) ?? 0, 0, PetHomeRules.Stages))];
-        cat.foodInfo = OrNone(cat.foodInfo, static food => Config.FindFoodConfig(food.id) != null);
+        cat.foodInfo = ClearIfInvalid(cat.foodInfo, static food => Config.FindFoodConfig(food.id) != null);
         cat.foodInfo.count = Math.Min(cat.foodInfo.count, Config.FindFoodConfig(cat.foodInfo.id)?.maxValue ?? 0);
-        cat.toyInfo = OrNone(cat.toyInfo, static toy => Config.FindToyConfig(toy.id) != null);
-        cat.goOutInfo = OrNone(cat.goOutInfo,
+        cat.toyInfo = ClearIfInvalid(cat.toyInfo, static toy => Config.FindToyConfig(toy.id) != null);
+        cat.goOutInfo = ClearIfInvalid(cat.goOutInfo,
             static outing => Config.FindGoOutEventConfig(outing.id) != null
                 && outing.count <= PetHomeRules.ReturnedWithLetter);
     }
 
     static float RepairGrowth(float growth) => float.IsFinite(growth) ? Math.Max(growth, 0) : 0;
 
-    static CatEventInfo OrNone(CatEventInfo? activity, Func<CatEventInfo, bool> isKnown) =>
+    static CatEventInfo ClearIfInvalid(CatEventInfo? activity, Func<CatEventInfo, bool> isKnown) =>
         activity is { id: >= 0, count: >= 0, time: >= 0 and < MaxTime, updateTime: >= 0 and < MaxTime }
             && isKnown(activity)
             ? activity : new();

@@ -25,7 +25,7 @@ public sealed class PetHomeCheck(DataFolder data)
     void Run()
     {
         CheckLists();
-        CheckGoods();
+        CheckFoodAndToys();
         CheckOutings();
         CheckFinds();
         CheckGrowth();
@@ -34,9 +34,9 @@ public sealed class PetHomeCheck(DataFolder data)
     void CheckLists()
     {
         foreach (string list in (string[])["cats", "foods", "toys", "events"])
-            for (int i = 0; i < Items(list).Count; i++)
+            for (int i = 0; i < GetEntries(list).Count; i++)
             {
-                var entry = Items(list)[i];
+                var entry = GetEntries(list)[i];
                 Require(Number(entry, "id") == i, entry,
                     $"the id must be {i}, its position in the list; add new entries at the end");
                 if (list is "foods" or "toys")
@@ -44,14 +44,14 @@ public sealed class PetHomeCheck(DataFolder data)
                         $"the iconIndex must be {i}, its position in the list");
             }
         foreach (string list in (string[])["events", "chatBubblels"])
-            Require(Items(list).Exists(static node => node["conditions"] is not { Items.Count: > 0 }),
+            Require(GetEntries(list).Exists(static node => node["conditions"] is not { Items.Count: > 0 }),
                 table[list] ?? table, "at least one entry must have no conditions, so that every cat has a choice");
-        foreach (var cat in Items("cats")) data.RequireFile(cat, $"art/puppets/pet_{Number(cat, "id")}.svg");
+        foreach (var cat in GetEntries("cats")) data.RequireFile(cat, $"art/puppets/pet_{Number(cat, "id")}.svg");
     }
 
-    void CheckGoods()
+    void CheckFoodAndToys()
     {
-        foreach (var food in Items("foods"))
+        foreach (var food in GetEntries("foods"))
         {
             bool isValid = Number(food, "duration") >= 1 && Number(food, "minValue") > 0
                 && Number(food, "minValue") <= Number(food, "maxValue");
@@ -60,23 +60,23 @@ public sealed class PetHomeCheck(DataFolder data)
             data.RequireFile(food, $"art/items/food_{Number(food, "iconIndex")}.svg");
             data.RequireFile(food, $"art/items/food_{Number(food, "iconIndex")}_empty.svg");
         }
-        foreach (var toy in Items("toys"))
+        foreach (var toy in GetEntries("toys"))
         {
             Require(Number(toy, "duration") >= 1, toy, "duration must be at least 1");
             data.RequireFile(toy, $"art/items/toy_{Number(toy, "iconIndex")}.svg");
         }
-        Require(Items("foods").Exists(static food => Number(food, "price") == 0), table["foods"] ?? table,
+        Require(GetEntries("foods").Exists(static food => Number(food, "price") == 0), table["foods"] ?? table,
             "one food must have the price 0, or players without silverfish get stuck");
-        Require(Items("toys").Count == ToyCount, table["toys"] ?? table,
+        Require(GetEntries("toys").Count == ToyCount, table["toys"] ?? table,
             $"there must be {ToyCount} toys, because the room has places for them");
-        Require(Items("pocketMoney").Count(static gift => Number(gift, "value") == 0) == 1,
+        Require(GetEntries("pocketMoney").Count(static gift => Number(gift, "value") == 0) == 1,
             table["pocketMoney"] ?? table, "exactly one entry must have the value 0, which lets the player choose");
     }
 
     void CheckOutings()
     {
-        int highestCost = Items("events").Max(static trip => -Number(trip, "silverFish"));
-        foreach (var trip in Items("events"))
+        int highestCost = GetEntries("events").Max(static trip => -Number(trip, "silverFish"));
+        foreach (var trip in GetEntries("events"))
         {
             int costs = -Number(trip, "silverFish");
             int minMoney = trip["conditions"]?.Items.Where(static condition => condition["key"]?.Text == "Money")
@@ -86,19 +86,19 @@ public sealed class PetHomeCheck(DataFolder data)
                     + $"add the condition \"Money\" with a minValue of {highestCost + costs}");
             Require(Number(trip, "emotion") >= 0 && Number(trip, "diamond") >= 0, trip,
                 "emotion and diamond must not be negative");
-            Require(FindCodes().Contains(Code(trip)), trip, $"{FindsFile} has no \"{Code(trip)}\"");
+            Require(GetFindCodes().Contains(GetFindCode(trip)), trip, $"{FindsFile} has no \"{GetFindCode(trip)}\"");
             data.RequireFile(trip, $"art/items/outing_{trip["name"]?.Text}.svg");
         }
     }
 
     void CheckFinds()
     {
-        var found = Items("events").Select(Code).ToHashSet();
+        var found = GetEntries("events").Select(GetFindCode).ToHashSet();
         foreach (var find in finds["collectionDefines"]?.Items ?? [])
         {
             string code = find["code"]?.Text ?? "";
             Require(found.Contains(code), find, $"no outing in {HomeFile} brings this thing");
-            Require(!FindCodes().Contains(code + "1"), find,
+            Require(!GetFindCodes().Contains(code + "1"), find,
                 $"\"{code}1\" is the name of its dark picture, so no other thing can have this code");
             Require(Number(find, "minValue") < Number(find, "maxValue"), find, "minValue must be less than maxValue");
             Require(Number(find, "rarity") is >= 1 and <= 5, find, "rarity must be from 1 to 5");
@@ -137,19 +137,19 @@ public sealed class PetHomeCheck(DataFolder data)
             Require(value(entries[i - 1]) <= value(entries[i]), entries[i], "the values must be in ascending order");
     }
 
-    HashSet<string> FindCodes() =>
-        codes ??= [.. (finds["collectionDefines"]?.Items ?? []).Select(static find => find["code"]?.Text ?? "")];
-    HashSet<string>? codes;
+    HashSet<string> GetFindCodes() =>
+        findCodes ??= [.. (finds["collectionDefines"]?.Items ?? []).Select(static find => find["code"]?.Text ?? "")];
+    HashSet<string>? findCodes;
 
     void Require(bool isValid, DataNode node, string fix)
     {
         if (!isValid) data.ReportError(node, fix);
     }
 
-    List<DataNode> Items(string list) =>
+    List<DataNode> GetEntries(string list) =>
         table[list]?.Items ?? throw new DataException($"{table}: the list \"{list}\" is missing");
 
-    static string Code(DataNode trip) => trip.Find("collection", "code")?.Text ?? "";
+    static string GetFindCode(DataNode trip) => trip.Find("collection", "code")?.Text ?? "";
     static int Number(DataNode node, string name) => node[name] is { } field ? Number(field) : 0;
     static int Number(DataNode node) => int.TryParse(node.Text, out int number) ? number
         : throw new DataException($"{node}: expected a whole number, not \"{node.Text}\"");

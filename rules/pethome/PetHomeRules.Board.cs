@@ -24,18 +24,18 @@ public partial class PetHomeRules
     static readonly int[] collectWeights = [15, 25, 35, 15, 10];
 
     /// <summary>The weight of all collection cards together, compared with <see cref="prizes"/>.</summary>
-    const int CollectShare = 10;
+    const int CollectionCardWeight = 10;
 
     /// <summary>Rolls the die. The stake is paid in diamonds, and multiplies what the player gets.</summary>
     public DiceRoll Roll(int multiple)
     {
-        if (!Array.Exists(multiples, one => one.Multiple == multiple))
+        if (!Array.Exists(multiples, stake => stake.Multiple == multiple))
             throw new CloudException(CloudError.BadRequest, "there is no such stake");
         if (Info.diamond < multiple) throw new CloudException(CloudError.InsufficientBalance, "not enough diamonds");
-        int die = books.Random.Next(1, 7);
+        int die = context.Random.Next(1, 7);
         Info.dicePosition = DiceRuleManager.MoveDice(Info.dicePosition, die);
         var slot = DiceRuleManager.GetCurrentSlot(Info.dicePosition);
-        long amount = (long)slot.GetReward(Info.homeLevel, books.Random) * multiple;
+        long amount = (long)slot.GetReward(Info.homeLevel, context.Random) * multiple;
         Info.diamond -= multiple;
         if (slot.cardRarity == RandomDraw) Info.draw = multiple;
         AddCardReward(slot.cardRarity, amount);
@@ -47,8 +47,8 @@ public partial class PetHomeRules
     /// </summary>
     public static int NextMultiple(int multiple, int diamonds)
     {
-        int next = (Array.FindIndex(multiples, one => one.Multiple == multiple) + 1) % multiples.Length;
-        return diamonds >= multiples[next].Diamonds ? multiples[next].Multiple : 1;
+        int nextIndex = (Array.FindIndex(multiples, stake => stake.Multiple == multiple) + 1) % multiples.Length;
+        return diamonds >= multiples[nextIndex].Diamonds ? multiples[nextIndex].Multiple : 1;
     }
 
     /// <summary>Returns a random card for the strip: the player's prize, or a card that only passes by.</summary>
@@ -57,7 +57,7 @@ public partial class PetHomeRules
     {
         int unlockedWeight = collectWeights.Where((_, i) => unlocked[i]).Sum();
         var collectCards = collectWeights.Select((weight, i) =>
-            (Kind: CollectCommon + i, Weight: unlocked[i] ? weight * CollectShare / unlockedWeight : 0));
+            (Kind: CollectCommon + i, Weight: unlocked[i] ? weight * CollectionCardWeight / unlockedWeight : 0));
         var cards = prizes.Concat(collectCards).ToArray();
         int randomWeight = random.Next(cards.Sum(static card => card.Weight));
         foreach (var (kind, weight) in cards)
@@ -74,13 +74,13 @@ public partial class PetHomeRules
     /// </summary>
     public CardPrize Draw(bool[] unlocked)
     {
-        var kind = GetRandomRarity(unlocked, books.Random);
+        var kind = GetRandomRarity(unlocked, context.Random);
         long amount = kind switch
         {
-            Diamond => books.Random.Next(10, 31),
-            SilverFish => books.Random.Next(30, 81) * 10L * Info.draw,
-            GoldFishLot => (long)new WheelSlot(kind, 16).GetReward(Info.homeLevel, books.Random) * Info.draw,
-            GoldFishPlenty => (long)new WheelSlot(kind, 30).GetReward(Info.homeLevel, books.Random) * Info.draw,
+            Diamond => context.Random.Next(10, 31),
+            SilverFish => context.Random.Next(30, 81) * 10L * Info.draw,
+            GoldFishLot => (long)new WheelSlot(kind, 16).GetReward(Info.homeLevel, context.Random) * Info.draw,
+            GoldFishPlenty => (long)new WheelSlot(kind, 30).GetReward(Info.homeLevel, context.Random) * Info.draw,
             _ => 0
         };
         Info.draw = 0;

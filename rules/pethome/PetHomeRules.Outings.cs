@@ -21,10 +21,10 @@ public partial class PetHomeRules
     /// </summary>
     const int MaxStoriesLength = 40_000;
 
-    /// <param name="since">when the player entered the home. A cat doesn't leave while the player is there</param>
-    public static bool IsAtHome(PetCatInfo cat, long since) =>
+    /// <param name="entryTime">when the player entered the home. A cat doesn't leave while the player is there</param>
+    public static bool IsAtHome(PetCatInfo cat, long entryTime) =>
         cat.toyInfo.id < 0
-        && (cat.goOutInfo.id < 0 || cat.goOutInfo.count == ReturnedWithLetter || cat.goOutInfo.time >= since);
+        && (cat.goOutInfo.id < 0 || cat.goOutInfo.count == ReturnedWithLetter || cat.goOutInfo.time >= entryTime);
 
     public static bool HasLetter(PetCatInfo cat) =>
         cat.toyInfo.id < 0 && cat.goOutInfo is { id: >= 0, count: ReturnedWithLetter };
@@ -35,7 +35,7 @@ public partial class PetHomeRules
         foreach (var cat in Info.Cats)
         {
             CorrectClockChange(cat.goOutInfo, LatestStart * 60);
-            if (cat.toyInfo.id < 0 && !IsOut(cat.goOutInfo) && cat.goOutInfo.id < 0) cat.goOutInfo = Plan(cat);
+            if (cat.toyInfo.id < 0 && !IsOut(cat.goOutInfo) && cat.goOutInfo.id < 0) cat.goOutInfo = PlanTrip(cat);
         }
     }
 
@@ -44,15 +44,15 @@ public partial class PetHomeRules
     /// </summary>
     bool IsOut(CatEventInfo trip)
     {
-        if (trip.id < 0 || trip.count == ReturnedWithLetter || trip.time >= now) return false;
-        if (now - trip.time <= MinTripSeconds || now - trip.updateTime <= HalfHour) return true;
-        bool isBack = books.Random.Next(100) < trip.count * 20 - Info.Cats.Count * 10 + 90;
-        (trip.count, trip.updateTime) = isBack ? (ReturnedWithLetter, 0) : (trip.count + 1, now);
+        if (trip.id < 0 || trip.count == ReturnedWithLetter || trip.time >= currentTime) return false;
+        if (currentTime - trip.time <= MinTripSeconds || currentTime - trip.updateTime <= HalfHour) return true;
+        bool isBack = context.Random.Next(100) < trip.count * 20 - Info.Cats.Count * 10 + 90;
+        (trip.count, trip.updateTime) = isBack ? (ReturnedWithLetter, 0) : (trip.count + 1, currentTime);
         return !isBack;
     }
 
-    CatEventInfo Plan(PetCatInfo cat) => Config.GetGoOutEvent(cat, books.Random) is { } trip
-        ? new() { id = trip.id, time = now + books.Random.Next(EarliestStart, LatestStart + 1) * 60 } : new();
+    CatEventInfo PlanTrip(PetCatInfo cat) => Config.GetGoOutEvent(cat, context.Random) is { } trip
+        ? new() { id = trip.id, time = currentTime + context.Random.Next(EarliestStart, LatestStart + 1) * 60 } : new();
 
     /// <summary>Opens a cat's letter: returns its story, and gives the player what the cat has brought.</summary>
     public PetMeowFriendCircleInfo OpenLetter(PetCatInfo cat)
@@ -60,37 +60,38 @@ public partial class PetHomeRules
         var trip = Config.FindGoOutEventConfig(cat.goOutInfo.id)!;
         var story = new PetMeowFriendCircleInfo
         {
-            userId = books.Account.userId, userAvatarUrl = books.Account.userAvatar, userName = books.Account.userName,
+            userId = context.Account.userId, userAvatarUrl = context.Account.userAvatar,
+            userName = context.Account.userName,
             catNmae = Config.FindCatConfig(cat.id)!.name, catId = cat.id,
-            outingEventId = trip.id, timeStamp = now, collectionCode = trip.collection.code
+            outingEventId = trip.id, timeStamp = currentTime, collectionCode = trip.collection.code
         };
-        if (books.Random.Next(100) >= trip.collection.probability
+        if (context.Random.Next(100) >= trip.collection.probability
             && CollectionConfig.OfGame.Find(trip.collection.code) is { } thing)
             AddToCollection(thing, story);
         SaveStory(story);
         Info.diamond = AddToBalance(Info.diamond, trip.diamond);
         cat.emotion = AddToBalance(cat.emotion, trip.emotion);
         cat.money = AddToBalance(cat.money, trip.silverFish);
-        cat.goOutInfo = Plan(cat);
+        cat.goOutInfo = PlanTrip(cat);
         return story;
     }
 
     /// <summary>Adds a thing to the collection. If the player has one already, the more valuable one is kept.</summary>
     void AddToCollection(CollectionDefine thing, PetMeowFriendCircleInfo story)
     {
-        int value = books.Random.Next(thing.minValue, thing.maxValue);
+        int value = context.Random.Next(thing.minValue, thing.maxValue);
         story.collectionValue = value;
         if (Info.collections.Find(find => find.code == thing.code) is { } owned)
         {
             story.isRise = owned.value < value;
-            (owned.value, owned.updateTime) = (Math.Max(owned.value, value), now);
+            (owned.value, owned.updateTime) = (Math.Max(owned.value, value), currentTime);
         }
         else
         {
             story.isNew = true;
             Info.collections.Add(new()
             {
-                code = thing.code, value = value, rarity = thing.rarity, createTime = now, isNew = true
+                code = thing.code, value = value, rarity = thing.rarity, createTime = currentTime, isNew = true
             });
         }
     }
@@ -98,7 +99,7 @@ public partial class PetHomeRules
     /// <summary>Saves a story in the player's row, where friends can read it.</summary>
     void SaveStory(PetMeowFriendCircleInfo story)
     {
-        var stories = books.Get<PetStories>().meowFriendCircles;
+        var stories = context.Get<PetStories>().meowFriendCircles;
         stories.Add(story);
         int firstKept = stories.Count, remainingLength = MaxStoriesLength;
         while (firstKept > 0)

@@ -31,15 +31,15 @@ public partial class PetHomeRules
     /// <returns>the diamonds that bowls have yielded</returns>
     public int AdvanceTime(bool isEntering)
     {
-        int diamonds = FoodStep();
-        ToyStep();
-        MoodStep(isEntering);
+        int diamonds = UpdateFood();
+        UpdateToys();
+        UpdateMoods(isEntering);
         return diamonds;
     }
 
-    int FoodStep()
+    int UpdateFood()
     {
-        int before = Info.diamond;
+        int oldDiamonds = Info.diamond;
         foreach (var cat in Info.Cats)
         {
             if (Config.FindFoodConfig(cat.foodInfo.id) is not { } food) continue;
@@ -49,36 +49,36 @@ public partial class PetHomeRules
             int remainingFood = cat.food - CountPassedParts(cat.foodInfo, food.duration, FullBowl);
             cat.food = Math.Max(remainingFood, 0);
             if (remainingFood < 0) cat.foodInfo = new();
-            cat.foodInfo.updateTime = now;
+            cat.foodInfo.updateTime = currentTime;
         }
-        return Info.diamond - before;
+        return Info.diamond - oldDiamonds;
     }
 
-    void ToyStep()
+    void UpdateToys()
     {
         foreach (var cat in Info.Cats)
         {
             if (Config.FindToyConfig(cat.toyInfo.id) is not { } toy) continue;
             CorrectClockChange(cat.toyInfo);
             cat.emotion = AddToBalance(cat.emotion, CountPassedParts(cat.toyInfo, toy.duration, toy.value));
-            cat.toyInfo.updateTime = now;
-            if (now > cat.toyInfo.time + toy.duration * Hour) cat.toyInfo = new();
+            cat.toyInfo.updateTime = currentTime;
+            if (currentTime > cat.toyInfo.time + toy.duration * Hour) cat.toyInfo = new();
         }
     }
 
-    void MoodStep(bool isEntering)
+    void UpdateMoods(bool isEntering)
     {
         foreach (var cat in Info.Cats)
         {
             // The clock was ahead during the last update. Restore the mood from before that update.
-            if (cat.emotionUpdateTime - now >= HalfHour)
+            if (cat.emotionUpdateTime - currentTime >= HalfHour)
             {
-                bool isKnown = cat.beforeTime > 0 && cat.beforeTime <= now;
+                bool isKnown = cat.beforeTime > 0 && cat.beforeTime <= currentTime;
                 if (isKnown) cat.emotion = cat.emotionBefore;
-                cat.emotionUpdateTime = isKnown ? cat.beforeTime : now;
+                cat.emotionUpdateTime = isKnown ? cat.beforeTime : currentTime;
             }
             // If no time is stored, the mood changes from now on.
-            long steps = cat.emotionUpdateTime == 0 ? 0 : (now - cat.emotionUpdateTime) / HalfHour;
+            long steps = cat.emotionUpdateTime == 0 ? 0 : (currentTime - cat.emotionUpdateTime) / HalfHour;
             if (steps == 0 && !isEntering) continue;
             if (steps * HalfHour > LongAbsence)
             {
@@ -87,8 +87,8 @@ public partial class PetHomeRules
             }
             int[] drift = Array.Find(drifts, drift => cat.emotion <= drift.UpTo).Steps;
             // 100,000 steps are enough for every mood to reach 0.
-            for (long i = Math.Min(steps, 100_000); i > 0; i--) cat.emotion += drift[books.Random.Next(drift.Length)];
-            (cat.emotion, cat.emotionUpdateTime) = (Math.Max(cat.emotion, 0), now);
+            for (long i = Math.Min(steps, 100_000); i > 0; i--) cat.emotion += drift[context.Random.Next(drift.Length)];
+            (cat.emotion, cat.emotionUpdateTime) = (Math.Max(cat.emotion, 0), currentTime);
         }
     }
 
@@ -102,7 +102,7 @@ public partial class PetHomeRules
         for (int i = 1; i <= parts; i++)
         {
             long end = activity.time + (int)((float)hours / parts * Hour * i);
-            if (end >= lastUpdate && end < now) passedParts++;
+            if (end >= lastUpdate && end < currentTime) passedParts++;
         }
         return passedParts;
     }
@@ -114,7 +114,7 @@ public partial class PetHomeRules
     /// <param name="maxSecondsAhead">how far ahead the activity may begin, in seconds</param>
     void CorrectClockChange(CatEventInfo activity, int maxSecondsAhead = 0)
     {
-        long secondsAhead = Math.Max(activity.time - maxSecondsAhead, activity.updateTime) - now;
+        long secondsAhead = Math.Max(activity.time - maxSecondsAhead, activity.updateTime) - currentTime;
         if (secondsAhead <= 0) return;
         activity.time -= secondsAhead;
         if (activity.updateTime > 0) activity.updateTime -= secondsAhead;

@@ -11,15 +11,15 @@ public sealed partial class PetHomeRules
 {
     public const int FullBowl = 100;
 
-    readonly ActionContext books;
+    readonly ActionContext context;
 
     /// <summary>Unix time in seconds.</summary>
-    readonly long now;
+    readonly long currentTime;
 
     PetHomeRules(ActionContext context)
     {
-        this.books = context;
-        now = (long)(context.Now - DateTime.UnixEpoch).TotalSeconds;
+        this.context = context;
+        currentTime = (long)(context.Now - DateTime.UnixEpoch).TotalSeconds;
         Info = context.Get<PetInfo>();
     }
 
@@ -30,7 +30,7 @@ public sealed partial class PetHomeRules
     /// <summary>Applies rules to the player's home, and returns their result.</summary>
     public static T Update<T>(ActionContext context, Func<PetHomeRules, T> apply) => apply(new(context));
 
-    public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id)
+    public PetCatInfo GetCat(int id) => Info.Cats.Find(cat => cat.id == id)
         ?? throw new CloudException(CloudError.BadRequest, "the player has no such cat");
 
     // ---- what players buy with silverfish
@@ -39,18 +39,19 @@ public sealed partial class PetHomeRules
     /// <returns>the diamonds that the old content has yielded</returns>
     public int Feed(PetCatInfo cat, PetFood food)
     {
-        int diamonds = FoodStep();
+        int diamonds = UpdateFood();
         Pay(food.price);
         cat.food = FullBowl;
-        cat.foodInfo = new() { id = food.id, time = now, count = books.Random.Next(food.minValue, food.maxValue + 1) };
+        cat.foodInfo = new() { id = food.id, time = currentTime,
+            count = context.Random.Next(food.minValue, food.maxValue + 1) };
         return diamonds;
     }
 
     public void Play(PetCatInfo cat, PetToy toy)
     {
-        ToyStep();
+        UpdateToys();
         Pay(toy.silverFish);
-        cat.toyInfo = new() { id = toy.id, time = now };
+        cat.toyInfo = new() { id = toy.id, time = currentTime };
     }
 
     public void GivePocketMoney(PetCatInfo cat, int amount)

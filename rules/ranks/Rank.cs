@@ -26,7 +26,7 @@ public sealed record Rank(int Level, int Stars, int Integral, int ConsecutiveWin
         _ => 0
     };
 
-    internal Rank With(int level, int stars) =>
+    internal Rank WithLevel(int level, int stars) =>
         this with { Level = level, Stars = stars, MaxLevel = Math.Max(MaxLevel, level) };
 }
 

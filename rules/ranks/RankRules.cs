@@ -40,7 +40,7 @@ public static class RankRules
         if (newRank.Integral > tier.maxIntegral)
             newRank = newRank with { Integral = newRank.Integral - tier.maxIntegral, Stars = newRank.Stars + 1 };
         if (newRank.Stars <= tier.maxStars) return new(rank, newRank, QualifyingAnimType.AddStarAnim, earned);
-        return new(rank, newRank.With(rank.Level + 1, stars: 1), QualifyingAnimType.UpgradeTheAnim, earned);
+        return new(rank, newRank.WithLevel(rank.Level + 1, stars: 1), QualifyingAnimType.UpgradeTheAnim, earned);
     }
 
     static RankChange Lose(Rank rank, RankLevel tier, Func<int, int> getIntegral)
@@ -59,7 +59,7 @@ public static class RankRules
             return new(rank, newRank, QualifyingAnimType.StarReductionAnim, earned);
         }
         int stars = rank.Level switch { < 8 => 2, < 16 => 3, _ => 4 };
-        return new(rank, newRank.With(rank.Level - 1, stars), QualifyingAnimType.DemoteAnim, earned);
+        return new(rank, newRank.WithLevel(rank.Level - 1, stars), QualifyingAnimType.DemoteAnim, earned);
     }
 
     /// <summary>
@@ -72,12 +72,12 @@ public static class RankRules
         if (isWin)
         {
             var rankAfterWin = rank with { Stars = rank.Stars + 1, ConsecutiveWins = rank.ConsecutiveWins + 1 };
-            return rankAfterWin.Stars > tiers(rank.Level)?.maxStars ? rankAfterWin.With(rank.Level + 1, stars: 0)
+            return rankAfterWin.Stars > tiers(rank.Level)?.maxStars ? rankAfterWin.WithLevel(rank.Level + 1, stars: 0)
                 : rankAfterWin;
         }
         if (rank is { Level: <= 1, Stars: <= 1 }) return rank;
         var rankAfterDefeat = rank with { Stars = rank.Stars - 1, ConsecutiveWins = 0 };
         return rankAfterDefeat.Stars >= 0 ? rankAfterDefeat
-            : rankAfterDefeat.With(rank.Level - 1, (tiers(rank.Level - 1)?.maxStars ?? 1) - 1);
+            : rankAfterDefeat.WithLevel(rank.Level - 1, (tiers(rank.Level - 1)?.maxStars ?? 1) - 1);
     }
 }

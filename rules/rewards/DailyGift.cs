@@ -3,18 +3,18 @@ namespace Velmora.Rules;
 /// <summary>Claims some coins, once a day.</summary>
 public sealed record ClaimDailyCoins() : PlayerAction<Reward>()
 {
-    const int LuckyDraws = 100, LuckyCoins = 666, MinCoins = 10, MaxCoins = 159;
+    const int DrawsPerLuckyOne = 100, LuckyCoins = 666, MinCoins = 10, MaxCoins = 159;
 
-    /// <param name="today">the current time in Beijing</param>
-    public static bool IsTaken(Account account, DateTime today) =>
-        account.dailyGiftPackDate == Beijing.FormatDay(today);
+    /// <param name="beijingTime">the current time in Beijing</param>
+    public static bool IsClaimed(Account account, DateTime beijingTime) =>
+        account.dailyGiftPackDate == Beijing.FormatDay(beijingTime);
 
     public override Reward Apply(ActionContext context)
     {
-        if (IsTaken(context.Account, context.BeijingNow))
+        if (IsClaimed(context.Account, context.BeijingNow))
             throw new CloudException(CloudError.AlreadyDone, "today's gift has been claimed");
         context.Account.dailyGiftPackDate = Beijing.FormatDay(context.BeijingNow);
-        bool isLucky = context.Random.Next(LuckyDraws) == 0;
+        bool isLucky = context.Random.Next(DrawsPerLuckyOne) == 0;
         int coins = isLucky ? LuckyCoins : context.Random.Next(MinCoins, MaxCoins + 1);
         return context.Grant(new(RewardKind.Coins, coins));
     }

@@ -17,19 +17,19 @@ public sealed record ClaimSeasonRewards([MaxSize(1000)] int Season,
     {
         var pass = SeasonPass.Of(context, Season);
         var config = context.Get<BattlePassRewardConfig>();
-        var received = new List<Reward>();
+        var grantedRewards = new List<Reward>();
         var levels = Levels.Select(static level => (level, false)).Concat(Elite.Select(static level => (level, true)));
         foreach (var (level, isElite) in levels.Distinct())
         {
             if (!pass.IsClaimable(level, isElite)) continue;
             if (config.GetLevelReward(level, isElite) is not { rewardType: not BattlePassRewardInfo.Chest } reward)
                 continue;
-            received.Add(context.Grant(config.GetReward(reward, Season)));
-            pass.Received(isElite).Add(level);
+            grantedRewards.Add(context.Grant(config.GetReward(reward, Season)));
+            pass.GetClaimedLevels(isElite).Add(level);
         }
-        if (received.Count == 0)
+        if (grantedRewards.Count == 0)
             throw new CloudException(CloudError.AlreadyDone, "none of these rewards can be claimed");
-        return [.. received.GroupBy(static reward => (reward.Kind, reward.Key))
+        return [.. grantedRewards.GroupBy(static reward => (reward.Kind, reward.Key))
             .Select(static alike => alike.First() with { Count = alike.Sum(static reward => reward.Count) })];
     }
 }

@@ -63,11 +63,11 @@ public sealed class Prices : IRow
     /// <summary>
     /// Returns whether the player owns a pack, or so many of its emotes that the missing ones cost less one by one.
     /// </summary>
-    public bool IsUnlockEmoticonGiftPack(string pack, Dictionary<string, bool> unlocked)
+    public bool IsUnlockEmoticonGiftPack(string pack, Dictionary<string, bool> unlockedEmoticons)
     {
         if (!emoticonPacks.TryGetValue(pack, out var emoticons)) return false;
-        var missing = emoticons.Where(emoticon => !unlocked.GetValueOrDefault(emoticon));
-        return missing.Sum(emoticonVoucher.GetValueOrDefault) < EmoticonPack;
+        var missingEmoticons = emoticons.Where(emoticon => !unlockedEmoticons.GetValueOrDefault(emoticon));
+        return missingEmoticons.Sum(emoticonVoucher.GetValueOrDefault) < EmoticonPack;
     }
 
     /// <returns>0 if the item isn't sold for this currency</returns>

@@ -34,8 +34,8 @@ public sealed record BeginStarterPackPurchase([MaxSize(MaxSize.Id)] string Attem
         var account = context.Account;
         if (account.isBuyNoviceGiftPack)
             throw new CloudException(CloudError.AlreadyDone, "the player already has the starter pack");
-        var since = context.Now - account.packAttemptTime;
-        if (account.packAttempt != Attempt && since >= TimeSpan.Zero && since < maxPaymentTime)
+        var timeSinceAttempt = context.Now - account.packAttemptTime;
+        if (account.packAttempt != Attempt && timeSinceAttempt >= TimeSpan.Zero && timeSinceAttempt < maxPaymentTime)
             throw new CloudException(CloudError.Changed, "an earlier payment for the starter pack may still arrive");
         (account.packAttempt, account.packAttemptTime) = (Attempt, context.Now);
         return true;

@@ -18,5 +18,5 @@ public sealed record ChatRoom(string Key, string Name, string Tag)
     public static readonly ChatRoom[] All = [World];
 
     /// <summary>Returns the room with this key; null if it is the account ID of a friend.</summary>
-    public static ChatRoom? Of(string conversation) => Array.Find(All, room => room.Key == conversation);
+    public static ChatRoom? Of(string key) => Array.Find(All, room => room.Key == key);
 }

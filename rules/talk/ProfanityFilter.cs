@@ -29,7 +29,7 @@ public sealed class ProfanityFilter
     readonly record struct Letter(char Char, int At);
 
     /// <summary>The banned words, and whether each one is an insult.</summary>
-    readonly Dictionary<string, bool> words = [];
+    readonly Dictionary<string, bool> isInsultByWord = [];
     readonly List<(string Word, bool IsInsult)> phrases = [];
     readonly List<string> harmlessPhrases = [];
 
@@ -61,14 +61,15 @@ public sealed class ProfanityFilter
                 string word = new([.. Simplify(entry).Select(static letter => letter.Char)]);
                 if (kind == "fine") harmlessPhrases.Add(word);
                 else if (IsIdeograph(word[0])) phrases.Add((word, kind == "insults"));
-                else words[word] = kind == "insults";
+                else isInsultByWord[word] = kind == "insults";
                 maxWords = Math.Max(maxWords, word.Count(static letter => letter == ' ') + 1);
                 maxLetters = Math.Max(maxLetters, word.Length);
             }
         }
     }
 
-    public static ProfanityFilter Read(string data) => new(File.ReadAllText(Path.Combine(data, "texts", "banned.txt")));
+    public static ProfanityFilter ReadList(string data) =>
+        new(File.ReadAllText(Path.Combine(data, "texts", "banned.txt")));
 
     public bool HasBannedWord(string text) => Find(text).Count > 0;
 
@@ -79,21 +80,21 @@ public sealed class ProfanityFilter
     public List<(int Start, int Length, bool IsInsult)> Find(string text)
     {
         var letters = Simplify(text);
-        var found = new List<(int, int, bool)>();
+        var matches = new List<(int, int, bool)>();
         string simplifiedText = new([.. letters.Select(static letter => letter.Char)]);
         var ideographs = Filter(IsIdeograph);
         var allLetters = Filter(char.IsLetter);
         foreach (var (phrase, isInsult) in phrases)
         {
-            var (searched, places) = phrase.All(IsIdeograph) ? ideographs : allLetters;
+            var (searched, positions) = phrase.All(IsIdeograph) ? ideographs : allLetters;
             int match = searched.IndexOf(phrase, StringComparison.Ordinal);
             while (match >= 0)
             {
-                int[] matchPlaces = places[match..(match + phrase.Length)];
-                int start = matchPlaces[0], end = matchPlaces[^1] + 1;
+                int[] matchPositions = positions[match..(match + phrase.Length)];
+                int start = matchPositions[0], end = matchPositions[^1] + 1;
                 if (!IsHarmless(searched, match, phrase.Length)
                     && !IsHarmless(simplifiedText, start, end - start)
-                    && !IsInTwoClauses(simplifiedText, matchPlaces, isInsult))
+                    && !IsInTwoClauses(simplifiedText, matchPositions, isInsult))
                     Add(start, end, isInsult);
                 match = searched.IndexOf(phrase, match + 1, StringComparison.Ordinal);
             }
@@ -104,30 +105,30 @@ public sealed class ProfanityFilter
             for (int last = Math.Min(first + maxWords, tokens.Count) - 1; last >= first; last--)
             {
                 string joined = string.Join(' ', tokens[first..(last + 1)].Select(token => simplifiedText[token]));
-                if (words.TryGetValue(joined, out bool isInsult))
+                if (isInsultByWord.TryGetValue(joined, out bool isInsult))
                     Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
             }
-            var spelled = new StringBuilder();
+            var spelledWord = new StringBuilder();
             int spelledEnd = Math.Min(first + maxLetters, tokens.Count);
             for (int last = first; last < spelledEnd && tokens[last].End.Value - tokens[last].Start.Value == 1; last++)
             {
-                spelled.Append(simplifiedText[tokens[last].Start.Value]);
-                if (spelled.Length > 1 && words.TryGetValue(spelled.ToString(), out bool isInsult))
+                spelledWord.Append(simplifiedText[tokens[last].Start.Value]);
+                if (spelledWord.Length > 1 && isInsultByWord.TryGetValue(spelledWord.ToString(), out bool isInsult))
                     Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
             }
         }
-        found.Sort();
-        return found;
+        matches.Sort();
+        return matches;
 
         (string, int[]) Filter(Func<char, bool> isKept)
         {
-            int[] places = [.. Enumerable.Range(0, simplifiedText.Length)
+            int[] positions = [.. Enumerable.Range(0, simplifiedText.Length)
                 .Where(place => isKept(simplifiedText[place]))];
-            return (new([.. places.Select(place => simplifiedText[place])]), places);
+            return (new([.. positions.Select(place => simplifiedText[place])]), positions);
         }
 
         void Add(int start, int end, bool isInsult) =>
-            found.Add((letters[start].At, letters[end - 1].At + 1 - letters[start].At, isInsult));
+            matches.Add((letters[start].At, letters[end - 1].At + 1 - letters[start].At, isInsult));
     }
 
     /// <summary>Returns whether a harmless phrase overlaps or contains the match.</summary>
@@ -143,15 +144,15 @@ public sealed class ProfanityFilter
     /// further Chinese characters next to those that were found. Spaces or words between the characters count like a
     /// comma. That isn't so for insults, because players insert spaces and words to hide insults.
     /// </summary>
-    /// <param name="places">positions of the characters that were found</param>
-    static bool IsInTwoClauses(string text, int[] places, bool isInsult)
+    /// <param name="positions">positions of the characters that were found</param>
+    static bool IsInTwoClauses(string text, int[] positions, bool isInsult)
     {
-        int start = places[0], end = places[^1] + 1;
+        int start = positions[0], end = positions[^1] + 1;
         if (start == 0 || !IsIdeograph(text[start - 1])) return false;
         if (end == text.Length || !IsIdeograph(text[end])) return false;
-        for (int i = 1; i < places.Length; i++)
+        for (int i = 1; i < positions.Length; i++)
         {
-            var gap = text.AsSpan((places[i - 1] + 1)..places[i]);
+            var gap = text.AsSpan((positions[i - 1] + 1)..positions[i]);
             if (gap.IndexOfAny(ClauseMarks) >= 0) return true;
             if (!isInsult && (gap.Length > 1 || gap.Contains(' '))) return true;
         }

@@ -13,12 +13,12 @@ public static class DailyTasks
     /// <param name="card">
     /// the player's monthly card. While it is valid, one of the tasks is completed automatically
     /// </param>
-    /// <param name="today">the current time in Beijing</param>
+    /// <param name="beijingTime">the current time in Beijing</param>
     /// <param name="day">null for today, or the last earlier day on which the player signed in</param>
-    public static DC Read(DailyTaskProgress progress, TaskCatalogue catalogue, MonthlyCard card, DateTime today,
+    public static DC Read(DailyTaskProgress progress, TaskCatalogue catalogue, MonthlyCard card, DateTime beijingTime,
         string? day = null)
     {
-        string currentDay = Beijing.FormatDay(today);
+        string currentDay = Beijing.FormatDay(beijingTime);
         bool isPreviousDay = day != null && day != currentDay;
         if (isPreviousDay && (day == "" || progress.SwitchTo(currentDay).lastDay != day))
             throw new CloudException(CloudError.NotAvailable, "this day's tasks can't be claimed any more");
@@ -28,7 +28,7 @@ public static class DailyTasks
         foreach (var task in tasks.challenges.Where(static task => task.challengeId == TaskConstants.MonthlyCard))
         {
             // For the tasks of an earlier day, the card must have been valid on that day.
-            var validAt = isPreviousDay ? Beijing.ParseDay(day!) : today;
+            var validAt = isPreviousDay ? Beijing.ParseDay(day!) : beijingTime;
             task.completed = card.endTime > validAt && !(card.startTime?.Date > validAt) || card.formerEnd > validAt;
             string collectedOn = card.recentCollectionDate;
             task.rewardReceived = collectedOn == tasks.day || isPreviousDay && collectedOn == currentDay;

@@ -20,7 +20,7 @@ sealed record LoginSession : IRow { public static string Class => "_Session"; }
 /// address that it called, so no other server can reuse the signature.
 /// </summary>
 sealed class Accounts(Database database, RowStore store, IdGenerator ids, ConnectedPlayers players, NameRegistry names,
-    ServerNames serverNames, QuotaTracker quotas, TimeProvider clock, Func<string, IPlatform?> platforms)
+    ServerNames serverNames, QuotaTracker quotas, TimeProvider clock, Func<string, IPlatform?> findPlatform)
 {
     readonly NewAccountQueue newAccountQueue = new(quotas, clock);
 
@@ -39,26 +39,26 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
         dispatcher.HandleAnonymous<SignInWithKey, SignedIn>(async (client, request) =>
         {
             string key = Verify(client, request.Key, request.Signature);
-            return await CreateSession(client, async work =>
+            return await CreateSession(client, async transaction =>
             {
-                if (await FindOwner<KnownDevice>(work, key) is { } account) return account;
+                if (await FindOwner<KnownDevice>(transaction, key) is { } account) return account;
                 if (!request.IsNew) throw new CloudException(CloudError.NotFound, "unknown device key");
-                return await CreateAccount<KnownDevice>(work, client, key);
+                return await CreateAccount<KnownDevice>(transaction, client, key);
             });
         });
         dispatcher.HandleAnonymous<SignInWithPlatform, SignedIn>(async (client, request) =>
         {
             string key = Verify(client, request.Key, request.Signature);
-            var platform = platforms(request.Platform)
+            var platform = findPlatform(request.Platform)
                 ?? throw new CloudException(CloudError.NotAvailable,
                     $"signing in with {request.Platform} is not available here");
-            string link = request.Platform + ":" + await platform.Verify(request.Proof);
-            return await CreateSession(client, async work =>
+            string platformAccountId = request.Platform + ":" + await platform.Verify(request.Proof);
+            return await CreateSession(client, async transaction =>
             {
-                string account = await FindOwner<PlatformLink>(work, link)
-                    ?? await CreateAccount<PlatformLink>(work, client, link, request.Name);
-                await store.Add(work, account, new KnownDevice(), key);
-                if (await FindOwner<KnownDevice>(work, key) != account)
+                string account = await FindOwner<PlatformLink>(transaction, platformAccountId)
+                    ?? await CreateAccount<PlatformLink>(transaction, client, platformAccountId, request.Name);
+                await store.Add(transaction, account, new KnownDevice(), key);
+                if (await FindOwner<KnownDevice>(transaction, key) != account)
                     throw new CloudException(CloudError.Forbidden, "this key belongs to another account");
                 return account;
             });
@@ -66,95 +66,95 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
         dispatcher.HandleAnonymous<ResumeSession, User>(async (client, request) =>
         {
             string session = Hash(Encoding.UTF8.GetBytes(request.Session));
-            var (user, hasPlayed) = await database.RunTransaction(async work =>
+            var (user, hasPlayed) = await database.RunTransaction(async transaction =>
             {
-                string account = await work.QueryFirst<string>($"""
+                string account = await transaction.QueryFirst<string>($"""
                     update record set updated = @now where class = '{LoginSession.Class}' and id = @session
                     returning owner
                     """, new { session, now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
                     ?? throw new CloudException(CloudError.NotSignedIn, "this session has ended");
-                return (await GetUser(work, account), await HasPlayed(work, account));
+                return (await GetUser(transaction, account), await HasPlayed(transaction, account));
             });
-            players.Attach(client, user, session, hasPlayed);
+            players.AddSignedInClient(client, user, session, hasPlayed);
             return user;
         });
         dispatcher.HandleAnonymous<SignOut, bool>(async (client, request) =>
         {
             string session = Hash(Encoding.UTF8.GetBytes(request.Session));
-            if (client.Session == session) players.Detach(client);
-            return await database.RunTransaction(work => RowStore.Remove<LoginSession>(work, session));
+            if (client.Session == session) players.RemoveSignedInClient(client);
+            return await database.RunTransaction(transaction => RowStore.Remove<LoginSession>(transaction, session));
         });
         dispatcher.Handle<GetPlatformAvatar, string>((_, request) =>
-            platforms(Platforms.Store)?.FindAvatar(request.AccessToken, request.MacKey)
+            findPlatform(Platforms.Store)?.FindAvatar(request.AccessToken, request.MacKey)
             ?? throw new CloudException(CloudError.NotAvailable, "no store platform is configured on this server"));
-        dispatcher.HandleChange<SetAvatar, User>(async (accountId, request, work) =>
+        dispatcher.HandleChange<SetAvatar, User>(async (accountId, request, transaction) =>
         {
             if (request.Avatar != "") Limits.CheckText(request.Avatar, Limits.MaxAvatarLength, "an avatar's address");
-            var profile = await store.Lock<PlayerProfile>(work, accountId);
-            return ToUser(await store.SaveFields(work, PlayerProfile.Class, accountId, profile,
+            var profile = await store.Lock<PlayerProfile>(transaction, accountId);
+            return ToUser(await store.SaveFields(transaction, PlayerProfile.Class, accountId, profile,
                 new Fields { [nameof(PlayerProfile.avatar)] = request.Avatar }));
         });
     }
 
-    async Task<SignedIn> CreateSession(ClientConnection client, Func<UnitOfWork, Task<string>> findOrCreateAccount)
+    async Task<SignedIn> CreateSession(ClientConnection client, Func<Transaction, Task<string>> findOrCreateAccount)
     {
         await Task.Delay(quotas.Reserve(Limits.SignIns, client.ConnectionId, client.IpAddress));
         string secret = CreateSecret();
         string session = Hash(Encoding.UTF8.GetBytes(secret));
-        var (user, hasPlayed) = await database.RunTransaction(async work =>
+        var (user, hasPlayed) = await database.RunTransaction(async transaction =>
         {
-            string account = await findOrCreateAccount(work);
-            await store.Add(work, account, new LoginSession(), session);
-            await work.Execute($"""
+            string account = await findOrCreateAccount(transaction);
+            await store.Add(transaction, account, new LoginSession(), session);
+            await transaction.Execute($"""
                 delete from record
                 where class = '{LoginSession.Class}' and owner = @account and id <> @session and id not in (
                     select id from record where class = '{LoginSession.Class}' and owner = @account
                     order by updated desc limit @maxSessions)
                 """, new { account, session, maxSessions = Limits.Sessions.PerAccount });
-            return (await GetUser(work, account), await HasPlayed(work, account));
+            return (await GetUser(transaction, account), await HasPlayed(transaction, account));
         });
-        players.Attach(client, user, session, hasPlayed);
+        players.AddSignedInClient(client, user, session, hasPlayed);
         return new(secret, user);
     }
 
     /// <typeparam name="T">
     /// The row by which later sign-ins find the account: a device key or a platform account.
     /// </typeparam>
-    async Task<string> CreateAccount<T>(UnitOfWork work, ClientConnection client, string credentialId,
+    async Task<string> CreateAccount<T>(Transaction transaction, ClientConnection client, string credentialId,
         string preferredName = "")
         where T : class, IRow, new()
     {
         newAccountQueue.RequireTurn(client);
         string account = ids.Next();
-        string? name = await names.TryReserve(work, account, preferredName) ? preferredName : null;
+        string? name = await names.TryReserve(transaction, account, preferredName) ? preferredName : null;
         StoredRow? user = null;
         while (user == null)
         {
-            string code = RandomNumberGenerator.GetInt32(10_000_000, 100_000_000).ToString();
-            user = await store.Add(work, account, new PlayerProfile
+            string shortId = RandomNumberGenerator.GetInt32(10_000_000, 100_000_000).ToString();
+            user = await store.Add(transaction, account, new PlayerProfile
             {
-                nickname = name ?? "cat" + code,
-                shortId = code,
-                username = "cat" + code,
+                nickname = name ?? "cat" + shortId,
+                shortId = shortId,
+                username = "cat" + shortId,
                 isAnonymous = typeof(T) == typeof(KnownDevice)
             }, account);
         }
-        if (await store.Add(work, account, new T(), credentialId) != null) return account;
+        if (await store.Add(transaction, account, new T(), credentialId) != null) return account;
         // A concurrent request has created the account first, so this one isn't needed.
-        await RowStore.Remove<PlayerProfile>(work, account);
-        await NameRegistry.Release(work, account);
-        return (await FindOwner<T>(work, credentialId))!;
+        await RowStore.Remove<PlayerProfile>(transaction, account);
+        await NameRegistry.Release(transaction, account);
+        return (await FindOwner<T>(transaction, credentialId))!;
     }
 
-    static async Task<string?> FindOwner<T>(UnitOfWork work, string id) where T : IRow =>
-        (await RowStore.Find<T>(work, id))?.Owner;
+    static async Task<string?> FindOwner<T>(Transaction transaction, string id) where T : IRow =>
+        (await RowStore.Find<T>(transaction, id))?.Owner;
 
     /// <summary>Returns whether the account has played a match to its end. Mass-created accounts haven't.</summary>
-    public static async Task<bool> HasPlayed(UnitOfWork work, string account) =>
-        (await RowStore.Read<MatchStatistics>(work, account))?.matchData.Played > 0;
+    public static async Task<bool> HasPlayed(Transaction transaction, string account) =>
+        (await RowStore.Read<MatchStatistics>(transaction, account))?.matchData.Played > 0;
 
-    public static async Task<User> GetUser(UnitOfWork work, string account) =>
-        ToUser((await RowStore.Find<PlayerProfile>(work, account))!);
+    public static async Task<User> GetUser(Transaction transaction, string account) =>
+        ToUser((await RowStore.Find<PlayerProfile>(transaction, account))!);
 
     public static User ToUser(StoredRow row)
     {

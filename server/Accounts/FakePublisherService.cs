@@ -15,7 +15,7 @@ sealed class FakePublisherService(Edition edition)
 {
     const string Path = "/api/cp/user/check";
 
-    public void MapEndpoints(IEndpointRouteBuilder web) => web.MapPost(Path, context =>
+    public void MapEndpoints(IEndpointRouteBuilder endpoints) => endpoints.MapPost(Path, context =>
     {
         if (context.Connection.RemoteIpAddress is not { } ipAddress || !IPAddress.IsLoopback(ipAddress))
         {

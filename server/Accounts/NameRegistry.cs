@@ -13,7 +13,7 @@ sealed record ReservedName : IRow { public static string Class => "_Wanted"; }
 /// </summary>
 sealed class NameRegistry(RowStore store, string dataFolder)
 {
-    readonly Lazy<ProfanityFilter> profanityFilter = new(() => ProfanityFilter.Read(dataFolder));
+    readonly Lazy<ProfanityFilter> profanityFilter = new(() => ProfanityFilter.ReadList(dataFolder));
 
     /// <summary>
     /// Counts the other players who have a name. Names that were chosen before lookalikes were forbidden have no
@@ -34,31 +34,31 @@ sealed class NameRegistry(RowStore store, string dataFolder)
     /// it.
     /// </summary>
     /// <returns>False if another player has the name.</returns>
-    public async Task<bool> Reserve(UnitOfWork work, string accountId, string name)
+    public async Task<bool> Reserve(Transaction transaction, string accountId, string name)
     {
         string lookalikeKey = PlayerName.GetLookalikeKey(name);
-        bool isNew = await store.Add(work, accountId, new ReservedName(), lookalikeKey) != null;
-        if (await work.QueryFirst<int>(CountOthersSql, new { name, lookalikeKey, accountId }) > 0)
+        bool isNew = await store.Add(transaction, accountId, new ReservedName(), lookalikeKey) != null;
+        if (await transaction.QueryFirst<int>(CountOthersSql, new { name, lookalikeKey, accountId }) > 0)
         {
-            if (isNew) await RowStore.Remove<ReservedName>(work, lookalikeKey);
+            if (isNew) await RowStore.Remove<ReservedName>(transaction, lookalikeKey);
             return false;
         }
-        await Release(work, accountId, lookalikeKey);
+        await Release(transaction, accountId, lookalikeKey);
         return true;
     }
 
     /// <summary>Releases all names that the player has reserved, except the one with this lookalike key.</summary>
-    public static Task<int> Release(UnitOfWork work, string accountId, string lookalikeKey = "") =>
-        work.Execute($"""
+    public static Task<int> Release(Transaction transaction, string accountId, string lookalikeKey = "") =>
+        transaction.Execute($"""
             delete from record
             where class = '{ReservedName.Class}' and owner = @accountId and id <> @lookalikeKey
             """, new { accountId, lookalikeKey });
 
     /// <summary>Reserves the player's name on a platform as their nickname.</summary>
     /// <returns>False if the name is invalid or taken.</returns>
-    public async Task<bool> TryReserve(UnitOfWork work, string accountId, string name)
+    public async Task<bool> TryReserve(Transaction transaction, string accountId, string name)
     {
-        try { return name != "" && await Reserve(work, accountId, Validate(name)); }
+        try { return name != "" && await Reserve(transaction, accountId, Validate(name)); }
         catch (CloudException) { return false; }
     }
 

@@ -15,12 +15,12 @@ sealed class ServerNames(string configuredNames, ILogger log, TimeProvider clock
     /// Limits how many unknown names are logged, for each IP address and in total. The operator may need such an entry
     /// to find a missing host name, but attackers can make up any number of names.
     /// </summary>
-    readonly RateLimit perAddress = new(new(3 / Rate.Hour, 3), clock),
-        total = new(new(1 / Rate.Minute, 10), clock);
+    readonly RateLimit logLimitPerAddress = new(new(3 / Rate.Hour, 3), clock),
+        totalLogLimit = new(new(1 / Rate.Minute, 10), clock);
 
     readonly HashSet<string> names = new([.. configuredNames.Split(','), Dns.GetHostName(), "localhost"],
         StringComparer.OrdinalIgnoreCase);
-    readonly ConcurrentDictionary<string, bool> logged = [];
+    readonly ConcurrentDictionary<string, bool> loggedNames = [];
 
     /// <param name="calledHost">The host name that the device has called, with or without a port.</param>
     /// <param name="ipAddress">The device's IP address.</param>
@@ -31,9 +31,9 @@ sealed class ServerNames(string configuredNames, ILogger log, TimeProvider clock
             ? IsOwnAddress(address)
             : names.Contains(name) || names.Contains(RemoveLocalSuffix(name));
         if (isKnown) return;
-        bool mayLog = !logged.ContainsKey(name) && perAddress.TryAcquire(ipAddress)
-            && total.TryAcquire("");
-        if (mayLog && logged.TryAdd(name, true))
+        bool mayLog = !loggedNames.ContainsKey(name) && logLimitPerAddress.TryAcquire(ipAddress)
+            && totalLogLimit.TryAcquire("");
+        if (mayLog && loggedNames.TryAdd(name, true))
             log.LogWarning("Rejected a sign-in at {Name}, an unknown host name. "
                 + "If it is this server's, start it with --host {Name}", name, name);
         throw new CloudException(CloudError.WrongHostName, $"{name} isn't a host name of this server");
@@ -47,6 +47,6 @@ sealed class ServerNames(string configuredNames, ILogger log, TimeProvider clock
     /// Looks up the machine's addresses at each call, because a laptop's address changes with its network.
     /// </summary>
     bool IsOwnAddress(IPAddress address) => IPAddress.IsLoopback(address) || names.Contains(address.ToString())
-        || NetworkInterface.GetAllNetworkInterfaces().Any(card =>
-            card.GetIPProperties().UnicastAddresses.Any(unicast => unicast.Address.Equals(address)));
+        || NetworkInterface.GetAllNetworkInterfaces().Any(networkCard =>
+            networkCard.GetIPProperties().UnicastAddresses.Any(unicast => unicast.Address.Equals(address)));
 }

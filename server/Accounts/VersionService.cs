@@ -7,11 +7,11 @@ sealed class VersionService(Edition edition, Lazy<Task<Sim.Content>> content)
     {
         // The client needs the server's match rules, too. With other rules, it would show a different match than the
         // other players see.
-        dispatcher.HandleAnonymous<VerifyVersion, CloudResult>(async (_, verify) =>
+        dispatcher.HandleAnonymous<VerifyVersion, CloudResult>(async (_, request) =>
         {
-            bool isCurrent = Version.TryParse(verify.Version, out var version)
+            bool isCurrent = Version.TryParse(request.Version, out var version)
                 && version >= Version.Parse(edition.LeastVersion)
-                && verify.Rules == (await content.Value).Fingerprint;
+                && request.Rules == (await content.Value).Fingerprint;
             return isCurrent ? new(0, "") : new(1, edition.TooOld, edition.UpdatePage);
         });
     }

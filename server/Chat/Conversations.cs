@@ -118,55 +118,55 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 return new ConversationState(new(row.Id, member.name, false), row.Revision - 1, member.read);
             })];
         });
-        dispatcher.Handle<FindChatRooms, Conversation[]>(async (_, find) =>
+        dispatcher.Handle<FindChatRooms, Conversation[]>(async (_, request) =>
         {
             string? id = await database.Read(c => c.QueryFirstOrDefaultAsync<string>(
                 $"select id from record where class = '{StoredConversation.Class}' and owner = @owner",
-                new { owner = GetRoomKey(find.Name) }));
-            return id != null ? [new(id, find.Name, true)] : [];
+                new { owner = GetRoomKey(request.Name) }));
+            return id != null ? [new(id, request.Name, true)] : [];
         });
-        dispatcher.HandleChange<MutePlayer, bool>(async (accountId, request, work) =>
+        dispatcher.HandleChange<MutePlayer, bool>(async (accountId, request, transaction) =>
         {
-            var moderators = await store.GetGlobal<ChatModerators>(work);
+            var moderators = await store.GetGlobal<ChatModerators>(transaction);
             if (!moderators.Any(list => list.administrators.Contains(accountId)))
                 throw new CloudException(CloudError.Forbidden, "only moderators can mute players");
             var end = Beijing.FromUtc(store.UtcNow) + Mute.Duration;
-            await store.Update<Mute>(work, request.Player, mute => mute.endTime = end);
+            await store.Update<Mute>(transaction, request.Player, mute => mute.endTime = end);
             return true;
         });
-        dispatcher.HandleChange<CreateChatRoom, Conversation>((_, make, work) =>
-            GetOrCreateRoom(work, make.Name));
-        dispatcher.HandleChange<CreateConversation, Conversation>((accountId, make, work) =>
-            GetOrCreatePrivate(work, accountId, make.Player));
-        dispatcher.HandleChange<WriteTo, ChatMessage>(async (accountId, write, work) =>
+        dispatcher.HandleChange<CreateChatRoom, Conversation>((_, request, transaction) =>
+            GetOrCreateRoom(transaction, request.Name));
+        dispatcher.HandleChange<CreateConversation, Conversation>((accountId, request, transaction) =>
+            GetOrCreatePrivateConversation(transaction, accountId, request.Player));
+        dispatcher.HandleChange<WriteTo, ChatMessage>(async (accountId, request, transaction) =>
         {
-            var conversation = write.IsRoom
-                ? await GetOrCreateRoom(work, write.To)
-                : await GetOrCreatePrivate(work, accountId, write.To);
-            return await Send(accountId, new(conversation.Id, write.Text), work);
+            var conversation = request.IsRoom
+                ? await GetOrCreateRoom(transaction, request.To)
+                : await GetOrCreatePrivateConversation(transaction, accountId, request.To);
+            return await Send(accountId, new(conversation.Id, request.Text), transaction);
         });
-        dispatcher.Handle<JoinChatRoom, long>(async (accountId, join) =>
+        dispatcher.Handle<JoinChatRoom, long>(async (accountId, request) =>
         {
             string lastNumberSql = $"""
                 select revision - 1 from record
                 where class = '{StoredConversation.Class}' and id = @Conversation and owner like 'room:%'
                 """;
-            if (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(lastNumberSql, join)) == null)
+            if (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(lastNumberSql, request)) == null)
                 throw NotFound();
-            rooms.GetOrAdd(join.Conversation, _ => [])[accountId] = true;
+            rooms.GetOrAdd(request.Conversation, _ => [])[accountId] = true;
             // Read the number after joining: the client requests messages up to it, and all later ones are delivered.
-            return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(lastNumberSql, join)))!.Value;
+            return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(lastNumberSql, request)))!.Value;
         });
         dispatcher.HandleChange<SendMessage, ChatMessage>(Send);
         dispatcher.Handle<ListMessages, ChatMessage[]>(GetMessages);
-        dispatcher.HandleChange<MarkRead, bool>(async (accountId, mark, work) =>
+        dispatcher.HandleChange<MarkRead, bool>(async (accountId, request, transaction) =>
         {
-            long? next = await work.QueryFirst<long?>(
+            long? nextNumber = await transaction.QueryFirst<long?>(
                 $"select revision from record where class = '{StoredConversation.Class}' and id = @Conversation",
-                mark);
-            if (next == null) return false;
-            long lastRead = Math.Min(mark.Number ?? long.MaxValue, next.Value - 1);
-            await SetRead(work, new(mark.Conversation, "", false), accountId, lastRead);
+                request);
+            if (nextNumber == null) return false;
+            long lastRead = Math.Min(request.Number ?? long.MaxValue, nextNumber.Value - 1);
+            await SetRead(transaction, new(request.Conversation, "", false), accountId, lastRead);
             return true;
         });
     }
@@ -187,81 +187,81 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         foreach (var room in rooms.Values) room.TryRemove(accountId, out _);
     }
 
-    async Task<Conversation> GetOrCreateRoom(UnitOfWork work, string room)
+    async Task<Conversation> GetOrCreateRoom(Transaction transaction, string name)
     {
-        if (!Array.Exists(ChatRoom.All, chatRoom => chatRoom.Name == room))
+        if (!Array.Exists(ChatRoom.All, chatRoom => chatRoom.Name == name))
             throw new CloudException(CloudError.NotFound, "the chat has no room of this name");
-        string key = GetRoomKey(room);
-        return await Find(work, key) ?? await Create(work, key, room, isTransient: true);
+        string key = GetRoomKey(name);
+        return await Find(transaction, key) ?? await Create(transaction, key, name, isTransient: true);
     }
 
-    async Task<Conversation> GetOrCreatePrivate(UnitOfWork work, string accountId,
-        string other)
+    async Task<Conversation> GetOrCreatePrivateConversation(Transaction transaction, string accountId,
+        string otherPlayer)
     {
-        var pair = (string[])[accountId, other];
-        Array.Sort(pair, string.CompareOrdinal);
-        string key = string.Join('&', pair);
-        if (await Find(work, key) is { } existing) return existing;
-        if (!await RowStore.Has<PlayerProfile>(work, other))
+        var members = (string[])[accountId, otherPlayer];
+        Array.Sort(members, string.CompareOrdinal);
+        string key = string.Join('&', members);
+        if (await Find(transaction, key) is { } existing) return existing;
+        if (!await RowStore.Has<PlayerProfile>(transaction, otherPlayer))
             throw new CloudException(CloudError.NotFound, "there is no such player");
         quotas.Reserve(Limits.NewConversations, accountId, players.GetIpAddress(accountId));
-        var conversation = await Create(work, key, accountId + "&" + other, isTransient: false);
-        foreach (var player in pair) await SetRead(work, conversation, player, null);
+        var conversation = await Create(transaction, key, accountId + "&" + otherPlayer, isTransient: false);
+        foreach (var player in members) await SetRead(transaction, conversation, player, null);
         return conversation;
     }
 
-    static async Task<Conversation?> Find(UnitOfWork work, string key)
+    static async Task<Conversation?> Find(Transaction transaction, string key)
     {
-        var row = (await RowStore.GetAll<StoredConversation>(work, key)).SingleOrDefault();
+        var row = (await RowStore.GetAll<StoredConversation>(transaction, key)).SingleOrDefault();
         if (row == null) return null;
         var (name, isTransient) = row.Read<StoredConversation>();
         return new(row.Id, name, isTransient);
     }
 
     /// <summary>Creates a conversation, unless another request has just done so.</summary>
-    async Task<Conversation> Create(UnitOfWork work, string key, string name, bool isTransient)
+    async Task<Conversation> Create(Transaction transaction, string key, string name, bool isTransient)
     {
-        await store.Add(work, key, new StoredConversation(name, isTransient));
-        return (await Find(work, key))!;
+        await store.Add(transaction, key, new StoredConversation(name, isTransient));
+        return (await Find(transaction, key))!;
     }
 
     /// <summary>
     /// Stores that a member has read the messages up to a number. If it is null, only adds the member.
     /// </summary>
-    /// <param name="after">The stored number only changes if it is at least this one.</param>
-    /// <param name="speaks">True if the member has sent the message themselves.</param>
-    async Task SetRead(UnitOfWork work, Conversation conversation, string player, long? number,
-        long after = 0, bool speaks = false)
+    /// <param name="minLastRead">The stored number only changes if it is at least this one.</param>
+    /// <param name="isSender">True if the member has sent the message themselves.</param>
+    async Task SetRead(Transaction transaction, Conversation conversation, string player, long? number,
+        long minLastRead = 0, bool isSender = false)
     {
         string id = conversation.Id + ":" + player;
         if (number is not { } lastRead)
         {
-            await store.Add(work, player, new ConversationMember(conversation.Id, conversation.Name), id);
+            await store.Add(transaction, player, new ConversationMember(conversation.Id, conversation.Name), id);
             return;
         }
-        var row = await store.Lock<ConversationMember>(work, id);
+        var row = await store.Lock<ConversationMember>(transaction, id);
         if (row == null) return;
         var member = row.Read<ConversationMember>();
-        var changed = member with
+        var newMember = member with
         {
-            read = member.read >= after ? Math.Max(member.read, lastRead) : member.read,
-            speaks = speaks ? true : member.speaks
+            read = member.read >= minLastRead ? Math.Max(member.read, lastRead) : member.read,
+            speaks = isSender ? true : member.speaks
         };
-        if (changed != member) await store.Replace(work, row, changed);
+        if (newMember != member) await store.Replace(transaction, row, newMember);
     }
 
-    async Task<ChatMessage> Send(string accountId, SendMessage send, UnitOfWork work)
+    async Task<ChatMessage> Send(string accountId, SendMessage request, Transaction transaction)
     {
-        if (await IsMuted(work, accountId))
+        if (await IsMuted(transaction, accountId))
             throw new CloudException(CloudError.Forbidden, "this player is muted for a while");
-        var conversationRow = await work.QueryFirst<RevisionedRow>($"""
+        var conversationRow = await transaction.QueryFirst<RevisionedRow>($"""
             update record set revision = revision + 1, updated = @Now
             where class = '{StoredConversation.Class}' and id = @Conversation
             returning id, revision, data
-            """, new { send.Conversation, Now = clock.GetUtcNow().ToUnixTimeMilliseconds() }) ?? throw NotFound();
+            """, new { request.Conversation, Now = clock.GetUtcNow().ToUnixTimeMilliseconds() }) ?? throw NotFound();
         var (name, isTransient) = conversationRow.Read<StoredConversation>();
         string[] members = isTransient ? []
-            : [.. (await RowStore.GetByIdPrefix<ConversationMember>(work, conversationRow.Id))
+            : [.. (await RowStore.GetByIdPrefix<ConversationMember>(transaction, conversationRow.Id))
                 .Select(static member => member.Owner)];
         if (!isTransient && !members.Contains(accountId)) throw NotFound();
         if (isTransient) quotas.Reserve(Limits.PublicMessages, accountId, players.GetIpAddress(accountId));
@@ -269,25 +269,26 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         if (isTransient && !roomLimit.TryAcquire(conversationRow.Id) && !playerLimit.TryAcquire(accountId))
             throw new CloudException(CloudError.RateLimited, "too many messages in this room at the moment");
         string[] others = [.. members.Where(other => other != accountId)];
-        var (isBlocked, isFriend) = await Friendships.GetRelations(work, accountId, others);
+        var (isBlocked, isFriend) = await Friendships.GetRelations(transaction, accountId, others);
         if (isBlocked) throw new CloudException(CloudError.Forbidden, "the other player has blocked the sender");
         long number = conversationRow.Revision - 1;
         var conversation = new Conversation(conversationRow.Id, name, isTransient);
-        var storedMessage = new StoredMessage(accountId, send.Text);
-        var row = (await store.Add(work, conversationRow.Id, storedMessage,
+        var storedMessage = new StoredMessage(accountId, request.Text);
+        var row = (await store.Add(transaction, conversationRow.Id, storedMessage,
             GetMessageId(conversationRow.Id, number)))!;
-        var sender = await Accounts.GetUser(work, accountId);
-        var message = new ChatMessage(conversation, number, accountId, row.Created, send.Text, sender);
-        if (!isTransient) await SetRead(work, conversation, accountId, number, after: number - 1, speaks: true);
+        var sender = await Accounts.GetUser(transaction, accountId);
+        var message = new ChatMessage(conversation, number, accountId, row.Created, request.Text, sender);
+        if (!isTransient) await SetRead(transaction, conversation, accountId, number, minLastRead: number - 1,
+            isSender: true);
         if (number % 100 == 0)
         {
             int maxStored = isTransient ? MaxStoredInRooms : MaxStoredInConversations;
-            await work.Execute(
+            await transaction.Execute(
                 $"delete from record where class = '{StoredMessage.Class}' and id > @from and id < @to",
                 new { from = conversationRow.Id + "-", to = GetMessageId(conversationRow.Id,
                     Math.Max(0, number - maxStored)) });
         }
-        await players.Events.Publish(work, new MessagePosted(message, members, !isFriend));
+        await players.Events.Publish(transaction, new MessagePosted(message, members, !isFriend));
         return message;
     }
 
@@ -295,12 +296,12 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// Deletes conversations whose last message is older than <see cref="conversationLifetime"/>. A later message
     /// creates a new conversation.
     /// </summary>
-    public static async Task<int> Clean(UnitOfWork work, long now)
+    public static async Task<int> DeleteOldConversations(Transaction transaction, long now)
     {
         long oldest = now - (long)conversationLifetime.TotalMilliseconds;
         var values = new DynamicParameters(new { oldest, BatchSize });
         string rooms = SqlQuery.AddInClause(values, "rooms", ChatRoom.All.Select(static room => GetRoomKey(room.Name)));
-        string[] deletedIds = await work.QueryAll<string>($"""
+        string[] deletedIds = await transaction.QueryAll<string>($"""
             delete from record where class = '{StoredConversation.Class}' and id in (
                 select talk.id from record talk
                 where talk.class = '{StoredConversation.Class}' and talk.updated < @oldest
@@ -313,7 +314,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             returning id
             """, values);
         foreach (string conversation in deletedIds)
-            await work.Execute($"""
+            await transaction.Execute($"""
                 delete from record where class = '{StoredMessage.Class}' and owner = @talk
                     or class = '{ConversationMember.Class}' and id > @from and id < @to
                 """, new { talk = conversation, from = conversation + ":", to = conversation + ";" });
@@ -321,11 +322,11 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     }
 
     /// <summary>Returns whether the player is muted. The end of a mute is stored as Beijing time.</summary>
-    async Task<bool> IsMuted(UnitOfWork work, string accountId)
+    async Task<bool> IsMuted(Transaction transaction, string accountId)
     {
-        var row = (await RowStore.GetAll<Mute>(work, accountId)).FirstOrDefault();
+        var row = (await RowStore.GetAll<Mute>(transaction, accountId)).FirstOrDefault();
         var now = clock.GetUtcNow().UtcDateTime;
-        return Mute.EndOf(row == null ? null : new(row.AsRowData), now) > Beijing.FromUtc(now);
+        return Mute.GetEnd(row == null ? null : new(row.AsRowData), now) > Beijing.FromUtc(now);
     }
 
     /// <summary>
@@ -375,16 +376,16 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         lock (blocked) return !blocked.Contains(other);
     }
 
-    async Task<ChatMessage[]> GetMessages(string accountId, ListMessages list)
+    async Task<ChatMessage[]> GetMessages(string accountId, ListMessages request)
     {
-        bool isForward = list.After != null;
+        bool isForward = request.After != null;
         return await database.Read(async connection =>
         {
             var conversationRow = await connection.QueryFirstOrDefaultAsync<RevisionedRow>($"""
                 select id, revision, data from record where class = '{StoredConversation.Class}' and id = @Conversation
                     and (owner like 'room:%' or exists (
                         select 1 from record m where m.class = '{ConversationMember.Class}' and m.id = @member))
-                """, new { list.Conversation, member = list.Conversation + ":" + accountId }) ?? throw NotFound();
+                """, new { request.Conversation, member = request.Conversation + ":" + accountId }) ?? throw NotFound();
             var (name, isTransient) = conversationRow.Read<StoredConversation>();
             var conversation = new Conversation(conversationRow.Id, name, isTransient);
             var rows = await connection.QueryAsync<StoredRow>($"""
@@ -392,9 +393,9 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 order by id {(isForward ? "" : "desc")} limit @limit
                 """, new
             {
-                from = GetMessageId(conversationRow.Id, list.After ?? 0),
-                to = GetMessageId(conversationRow.Id, list.Before ?? long.MaxValue),
-                limit = Math.Clamp(list.Limit, 0, MaxMessages)
+                from = GetMessageId(conversationRow.Id, request.After ?? 0),
+                to = GetMessageId(conversationRow.Id, request.Before ?? long.MaxValue),
+                limit = Math.Clamp(request.Limit, 0, MaxMessages)
             });
             var storedMessages = rows.Select(static row => (row.Id, row.Created, Message: row.Read<StoredMessage>()))
                 .ToArray();

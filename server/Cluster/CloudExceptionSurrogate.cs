@@ -7,8 +7,8 @@ readonly record struct CloudExceptionSurrogate(int Code, string Message);
 [RegisterConverter]
 sealed class CloudExceptionConverter : IConverter<CloudException, CloudExceptionSurrogate>
 {
-    public CloudException ConvertFromSurrogate(in CloudExceptionSurrogate refusal) =>
-        new(refusal.Code, refusal.Message);
+    public CloudException ConvertFromSurrogate(in CloudExceptionSurrogate surrogate) =>
+        new(surrogate.Code, surrogate.Message);
 
     public CloudExceptionSurrogate ConvertToSurrogate(in CloudException exception) =>
         new(exception.Code, exception.Message);

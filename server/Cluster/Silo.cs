@@ -44,16 +44,16 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     readonly SemaphoreSlim restartLock = new(1);
     readonly Lock startLock = new();
     Task<IHost>? hostTask;
-    readonly CancellationTokenSource end = new();
+    readonly CancellationTokenSource shutdown = new();
 
     /// <summary>Cancels the latest attempt to join the cluster.</summary>
-    CancellationTokenSource attempt = new();
+    CancellationTokenSource joinAttempt = new();
 
     /// <summary>The servers that the latest attempt tried to reach.</summary>
     IPEndPoint[] contactedServers = [];
 
     readonly DependencyMonitor joinMonitor = new("Joining the other servers", logs.CreateLogger<Silo>());
-    bool IsShuttingDown => end.IsCancellationRequested;
+    bool IsShuttingDown => shutdown.IsCancellationRequested;
 
     /// <summary>
     /// Raised when this server has rejoined the cluster. The other servers had declared it dead, so it may have missed
@@ -86,13 +86,13 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 if (hostTask != null) return hostTask;
                 if (IsShuttingDown) throw new ObjectDisposedException(nameof(Silo));
                 hostTask = Task.Run(StartHost);
-                _ = JoinUntilSuccess(hostTask);
+                _ = RetryIfJoinFails(hostTask);
                 return hostTask;
             }
         }
     }
 
-    async Task JoinUntilSuccess(Task<IHost> firstAttempt)
+    async Task RetryIfJoinFails(Task<IHost> firstAttempt)
     {
         await ((Task)firstAttempt).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         if (firstAttempt.IsFaulted) await Restart(firstAttempt);
@@ -145,11 +145,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// Returns this server's ID in the list of online players. It is the server's address in the cluster. A single
     /// server has a simpler ID, so it doesn't have to start Orleans for this.
     /// </summary>
-    public ValueTask<string> GetServerId() => database.IsShared ? GetAddress() : new(database.Machine);
+    public ValueTask<string> GetServerId() => database.IsShared ? GetAddress() : new(database.RunId);
 
     public async Task<bool> IsMember(string serverId)
     {
-        if (!database.IsShared) return serverId == database.Machine;
+        if (!database.IsShared) return serverId == database.RunId;
         var host = await RunningHost;
         return GetMembershipService(host).CurrentSnapshot.Contains(serverId);
     }
@@ -158,13 +158,13 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// Returns whether the server with this name is running. A server that doesn't respond may recover, so the caller
     /// is asked to retry.
     /// </summary>
-    public async Task<bool> IsRunning(string machine)
+    public async Task<bool> IsRunning(string runId)
     {
-        if (machine == database.Machine) return true;
+        if (runId == database.RunId) return true;
         // Only one server uses a database file, so any other name is from an earlier run.
         if (!database.IsShared) return false;
         var host = await RunningHost;
-        if (FindMember(host, machine) is not { } member) return false;
+        if (FindMember(host, runId) is not { } member) return false;
         try
         {
             await GetMessenger(host, member.SiloAddress).Ping().WaitAsync(pingTimeout);
@@ -180,17 +180,17 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// Returns whether a server is in the cluster, without a ping. A server that hangs counts as running, so callers
     /// check <see cref="IsRunning"/> before they take a lock, and call this while they hold it.
     /// </summary>
-    public bool IsListed(string machine)
+    public bool IsListed(string runId)
     {
-        if (machine == database.Machine) return true;
+        if (runId == database.RunId) return true;
         if (!database.IsShared) return false;
         if (hostTask is not { IsCompletedSuccessfully: true } joinedHost) throw NotJoined;
-        return FindMember(joinedHost.Result, machine) != null;
+        return FindMember(joinedHost.Result, runId) != null;
     }
 
-    static ClusterMember? FindMember(IHost host, string machine) =>
+    static ClusterMember? FindMember(IHost host, string runId) =>
         GetMembershipService(host).CurrentSnapshot.Members.Values
-            .FirstOrDefault(member => member.Name == machine && member.Status == SiloStatus.Active);
+            .FirstOrDefault(member => member.Name == runId && member.Status == SiloStatus.Active);
 
     /// <summary>Returns whether the cluster has other servers.</summary>
     public async Task<bool> HasOtherServers() => database.IsShared && GetOtherAddresses(await RunningHost).Any();
@@ -223,8 +223,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         string text = CloudJson.Write(notification).GetRawText();
         var connectedPlayers = host.Services.GetRequiredService<ConnectedPlayers>();
         int characters = text.Length + Limits.NotificationOverhead;
-        CallerContext.AddMoved(connectedPlayers.CountDevices(players) * characters);
-        foreach (var address in Active(host)) _ = GetMessenger(host, address)
+        CallerContext.AddMovedCharacters(connectedPlayers.CountDevices(players) * characters);
+        foreach (var address in GetActiveAddresses(host)) _ = GetMessenger(host, address)
             .NotifyPlayers(players, typeof(T).Name, text);
     }
 
@@ -236,10 +236,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     static IEnumerable<SiloAddress> GetOtherAddresses(IHost host) =>
-        Active(host)
+        GetActiveAddresses(host)
             .Where(address => !address.Equals(host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress));
 
-    static IEnumerable<SiloAddress> Active(IHost host) =>
+    static IEnumerable<SiloAddress> GetActiveAddresses(IHost host) =>
         GetMembershipService(host).CurrentSnapshot.Members.Where(static member =>
             member.Value.Status == SiloStatus.Active)
             .Select(static member => member.Key);
@@ -289,9 +289,9 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         CallerContext.ClearCurrent();                    // starting the host doesn't use up the first caller's quota
         try
         {
-            attempt = new();
+            joinAttempt = new();
             // Shutdown doesn't wait for a database that doesn't respond.
-            var host = await JoinCluster(attempt.Token).WaitAsync(end.Token);
+            var host = await JoinCluster(joinAttempt.Token).WaitAsync(shutdown.Token);
             IsDisconnected = false;
             joinMonitor.ReportAvailable();
             return host;
@@ -302,8 +302,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             bool isExplained = IsPortTaken(exception)
                 || exception.GetBaseException() is OrleansException or OperationCanceledException or IOException;
             bool isOutage = database.ExplainOutage(exception) != null;
-            bool isNew = !isOutage && joinMonitor.ReportFailure(ExplainFailure(exception));
-            if (isOutage || isNew && !isExplained) log.LogError(exception, "This server can't join the others");
+            bool isNewFailure = !isOutage && joinMonitor.ReportFailure(ExplainFailure(exception));
+            if (isOutage || isNewFailure && !isExplained) log.LogError(exception, "This server can't join the others");
             throw NotJoined;
         }
     }
@@ -323,10 +323,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         exception is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse }
         || exception != null && IsPortTaken(exception.InnerException);
 
-    /// <param name="declaredDead">Cancelled if the other servers declare this one dead before it is ready.</param>
-    async Task<IHost> JoinCluster(CancellationToken declaredDead)
+    /// <param name="attemptToken">Cancelled if the other servers declare this one dead before it is ready.</param>
+    async Task<IHost> JoinCluster(CancellationToken attemptToken)
     {
-        using var cancellation = CancellationTokenSource.CreateLinkedTokenSource(end.Token, declaredDead);
+        using var cancellation = CancellationTokenSource.CreateLinkedTokenSource(shutdown.Token, attemptToken);
         var address = await database.GetServerIpAddress();
         var endpoint = new IPEndPoint(address, port == 0 ? FindFreePort(address) : port);
         var (name, generation, servers) = await SiloTable.Join(database, endpoint);
@@ -336,7 +336,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         builder.UseOrleans(silo =>
         {
             silo.Configure<ClusterOptions>(o => o.ClusterId = o.ServiceId = name);
-            silo.Configure<SiloOptions>(o => o.SiloName = database.Machine);
+            silo.Configure<SiloOptions>(o => o.SiloName = database.RunId);
             silo.ConfigureEndpoints(endpoint.Address, endpoint.Port, 0);
             silo.Configure<ClusterMembershipOptions>(o =>
             {
@@ -355,7 +355,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             silo.Services.Configure<TypeManifestOptions>(static o => o.AddAllowedAssembly(typeof(CloudJson).Assembly));
             silo.Services.AddSerializer(serializer => serializer.AddJsonSerializer(
                 static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
-            var identity = new SiloIdentity(database.Machine, name, SiloAddress.New(endpoint, generation));
+            var identity = new SiloIdentity(database.RunId, name, SiloAddress.New(endpoint, generation));
             silo.Services.AddSingleton<ILocalSiloDetails>(identity);
             silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database, name))
                 .AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);
@@ -412,7 +412,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     void IFatalErrorHandler.OnFatalException(object? sender, string? context, Exception? exception)
     {
-        attempt.Cancel();
+        joinAttempt.Cancel();
         _ = Restart(RunningHost);
     }
 
@@ -456,15 +456,15 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     {
         using var timeout = new CancellationTokenSource(shutdownTimeout);
         ((SiloTable)host.Services.GetRequiredService<IMembershipTable>()).LimitShutdown(2 * shutdownTimeout);
-        var end = host.StopAsync(timeout.Token);
-        await end.ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-        if (end.IsFaulted) await host.Services.GetRequiredService<ISiloLifecycleSubject>().OnStop(timeout.Token);
+        var stopTask = host.StopAsync(timeout.Token);
+        await stopTask.ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        if (stopTask.IsFaulted) await host.Services.GetRequiredService<ISiloLifecycleSubject>().OnStop(timeout.Token);
         else host.Dispose();
     }
 
     public async ValueTask DisposeAsync()
     {
-        lock (startLock) end.Cancel();
+        lock (startLock) shutdown.Cancel();
         await restartLock.WaitAsync();
         if (hostTask is { IsFaulted: false }) await StopHost(hostTask);
         hostTask = null;

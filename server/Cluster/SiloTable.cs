@@ -64,23 +64,23 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     Dictionary<string, Entry> entries = [];
     int version;
 
-    readonly CancellationTokenSource end = new();
+    readonly CancellationTokenSource shutdown = new();
 
     /// <summary>
     /// Limits how long a server that shuts down waits for the database. After this time, Orleans gets the last known
     /// members. Without them it would repeat its requests for a minute or more.
     /// </summary>
-    public void LimitShutdown(TimeSpan timeout) => end.CancelAfter(timeout);
+    public void LimitShutdown(TimeSpan timeout) => shutdown.CancelAfter(timeout);
 
     /// <param name="change">
     /// Changes the entries. It gets the table's version, and returns the next version, or null if it has changed
     /// nothing. If the parameter itself is null, the table is only read.
     /// </param>
-    async Task<MembershipTableData?> Access(
+    async Task<MembershipTableData?> ReadOrChangeUntilShutdown(
         Func<int, Dictionary<string, Entry>, int?>? change = null)
     {
-        try { return await ReadOrChange(change).WaitAsync(end.Token); }
-        catch (OperationCanceledException) when (end.IsCancellationRequested)
+        try { return await ReadOrChange(change).WaitAsync(shutdown.Token); }
+        catch (OperationCanceledException) when (shutdown.IsCancellationRequested)
         {
             return ToTableData(version, entries);
         }
@@ -96,9 +96,9 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
                 version = next;
                 return ToTableData(version, entries);
             }
-        return await database.RunTransaction(async work =>
+        return await database.RunTransaction(async transaction =>
         {
-            var row = (await work.QueryFirst<Row>(change == null ? selectSql : selectSql + " for update"))!;
+            var row = (await transaction.QueryFirst<Row>(change == null ? selectSql : selectSql + " for update"))!;
             var cluster = row.Read();
             if (cluster.Name != name)
             {
@@ -111,7 +111,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             (version, entries) = ((int)row.Revision, cluster.All);
             if (change == null) return ToTableData(version, entries);
             if (change(version, entries) is not { } next) return null;
-            await work.Execute($"""
+            await transaction.Execute($"""
                 update record set revision = @next, data = @data::jsonb
                 where class = '{ClusterRow.Class}' and id = 'all'
                 """, new { next, data = cluster.Write() });
@@ -134,10 +134,10 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     public static async Task<(string Name, int Generation, IPEndPoint[] Others)> Join(Database database,
         IPEndPoint endpoint)
     {
-        int number = SiloAddress.AllocateNewGeneration();
-        var newCluster = new ClusterRow(Guid.NewGuid().ToString("N"), database.Machine, []);
-        if (!database.IsShared) return (newCluster.Name, number, []);
-        await database.RunTransaction(work => work.Execute($"""
+        int generation = SiloAddress.AllocateNewGeneration();
+        var newCluster = new ClusterRow(Guid.NewGuid().ToString("N"), database.RunId, []);
+        if (!database.IsShared) return (newCluster.Name, generation, []);
+        await database.RunTransaction(transaction => transaction.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             values ('{ClusterRow.Class}', 'all', '', 'all', 0, 0, 0, @data::jsonb)
             on conflict do nothing
@@ -146,12 +146,12 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         {
             var row = await database.Read(static c => c.QueryFirstAsync<Row>(selectSql));
             var cluster = row.Read();
-            var entriesAtEndpoint = cluster.All.Values.ToLookup(entry => entry.Read()
+            var entriesByIsSameEndpoint = cluster.All.Values.ToLookup(entry => entry.Read()
                 .SiloAddress.Endpoint.Equals(endpoint));
-            Entry[] members = [.. entriesAtEndpoint[false].Where(static entry => entry.IsThere)];
+            Entry[] members = [.. entriesByIsSameEndpoint[false].Where(static entry => entry.IsThere)];
             string[] expectedServers = cluster.All.Count == 0 ? [cluster.First]
                 : [.. members.Select(static entry => entry.Name)];
-            string[] connectedServers = await database.GetConnectedMachines();
+            string[] connectedServers = await database.GetConnectedRunIds();
             IPEndPoint[] others =
                 [.. members.Where(entry => connectedServers.Contains(entry.Name))
                     .Select(static entry => entry.Read().SiloAddress.Endpoint)];
@@ -164,16 +164,16 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             }
             if (expectedServers.Intersect(connectedServers).Any())
             {
-                var generations = entriesAtEndpoint[true].Select(static entry =>
+                var generations = entriesByIsSameEndpoint[true].Select(static entry =>
                     entry.Read().SiloAddress.Generation + 1);
-                return (cluster.Name, generations.Append(number).Max(), others);
+                return (cluster.Name, generations.Append(generation).Max(), others);
             }
             if (expectedServers.Length > 0 && Stopwatch.GetElapsedTime(start) < reconnectTimeout) continue;
-            int changed = await database.RunTransaction(work => work.Execute($"""
+            int changed = await database.RunTransaction(transaction => transaction.Execute($"""
                 update record set revision = revision + 1, data = @data::jsonb
                 where class = '{ClusterRow.Class}' and id = 'all' and revision = @Revision
                 """, new { row.Revision, data = newCluster.Write() }));
-            if (changed == 1) return (newCluster.Name, number, []);          // no other server was faster
+            if (changed == 1) return (newCluster.Name, generation, []);          // no other server was faster
         }
     }
 
@@ -184,24 +184,24 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     public Task InitializeMembershipTable(bool tryInitTableVersion) => Task.CompletedTask;
 
-    async Task<bool> Write(MembershipEntry entry, TableVersion next) =>
-        await Access((lastVersion, members) =>
+    async Task<bool> Write(MembershipEntry entry, TableVersion newVersion) =>
+        await ReadOrChangeUntilShutdown((lastVersion, members) =>
     {
-        if (next.Version != lastVersion + 1)
+        if (newVersion.Version != lastVersion + 1)
             return null;          // another server was faster: Orleans reads the table again
         members[entry.SiloAddress.ToParsableString()] = Entry.From(entry);
         foreach (var (address, oldEntry) in members)
             if (oldEntry.Status == SiloStatus.Dead && DateTime.UtcNow - oldEntry.Alive > memberLifetime)
                 members.Remove(address);
-        return next.Version;
+        return newVersion.Version;
     }) != null;
 
-    public Task<bool> InsertRow(MembershipEntry entry, TableVersion next) => Write(entry, next);
+    public Task<bool> InsertRow(MembershipEntry entry, TableVersion newVersion) => Write(entry, newVersion);
 
-    public Task<bool> UpdateRow(MembershipEntry entry, string etag, TableVersion next) =>
-        Write(entry, next);
+    public Task<bool> UpdateRow(MembershipEntry entry, string etag, TableVersion newVersion) =>
+        Write(entry, newVersion);
 
-    public Task UpdateIAmAlive(MembershipEntry entry) => Access((lastVersion, members) =>
+    public Task UpdateIAmAlive(MembershipEntry entry) => ReadOrChangeUntilShutdown((lastVersion, members) =>
     {
         string address = entry.SiloAddress.ToParsableString();
         if (members.TryGetValue(address, out var oldEntry))
@@ -209,7 +209,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         return lastVersion;
     });
 
-    public async Task<MembershipTableData> ReadAll() => (await Access())!;
+    public async Task<MembershipTableData> ReadAll() => (await ReadOrChangeUntilShutdown())!;
 
     public Task<MembershipTableData> ReadRow(SiloAddress address) => ReadAll();
 

@@ -22,7 +22,7 @@ abstract class Database : IAsyncDisposable
         address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
 
     /// <summary>The ID of this server process. It changes with each start.</summary>
-    public string Machine { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));
+    public string RunId { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));
 
     /// <summary>Whether several servers can share the database.</summary>
     public virtual bool IsShared => false;
@@ -31,7 +31,7 @@ abstract class Database : IAsyncDisposable
     /// Returns the run IDs of the servers that are connected to this database. If it is a copy of another database,
     /// servers that use the original aren't included.
     /// </summary>
-    public virtual Task<string[]> GetConnectedMachines() => Task.FromResult<string[]>([Machine]);
+    public virtual Task<string[]> GetConnectedRunIds() => Task.FromResult<string[]>([RunId]);
 
     /// <summary>
     /// Returns the IP address at which the other servers reach this one. It is the address that the database sees.
@@ -41,7 +41,7 @@ abstract class Database : IAsyncDisposable
     /// <summary>
     /// Removes the time limit of a transaction. Only use this while the server starts, when no player waits for locks.
     /// </summary>
-    public virtual Task RemoveTimeLimit(UnitOfWork work) => Task.CompletedTask;
+    public virtual Task RemoveTimeLimit(Transaction transaction) => Task.CompletedTask;
 
     /// <summary>Returns the SQL for a parameter that contains JSON.</summary>
     public abstract string JsonParameter(string parameter);
@@ -65,9 +65,9 @@ abstract class Database : IAsyncDisposable
     public abstract string? ExplainOutage(Exception exception);
 
     /// <summary>Runs an operator's command. If the database can't be used, the exception explains why.</summary>
-    public async Task<T> RunOrExplain<T>(Func<Task<T>> work)
+    public async Task<T> RunOrExplain<T>(Func<Task<T>> action)
     {
-        try { return await work(); }
+        try { return await action(); }
         catch (Exception exception) when (ExplainOutage(exception) is { } reason)
         {
             throw new IOException($"{Name} can't be used: {reason}", exception);
@@ -78,7 +78,7 @@ abstract class Database : IAsyncDisposable
     public virtual Task<DateTime?> GetUtcTime() => Task.FromResult<DateTime?>(null);
 
     /// <summary>Tests whether the database stores changes. Throws if it doesn't.</summary>
-    public Task TestWrite() => RunTransaction(static work => work.Execute("""
+    public Task TestWrite() => RunTransaction(static transaction => transaction.Execute("""
         insert into answer (account, request, at) values ('', '', 1)
         on conflict (account, request) do update set at = answer.at + 1
         """));
@@ -86,7 +86,7 @@ abstract class Database : IAsyncDisposable
     public abstract Task<DbConnection> Open();
 
     /// <summary>Runs a query outside a transaction. Callers who are over their quota may have to wait.</summary>
-    public Task<T> Read<T>(Func<DbConnection, Task<T>> work)
+    public Task<T> Read<T>(Func<DbConnection, Task<T>> query)
     {
         var caller = CallerContext.Current;
         var permitTask = overQuotaQueries.Acquire(caller, Limits.ReadMilliseconds);
@@ -95,7 +95,7 @@ abstract class Database : IAsyncDisposable
             using var permit = await permitTask;
             await using var connection = await Open();
             long start = Stopwatch.GetTimestamp();
-            try { return await work(connection); }
+            try { return await query(connection); }
             finally { caller?.Charge(Limits.ReadMilliseconds, Stopwatch.GetElapsedTime(start)); }
         });
     }
@@ -109,14 +109,14 @@ abstract class Database : IAsyncDisposable
     /// Runs a transaction: all of it is stored, or nothing. Queries inside a transaction aren't queued, because other
     /// callers wait for the transaction's locks.
     /// </summary>
-    public Task<T> RunTransaction<T>(Func<UnitOfWork, Task<T>> change)
+    public Task<T> RunTransaction<T>(Func<Transaction, Task<T>> change)
     {
         var caller = CallerContext.Current;
-        return Task.Run(() => Commit(caller, async work =>
+        return Task.Run(() => Commit(caller, async transaction =>
         {
             CallerContext.ClearCurrent();
             long start = Stopwatch.GetTimestamp();
-            try { return await change(work); }
+            try { return await change(transaction); }
             finally { caller?.Charge(Limits.WriteMilliseconds, Stopwatch.GetElapsedTime(start)); }
         }));
     }
@@ -126,16 +126,16 @@ abstract class Database : IAsyncDisposable
     /// locks.
     /// </summary>
     public virtual Task<T[]> RunTransaction<T>(string sql, object values) =>
-        RunTransaction(work => work.QueryAll<T>(sql, values));
+        RunTransaction(transaction => transaction.QueryAll<T>(sql, values));
 
     /// <summary>
     /// Repeats a change until it is stored, however long the database is down. For data that only this server has.
     /// </summary>
-    public Task<T> RunTransactionWithRetry<T>(Func<UnitOfWork, Task<T>> change) =>
+    public Task<T> RunTransactionWithRetry<T>(Func<Transaction, Task<T>> change) =>
         Retry.Run(() => RunTransaction(change), attempts: int.MaxValue, canRetry: IsTransient);
 
     /// <param name="caller">The caller. Callers over their quota are served last.</param>
-    protected abstract Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change);
+    protected abstract Task<T> Commit<T>(CallerContext? caller, Func<Transaction, Task<T>> change);
 
     /// <summary>Creates the tables that are missing.</summary>
     public abstract Task Initialize();
@@ -185,14 +185,14 @@ abstract class Database : IAsyncDisposable
                 cast(data->>'{nameof(PlayerRank.stars)}' as numeric) desc{nullsLast}, id)
                 where class = '{PlayerRank.Class}';
             """;
-        return RunTransaction(work => work.Execute(statements));
+        return RunTransaction(transaction => transaction.Execute(statements));
     }
 
     public abstract ValueTask DisposeAsync();
 }
 
 /// <summary>A running transaction.</summary>
-sealed class UnitOfWork(DbConnection connection, DbTransaction transaction, Database database)
+sealed class Transaction(DbConnection connection, DbTransaction transaction, Database database)
 {
     readonly List<Action> afterCommitActions = [];
 

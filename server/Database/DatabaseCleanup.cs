@@ -21,7 +21,7 @@ static class DatabaseCleanup
             now,
             oldest = now - (long)rowLifetime.TotalMilliseconds,
             oldestMatch = now - (long)maxMatchTime.TotalMilliseconds,
-            Machine = database.Machine,
+            Machine = database.RunId,
             BatchSize
         };
         await Remove("answer", "account, request", "at < @now");
@@ -39,15 +39,16 @@ static class DatabaseCleanup
             and not exists (select 1 from record match
                 where match.class = '{RunningMatch.Class}' and match.data->>'{nameof(RunningMatch.Rules)}' = record.id)
             """);
-        Func<UnitOfWork, long, Task<int>>[] cleanups = [RoomStore.Clean, Presences.Clean, Conversations.Clean];
-        foreach (var clean in cleanups) await Repeat(work => clean(work, now));
+        Func<Transaction, long, Task<int>>[] cleanups = [RoomStore.DeleteOldRooms, Presences.DeleteExpired,
+            Conversations.DeleteOldConversations];
+        foreach (var clean in cleanups) await Repeat(transaction => clean(transaction, now));
 
-        Task Remove(string table, string key, string condition) => Repeat(work => work.Execute($"""
+        Task Remove(string table, string key, string condition) => Repeat(transaction => transaction.Execute($"""
             delete from {table} where ({key}) in (select {key} from {table} where {condition} limit @BatchSize)
             """, values));
 
         // Deletes one batch after the other until no full batch is left.
-        async Task Repeat(Func<UnitOfWork, Task<int>> deleteBatch)
+        async Task Repeat(Func<Transaction, Task<int>> deleteBatch)
         {
             while (await database.RunTransaction(deleteBatch) >= BatchSize) { }
         }

@@ -33,7 +33,7 @@ sealed class FairQueue<T>
 
     /// <summary>Milliseconds that each waiting caller has used so far.</summary>
     double virtualTime;
-    long order;
+    long nextOrder;
 
     /// <param name="isAccountOverQuota">
     /// Whether the account itself is over its quota, not only its IP address. Such an account waits as if it had just
@@ -52,7 +52,7 @@ sealed class FairQueue<T>
             if (caller.Requests.Count > 1) return;
             caller.VirtualStart = Math.Max(caller.VirtualStart, isAccountOverQuota
                 ? virtualTime + MinCost : virtualTime);
-            queue.Enqueue(caller, (caller.VirtualStart, order++));
+            queue.Enqueue(caller, (caller.VirtualStart, nextOrder++));
         }
     }
 
@@ -78,7 +78,7 @@ sealed class FairQueue<T>
                 virtualTime = caller.VirtualStart;
                 caller.VirtualStart += MinCost;
                 (key, request) = (caller.QuotaKey, caller.Requests.Dequeue());
-                if (caller.Requests.Count > 0) queue.Enqueue(caller, (caller.VirtualStart, order++));
+                if (caller.Requests.Count > 0) queue.Enqueue(caller, (caller.VirtualStart, nextOrder++));
                 return true;
             }
             callers.Clear();
@@ -127,12 +127,12 @@ sealed class FairSemaphore(int maxConcurrent)
     /// <param name="timeout">
     /// The next caller starts after this time at the latest, because the action may itself be waiting for something.
     /// </param>
-    public async Task<T> Run<T>(string key, TimeSpan timeout, Func<Task<T>> work)
+    public async Task<T> Run<T>(string key, TimeSpan timeout, Func<Task<T>> action)
     {
         Task<T> task;
         using (await Acquire(key, isAccountOverQuota: false))
         {
-            task = work();
+            task = action();
             await ((Task)task).WaitAsync(timeout).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         }
         return await task;
@@ -192,7 +192,7 @@ sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddres
     /// </summary>
     public int CharactersMoved;
 
-    public static void AddMoved(int characters)
+    public static void AddMovedCharacters(int characters)
     {
         if (Current is { } caller) Interlocked.Add(ref caller.CharactersMoved, characters);
     }

@@ -49,7 +49,7 @@ sealed class PostgresDatabase : Database
         {
             throw new FormatException("invalid connection string for PostgreSQL: " + exception.Message);
         }
-        settings.ApplicationName = Machine;
+        settings.ApplicationName = RunId;
         user = settings.Username ?? Environment.UserName;
         database = settings.Database ?? user;
         Name = $"The database {database} at {settings.Host}"
@@ -110,7 +110,7 @@ sealed class PostgresDatabase : Database
 
     public override bool IsShared => true;
 
-    public override async Task<string[]> GetConnectedMachines() =>
+    public override async Task<string[]> GetConnectedRunIds() =>
         [.. await Read(static c => c.QueryAsync<string>(
             "select distinct application_name from pg_stat_activity where datname = current_database()"))];
 
@@ -136,15 +136,15 @@ sealed class PostgresDatabase : Database
 
     public override async Task<DbConnection> Open() => await source.OpenConnectionAsync();
 
-    protected override async Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change)
+    protected override async Task<T> Commit<T>(CallerContext? caller, Func<Transaction, Task<T>> change)
     {
         using var permit = await overQuotaChanges.Acquire(caller, Limits.WriteMilliseconds);
         await using var connection = await Open();
         await using var dbTransaction = await connection.BeginTransactionAsync();
-        var work = new UnitOfWork(connection, dbTransaction, this);
-        var result = await change(work);
+        var transaction = new Transaction(connection, dbTransaction, this);
+        var result = await change(transaction);
         await dbTransaction.CommitAsync();
-        work.RunAfterCommit();
+        transaction.RunAfterCommit();
         return result;
     }
 
@@ -159,7 +159,7 @@ sealed class PostgresDatabase : Database
         CreateTables("jsonb", "text collate \"C\"", " nulls last",
             NoIdleTimeoutSql + "select pg_advisory_xact_lock(7305117);");
 
-    public override Task RemoveTimeLimit(UnitOfWork work) => work.Execute(NoIdleTimeoutSql);
+    public override Task RemoveTimeLimit(Transaction transaction) => transaction.Execute(NoIdleTimeoutSql);
 
     public override ValueTask DisposeAsync() => source.DisposeAsync();
 }

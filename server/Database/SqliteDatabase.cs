@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// <summary>A SQLite file for a single server. It stores one change at a time.</summary>
 sealed class SqliteDatabase : Database
 {
-    readonly SemaphoreSlim writer = new(1);
+    readonly SemaphoreSlim writeLock = new(1);
 
     /// <summary>
     /// Waiting changes of callers within their quota, and of callers over it. Callers take turns, so a caller with a
@@ -106,16 +106,16 @@ sealed class SqliteDatabase : Database
     /// Adds a change to the next commit. Only one commit can run at a time, and each waits for the disk, so several
     /// changes share a commit.
     /// </summary>
-    protected override async Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change)
+    protected override async Task<T> Commit<T>(CallerContext? caller, Func<Transaction, Task<T>> change)
     {
         var result = new TaskCompletionSource<T>(TaskCreationOptions.RunContinuationsAsynchronously);
         bool isOverQuota = caller?.IsOverQuota(Limits.WriteMilliseconds) == true;
         var queue = isOverQuota ? overQuota : withinQuota;
         // Each change of the server itself is queued like that of a separate caller.
         string accountId = caller?.QuotaKey ?? $"{Guid.NewGuid()}";
-        var pending = new PendingChange(accountId, queue, async work =>
+        var pending = new PendingChange(accountId, queue, async transaction =>
         {
-            var value = await change(work);
+            var value = await change(transaction);
             return () => result.TrySetResult(value);
         }, exception => result.TrySetException(exception));
         queue.Add(accountId, isOverQuota && caller!.IsAccountOverQuota(Limits.WriteMilliseconds), pending);
@@ -125,21 +125,21 @@ sealed class SqliteDatabase : Database
 
     async Task Write()
     {
-        await writer.WaitAsync();
+        await writeLock.WaitAsync();
         try { await CommitBatch(); }
-        finally { writer.Release(); }
+        finally { writeLock.Release(); }
     }
 
     /// <param name="Queue">The queue in which the change waits.</param>
     /// <param name="Run">Makes the change. Returns an action to call after the commit.</param>
-    sealed record PendingChange(string QuotaKey, FairQueue<PendingChange> Queue, Func<UnitOfWork, Task<Action>> Run,
+    sealed record PendingChange(string QuotaKey, FairQueue<PendingChange> Queue, Func<Transaction, Task<Action>> Run,
         Action<Exception> Fail);
 
     /// <summary>Commits some of the waiting changes, at least one. Each waiting caller calls this once.</summary>
     async Task CommitBatch()
     {
         var batch = new List<PendingChange>();
-        var completedChanges = new List<(PendingChange Change, UnitOfWork Work, Action Succeed)>();
+        var completedChanges = new List<(PendingChange Change, Transaction Work, Action Succeed)>();
         long start = Stopwatch.GetTimestamp();
         if (!AddNextChange()) return;
         try
@@ -149,20 +149,20 @@ sealed class SqliteDatabase : Database
             do
             {
                 var change = batch[^1];
-                var work = new UnitOfWork(connection, dbTransaction, this);
-                await work.Execute("savepoint one");
+                var transaction = new Transaction(connection, dbTransaction, this);
+                await transaction.Execute("savepoint one");
                 long changeStart = Stopwatch.GetTimestamp();
                 try
                 {
-                    var succeed = await change.Run(work);
-                    completedChanges.Add((change, work, succeed));
+                    var succeed = await change.Run(transaction);
+                    completedChanges.Add((change, transaction, succeed));
                 }
                 catch (Exception exception)
                 {
-                    await work.Execute("rollback to one");
+                    await transaction.Execute("rollback to one");
                     change.Fail(exception);
                 }
-                await work.Execute("release one");
+                await transaction.Execute("release one");
                 change.Queue.AddCost(change.QuotaKey, Stopwatch.GetElapsedTime(changeStart));
             }
             while (AddNextChange());
@@ -176,10 +176,10 @@ sealed class SqliteDatabase : Database
             foreach (var change in batch) change.Fail(exception);
             return;
         }
-        foreach (var (change, work, succeed) in completedChanges)
+        foreach (var (change, transaction, succeed) in completedChanges)
             try
             {
-                work.RunAfterCommit();
+                transaction.RunAfterCommit();
                 succeed();
             }
             catch (Exception exception) { change.Fail(exception); }
@@ -216,9 +216,9 @@ sealed class SqliteDatabase : Database
     /// </summary>
     public override async ValueTask DisposeAsync()
     {
-        await writer.WaitAsync();
+        await writeLock.WaitAsync();
         isClosed = true;
-        writer.Release();
+        writeLock.Release();
         ReleaseConnection();
         await Task.WhenAny(allConnectionsClosed.Task, Task.Delay(shutdownTimeout));
         using var connection = new SqliteConnection(address);

@@ -27,7 +27,7 @@ sealed record WithdrawnFriendRequest(string other) : IPlayerRelation { public st
 /// Friends, friend requests and blocked players. Each player has a row of their own, so a friendship is two rows.
 /// </summary>
 sealed class Friendships(Database database, RowStore store, ConnectedPlayers players, Presences presences,
-    Blocks blocks, Func<string, IPlatform?> platforms)
+    Blocks blocks, Func<string, IPlatform?> findPlatform)
 {
     const int MaxResults = ListFriends.MaxEntries, MaxFriendRequests = 1000, RecentMatches = 100;
 
@@ -39,143 +39,143 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// <returns>
     /// Whether one of the others has blocked the player, and whether all of them have the player as a friend.
     /// </returns>
-    public static async Task<(bool IsBlocked, bool IsFriend)> GetRelations(UnitOfWork work, string accountId,
+    public static async Task<(bool IsBlocked, bool IsFriend)> GetRelations(Transaction transaction, string accountId,
         string[] others)
     {
         if (others.Length == 0) return (false, true);
         var values = new DynamicParameters();
         string ids = SqlQuery.AddInClause(values, "link", others.Select(other => GetRowId(other, accountId)));
-        string[] links = await work.QueryAll<string>(
+        string[] relations = await transaction.QueryAll<string>(
             $"select class from record where class in ('{Block.Class}', '{Friendship.Class}') and id in {ids}",
             values);
-        return (links.Contains(Block.Class),
-            links.Count(static link => link == Friendship.Class) == others.Length);
+        return (relations.Contains(Block.Class),
+            relations.Count(static link => link == Friendship.Class) == others.Length);
     }
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        dispatcher.Handle<ListFriends, FriendRecord[]>((accountId, list) =>
-            ListRelated<Friendship>(accountId, list.From, list.Limit));
-        dispatcher.Handle<ListBlocked, FriendRecord[]>((accountId, list) =>
-            ListRelated<Block>(accountId, list.From, list.Limit));
-        dispatcher.Handle<ListFriendRequests, FriendRequest[]>(async (accountId, list) =>
+        dispatcher.Handle<ListFriends, FriendRecord[]>((accountId, request) =>
+            ListRelated<Friendship>(accountId, request.From, request.Limit));
+        dispatcher.Handle<ListBlocked, FriendRecord[]>((accountId, request) =>
+            ListRelated<Block>(accountId, request.From, request.Limit));
+        dispatcher.Handle<ListFriendRequests, FriendRequest[]>(async (accountId, request) =>
         {
-            var senders = await ListRelated<StoredFriendRequest>(accountId, list.From, list.Limit);
+            var senders = await ListRelated<StoredFriendRequest>(accountId, request.From, request.Limit);
             return [.. senders.Select(sender => FriendRequest.Create(accountId, sender.User))];
         });
-        dispatcher.Handle<ListDeclinedRequests, FriendRequest[]>(async (accountId, list) =>
+        dispatcher.Handle<ListDeclinedRequests, FriendRequest[]>(async (accountId, request) =>
         {
-            var senders = await ListRelated<DeclinedFriendRequest>(accountId, list.From, list.Limit);
+            var senders = await ListRelated<DeclinedFriendRequest>(accountId, request.From, request.Limit);
             return [.. senders.Select(sender => FriendRequest.Create(accountId, sender.User))];
         });
-        dispatcher.Handle<FindPlayers, FriendRecord[]>((accountId, find) =>
-            (find.Id, find.ShortId, find.Name) switch
+        dispatcher.Handle<FindPlayers, FriendRecord[]>((accountId, request) =>
+            (request.Id, request.ShortId, request.Name) switch
         {
             ({ } id, _, _) => Find(accountId, "other.id = @id", new { id, MaxResults }, isFoundById: true),
             (_, { } shortId, _) => Find(accountId, Accounts.HasShortIdSql, new { shortId, MaxResults }),
             (_, _, { } name) => Find(accountId, Accounts.HasNicknameSql, new { name, MaxResults }),
             _ => Task.FromResult(Array.Empty<FriendRecord>())
         });
-        dispatcher.Handle<ListPlatformFriends, PlatformFriend[]>((_, list) =>
-            platforms(Platforms.Store)?.FindFriends(list.AccessToken, list.MacKey, list.Cursor,
-                Math.Clamp(list.Size, 0, MaxResults))
+        dispatcher.Handle<ListPlatformFriends, PlatformFriend[]>((_, request) =>
+            findPlatform(Platforms.Store)?.FindFriends(request.AccessToken, request.MacKey, request.Cursor,
+                Math.Clamp(request.Size, 0, MaxResults))
                 ?? throw new CloudException(CloudError.NotAvailable, "the platform's friends are not available here"));
 
-        dispatcher.HandleChange<AskFriendship, bool>(async (accountId, ask, work) =>
+        dispatcher.HandleChange<AskFriendship, bool>(async (accountId, request, transaction) =>
         {
-            string? other = ask.Id;
-            if (other == null)
+            string? otherPlayer = request.Id;
+            if (otherPlayer == null)
             {
-                var profile = await work.QueryFirst<StoredRow>(
+                var profile = await transaction.QueryFirst<StoredRow>(
                     $"{StoredRow.SelectFrom<PlayerProfile>()} and {Accounts.HasShortIdSql}",
-                    new { shortId = ask.ShortId });
-                other = profile?.Id ?? throw new CloudException(CloudError.NotFound, "there is no such player");
+                    new { shortId = request.ShortId });
+                otherPlayer = profile?.Id ?? throw new CloudException(CloudError.NotFound, "there is no such player");
             }
-            if (other == accountId || await Has<Friendship>(work, accountId, other))
+            if (otherPlayer == accountId || await HasRelation<Friendship>(transaction, accountId, otherPlayer))
                 return false;
-            if (!await RowStore.Has<PlayerProfile>(work, other))
+            if (!await RowStore.Has<PlayerProfile>(transaction, otherPlayer))
                 throw new CloudException(CloudError.NotFound, "there is no such player");
             // Asking for friendship ends the player's own block of the other one.
-            bool wasBlocked = await Unlink<Block>(work, accountId, other);
+            bool wasBlocked = await RemoveRelation<Block>(transaction, accountId, otherPlayer);
             if (wasBlocked)
-                await players.Events.Publish(work, new BlockChanged(accountId, other, IsBlocked: false));
-            await Unlink<DeclinedFriendRequest>(work, accountId, other);
-            if (await Has<Block>(work, other, accountId)) return false;
+                await players.Events.Publish(transaction, new BlockChanged(accountId, otherPlayer, IsBlocked: false));
+            await RemoveRelation<DeclinedFriendRequest>(transaction, accountId, otherPlayer);
+            if (await HasRelation<Block>(transaction, otherPlayer, accountId)) return false;
             // The other player has lately declined a request. It stays in their list of declined requests, where they
             // can accept it.
-            if (await HasRecent<DeclinedFriendRequest>(work, other, accountId)) return false;
-            if (await HasRecent<WithdrawnFriendRequest>(work, other, accountId))
+            if (await HasRecentRelation<DeclinedFriendRequest>(transaction, otherPlayer, accountId)) return false;
+            if (await HasRecentRelation<WithdrawnFriendRequest>(transaction, otherPlayer, accountId))
             {
-                await Unlink<WithdrawnFriendRequest>(work, other, accountId);
-                await Renew(work, other, new DeclinedFriendRequest(accountId));
+                await RemoveRelation<WithdrawnFriendRequest>(transaction, otherPlayer, accountId);
+                await RenewRelation(transaction, otherPlayer, new DeclinedFriendRequest(accountId));
                 return false;
             }
-            await Unlink<DeclinedFriendRequest>(work, other, accountId);
-            bool isNew = await Link(work, other, new StoredFriendRequest(accountId));
+            await RemoveRelation<DeclinedFriendRequest>(transaction, otherPlayer, accountId);
+            bool isNew = await AddRelation(transaction, otherPlayer, new StoredFriendRequest(accountId));
             if (!isNew) return false;
-            if (await RowStore.Count<StoredFriendRequest>(work, other) > MaxFriendRequests)
-                await DeleteLeastRelevant(work, other);
-            await NotifyAbout(work, other, FriendEvent.RequestReceived, accountId);
+            if (await RowStore.Count<StoredFriendRequest>(transaction, otherPlayer) > MaxFriendRequests)
+                await DeleteLeastRelevant(transaction, otherPlayer);
+            await NotifyAbout(transaction, otherPlayer, FriendEvent.RequestReceived, accountId);
             return true;
         });
-        dispatcher.HandleChange<AnswerFriendRequest, bool>(async (accountId, answer, work) =>
+        dispatcher.HandleChange<AnswerFriendRequest, bool>(async (accountId, request, transaction) =>
         {
-            string sender = answer.Request[(answer.Request.IndexOf(':') + 1)..];
-            if (answer.Request != GetRowId(accountId, sender)) return false;
-            bool isPending = await Unlink<StoredFriendRequest>(work, accountId, sender);
-            bool isAccepted = answer.Answer == FriendAnswer.Accept;
+            string sender = request.Request[(request.Request.IndexOf(':') + 1)..];
+            if (request.Request != GetRowId(accountId, sender)) return false;
+            bool isPending = await RemoveRelation<StoredFriendRequest>(transaction, accountId, sender);
+            bool isAccepted = request.Answer == FriendAnswer.Accept;
             if (isAccepted && !isPending)
             {
-                bool wasDeclined = await Unlink<DeclinedFriendRequest>(work, accountId, sender);
-                isAccepted = wasDeclined && !await Has<Block>(work, sender, accountId);
+                bool wasDeclined = await RemoveRelation<DeclinedFriendRequest>(transaction, accountId, sender);
+                isAccepted = wasDeclined && !await HasRelation<Block>(transaction, sender, accountId);
             }
             if (isAccepted)
             {
-                await Link(work, accountId, new Friendship(sender));
-                await Link(work, sender, new Friendship(accountId));
+                await AddRelation(transaction, accountId, new Friendship(sender));
+                await AddRelation(transaction, sender, new Friendship(accountId));
                 // Both players may have sent a request.
-                await Unlink<StoredFriendRequest>(work, sender, accountId);
-                await Unlink<DeclinedFriendRequest>(work, sender, accountId);
-                await NotifyAbout(work, sender, FriendEvent.RequestAccepted, accountId);
-                await NotifyAbout(work, accountId, FriendEvent.Added, sender);
+                await RemoveRelation<StoredFriendRequest>(transaction, sender, accountId);
+                await RemoveRelation<DeclinedFriendRequest>(transaction, sender, accountId);
+                await NotifyAbout(transaction, sender, FriendEvent.RequestAccepted, accountId);
+                await NotifyAbout(transaction, accountId, FriendEvent.Added, sender);
                 return true;
             }
             if (!isPending) return false;
             // Removes the request on the player's other devices.
-            await NotifyAbout(work, accountId, FriendEvent.FriendshipEnded, sender);
-            if (answer.Answer == FriendAnswer.Delete) return true;
-            await Renew(work, accountId, new DeclinedFriendRequest(sender));
-            await NotifyAbout(work, sender, FriendEvent.RequestDeclined, accountId);
+            await NotifyAbout(transaction, accountId, FriendEvent.FriendshipEnded, sender);
+            if (request.Answer == FriendAnswer.Delete) return true;
+            await RenewRelation(transaction, accountId, new DeclinedFriendRequest(sender));
+            await NotifyAbout(transaction, sender, FriendEvent.RequestDeclined, accountId);
             return true;
         });
-        dispatcher.HandleChange<EndFriendship, bool>((accountId, end, work) =>
-            RemoveFriendship(work, accountId, end.Friend));
-        dispatcher.HandleChange<BlockPlayer, bool>(async (accountId, block, work) =>
+        dispatcher.HandleChange<EndFriendship, bool>((accountId, request, transaction) =>
+            RemoveFriendship(transaction, accountId, request.Friend));
+        dispatcher.HandleChange<BlockPlayer, bool>(async (accountId, request, transaction) =>
         {
-            await players.Events.Publish(work, new BlockChanged(accountId, block.Player, block.IsBlocked));
-            if (!block.IsBlocked) return await Unlink<Block>(work, accountId, block.Player);
+            await players.Events.Publish(transaction, new BlockChanged(accountId, request.Player, request.IsBlocked));
+            if (!request.IsBlocked) return await RemoveRelation<Block>(transaction, accountId, request.Player);
             // Open requests are removed, because a late response would make the two players friends.
-            bool hadReceivedRequest = await Unlink<StoredFriendRequest>(work, accountId, block.Player);
-            await Unlink<DeclinedFriendRequest>(work, accountId, block.Player);
-            bool hadSentRequest = await Unlink<StoredFriendRequest>(work, block.Player, accountId);
-            bool wasDeclined = await Unlink<DeclinedFriendRequest>(work, block.Player, accountId);
+            bool hadReceivedRequest = await RemoveRelation<StoredFriendRequest>(transaction, accountId, request.Player);
+            await RemoveRelation<DeclinedFriendRequest>(transaction, accountId, request.Player);
+            bool hadSentRequest = await RemoveRelation<StoredFriendRequest>(transaction, request.Player, accountId);
+            bool wasDeclined = await RemoveRelation<DeclinedFriendRequest>(transaction, request.Player, accountId);
             // Remember the withdrawn request. Otherwise the player could block, unblock and ask again to send many
             // notifications.
             if (hadSentRequest || wasDeclined)
-                await Renew(work, block.Player, new WithdrawnFriendRequest(accountId));
-            await RemoveFriendship(work, accountId, block.Player, hadReceivedRequest || hadSentRequest);
-            return await Link(work, accountId, new Block(block.Player));
+                await RenewRelation(transaction, request.Player, new WithdrawnFriendRequest(accountId));
+            await RemoveFriendship(transaction, accountId, request.Player, hadReceivedRequest || hadSentRequest);
+            return await AddRelation(transaction, accountId, new Block(request.Player));
         });
 
-        dispatcher.Handle<SetPresence, bool>(async (accountId, change) =>
+        dispatcher.Handle<SetPresence, bool>(async (accountId, request) =>
         {
-            if (change.Keys is { } keys
-                && (keys.Count > Limits.MaxPresenceEntries
-                    || keys.Any(entry => entry.Key.Length + (entry.Value?.Length ?? 0) > Limits.MaxPresenceLength)))
+            if (request.Keys is { } entries
+                && (entries.Count > Limits.MaxPresenceEntries
+                    || entries.Any(entry => entry.Key.Length + (entry.Value?.Length ?? 0) > Limits.MaxPresenceLength)))
                 throw new CloudException(CloudError.TooLarge, "the presence is too long");
             // A player who signs out on one device may still be online on another.
-            bool staysOnline = change.Online == false && players.CountDevicesOf(accountId) > 1;
-            await presences.Set(accountId, staysOnline ? change with { Online = null } : change);
+            bool staysOnline = request.Online == false && players.CountDevicesOf(accountId) > 1;
+            await presences.Set(accountId, staysOnline ? request with { Online = null } : request);
             // The player may have disconnected while the presence was stored.
             if (!players.IsConnected(accountId)) await presences.Set(accountId, new(Online: false));
             return true;
@@ -192,7 +192,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
         string order = "link.created, link.id";
         if (typeof(T) == typeof(StoredFriendRequest)) order = $"{IsAcquaintedSql} desc, {HasPlayedSql} desc, {order}";
         if (typeof(T) == typeof(DeclinedFriendRequest)) order = $"link.created desc, {order}";
-        return Read(accountId, $"""
+        return ReadPlayers(accountId, $"""
             {PresenceRow.SelectPlayerSql}
             from record link join record other on other.class = '{PlayerProfile.Class}'
                 and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
@@ -230,14 +230,14 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     async Task<FriendRecord[]> Find(string accountId, string condition, object values, bool isFoundById = false)
     {
         string query = $"{PresenceRow.SelectAllPlayersSql} and {condition} limit @MaxResults";
-        var records = await Read(accountId, query, values);
+        var records = await ReadPlayers(accountId, query, values);
         var blockers = await blocks.FindBlockersOf(accountId, records.Select(static other => other.User.Id));
         return [.. records.Where(other => isFoundById || !blockers.Contains(other.User.Id))
             .Select(other => blockers.Contains(other.User.Id) ? other with { Online = false } : other)];
     }
 
     /// <summary>Reads players. What they are doing is only included if they are friends of this player.</summary>
-    async Task<FriendRecord[]> Read(string accountId, string query, object values)
+    async Task<FriendRecord[]> ReadPlayers(string accountId, string query, object values)
     {
         var rows = (await database.Read(c => c.QueryAsync<PresenceRow>(query, values))).ToArray();
         var linkParameters = new DynamicParameters();
@@ -252,49 +252,49 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     public static string GetRowId(string accountId, string other) => FriendRequest.GetId(accountId, other);
 
     /// <summary>Ends a friendship for both players, on all their devices.</summary>
-    async Task<bool> RemoveFriendship(UnitOfWork work, string accountId, string friend,
+    async Task<bool> RemoveFriendship(Transaction transaction, string accountId, string friend,
         bool hadFriendRequest = false)
     {
-        bool hadPlayerRow = await Unlink<Friendship>(work, accountId, friend);
-        bool hadFriendRow = await Unlink<Friendship>(work, friend, accountId);
+        bool hadPlayerRow = await RemoveRelation<Friendship>(transaction, accountId, friend);
+        bool hadFriendRow = await RemoveRelation<Friendship>(transaction, friend, accountId);
         if (!hadPlayerRow && !hadFriendRow && !hadFriendRequest) return false;
-        await NotifyAbout(work, friend, FriendEvent.FriendshipEnded, accountId);
-        await NotifyAbout(work, accountId, FriendEvent.FriendshipEnded, friend);
+        await NotifyAbout(transaction, friend, FriendEvent.FriendshipEnded, accountId);
+        await NotifyAbout(transaction, accountId, FriendEvent.FriendshipEnded, friend);
         return true;
     }
 
     /// <summary>
     /// Notifies a player about another one. Only friends learn whether that player is online and what they are doing.
     /// </summary>
-    async Task NotifyAbout(UnitOfWork work, string player, FriendEvent friendEvent, string other)
+    async Task NotifyAbout(Transaction transaction, string player, FriendEvent friendEvent, string other)
     {
-        var otherPlayer = await presences.GetFriendRecord(work, other);
+        var otherPlayer = await presences.GetFriendRecord(transaction, other);
         bool isFriend = friendEvent is FriendEvent.Added or FriendEvent.RequestAccepted;
         if (!isFriend) otherPlayer = new(otherPlayer.User, false, []);
-        await players.Notify(work, player, new FriendNotification(friendEvent, otherPlayer));
+        await players.Notify(transaction, player, new FriendNotification(friendEvent, otherPlayer));
     }
 
     /// <summary>Adds a relation to another player. If it exists, it is replaced by one with the current time.</summary>
-    async Task Renew<T>(UnitOfWork work, string accountId, T link) where T : class, IPlayerRelation
+    async Task RenewRelation<T>(Transaction transaction, string accountId, T relation) where T : class, IPlayerRelation
     {
-        await Unlink<T>(work, accountId, link.other);
-        await Link(work, accountId, link);
+        await RemoveRelation<T>(transaction, accountId, relation.other);
+        await AddRelation(transaction, accountId, relation);
     }
 
     /// <summary>
     /// Returns whether the player has a relation of this kind to the other player that is newer than
     /// <see cref="notificationPause"/>.
     /// </summary>
-    async Task<bool> HasRecent<T>(UnitOfWork work, string accountId, string other)
+    async Task<bool> HasRecentRelation<T>(Transaction transaction, string accountId, string other)
         where T : class, IPlayerRelation =>
-        await RowStore.Find<T>(work, GetRowId(accountId, other)) is { } row
+        await RowStore.Find<T>(transaction, GetRowId(accountId, other)) is { } row
             && row.Updated > presences.Now - notificationPause.TotalMilliseconds;
 
     /// <summary>
     /// Deletes the oldest friend request of the players whom <see cref="ListRelated"/> lists last. Anybody may send
     /// requests, so the list would grow without end.
     /// </summary>
-    static Task<int> DeleteLeastRelevant(UnitOfWork work, string accountId) => work.Execute($"""
+    static Task<int> DeleteLeastRelevant(Transaction transaction, string accountId) => transaction.Execute($"""
         delete from record where class = '{StoredFriendRequest.Class}' and id = (
             select link.id from record link
             join record other on other.class = '{PlayerProfile.Class}'
@@ -303,15 +303,15 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             order by {IsAcquaintedSql}, {HasPlayedSql}, link.created, link.id limit 1)
         """, new { accountId });
 
-    async Task<bool> Link<T>(UnitOfWork work, string accountId, T link)
+    async Task<bool> AddRelation<T>(Transaction transaction, string accountId, T relation)
         where T : class, IPlayerRelation =>
-        await store.Add(work, accountId, link, GetRowId(accountId, link.other)) != null;
+        await store.Add(transaction, accountId, relation, GetRowId(accountId, relation.other)) != null;
 
-    static Task<bool> Unlink<T>(UnitOfWork work, string accountId, string other)
+    static Task<bool> RemoveRelation<T>(Transaction transaction, string accountId, string other)
         where T : IPlayerRelation =>
-        RowStore.Remove<T>(work, GetRowId(accountId, other));
+        RowStore.Remove<T>(transaction, GetRowId(accountId, other));
 
-    static Task<bool> Has<T>(UnitOfWork work, string accountId, string other)
+    static Task<bool> HasRelation<T>(Transaction transaction, string accountId, string other)
         where T : IPlayerRelation =>
-        RowStore.Has<T>(work, GetRowId(accountId, other));
+        RowStore.Has<T>(transaction, GetRowId(accountId, other));
 }

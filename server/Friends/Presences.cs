@@ -56,19 +56,19 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             if (playersWithPresence.TryRemove(accountId, out _))
                 _ = RetryUntilSuccess(() => Set(accountId, new(Online: false)), () => !players.IsConnected(accountId));
         };
-        players.Events.Handle<DeviceDisconnected>(disconnected =>
-            _ = RetryUntilSuccess(() => KeepOnline(disconnected),
-                () => players.IsConnected(disconnected.Player)));
+        players.Events.Handle<DeviceDisconnected>(deviceDisconnected =>
+            _ = RetryUntilSuccess(() => KeepOnline(deviceDisconnected),
+                () => players.IsConnected(deviceDisconnected.Player)));
         silo.ServerLost += serverId => _ = RetryUntilSuccess(() => MarkPlayersOffline(serverId), static () => true);
         if (database.IsShared) silo.Joined += MarkLostPlayersOffline;
     }
 
     /// <summary>Repeats an action until the database is available, because nothing else would repeat it.</summary>
-    async Task RetryUntilSuccess(Func<Task> work, Func<bool> isNeeded)
+    async Task RetryUntilSuccess(Func<Task> action, Func<bool> isNeeded)
     {
         try
         {
-            await Retry.Run(() => isNeeded() ? work() : Task.CompletedTask, int.MaxValue,
+            await Retry.Run(() => isNeeded() ? action() : Task.CompletedTask, int.MaxValue,
                 canRetry: database.IsTransient);
         }
         catch (Exception exception) when (exception is DbException or CloudException or ObjectDisposedException)
@@ -78,11 +78,11 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     }
 
     /// <summary>Keeps a player online who has left another server but is connected here with a second device.</summary>
-    async Task KeepOnline(DeviceDisconnected disconnected)
+    async Task KeepOnline(DeviceDisconnected deviceDisconnected)
     {
-        if (playersWithPresence.ContainsKey(disconnected.Player)
-            && disconnected.Machine != await silo.GetServerId())
-            await Set(disconnected.Player, new(Online: true));
+        if (playersWithPresence.ContainsKey(deviceDisconnected.Player)
+            && deviceDisconnected.Machine != await silo.GetServerId())
+            await Set(deviceDisconnected.Player, new(Online: true));
     }
 
     /// <summary>Marks players as offline if their server has stopped.</summary>
@@ -126,9 +126,9 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     }
 
     /// <returns>The event to report to friends, or null if there is none.</returns>
-    async Task<FriendEvent?> Set(UnitOfWork work, string serverId, string player, SetPresence change)
+    async Task<FriendEvent?> Set(Transaction transaction, string serverId, string player, SetPresence change)
     {
-        var lastState = (await work.QueryFirst<State>("""
+        var lastState = (await transaction.QueryFirst<State>("""
             insert into presence (account, machine, online, changed, keys) values (@player, '', 0, 0, '{}')
             on conflict (account) do update set account = excluded.account
             returning machine, online, changed, keys
@@ -137,25 +137,25 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
         if (change.Online == false && (lastState.Machine != serverId || lastState.Online == 0)) return null;
         bool wasOnline = lastState.Online == 1;
         bool isOnline = change.Online ?? wasOnline;
-        var keys = GetVisibleEntries(wasOnline, lastState.Changed, lastState.Keys, Now);
+        var entries = GetVisibleEntries(wasOnline, lastState.Changed, lastState.Keys, Now);
         foreach (var (key, value) in change.Keys ?? [])
-            if (value == null) keys.Remove(key);
-            else if (keys.Count < Limits.MaxPresenceEntries || keys.ContainsKey(key)) keys[key] = value;
-        string text = JsonSerializer.Serialize(keys, CloudJson.Options);
-        await work.Execute("""
+            if (value == null) entries.Remove(key);
+            else if (entries.Count < Limits.MaxPresenceEntries || entries.ContainsKey(key)) entries[key] = value;
+        string text = JsonSerializer.Serialize(entries, CloudJson.Options);
+        await transaction.Execute("""
             update presence set machine = @serverId, online = @online, changed = @Now, keys = @text
             where account = @player
             """, new { serverId, online = isOnline ? 1L : 0L, Now, text, player });
-        if (!isOnline) await players.Events.Publish(work, new DeviceDisconnected(player, serverId));
+        if (!isOnline) await players.Events.Publish(transaction, new DeviceDisconnected(player, serverId));
         if (change.Keys != null) return FriendEvent.PresenceChanged;
         if (isOnline == wasOnline) return null;
         return isOnline ? FriendEvent.Online : FriendEvent.Offline;
     }
 
     /// <summary>Returns what a player shows to friends. It expires some time after they have gone offline.</summary>
-    public static Dictionary<string, string> GetVisibleEntries(bool isOnline, long changed, string keys, long now) =>
+    public static Dictionary<string, string> GetVisibleEntries(bool isOnline, long changed, string json, long now) =>
         isOnline || now - changed < LifetimeMilliseconds
-            ? JsonSerializer.Deserialize<Dictionary<string, string>>(keys, CloudJson.Options)!
+            ? JsonSerializer.Deserialize<Dictionary<string, string>>(json, CloudJson.Options)!
             : [];
 
     /// <summary>
@@ -164,7 +164,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     /// </summary>
     async Task MarkPlayersOffline(string serverId)
     {
-        string[] accountIds = await database.RunTransaction(work => work.QueryAll<string>(
+        string[] accountIds = await database.RunTransaction(transaction => transaction.QueryAll<string>(
             "update presence set online = 0, changed = @Now where machine = @serverId and online = 1 returning account",
             new { serverId, Now }));
         foreach (string[] chunk in accountIds.Chunk(PlayersPerQuery)) await NotifyFriends(chunk, FriendEvent.Offline);
@@ -194,14 +194,14 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     }
 
     /// <summary>Returns a player as friends see them.</summary>
-    public async Task<FriendRecord> GetFriendRecord(UnitOfWork work, string player)
+    public async Task<FriendRecord> GetFriendRecord(Transaction transaction, string player)
     {
-        var presence = await work.QueryFirst<PresenceRow>(
+        var presence = await transaction.QueryFirst<PresenceRow>(
             $"{PresenceRow.SelectAllPlayersSql} and other.id = @player", new { player });
         return presence!.ToFriendRecord(Now);
     }
 
-    public static Task<int> Clean(UnitOfWork work, long now) =>
-        work.Execute("delete from presence where online = 0 and changed < @oldest",
+    public static Task<int> DeleteExpired(Transaction transaction, long now) =>
+        transaction.Execute("delete from presence where online = 0 and changed < @oldest",
             new { oldest = now - LifetimeMilliseconds });
 }

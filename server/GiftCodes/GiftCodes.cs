@@ -34,8 +34,8 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
     {
         if (externalService.Address == "")
         {
-            dispatcher.HandleChange<RedeemGiftCode, GiftCodeResult>((accountId, request, work) =>
-                Redeem(work, accountId, request));
+            dispatcher.HandleChange<RedeemGiftCode, GiftCodeResult>((accountId, request, transaction) =>
+                Redeem(transaction, accountId, request));
             return;
         }
         platformCodes = new(database, store, new(externalService, clock), GrantPrizes, limiter, log);
@@ -43,46 +43,46 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
     }
 
     /// <summary>Completes when the server ends and all requests to the external service have been settled.</summary>
-    public async Task Run(CancellationToken end)
+    public async Task Run(CancellationToken shutdownToken)
     {
-        await Task.Delay(Timeout.Infinite, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        await Task.Delay(Timeout.Infinite, shutdownToken).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         if (platformCodes != null) await platformCodes.WaitForPending()
             .ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
     }
 
-    Task<ActionResult<Reward>> GrantPrizes(UnitOfWork work, string accountId, GiftCodeReward[] prizes) =>
-        playerActions.Execute(work, accountId, nameof(RedeemGiftCode), [], context =>
+    Task<ActionResult<Reward>> GrantPrizes(Transaction transaction, string accountId, GiftCodeReward[] prizes) =>
+        playerActions.Execute(transaction, accountId, nameof(RedeemGiftCode), [], context =>
         {
             int Sum(string name) => prizes.Where(prize => prize.name == name).Sum(static prize => prize.number);
             context.Grant(new(RewardKind.Vouchers, Sum(Vouchers)));
             return context.Grant(new(RewardKind.Coins, Sum(Coins)));
         });
 
-    async Task<GiftCodeResult> Redeem(UnitOfWork work, string accountId, RedeemGiftCode request)
+    async Task<GiftCodeResult> Redeem(Transaction transaction, string accountId, RedeemGiftCode request)
     {
-        limiter.Check(accountId);
+        limiter.ThrowIfLimited(accountId);
         // The lock makes players wait for each other if they enter the same code at the same moment.
         string code = request.Code ?? "";
         // Operators give out codes in capitals, and players may type them in any way.
-        var row = await store.Lock<GiftCode>(work, code)
-            ?? await store.Lock<GiftCode>(work, code.ToUpperInvariant());
+        var row = await store.Lock<GiftCode>(transaction, code)
+            ?? await store.Lock<GiftCode>(transaction, code.ToUpperInvariant());
         if (row == null)
         {
-            limiter.Add(accountId);
+            limiter.CountWrongCode(accountId);
             return new(UnknownCode, []);
         }
         var gift = row.Read<GiftCode>();
         if (clock.GetUtcNow().UtcDateTime > gift.until) return new(ExpiredCode, []);
         string useId = $"{row.Id}:{accountId}";
-        if (await RowStore.Has<GiftCodeUse>(work, useId)) return new(UsedCode, []);
-        int useCount = gift.most == null ? 0 : await RowStore.Count<GiftCodeUse>(work, row.Id);
+        if (await RowStore.Has<GiftCodeUse>(transaction, useId)) return new(UsedCode, []);
+        int useCount = gift.most == null ? 0 : await RowStore.Count<GiftCodeUse>(transaction, row.Id);
         if (useCount >= gift.most) return new(NoneLeft, []);
         // The second half of the uses is reserved for accounts that have played a match. Otherwise somebody with many
         // new accounts could take them all. Anybody can redeem a code for a single player.
-        if (useCount > 0 && useCount >= gift.most / 2 && !await Accounts.HasPlayed(work, accountId))
+        if (useCount > 0 && useCount >= gift.most / 2 && !await Accounts.HasPlayed(transaction, accountId))
             return new(PlayFirst, []);
-        await store.Add(work, row.Id, new GiftCodeUse(), useId);
-        await GrantPrizes(work, accountId, gift.prizes);
+        await store.Add(transaction, row.Id, new GiftCodeUse(), useId);
+        await GrantPrizes(transaction, accountId, gift.prizes);
         return new(0, gift.prizes);
     }
 }

@@ -18,7 +18,7 @@ sealed record PlatformCode(Guid number, GiftCodeReward[]? prizes = null) : IRow
 /// only once.
 /// </summary>
 sealed class PlatformCodes(Database database, RowStore store, PlatformCodeService service,
-    Func<UnitOfWork, string, GiftCodeReward[], Task> grantPrizes, WrongCodeLimiter limiter, ILogger log)
+    Func<Transaction, string, GiftCodeReward[], Task> grantPrizes, WrongCodeLimiter limiter, ILogger log)
 {
     const int MaxPolls = 5;
 
@@ -45,24 +45,24 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     async Task<GiftCodeResult> Redeem(string accountId, Guid number, string code, string useId)
     {
         var (row, isNew) =
-            await database.RunTransaction(work => RecordAttempt(work, accountId, number, useId));
+            await database.RunTransaction(transaction => RecordAttempt(transaction, accountId, number, useId));
         if (!isNew && row.Read<PlatformCode>().number == number && GetKnownResult(row) is { } knownResult)
             return knownResult;
         bool wasPending = !isNew && GetKnownResult(row) == null;
         var (result, isFirst) = await service.Redeem(code, accountId);
-        if (result.Error == GiftCodes.UnknownCode) limiter.Add(accountId);
+        if (result.Error == GiftCodes.UnknownCode) limiter.CountWrongCode(accountId);
         if (result.Error == 0)
         {
-            await database.RunTransactionWithRetry(async work =>
+            await database.RunTransactionWithRetry(async transaction =>
             {
-                await grantPrizes(work, accountId, result.Prizes);
-                return await store.Replace(work, row, new PlatformCode(number, result.Prizes));
+                await grantPrizes(transaction, accountId, result.Prizes);
+                return await store.Replace(transaction, row, new PlatformCode(number, result.Prizes));
             });
             return result;
         }
         if (result.Error == PlatformCodeService.UsedCode && (wasPending || !isFirst))
             return await AwaitOtherServer(useId, accountId, wasPending ? MaxPolls : 0);
-        if (isNew) await database.RunTransaction(work => RowStore.Remove<PlatformCode>(work, useId));
+        if (isNew) await database.RunTransaction(transaction => RowStore.Remove<PlatformCode>(transaction, useId));
         return result;
     }
 
@@ -70,15 +70,15 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     /// Records the attempt before the service gets the request, because the server may be killed before it has stored
     /// the response.
     /// </summary>
-    async Task<(StoredRow Row, bool IsNew)> RecordAttempt(UnitOfWork work, string accountId, Guid number,
+    async Task<(StoredRow Row, bool IsNew)> RecordAttempt(Transaction transaction, string accountId, Guid number,
         string useId)
     {
         // Don't use up a code while the account or the whole database isn't available.
-        if (await store.Lock<Account>(work, owner: accountId) == null)
+        if (await store.Lock<Account>(transaction, owner: accountId) == null)
             throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
-        if (await store.Lock<PlatformCode>(work, useId) is { } row) return (row, false);
-        limiter.Check(accountId);
-        var newRow = await store.Add(work, accountId, new PlatformCode(number), useId);
+        if (await store.Lock<PlatformCode>(transaction, useId) is { } row) return (row, false);
+        limiter.ThrowIfLimited(accountId);
+        var newRow = await store.Add(transaction, accountId, new PlatformCode(number), useId);
         return (newRow!, true);
     }
 
@@ -94,7 +94,7 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     {
         for (; polls > 0; polls--)
         {
-            var row = await database.RunTransaction(work => store.Lock<PlatformCode>(work, useId));
+            var row = await database.RunTransaction(transaction => store.Lock<PlatformCode>(transaction, useId));
             if (row != null && GetKnownResult(row) is { } result) return result;
             await Task.Delay(pollInterval);
         }

@@ -9,12 +9,12 @@ sealed class WrongCodeLimiter(QuotaTracker quotas, ConnectedPlayers players)
     /// <exception cref="CloudException">
     /// The player, or other players at the same IP address, have tried too many wrong codes.
     /// </exception>
-    public void Check(string account)
+    public void ThrowIfLimited(string account)
     {
         if (quotas.GetDelay(Limits.WrongGiftCodes, account, players.GetIpAddress(account)) > TimeSpan.Zero)
             throw new CloudException(CloudError.RateLimited, "too many wrong gift codes");
     }
 
-    public void Add(string account) =>
+    public void CountWrongCode(string account) =>
         quotas.AddUsage(Limits.WrongGiftCodes, account, players.GetIpAddress(account), 1);
 }

@@ -13,18 +13,18 @@ static class MatchConfigFactory
     /// </summary>
     /// <param name="config">The settings that all matches share. This method completes and returns them.</param>
     /// <param name="playerCount">The number of players with a seat.</param>
-    public static async Task<RuntimeConfig> Create(UnitOfWork work, RuntimeConfig config, MatchLineUp room,
+    public static async Task<RuntimeConfig> Create(Transaction transaction, RuntimeConfig config, MatchLineUp room,
         int playerCount,
         string language)
     {
         var type = room.Properties.Get(RoomProperties.Mode);
         var mode = room.Mode;
-        bool isRanked = mode.Bots == BotSkill.ByRank;
+        bool isRanked = mode.BotStrength == BotSkill.ByRank;
         string[] players = [.. room.Members.Take(isRanked ? room.Members.Length : 1)
             .Select(static member => member.AccountId)];
         var values = new DynamicParameters();
         string sql = StoredRow.SelectSingleRows([MatchStatistics.Class, PlayerRank.Class], values, players);
-        var rows = await work.QueryAll<StoredRow>(sql, values);
+        var rows = await transaction.QueryAll<StoredRow>(sql, values);
         var matchData = rows.Where(static row => row.Class == MatchStatistics.Class)
             .OrderBy(row => Array.IndexOf(players, row.Owner))
             .Select(static row => row.As<MatchStatistics>().matchData)

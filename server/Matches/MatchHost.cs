@@ -11,7 +11,8 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     MatchLimiter limiter, QuotaTracker quotas, ServerOptions options, ILogger log)
 {
     readonly SimulationSchedulers schedulers = new(options.SimulationCores);
-    readonly Lazy<ProfanityFilter> profanityFilter = new(() => ProfanityFilter.Read(options.Data ?? DataFolder.Find()));
+    readonly Lazy<ProfanityFilter> profanityFilter =
+        new(() => ProfanityFilter.ReadList(options.Data ?? DataFolder.Find()));
 
     /// <summary>
     /// Seconds that the first tick waits for missing players. If the match has moved to another server, the players
@@ -25,7 +26,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     /// <param name="starter">
     /// The account that has started the match. Null if the match began on another server or before a restart.
     /// </param>
-    public void StartMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isMoved,
+    public void StartMatch(Transaction transaction, StoredRow row, RunningMatch match, bool isMoved,
         bool isAwaited = true, string? starter = null)
     {
         NetworkMatch networkMatch = null!;
@@ -36,7 +37,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
             if (players.IsConnected(account)) addresses.Add(players.GetIpAddress(account));
         // Nobody is connected yet when a restarted server continues its matches.
         if (addresses.Count == 0) addresses.Add(row.Id);
-        var referee =
+        var simulation =
             new ServerSimulation(schedulers, addresses, () => rules.Get(match.Rules).NewMatch(match.Config),
             (frame, winner) => RecordResult(row, match, networkMatch, frame, winner),
             frame => CallOff(row.Id, match, networkMatch, frame), exception =>
@@ -54,18 +55,18 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
             isMoved,
             relay.Enqueue, log)
         {
-            Moves = match.Moves, Referee = referee, SavedTicks = ticks, IsAwaited = isAwaited,
+            Moves = match.Moves, Simulation = simulation, SavedTicks = ticks, IsAwaited = isAwaited,
             InitialPlayers = initialPlayers,
             TimeUp = () => Task.Run(End),
             ApplyChoices = (client, choices) => ChargeTo(client, () =>
             {
-                var player = referee.GetPlayer(client.Slot) ?? initialPlayers.ElementAtOrDefault(client.Slot);
+                var player = simulation.GetPlayer(client.Slot) ?? initialPlayers.ElementAtOrDefault(client.Slot);
                 return playerFactory.ApplyChoices(match.Seats[client.Slot], mode, choices, player);
             }),
             GetPaidStake = client => ChargeTo(client, () => MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Pot)
                 ? settlements.GetStake(client.AccountId, row.Id) : Task.FromResult(0))
         };
-        work.AfterCommit(() =>
+        transaction.AfterCommit(() =>
         {
             relay.AddMatch(networkMatch);
             if (starter != null) limiter.Add(networkMatch, starter);
@@ -95,7 +96,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         var seats = match.Seats.Select(
             (seat, slot) => new Rules.MatchParticipant(seat.Player, WasReady: true,
                 networkMatch.HasSeen(slot, frame.Tick),
-                seat.HasFriends, networkMatch.Referee!.InsultCounts[slot], Raised: 0));
+                seat.HasFriends, networkMatch.Simulation!.InsultCounts[slot], Raised: 0));
         var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => networkMatch.HasJoined(slot))]);
         if (networkMatch.IsAbandoned) result = result.WithoutIdling();
         _ = Settle(options.TransformResult?.Invoke(result) ?? result);
@@ -121,26 +122,26 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         async Task Record()
         {
             await UpdateMatch(id, static match => match with { IsDecided = true },
-                work => settlements.CallOff(work, seats));
+                transaction => settlements.CallOff(transaction, seats));
             networkMatch.SavedTicks!.Delete();
         }
     }
 
     /// <param name="onChanged">Runs in the same transaction, but only if the match has changed.</param>
     public async Task UpdateMatch(string id, Func<RunningMatch, RunningMatch> change,
-        Func<UnitOfWork, Task>? onChanged = null)
+        Func<Transaction, Task>? onChanged = null)
     {
         try
         {
-            await database.RunTransactionWithRetry(async work =>
+            await database.RunTransactionWithRetry(async transaction =>
             {
-                var row = await store.Lock<RunningMatch>(work, id);
+                var row = await store.Lock<RunningMatch>(transaction, id);
                 if (row == null) return false;
                 var match = row.Read<RunningMatch>();
-                var changed = change(match);
-                if (changed == match) return false;
-                await store.Replace(work, row, changed);
-                if (onChanged != null) await onChanged(work);
+                var newMatch = change(match);
+                if (newMatch == match) return false;
+                await store.Replace(transaction, row, newMatch);
+                if (onChanged != null) await onChanged(transaction);
                 return true;
             });
         }

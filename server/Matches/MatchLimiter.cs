@@ -23,11 +23,11 @@ sealed class MatchLimiter(ConnectedPlayers players)
     public void Check(string account)
     {
         var quota = Limits.RunningMatches;
-        int running = CountByAccount(account);
+        int matchCount = CountByAccount(account);
         bool countsForAddress = CountsForAddress(account);
         int newPlayers = Math.Max(players.NewPlayers.CountAtAddressOf(account), 1);
         var maxRunning = Math.Clamp(quota.PerAddress / newPlayers, 1, quota.PerAccount);
-        if (running >= maxRunning
+        if (matchCount >= maxRunning
             || countsForAddress && CountByIpAddress(players.GetIpAddress(account)) >= quota.PerAddress)
             throw new CloudException(CloudError.RateLimited,
                 "too many matches that this player or others at the same IP address have started are running");

@@ -38,7 +38,7 @@ sealed record MatchLineUp(string Key, Guid Id, Properties Properties, MatchMembe
         {
             int side = mode.Opponents == Opponents.Bots ? 0
                 : Properties.Get(RoomProperties.GetSideKey(player), properties.Get(PlayerProperties.Side, -1));
-            if (side is not (0 or 1) && mode.Opponents == Opponents.Guests) continue;
+            if (side is not (0 or 1) && mode.Opponents == Opponents.RoomMembers) continue;
             // The client has sent an invalid side, or a full one.
             if (side is not (0 or 1) || IsFull(side)) side = IsFull(0) ? 1 : 0;
             if (!IsFull(side)) seats.Add(new(player, side, hasFriends));

@@ -21,12 +21,12 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
 
     public void SubscribeToEvents()
     {
-        clusterEvents.Handle<MatchMoved>(moved => relays.CloseMovedMatch(moved.Match, moved.Moves));
+        clusterEvents.Handle<MatchMoved>(matchMoved => relays.CloseMovedMatch(matchMoved.Match, matchMoved.Moves));
         clusterEvents.Handle<PlayerLeftMatch>(playerLeft => relays.RemovePlayer(playerLeft.Match, playerLeft.Slot));
         clusterEvents.Missed += () => _ = CloseLostMatches();
-        relays.Ended += ended => _ = matchHost.UpdateMatch(ended.Id, match => match.Machine == database.Machine
-            ? match with { IsOver = true, IsLost = match.IsLost || ended.HasLostHistory } : match);
-        silo.TakeOverMatch = id => database.RunTransaction(work => TakeOver(work, id));
+        relays.Ended += endedMatch => _ = matchHost.UpdateMatch(endedMatch.Id, match => match.Machine == database.RunId
+            ? match with { IsOver = true, IsLost = match.IsLost || endedMatch.HasLostHistory } : match);
+        silo.TakeOverMatch = id => database.RunTransaction(transaction => TakeOver(transaction, id));
     }
 
     /// <summary>
@@ -57,31 +57,31 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     /// <exception cref="IncompatibleProgramException">
     /// The match's server has stopped, and this server can't continue the match.
     /// </exception>
-    public async Task<RunningMatch> Run(UnitOfWork work, StoredRow row, RunningMatch match, string accountId)
+    public async Task<RunningMatch> Run(Transaction transaction, StoredRow row, RunningMatch match, string accountId)
     {
         bool isNew = match.Machine.Length == 0;
         if (isNew || !silo.IsListed(match.Machine))
         {
-            if (!isNew && !await rules.TryLoad(work, match.Rules))
+            if (!isNew && !await rules.TryLoad(transaction, match.Rules))
                 throw new IncompatibleProgramException(row.Id);
-            match = await MoveHere(work, row, match, isNew);
+            match = await MoveHere(transaction, row, match, isNew);
         }
-        if (match.Machine == database.Machine)
-            matchHost.StartMatch(work, row, match, isMoved: !isNew, starter: isNew ? accountId : null);
-        await store.Replace(work, row, match);
+        if (match.Machine == database.RunId)
+            matchHost.StartMatch(transaction, row, match, isMoved: !isNew, starter: isNew ? accountId : null);
+        await store.Replace(transaction, row, match);
         return match;
     }
 
     /// <summary>Removes a player permanently from a match, whichever server runs it.</summary>
-    public Task RemovePlayer(UnitOfWork work, string match, int slot) =>
-        clusterEvents.Publish(work, new PlayerLeftMatch(match, slot));
+    public Task RemovePlayer(Transaction transaction, string match, int slot) =>
+        clusterEvents.Publish(transaction, new PlayerLeftMatch(match, slot));
 
     /// <summary>Moves a match to this server.</summary>
-    async Task<RunningMatch> MoveHere(UnitOfWork work, StoredRow row, RunningMatch match, bool isNew)
+    async Task<RunningMatch> MoveHere(Transaction transaction, StoredRow row, RunningMatch match, bool isNew)
     {
         int moves = isNew ? 0 : match.Moves + 1;
-        match = match with { Machine = database.Machine, Host = options.PublicHost, Port = relays.Port, Moves = moves };
-        if (!isNew) await clusterEvents.Publish(work, new MatchMoved(row.Id, match.Moves));
+        match = match with { Machine = database.RunId, Host = options.PublicHost, Port = relays.Port, Moves = moves };
+        if (!isNew) await clusterEvents.Publish(transaction, new MatchMoved(row.Id, match.Moves));
         return match;
     }
 
@@ -107,13 +107,13 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
 
     /// <summary>Continues a match for another server that can't continue it.</summary>
     /// <returns>Whether the match continues.</returns>
-    async Task<bool> TakeOver(UnitOfWork work, string id)
+    async Task<bool> TakeOver(Transaction transaction, string id)
     {
-        var row = await store.Lock<RunningMatch>(work, id);
+        var row = await store.Lock<RunningMatch>(transaction, id);
         if (row?.Read<RunningMatch>() is not { IsOver: false } match) return false;
         if (silo.IsListed(match.Machine)) return true;
-        if (!await rules.TryLoad(work, match.Rules)) return false;
-        await ContinueMatch(work, row, match, isAwaited: true);
+        if (!await rules.TryLoad(transaction, match.Rules)) return false;
+        await ContinueMatch(transaction, row, match, isAwaited: true);
         return true;
     }
 
@@ -121,12 +121,12 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     /// Continues the matches that ran here when this server last stopped, unless another server runs them. If the
     /// players don't return, this server determines the results without them.
     /// </summary>
-    public Task Resume(CancellationToken end) =>
-        Task.WhenAll(savedMatches.Find().Select(savedMatch => Resume(savedMatch.Match, savedMatch.Age, end)));
+    public Task Resume(CancellationToken shutdownToken) =>
+        Task.WhenAll(savedMatches.Find().Select(savedMatch => Resume(savedMatch.Match, savedMatch.Age, shutdownToken)));
 
-    async Task Resume(string id, TimeSpan since, CancellationToken end)
+    async Task Resume(string id, TimeSpan age, CancellationToken shutdownToken)
     {
-        while (!end.IsCancellationRequested)
+        while (!shutdownToken.IsCancellationRequested)
             try
             {
                 if (!await savedMatches.Get(id).IsFree())
@@ -136,7 +136,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
                     return;
                 }
                 await Find("id = @value", id);
-                await database.RunTransaction(work => Resume(work, id, since));
+                await database.RunTransaction(work => Resume(work, id, age));
                 return;
             }
             catch (IncompatibleProgramException)
@@ -147,7 +147,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
             }
             catch (Exception exception) when (exception is DbException or CloudException)
             {
-                await Task.Delay(retryDelay, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+                await Task.Delay(retryDelay, shutdownToken).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
             }
             catch (Exception exception)
             {
@@ -156,28 +156,28 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
             }
     }
 
-    async Task<bool> Resume(UnitOfWork work, string id, TimeSpan since)
+    async Task<bool> Resume(Transaction transaction, string id, TimeSpan age)
     {
-        var row = await store.Lock<RunningMatch>(work, id);
+        var row = await store.Lock<RunningMatch>(transaction, id);
         var match = row == null ? null : row.Read<RunningMatch>();
         // A player's request was faster, and has continued the match on this server.
-        if (match?.Machine == database.Machine) return true;
-        if (match == null || await Settlements.Find(work, id) != null || silo.IsListed(match.Machine))
+        if (match?.Machine == database.RunId) return true;
+        if (match == null || await Settlements.Find(transaction, id) != null || silo.IsListed(match.Machine))
         {
             savedMatches.Get(id).Delete();
             return false;
         }
-        if (!await rules.TryLoad(work, match.Rules)) throw new IncompatibleProgramException(id);
-        bool isOver = match.IsOver || match.IsDecided || since > RoomStore.RoomLifetime;
-        await ContinueMatch(work, row!, match with { IsOver = isOver }, isAwaited: !isOver);
+        if (!await rules.TryLoad(transaction, match.Rules)) throw new IncompatibleProgramException(id);
+        bool isOver = match.IsOver || match.IsDecided || age > RoomStore.RoomLifetime;
+        await ContinueMatch(transaction, row!, match with { IsOver = isOver }, isAwaited: !isOver);
         return true;
     }
 
-    async Task ContinueMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isAwaited)
+    async Task ContinueMatch(Transaction transaction, StoredRow row, RunningMatch match, bool isAwaited)
     {
-        match = await MoveHere(work, row, match, isNew: false);
-        matchHost.StartMatch(work, row, match, isMoved: true, isAwaited);
-        await store.Replace(work, row, match);
+        match = await MoveHere(transaction, row, match, isNew: false);
+        matchHost.StartMatch(transaction, row, match, isMoved: true, isAwaited);
+        await store.Replace(transaction, row, match);
     }
 
     /// <summary>Closes matches that other servers have taken over while this one hung.</summary>

@@ -15,14 +15,14 @@ readonly record struct MatchPass(string Match, string AccountId, int Slot, long 
     const int SlotPosition = 2 * IdBytes, ExpiresAtPosition = SlotPosition + 1, NumberPosition = ExpiresAtPosition + 8,
         SignedBytes = NumberPosition + NumberBytes;
 
-    public const int Bytes = SignedBytes + SignatureBytes;
+    public const int Length = SignedBytes + SignatureBytes;
 
     /// <summary>
     /// Writes the pass, with a random number so that each pass is different and can be used only once.
     /// </summary>
     public byte[] Write(byte[] key)
     {
-        var bytes = new byte[Bytes];
+        var bytes = new byte[Length];
         Convert.FromHexString(Match).CopyTo(bytes, 0);
         Convert.FromHexString(AccountId).CopyTo(bytes, IdBytes);
         bytes[SlotPosition] = (byte)Slot;
@@ -50,6 +50,6 @@ readonly record struct MatchPass(string Match, string AccountId, int Slot, long 
     public static bool IsGenuine(ReadOnlySpan<byte> bytes, byte[] key)
     {
         var signature = HMACSHA256.HashData(key, bytes[..SignedBytes]).AsSpan(0, SignatureBytes);
-        return CryptographicOperations.FixedTimeEquals(signature, bytes[SignedBytes..Bytes]);
+        return CryptographicOperations.FixedTimeEquals(signature, bytes[SignedBytes..Length]);
     }
 }

@@ -24,7 +24,7 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
     public async Task<RuntimePlayer[]> CreateInitial(MatchSeat[] seats, MatchModeType mode)
     {
         var heroes = (await content.Value).Heroes;
-        var rows = await Read(seats.Select(static seat => seat.Player)) ?? throw AccountsUnavailable;
+        var rows = await ReadAccounts(seats.Select(static seat => seat.Player)) ?? throw AccountsUnavailable;
         return [.. seats.Select(seat => ApplyChoices(heroes, rows, seat, mode, [new()], null)[0])];
     }
 
@@ -38,10 +38,10 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
         IReadOnlyList<PlayerChoice> choices, RuntimePlayer? currentPlayer)
     {
         var heroes = (await content.Value).Heroes;
-        var rows = await Read([seat.Player]);
+        var rows = await ReadAccounts([seat.Player]);
         if (rows != null) return ApplyChoices(heroes, rows, seat, mode, choices, currentPlayer);
         if (currentPlayer == null) throw AccountsUnavailable;
-        return [.. choices.Select(choice => ApplyOffline(choice, currentPlayer, heroes))];
+        return [.. choices.Select(choice => ApplyWithoutAccount(choice, currentPlayer, heroes))];
     }
 
     static CloudException AccountsUnavailable =>
@@ -97,8 +97,8 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
         List<AttributeInfo> GetAttributes(PlayerChoice choice)
         {
             heirloomAssets ??= content.Value.Result.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId);
-            var worn = heirlooms.inheritPageInfos.ElementAtOrDefault(choice.Page)?.ids ?? [];
-            Heirlooms.SumAttributes(worn, heirlooms.infos, heirloomAssets, out var totals);
+            var wornPieces = heirlooms.inheritPageInfos.ElementAtOrDefault(choice.Page)?.ids ?? [];
+            Heirlooms.SumAttributes(wornPieces, heirlooms.infos, heirloomAssets, out var totals);
             return totals;
         }
     }
@@ -107,7 +107,7 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
     /// Applies a choice while the account can't be read, so that the other players don't have to wait. Allows the
     /// heroes that were allowed when the match began.
     /// </summary>
-    static RuntimePlayer ApplyOffline(PlayerChoice choice, RuntimePlayer currentPlayer, HeroInfo[] heroes)
+    static RuntimePlayer ApplyWithoutAccount(PlayerChoice choice, RuntimePlayer currentPlayer, HeroInfo[] heroes)
     {
         if (choice.HeroIndex != currentPlayer.HeroIndex && currentPlayer.UnLockHero!.Contains(choice.HeroIndex))
         {
@@ -121,7 +121,7 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
     }
 
     /// <returns>Null if the accounts can't be read.</returns>
-    async Task<StoredRow[]?> Read(IEnumerable<string> players)
+    async Task<StoredRow[]?> ReadAccounts(IEnumerable<string> players)
     {
         var values = new DynamicParameters();
         string accounts = StoredRow.SelectSingleRows([Account.Class, HeirloomInventory.Class], values, players);

@@ -23,20 +23,20 @@ sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, st
     readonly ConcurrentDictionary<string, Lazy<Sim.Content>> loadedRules = [];
 
     /// <summary>Stores the current rules for a match that begins with them.</summary>
-    public async Task SaveCurrent(UnitOfWork work)
+    public async Task SaveCurrent(Transaction transaction)
     {
         var current = await content.Value;
-        if (!await RowStore.Has<StoredMatchRules>(work, current.Fingerprint))
-            await store.Add(work, "", new StoredMatchRules(program, current.GetSharedFiles()),
+        if (!await RowStore.Has<StoredMatchRules>(transaction, current.Fingerprint))
+            await store.Add(transaction, "", new StoredMatchRules(program, current.GetSharedFiles()),
                 current.Fingerprint);
     }
 
     /// <summary>Loads the rules of a match that has begun on another server or before an update.</summary>
     /// <returns>Whether this server can continue the match.</returns>
-    public async Task<bool> TryLoad(UnitOfWork work, string rules)
+    public async Task<bool> TryLoad(Transaction transaction, string rules)
     {
         if (loadedRules.ContainsKey(rules)) return true;
-        var row = await RowStore.Find<StoredMatchRules>(work, rules);
+        var row = await RowStore.Find<StoredMatchRules>(transaction, rules);
         if (row == null) return false;
         var storedRules = row.Read<StoredMatchRules>();
         if (storedRules.program != program) return false;

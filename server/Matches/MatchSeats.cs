@@ -19,50 +19,50 @@ sealed record StoredSeat(string match, bool? left = null, int? paid = null, bool
     public static string Class => "_Seat";
 
     /// <summary>Returns the row's ID. A player has one seat in each match.</summary>
-    public static string Id(string match, string player) => match + ":" + player;
+    public static string GetRowId(string match, string player) => match + ":" + player;
 }
 
 /// <summary>The players' seats in matches, and what they have paid into the pots.</summary>
 static class MatchSeats
 {
-    public static Task Assign(UnitOfWork work, RowStore store, string match, string player) =>
-        store.Add(work, player, new StoredSeat(match), StoredSeat.Id(match, player));
+    public static Task Assign(Transaction transaction, RowStore store, string match, string player) =>
+        store.Add(transaction, player, new StoredSeat(match), StoredSeat.GetRowId(match, player));
 
     /// <returns>
     /// Whether the player left for another match while this one was played, or null if they have never had a seat in
     /// it.
     /// </returns>
-    public static async Task<bool?> HasLeft(UnitOfWork work, string match, string player)
+    public static async Task<bool?> HasLeft(Transaction transaction, string match, string player)
     {
-        var row = await RowStore.Find<StoredSeat>(work, StoredSeat.Id(match, player));
+        var row = await RowStore.Find<StoredSeat>(transaction, StoredSeat.GetRowId(match, player));
         return row == null ? null : row.Read<StoredSeat>().left == true;
     }
 
     /// <summary>Stores that the player has left the match before its end, or is back.</summary>
     /// <returns>False if the player has no seat in the match.</returns>
-    public static async Task<bool> RecordPresence(UnitOfWork work, RowStore store, string match, string player,
+    public static async Task<bool> RecordPresence(Transaction transaction, RowStore store, string match, string player,
         bool isBack = false)
     {
-        var row = await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player));
+        var row = await store.Lock<StoredSeat>(transaction, StoredSeat.GetRowId(match, player));
         if (row?.Read<StoredSeat>() is not { left: null } seat) return false;
         if (seat.gone == true == isBack)
-            await store.Replace(work, row, seat with { gone = isBack ? null : true });
+            await store.Replace(transaction, row, seat with { gone = isBack ? null : true });
         return true;
     }
 
     /// <summary>Takes all of the player's seats away.</summary>
     /// <param name="isMatchRunning">returns whether the match of a seat is running</param>
-    public static async Task LeaveAll(UnitOfWork work, RowStore store, string player,
+    public static async Task LeaveAll(Transaction transaction, RowStore store, string player,
         Func<StoredSeat, Task<bool>> isMatchRunning)
     {
-        var rows = await work.QueryAll<StoredRow>(
+        var rows = await transaction.QueryAll<StoredRow>(
             $"{StoredRow.SelectFrom<StoredSeat>()} and owner = @player and data->>'{nameof(StoredSeat.left)}' is null",
             new { player });
         foreach (var row in rows)
         {
             var seat = row.Read<StoredSeat>();
             bool isRunning = await isMatchRunning(seat);
-            await store.Replace(work, row, seat with { left = isRunning });
+            await store.Replace(transaction, row, seat with { left = isRunning });
         }
     }
 
@@ -75,20 +75,20 @@ static class MatchSeats
             """, new { player });
 
     /// <summary>Records a payment into the pot.</summary>
-    public static async Task AddStake(UnitOfWork work, RowStore store, string match, string player, int amount)
+    public static async Task AddStake(Transaction transaction, RowStore store, string match, string player, int amount)
     {
-        var row = await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player))
+        var row = await store.Lock<StoredSeat>(transaction, StoredSeat.GetRowId(match, player))
             ?? throw new CloudException(CloudError.NotFound, "the player isn't in this match");
         var seat = row.Read<StoredSeat>();
-        await store.Replace(work, row, seat with { paid = (seat.paid ?? 0) + amount });
+        await store.Replace(transaction, row, seat with { paid = (seat.paid ?? 0) + amount });
     }
 
     /// <summary>
     /// Returns the matches that will never have a result, if the player hasn't been told yet or still has something in
     /// the pot.
     /// </summary>
-    public static Task<string[]> FindLostMatches(UnitOfWork work, string player) =>
-        work.QueryAll<string>($"""
+    public static Task<string[]> FindLostMatches(Transaction transaction, string player) =>
+        transaction.QueryAll<string>($"""
         select seat.data->>'{nameof(StoredSeat.match)}' from record seat
         left join record match on match.class = '{RunningMatch.Class}'
             and match.id = seat.data->>'{nameof(StoredSeat.match)}'
@@ -103,11 +103,11 @@ static class MatchSeats
 
     /// <summary>Settles the pot for a player.</summary>
     /// <returns>The amount that the player had paid.</returns>
-    public static async Task<int> RemoveStake(UnitOfWork work, RowStore store, string match, string player)
+    public static async Task<int> RemoveStake(Transaction transaction, RowStore store, string match, string player)
     {
-        var row = await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player));
+        var row = await store.Lock<StoredSeat>(transaction, StoredSeat.GetRowId(match, player));
         if (row?.Read<StoredSeat>() is not { paid: { } paid } seat) return 0;
-        await store.Replace(work, row, seat with { paid = null });
+        await store.Replace(transaction, row, seat with { paid = null });
         return paid;
     }
 
@@ -116,12 +116,12 @@ static class MatchSeats
         await connection.ExecuteScalarAsync<int?>($"""
             select cast(data->>'{nameof(StoredSeat.paid)}' as integer) from record
             where class = '{StoredSeat.Class}' and id = @id
-            """, new { id = StoredSeat.Id(match, player) }) ?? 0;
+            """, new { id = StoredSeat.GetRowId(match, player) }) ?? 0;
 
     /// <summary>Returns what each player has paid into the pot.</summary>
-    public static async Task<Dictionary<string, int>> GetStakes(UnitOfWork work, string match)
+    public static async Task<Dictionary<string, int>> GetStakes(Transaction transaction, string match)
     {
-        var rows = await RowStore.GetByIdPrefix<StoredSeat>(work, match);
+        var rows = await RowStore.GetByIdPrefix<StoredSeat>(transaction, match);
         return rows.ToDictionary(static row => row.Owner, static row => row.Read<StoredSeat>().paid ?? 0);
     }
 }

@@ -51,7 +51,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     const int LeaveTolerance = Second, DisconnectTolerance = 60 * Second;
 
     readonly List<MatchClient> clients = [];
-    readonly List<MatchClient> unconfirmed = [];           // clients that haven't confirmed their address
+    readonly List<MatchClient> unconfirmedClients = [];           // clients that haven't confirmed their address
     // How many ticks each player is known to have.
     readonly int[] knownTicks = new int[Frame.MaxPlayers];
     // Choices and raises that count towards each player's limit, also after they reconnect.
@@ -74,7 +74,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     public int Moves { get; init; }
 
     /// <summary>Determines the result; null if the match has no consequences.</summary>
-    public ServerSimulation? Referee { get; init; }
+    public ServerSimulation? Simulation { get; init; }
 
     /// <summary>Saves the ticks, so that the match can continue after a restart; null if they aren't saved.</summary>
     public SavedTicks? SavedTicks { get; init; }
@@ -112,7 +112,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     /// <summary>
     /// Whether the match has been closed and its simulation is over, so it costs nothing. Can be called on any thread.
     /// </summary>
-    public bool IsFinished => isClosed && Referee?.IsOver != false;
+    public bool IsFinished => isClosed && Simulation?.IsOver != false;
 
     /// <summary>
     /// Whether the match began on another server and this one has none of its ticks, so it can't have a result.
@@ -123,9 +123,9 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     /// <returns>The cipher for the connection, or null if the pass is forged or was used before.</returns>
     public PacketCipher? UsePass(ReadOnlySpan<byte> pass)
     {
-        string name = Convert.ToHexString(pass);
-        if (usedPasses.Contains(name) || !MatchPass.IsGenuine(pass, key)) return null;
-        usedPasses.Add(name);
+        string passText = Convert.ToHexString(pass);
+        if (usedPasses.Contains(passText) || !MatchPass.IsGenuine(pass, key)) return null;
+        usedPasses.Add(passText);
         return new(MatchPass.DerivePacketKey(pass, key), isRelay: true);
     }
 
@@ -139,8 +139,8 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
             TicksOnArrival = BitConverter.ToInt32(hello), Signature = hello[4..].ToArray()
         };
         peer.Tag = client;
-        Disconnect(unconfirmed, client.HasSameSeat);
-        unconfirmed.Add(client);
+        Disconnect(unconfirmedClients, client.HasSameSeat);
+        unconfirmedClients.Add(client);
         SendChallenge(client);
     }
 
@@ -165,7 +165,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
 
     void ConfirmClient(MatchClient client)
     {
-        unconfirmed.Remove(client);
+        unconfirmedClients.Remove(client);
         Disconnect(clients, client.HasSameSeat);
         clients.Add(client);
         if (client.Slot >= 0)
@@ -176,10 +176,10 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         if (relay != null) Welcome(client);
     }
 
-    public void Leave(MatchClient client, bool isForGood)
+    public void Leave(MatchClient client, bool isPermanent)
     {
-        unconfirmed.Remove(client);
-        if (clients.Remove(client) && isForGood) RemoveAwaited(client.Slot);
+        unconfirmedClients.Remove(client);
+        if (clients.Remove(client) && isPermanent) RemoveAwaited(client.Slot);
     }
 
     /// <summary>Removes players at once, without waiting for their connections to close.</summary>
@@ -224,7 +224,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     void Disconnect(Predicate<MatchClient> condition)
     {
         Disconnect(clients, condition);
-        Disconnect(unconfirmed, condition);
+        Disconnect(unconfirmedClients, condition);
     }
 
     /// <summary>Ends the match. It doesn't continue on another server.</summary>
@@ -237,14 +237,14 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         }
         isClosed = true;
         Disconnect(static _ => true);
-        Referee?.FinishWithBots(ticks.Log);
+        Simulation?.FinishWithBots(ticks.Log);
     }
 
     /// <summary>Closes the match without a result, because it has none or continues on another server.</summary>
     public void Close()
     {
         isClosed = true;
-        Referee?.Abandon();
+        Simulation?.Abandon();
         SavedTicks?.Delete();
         Disconnect(static _ => true);
     }
@@ -252,7 +252,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     public void Tick()
     {
         ticksAlone = clients.Count == 0 ? ticksAlone + 1 : 0;
-        if (Referee?.IsDecided == true) ticksAfterResult++;
+        if (Simulation?.IsDecided == true) ticksAfterResult++;
         if (!isTimeUp && (ticksAfterResult > MaxTicksAfterResult || ticks.Log.Count > MaxTicks))
         {
             isTimeUp = true;
@@ -269,7 +269,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         }
         relay.CloseTick();
         ticks.Sign();
-        Referee?.AddTicks(ticks.Log);
+        Simulation?.AddTicks(ticks.Log);
         SavedTicks?.Add(ticks);
         if (ticks.Log.Count % RelayPackets.TicksPerSend != 0) return;
         CollectEarlyInputs();
@@ -317,9 +317,9 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
             return;
         }
         historyWaitTicks++;
-        foreach (var source in sources.Where(static source => !source.IsAsked))
+        foreach (var source in sources.Where(static source => !source.IsHistoryRequested))
         {
-            source.IsAsked = true;
+            source.IsHistoryRequested = true;
             byte[] request = [(byte)FromRelay.HistoryRequest, .. BitConverter.GetBytes(ticks.Log.Count)];
             source.Peer.Send(request, DeliveryMethod.ReliableOrdered);
         }
@@ -327,7 +327,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
 
     void ReceiveHistory(MatchClient client, NetDataReader packet)
     {
-        if (!client.IsAsked || relay != null || client.HasSentHistory) return;
+        if (!client.IsHistoryRequested || relay != null || client.HasSentHistory) return;
         client.HasSentHistory = ReadByte(packet) == 0;
         client.ReceivedHistory.Write(packet.GetRemainingBytesSpan());
         if (client.ReceivedHistory.Length > MaxHistoryBytes) throw new InvalidDataException("the history is too long");
@@ -389,34 +389,34 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     /// </summary>
     void Send(MatchClient client)
     {
-        int from = Math.Max(client.ConfirmedTicks, client.PromisedTicks);
-        if (from - client.ConfirmedTicks >= TicksPerHistoryPacket) return;
-        int to = ticks.Log.Count;
+        int firstTick = Math.Max(client.ConfirmedTicks, client.PromisedTicks);
+        if (firstTick - client.ConfirmedTicks >= TicksPerHistoryPacket) return;
+        int endTick = ticks.Log.Count;
         int maxBytes = client.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable);
-        int freeBytes = maxBytes - ticks.Log.Between(from, to).Length - 7 - RelayPackets.SignatureBytes;
+        int freeBytes = maxBytes - ticks.Log.Between(firstTick, endTick).Length - 7 - RelayPackets.SignatureBytes;
         bool fitsPacket = freeBytes >= 0;
         if (!fitsPacket)
         {
-            to = Math.Min(to, from + TicksPerHistoryPacket);
-            client.PromisedTicks = to;
+            endTick = Math.Min(endTick, firstTick + TicksPerHistoryPacket);
+            client.PromisedTicks = endTick;
         }
         packet.Reset();
         packet.Put((byte)FromRelay.Ticks);
-        packet.Put(from);
+        packet.Put(firstTick);
         int margin = client.Slot < 0 ? 0 : relay!.GetMargin(client.Slot);
         packet.Put((sbyte)Math.Clamp(margin, sbyte.MinValue, sbyte.MaxValue));
         int earlyBytes = earlyInputs.Length <= freeBytes ? earlyInputs.Length : 0;
         var inputs = earlyInputs.AsReadOnlySpan()[..earlyBytes];
         packet.Put((byte)(inputs.Length / RelayPackets.EarlyInputBytes));
         packet.Put(inputs);
-        packet.Put(ticks.Log.Between(from, to));
-        packet.Put(ticks.GetSignature(to));
+        packet.Put(ticks.Log.Between(firstTick, endTick));
+        packet.Put(ticks.GetSignature(endTick));
         client.Peer.Send(packet, fitsPacket ? DeliveryMethod.Unreliable : DeliveryMethod.ReliableOrdered);
     }
 
     public void Receive(MatchClient client, NetDataReader packet)
     {
-        if (unconfirmed.Contains(client)) HandleChallengeResponse(client, packet.GetRemainingBytesSpan());
+        if (unconfirmedClients.Contains(client)) HandleChallengeResponse(client, packet.GetRemainingBytesSpan());
         else HandleSafely(client, () => HandlePacket(client, packet));
     }
 
@@ -433,7 +433,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
             // Finding the line in the code takes longer than a tick.
             Task.Run(() => log.LogWarning(ServerLog.CausedByPlayers, exception,
                 "A player in match {Match} sent an invalid packet and was disconnected", id));
-            Leave(client, isForGood: false);
+            Leave(client, isPermanent: false);
             client.Peer.Disconnect();
         }
     }
@@ -457,17 +457,18 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         }
     }
 
-    void HandleCommand(MatchClient client, IWire command, int tick)
+    void HandleCommand(MatchClient client, INetworkMessage command, int tick)
     {
         if (command is RaiseCommand) CheckChoices(client, command, tick);
-        else relay!.Command(client.Slot, command, tick, isSignal: command is InputMessageCommand or PinnedMessage);
+        else relay!.ReceiveCommand(client.Slot, command, tick,
+            isSignal: command is InputMessageCommand or PinnedMessage);
     }
 
     /// <summary>
     /// Checks a choice or a raise against the player's account. No message is dropped. A client that sends too many is
     /// disconnected, and repeats those that no tick contains when it reconnects.
     /// </summary>
-    void CheckChoices(MatchClient client, IWire message, int tick = 0)
+    void CheckChoices(MatchClient client, INetworkMessage message, int tick = 0)
     {
         if (pendingChoices[client.Slot] == MaxPendingChoices)
             throw new InvalidDataException("too many choices and raises at once");
@@ -499,16 +500,17 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
 
         // Everybody sees the stakes on the scoreboard. An unpaid raise is replaced by an empty one, not dropped,
         // because the client counts how many of its commands arrive.
-        void ApplyChecked((RuntimePlayer[] Records, int Paid) found)
+        void ApplyChecked((RuntimePlayer[] Records, int Paid) result)
         {
-            int next = 0;
+            int nextRecord = 0;
             foreach (var (message, tick) in messages)
                 if (message is RaiseCommand raise)
-                    relay!.Command(client.Slot, raise.RaiseCount <= found.Paid ? raise : new RaiseCommand(), tick);
+                    relay!.ReceiveCommand(client.Slot, raise.RaiseCount <= result.Paid ? raise : new RaiseCommand(),
+                        tick);
                 else
                 {
-                    relay!.Record(client.Slot, found.Records[next]);
-                    next++;
+                    relay!.ReceiveRecord(client.Slot, result.Records[nextRecord]);
+                    nextRecord++;
                 }
             client.IsBeingChecked = false;
             if (client.PendingMessages.Count > 0) CheckChoices(client);
@@ -526,7 +528,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         {
             int tick = packet.GetInt();
             ulong low = packet.GetULong(), high = packet.GetULong();
-            relay!.Input(client.Slot, tick, new(high, low));
+            relay!.ReceiveInput(client.Slot, tick, new(high, low));
         }
     }
 
@@ -534,9 +536,9 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     static byte ReadByte(NetDataReader packet) =>
         packet.AvailableBytes > 0 ? packet.GetByte() : throw new InvalidDataException("the packet ends too early");
 
-    static IWire Read(NetDataReader packet, IWire message, int max)
+    static INetworkMessage Read(NetDataReader packet, INetworkMessage message, int maxBytes)
     {
-        if (packet.AvailableBytes > max)
+        if (packet.AvailableBytes > maxBytes)
             throw new InvalidDataException(
                 $"{packet.AvailableBytes} bytes are too many for a {message.GetType().Name}");
         return BitStream.Read(message, packet.GetRemainingBytesSpan());
@@ -572,12 +574,12 @@ sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
     /// asked the client for it, and whether it is complete.
     /// </summary>
     public MemoryStream ReceivedHistory = new();
-    public bool IsAsked, HasSentHistory;
+    public bool IsHistoryRequested, HasSentHistory;
 
     /// <summary>
     /// The choices and raises to check against the account, and whether earlier ones are being checked.
     /// </summary>
-    public List<(IWire Message, int Tick)> PendingMessages = [];
+    public List<(INetworkMessage Message, int Tick)> PendingMessages = [];
     public bool IsBeingChecked;
 
     /// <summary>

@@ -41,7 +41,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     /// Number of dropped packets between two checks above which the port counts as flooded. It is then read more often,
     /// because the system buffers few packets, and a flood would push out those of the players.
     /// </summary>
-    const int PressureThreshold = 100;
+    const int FloodThreshold = 100;
 
     readonly Dictionary<IPEndPoint, Sender> players = [];
 
@@ -68,7 +68,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
 
     bool TryDecrypt(IPEndPoint from, byte[] data, ref int length)
     {
-        int passBytes = PacketCipher.HasPass(data.AsSpan(0, length)) ? MatchPass.Bytes : 0;
+        int passBytes = PacketCipher.HasPass(data.AsSpan(0, length)) ? MatchPass.Length : 0;
         if (players.TryGetValue(from, out var player))
         {
             if (player.UsedMessages >= messagesPerTick * MaxSavedTicks) return false;
@@ -118,11 +118,11 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     /// <summary>
     /// Returns how many packets have arrived since the last call, and whether the port is being flooded.
     /// </summary>
-    public (int PacketCount, bool IsFlooded) Count()
+    public (int PacketCount, bool IsFlooded) GetAndResetCounters()
     {
-        var counted = (packetCount, droppedPackets > PressureThreshold);
+        var counters = (packetCount, droppedPackets > FloodThreshold);
         (packetCount, droppedPackets) = (0, 0);
-        return counted;
+        return counters;
     }
 
     /// <summary>Call it after each tick.</summary>

@@ -23,7 +23,7 @@ sealed class RelayPort : IDisposable, INetLogger
 
     static readonly TimeSpan idleSleep = TimeSpan.FromMilliseconds(1);
 
-    readonly TimeSpan tick;
+    readonly TimeSpan tickDuration;
     readonly TimeProvider clock;
     readonly ServerMetrics metrics;
     readonly ILogger log;
@@ -56,7 +56,7 @@ sealed class RelayPort : IDisposable, INetLogger
 
     RelayPort(TimeProvider clock, double speed, ServerMetrics metrics, ILogger log)
     {
-        tick = TimeSpan.FromSeconds(1 / (speed * RelayPackets.TicksPerSecond));
+        tickDuration = TimeSpan.FromSeconds(1 / (speed * RelayPackets.TicksPerSecond));
         this.clock = clock;
         this.metrics = metrics;
         this.log = log;
@@ -65,8 +65,8 @@ sealed class RelayPort : IDisposable, INetLogger
         listener.NetworkReceiveEvent += (peer, packet, _) => Receive(peer, packet);
         listener.PeerDisconnectedEvent += (peer, info) =>
         {
-            bool isForGood = info.Reason == DisconnectReason.RemoteConnectionClose;
-            if (peer.Tag is MatchClient client) client.Match.Leave(client, isForGood);
+            bool isPermanent = info.Reason == DisconnectReason.RemoteConnectionClose;
+            if (peer.Tag is MatchClient client) client.Match.Leave(client, isPermanent);
         };
         packetFilter = new(UsePass);
         net = new(listener, packetFilter) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false,
@@ -118,11 +118,11 @@ sealed class RelayPort : IDisposable, INetLogger
     });
 
     /// <summary>Removes a spectator from all matches here, because they watch a match on another port.</summary>
-    public void RemoveSpectator(string player) => Enqueue(() => RemoveFromOthers(player));
+    public void RemoveSpectator(string player) => Enqueue(() => RemoveSpectatorFromAll(player));
 
-    void RemoveFromOthers(string watcher)
+    void RemoveSpectatorFromAll(string player)
     {
-        foreach (var match in matches.Values) match.RemoveSpectator(watcher);
+        foreach (var match in matches.Values) match.RemoveSpectator(player);
     }
 
     public Task<string[]> GetRunning()
@@ -135,27 +135,27 @@ sealed class RelayPort : IDisposable, INetLogger
     void Run()
     {
         CallerContext.ClearCurrent();                    // not charged to the player for whom the port was opened
-        long start = clock.GetTimestamp(), updated = start;
-        for (var due = tick; !isDisposed;)
+        long start = clock.GetTimestamp(), lastUpdate = start;
+        for (var nextTickTime = tickDuration; !isDisposed;)
         {
             if (matches.Count == 0)
             {
                 wakeSignal.WaitOne();
-                due = clock.GetElapsedTime(start) + tick;
+                nextTickTime = clock.GetElapsedTime(start) + tickDuration;
             }
             while (queuedActions.TryDequeue(out var action)) RunSafely(action);
-            bool isFlooded = ReadPackets(() => clock.GetElapsedTime(start) < due);
+            bool isFlooded = ReadPackets(() => clock.GetElapsedTime(start) < nextTickTime);
             var now = clock.GetElapsedTime(start);
             // Skip ticks that are long past, but always close the next one.
-            if (now - due > maxDelay) due = now;
-            for (; due <= now; due += tick)
+            if (now - nextTickTime > maxDelay) nextTickTime = now;
+            for (; nextTickTime <= now; nextTickTime += tickDuration)
             {
-                metrics.RecordTick(now - due);
-                Close();
+                metrics.RecordTick(now - nextTickTime);
+                CloseTicks();
             }
-            net.ManualUpdate((float)clock.GetElapsedTime(updated).TotalMilliseconds);
-            updated = clock.GetTimestamp();
-            var remainingTime = due - clock.GetElapsedTime(start);
+            net.ManualUpdate((float)clock.GetElapsedTime(lastUpdate).TotalMilliseconds);
+            lastUpdate = clock.GetTimestamp();
+            var remainingTime = nextTickTime - clock.GetElapsedTime(start);
             // The system buffers few packets, and a flood would push out those of the players.
             if (isFlooded && remainingTime > idleSleep) remainingTime = idleSleep;
             // Round up, because a sleep of 0 ms returns at once.
@@ -177,7 +177,7 @@ sealed class RelayPort : IDisposable, INetLogger
         do
         {
             net.PollEvents();
-            (packetCount, bool hasNewFlood) = packetFilter.Count();
+            (packetCount, bool hasNewFlood) = packetFilter.GetAndResetCounters();
             isFlooded |= hasNewFlood;
         }
         while (packetCount >= PacketsPerClockCheck && hasTime());
@@ -197,7 +197,7 @@ sealed class RelayPort : IDisposable, INetLogger
         }
     }
 
-    void Close()
+    void CloseTicks()
     {
         packetFilter.Tick();
         foreach (var match in matches.Values)
@@ -247,7 +247,7 @@ sealed class RelayPort : IDisposable, INetLogger
         // Spectators have a single connection: a new one replaces the last.
         if (pass.Slot < 0)
         {
-            RemoveFromOthers(pass.AccountId);
+            RemoveSpectatorFromAll(pass.AccountId);
             SpectatorJoined?.Invoke(pass.AccountId);
         }
         var peer = request.Accept();

@@ -14,7 +14,7 @@ sealed class RelayPorts : IDisposable
 
     readonly int port;
     readonly Func<int, RelayPort?> createRelay;
-    readonly List<RelayPort> all = [];
+    readonly List<RelayPort> relays = [];
 
     /// <summary>Raised when a match is over, on a thread of its own.</summary>
     public event Action<NetworkMatch>? Ended;
@@ -23,7 +23,7 @@ sealed class RelayPorts : IDisposable
     {
         this.port = port;
         createRelay = newPort => RelayPort.Create(newPort, clock, speed, metrics, log);
-        all.Add(TryOpenPort(port) ?? throw new IOException(ExplainPort(port)));
+        relays.Add(TryOpenPort(port) ?? throw new IOException(ExplainPort(port)));
     }
 
     static string ExplainPort(int port)
@@ -61,17 +61,17 @@ sealed class RelayPorts : IDisposable
     {
         get
         {
-            lock (all)
+            lock (relays)
             {
-                if (all.Find(static relay => relay.MatchCount < MatchesPerPort) is { } free) return free.Port;
+                if (relays.Find(static relay => relay.MatchCount < MatchesPerPort) is { } free) return free.Port;
                 // If the next port is taken, matches share the ports that are open.
-                if (all.Count < Environment.ProcessorCount
-                    && TryOpenPort(port == 0 ? 0 : all[^1].Port + 1) is { } next)
+                if (relays.Count < Environment.ProcessorCount
+                    && TryOpenPort(port == 0 ? 0 : relays[^1].Port + 1) is { } next)
                 {
-                    all.Add(next);
+                    relays.Add(next);
                     return next.Port;
                 }
-                return all.MinBy(static relay => relay.MatchCount)!.Port;
+                return relays.MinBy(static relay => relay.MatchCount)!.Port;
             }
         }
     }
@@ -80,7 +80,7 @@ sealed class RelayPorts : IDisposable
     {
         get
         {
-            lock (all) return [.. all];
+            lock (relays) return [.. relays];
         }
     }
 

@@ -4,7 +4,7 @@ namespace Velmora.Server;
 /// A match that is running, or has ended recently. The owner of the row is the key of the match's room.
 /// </summary>
 /// <param name="Machine">
-/// The server that runs the match, see <see cref="Database.Machine"/>. Empty until a server has started the match.
+/// The server that runs the match, see <see cref="Database.RunId"/>. Empty until a server has started the match.
 /// </param>
 /// <param name="Host">The address at which clients reach that server.</param>
 /// <param name="Seats">By slot.</param>
@@ -29,5 +29,5 @@ sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, by
 {
     public static string Class => "_Match";
 
-    public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
+    public int GetSlot(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
 }

@@ -21,8 +21,8 @@ sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
     bool isReleased;
 
     /// <summary>Ticks that couldn't be written yet, and how many came before them.</summary>
-    byte[] unwritten = [];
-    int unwrittenFrom;
+    byte[] unwrittenTicks = [];
+    int firstUnwrittenTick;
 
     /// <summary>Call it after each tick.</summary>
     public void Add(SignedTicks ticks)
@@ -54,10 +54,10 @@ sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
     public Task<SignedTicks?> Read(GameRules rules, byte[] key) => Enqueue(() =>
     {
         if (!Open(FileMode.Open)) return null;
-        byte[] all = new byte[stream!.Length];
+        byte[] bytes = new byte[stream!.Length];
         stream.Position = 0;
-        stream.ReadExactly(all);
-        signedTicks = Read(rules, key, all, out fileEnd);
+        stream.ReadExactly(bytes);
+        signedTicks = Read(rules, key, bytes, out fileEnd);
         queuedTicks = signedTicks?.Log.Count ?? 0;
         return signedTicks;
     });
@@ -93,19 +93,19 @@ sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
         onReleased();
     }
 
-    Task<T?> Enqueue<T>(Func<T?> step)
+    Task<T?> Enqueue<T>(Func<T?> action)
     {
         lock (queueLock)
         {
-            var next = lastTask.ContinueWith(_ => RunStep(step), TaskScheduler.Default);
-            lastTask = next;
-            return next;
+            var task = lastTask.ContinueWith(_ => RunOrReport(action), TaskScheduler.Default);
+            lastTask = task;
+            return task;
         }
     }
 
-    T? RunStep<T>(Func<T?> step)
+    T? RunOrReport<T>(Func<T?> action)
     {
-        try { return isReleased ? default : step(); }
+        try { return isReleased ? default : action(); }
         catch (Exception exception) when (exception is IOException or UnauthorizedAccessException)
         {
             disk.ReportFailure(exception.Message + ". If this server ends, its matches are lost");
@@ -124,14 +124,14 @@ sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
 
     bool Write(int firstTick, byte[] newTicks, byte[] signature)
     {
-        if (unwritten.Length == 0 || firstTick == 0) (unwrittenFrom, unwritten) = (firstTick, newTicks);
-        else unwritten = [.. unwritten, .. newTicks];
+        if (unwrittenTicks.Length == 0 || firstTick == 0) (firstUnwrittenTick, unwrittenTicks) = (firstTick, newTicks);
+        else unwrittenTicks = [.. unwrittenTicks, .. newTicks];
         Open(FileMode.OpenOrCreate);
-        byte[] piece = [.. BitConverter.GetBytes(unwrittenFrom), .. BitConverter.GetBytes(unwritten.Length),
-            .. signature, .. unwritten];
+        byte[] piece = [.. BitConverter.GetBytes(firstUnwrittenTick), .. BitConverter.GetBytes(unwrittenTicks.Length),
+            .. signature, .. unwrittenTicks];
         RandomAccess.Write(stream!.SafeFileHandle, piece, fileEnd);
         fileEnd += piece.Length;
-        unwritten = [];
+        unwrittenTicks = [];
         disk.ReportAvailable();
         return true;
     }

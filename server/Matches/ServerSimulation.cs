@@ -9,7 +9,7 @@ namespace Velmora.Server;
 /// </summary>
 /// <param name="schedulers">Shared by all simulations of a server.</param>
 /// <param name="addresses">The IP addresses of the match's players.</param>
-/// <param name="setup">Creates the match when there is something to simulate.</param>
+/// <param name="createSetup">Creates the match when there is something to simulate.</param>
 /// <param name="onEnded">
 /// Called once with the last frame and the winning team. The frame is disposed of afterwards.
 /// </param>
@@ -17,7 +17,7 @@ namespace Velmora.Server;
 /// Called with the last frame if a player wasn't ready in time, so the match doesn't begin.
 /// </param>
 sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollection<string> addresses,
-    Func<MatchSetup> setup, Action<Frame, int> onEnded, Action<Frame> onCalledOff, Action<Exception> onFailed)
+    Func<MatchSetup> createSetup, Action<Frame, int> onEnded, Action<Frame> onCalledOff, Action<Exception> onFailed)
 {
     const int TicksPerStep = RelayPackets.TicksPerSecond, MaxSecondsWithBots = 60 * 60;
 
@@ -52,7 +52,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
     public void FinishWithBots(TickLog closedTicks)
     {
         Append(closedTicks, minTicks: 1);
-        lastTask = PlayOut(lastTask);
+        lastTask = SimulateWithBots(lastTask);
     }
 
     /// <summary>Stops, because the match continues on another server, which simulates it.</summary>
@@ -104,7 +104,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
             Volatile.Write(ref players[slot], frame.GetPlayerData(slot));
     }
 
-    async Task PlayOut(Task previousTask)
+    async Task SimulateWithBots(Task previousTask)
     {
         await previousTask.ConfigureAwait(false);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++) input.Slots[slot] = new() { Flags = SlotTick.NotPresent };
@@ -120,7 +120,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
 
     void Step()
     {
-        frame ??= setup().FirstFrame();
+        frame ??= createSetup().FirstFrame();
         frame.Step(input, verified: true);
         for (int slot = 0; slot < InsultCounts.Length; slot++)
             if (input.Slots[slot].Command is InputMessageCommand { IsEnabled: true, Content: { } text }

@@ -30,17 +30,17 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
         dispatcher.Handle<GetMatchOutcome, ActionResult<MatchOutcome>>(GetOutcome);
-        dispatcher.HandleChange<Raise, ActionResult<bool>>(async (accountId, raise, work) =>
+        dispatcher.HandleChange<Raise, ActionResult<bool>>(async (accountId, request, transaction) =>
         {
-            if (!RuntimeConfig.RaiseSteps.Contains(raise.Amount))
+            if (!RuntimeConfig.RaiseSteps.Contains(request.Amount))
                 throw new CloudException(CloudError.BadRequest, "this isn't a valid raise");
-            var result = await playerActions.Execute(work, accountId, nameof(Raise), [], context =>
+            var result = await playerActions.Execute(transaction, accountId, nameof(Raise), [], context =>
             {
-                ActionContext.Charge(ref context.Account.cash, raise.Amount);
+                ActionContext.Charge(ref context.Account.cash, request.Amount);
                 return true;
             });
-            await MatchSeats.AddStake(work, store, raise.Match, accountId, raise.Amount);
-            if (await Find(work, raise.Match) != null)
+            await MatchSeats.AddStake(transaction, store, request.Match, accountId, request.Amount);
+            if (await Find(transaction, request.Match) != null)
                 throw new CloudException(CloudError.AlreadyDone, "the pot has been divided");
             return result;
         });
@@ -52,13 +52,13 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         for (int remainingPolls = MaxPolls; ; remainingPolls--)
         {
             if (!await IsResultPending(accountId, request.Match))
-                return await database.RunTransaction(work => Settle(work, accountId, request.Match));
+                return await database.RunTransaction(transaction => Settle(transaction, accountId, request.Match));
             if (remainingPolls == 0)
             {
                 if (!await IsLost(request.Match))
                     throw new CloudException(CloudError.TryLater, "the match has no result yet");
-                return await database.RunTransaction(work =>
-                    SettleWithoutResult(work, accountId, request.Match));
+                return await database.RunTransaction(transaction =>
+                    SettleWithoutResult(transaction, accountId, request.Match));
             }
             await Task.Delay(pollInterval);
         }
@@ -69,7 +69,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         select exists (select 1 from record where class = '{StoredSeat.Class}' and id = @seat)
         and not exists (select 1 from record
             where class = '{MatchResult.Class}' and id = @match or class = '{MatchOutcome.Class}' and id = @seat)
-        """, new { match, seat = StoredSeat.Id(match, accountId) }));
+        """, new { match, seat = StoredSeat.GetRowId(match, accountId) }));
 
     /// <summary>
     /// Returns whether the match's server has failed and no other server has continued the match in time. If
@@ -94,19 +94,19 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     /// Settles a match without a result. The player gets back what they have paid, no reward, and an entry without a
     /// result in their history.
     /// </summary>
-    async Task<ActionResult<MatchOutcome>> SettleWithoutResult(UnitOfWork work, string accountId, string match)
+    async Task<ActionResult<MatchOutcome>> SettleWithoutResult(Transaction transaction, string accountId, string match)
     {
-        await store.Lock<Account>(work, owner: accountId);
-        int paid = await MatchSeats.RemoveStake(work, store, match, accountId);
-        var row = await RowStore.Find<RunningMatch>(work, match);
+        await store.Lock<Account>(transaction, owner: accountId);
+        int paid = await MatchSeats.RemoveStake(transaction, store, match, accountId);
+        var row = await RowStore.Find<RunningMatch>(transaction, match);
         if (row != null)
         {
             var mode = RuntimeConfig.FromByteArray(row.Read<RunningMatch>().Config).MatchModeType;
             var entry = new MatchHistoryEntry { competitionInfoId = match, type = mode.ToString() };
             if (MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Match))
-                await store.Add(work, accountId, entry, StoredSeat.Id(match, accountId));
+                await store.Add(transaction, accountId, entry, StoredSeat.GetRowId(match, accountId));
         }
-        return await playerActions.Execute(work, accountId, nameof(Raise), [], context =>
+        return await playerActions.Execute(transaction, accountId, nameof(Raise), [], context =>
         {
             if (paid > 0) context.Grant(new(RewardKind.Tickets, paid));
             return new MatchOutcome();
@@ -118,10 +118,10 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     /// </summary>
     public async Task RecordResult(MatchResult result)
     {
-        while (!await TryStep(work => SaveResult(work, result))) await Task.Delay(retryDelay);
-        foreach (var seat in result.Seats) await TryStep(work => Settle(work, seat.Player, result.Match));
+        while (!await TryStep(transaction => SaveResult(transaction, result))) await Task.Delay(retryDelay);
+        foreach (var seat in result.Seats) await TryStep(transaction => Settle(transaction, seat.Player, result.Match));
 
-        async Task<bool> TryStep<T>(Func<UnitOfWork, Task<T>> step)
+        async Task<bool> TryStep<T>(Func<Transaction, Task<T>> step)
         {
             try
             {
@@ -144,25 +144,25 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     /// game have no data and are skipped.
     /// </summary>
     /// <param name="seats">Sorted, so that concurrent changes lock them in the same order.</param>
-    public async Task CallOff(UnitOfWork work, IEnumerable<(string Player, bool WasReady)> seats)
+    public async Task CallOff(Transaction transaction, IEnumerable<(string Player, bool WasReady)> seats)
     {
         foreach (var (accountId, wasReady) in seats)
             try
             {
                 if (wasReady)
-                    await playerActions.Execute(work, accountId, nameof(MatchStatistics),
+                    await playerActions.Execute(transaction, accountId, nameof(MatchStatistics),
                         [MatchStatistics.Class], static context => context.Get<MatchStatistics>().calledOff++);
                 else
-                    await playerActions.Execute(work, accountId, nameof(Suspension), [Suspension.Class],
+                    await playerActions.Execute(transaction, accountId, nameof(Suspension), [Suspension.Class],
                         Suspension.Suspend);
             }
             catch (CloudException exception) when (exception.Code == CloudError.NotFound) { }
     }
 
     /// <summary>Settles all matches whose result the player hasn't got yet.</summary>
-    public async Task SettleMissed(UnitOfWork work, string accountId)
+    public async Task SettleMissed(Transaction transaction, string accountId)
     {
-        foreach (string match in await work.QueryAll<string>($"""
+        foreach (string match in await transaction.QueryAll<string>($"""
             select result.id from record seat join record result on result.class = '{MatchResult.Class}'
                 and result.id = seat.data->>'{nameof(StoredSeat.match)}'
             where seat.class = '{StoredSeat.Class}' and seat.owner = @accountId
@@ -170,31 +170,31 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
                 where outcome.class = '{MatchOutcome.Class}' and outcome.id = result.id || ':' || @accountId)
             """, new { accountId }))
         {
-            var result = await Find(work, match);
+            var result = await Find(transaction, match);
             // Players who never connected have a seat, but aren't part of the result.
-            if (result!.FindSeat(accountId) != null) await Settle(work, accountId, match);
+            if (result!.FindSeat(accountId) != null) await Settle(transaction, accountId, match);
         }
-        foreach (string match in await MatchSeats.FindLostMatches(work, accountId))
-            await SettleWithoutResult(work, accountId, match);
+        foreach (string match in await MatchSeats.FindLostMatches(transaction, accountId))
+            await SettleWithoutResult(transaction, accountId, match);
     }
 
-    async Task<bool> SaveResult(UnitOfWork work, MatchResult result)
+    async Task<bool> SaveResult(Transaction transaction, MatchResult result)
     {
         if (MatchMode.Of(result.Mode).Rewards.HasFlag(MatchRewards.Pot))
         {
-            var stakes = await MatchSeats.GetStakes(work, result.Match);
+            var stakes = await MatchSeats.GetStakes(transaction, result.Match);
             result = WithPaidStakes(result, stakes);
         }
-        if (await store.Add(work, "", result, result.Match) == null) return false;
+        if (await store.Add(transaction, "", result, result.Match) == null) return false;
         if (MatchMode.Of(result.Mode).Opponents == Opponents.Strangers)
-            await credit.PenalizeMisconduct(work, result);
+            await credit.PenalizeMisconduct(transaction, result);
         var scores = result.GetScoresFor("");
         var details = new MatchHistoryDetails
         {
             totalScore = scores.KillScore, TeamA = scores.FormatTeam(0), TeamB = scores.FormatTeam(1),
             winTeam = result.Winner, gameDuration = scores.Seconds
         };
-        return await store.Add(work, "", details, result.Match) != null;
+        return await store.Add(transaction, "", details, result.Match) != null;
     }
 
     /// <summary>
@@ -224,23 +224,23 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     };
 
     /// <returns>Null if the match has no result yet.</returns>
-    public static async Task<MatchResult?> Find(UnitOfWork work, string match) =>
-        (await RowStore.Find<MatchResult>(work, match))?.Read<MatchResult>();
+    public static async Task<MatchResult?> Find(Transaction transaction, string match) =>
+        (await RowStore.Find<MatchResult>(transaction, match))?.Read<MatchResult>();
 
-    async Task<ActionResult<MatchOutcome>> Settle(UnitOfWork work, string accountId, string match)
+    async Task<ActionResult<MatchOutcome>> Settle(Transaction transaction, string accountId, string match)
     {
-        await store.Lock<Account>(work, owner: accountId);
-        string id = StoredSeat.Id(match, accountId);
-        if (await RowStore.Find<MatchOutcome>(work, id) is { } outcomeRow)
-            return new(outcomeRow.Read<MatchOutcome>(), await GetCurrentRows(work, accountId));
-        var result = await Find(work, match)
+        await store.Lock<Account>(transaction, owner: accountId);
+        string id = StoredSeat.GetRowId(match, accountId);
+        if (await RowStore.Find<MatchOutcome>(transaction, id) is { } outcomeRow)
+            return new(outcomeRow.Read<MatchOutcome>(), await GetCurrentRows(transaction, accountId));
+        var result = await Find(transaction, match)
             ?? throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
         if (result.FindSeat(accountId) is not { } seat)
             throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
-        int lateStake = await MatchSeats.RemoveStake(work, store, match, accountId) - seat.Raised;
+        int lateStake = await MatchSeats.RemoveStake(transaction, store, match, accountId) - seat.Raised;
         bool hasPlayed = false;
         var actionResult =
-            await playerActions.Execute(work, accountId, nameof(GetMatchOutcome), Settlement.Classes, context =>
+            await playerActions.Execute(transaction, accountId, nameof(GetMatchOutcome), Settlement.Classes, context =>
         {
             // A raise that came too late isn't in the pot, so the player gets it back.
             if (lateStake > 0) context.Grant(new(RewardKind.Tickets, lateStake));
@@ -248,27 +248,27 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             hasPlayed = context.Get<MatchStatistics>().matchData.Played > 0;
             return outcome;
         });
-        if (hasPlayed) work.AfterCommit(() => players.NewPlayers.Remove(accountId));
-        await store.Add(work, accountId, actionResult.Result, id);
-        await AddToHistory(work, accountId, result);
+        if (hasPlayed) transaction.AfterCommit(() => players.NewPlayers.Remove(accountId));
+        await store.Add(transaction, accountId, actionResult.Result, id);
+        await AddToHistory(transaction, accountId, result);
         return actionResult;
     }
 
-    static async Task<RowData[]> GetCurrentRows(UnitOfWork work, string accountId)
+    static async Task<RowData[]> GetCurrentRows(Transaction transaction, string accountId)
     {
         string sql = StoredRow.SelectSingleRows(Settlement.Classes.Append(Account.Class));
-        var rows = await work.QueryAll<StoredRow>(sql, new { accountId });
+        var rows = await transaction.QueryAll<StoredRow>(sql, new { accountId });
         return [.. rows.Select(static row => row.AsRowData)];
     }
 
     /// <summary>Adds the match to the player's history, in place of an entry without a result.</summary>
-    async Task AddToHistory(UnitOfWork work, string accountId, MatchResult result)
+    async Task AddToHistory(Transaction transaction, string accountId, MatchResult result)
     {
         var scores = result.GetScoresFor(accountId);
         if (scores.LocalHero == null || !MatchMode.Of(result.Mode).Rewards.HasFlag(MatchRewards.Match)) return;
         var info = scores.GetPlayerInfo(scores.LocalHero);
-        await RowStore.Remove<MatchHistoryEntry>(work, StoredSeat.Id(result.Match, accountId));
-        await store.Add(work, accountId, new MatchHistoryEntry
+        await RowStore.Remove<MatchHistoryEntry>(transaction, StoredSeat.GetRowId(result.Match, accountId));
+        await store.Add(transaction, accountId, new MatchHistoryEntry
         {
             userName = info.userName, competitionInfoId = result.Match, heroGuid = info.heroGuid,
             type = result.Mode.ToString(), teamId = scores.LocalHero.Team, isFinish = true,

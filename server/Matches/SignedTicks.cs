@@ -9,10 +9,10 @@ namespace Velmora.Server;
 /// </summary>
 sealed class SignedTicks(GameRules rules, byte[] key)
 {
-    const int Size = RelayPackets.SignatureBytes, TicksPerCheckpoint = 64;
+    const int SignatureBytes = RelayPackets.SignatureBytes, TicksPerCheckpoint = 64;
 
-    readonly List<byte[]> checkpoints = [new byte[Size]];       // the signatures after every 64 ticks
-    readonly byte[] lastSignature = new byte[Size];
+    readonly List<byte[]> checkpoints = [new byte[SignatureBytes]];       // the signatures after every 64 ticks
+    readonly byte[] lastSignature = new byte[SignatureBytes];
     // This object is kept, because preparing the key takes longer than signing a tick.
     readonly IncrementalHash hash = IncrementalHash.CreateHMAC(HashAlgorithmName.SHA256, key);
 
@@ -31,7 +31,7 @@ sealed class SignedTicks(GameRules rules, byte[] key)
         hash.AppendData(Log[tick]);
         Span<byte> newHash = stackalloc byte[HMACSHA256.HashSizeInBytes];
         hash.GetHashAndReset(newHash);
-        newHash[..Size].CopyTo(signature);
+        newHash[..SignatureBytes].CopyTo(signature);
     }
 
     /// <summary>Returns the signature of the first ticks.</summary>
@@ -70,7 +70,7 @@ sealed class SignedTicks(GameRules rules, byte[] key)
             {
                 position += Log.AddNext(ticks[position..]);
                 for (int slot = 0; slot < LastInputTicks.Length; slot++)
-                    if (Log.Last.Slots[slot].Flags == 0) LastInputTicks[slot] = Log.Count;
+                    if (Log.LastTick.Slots[slot].Flags == 0) LastInputTicks[slot] = Log.Count;
                 Sign();
             }
         }

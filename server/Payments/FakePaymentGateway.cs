@@ -9,10 +9,10 @@ namespace Velmora.Server;
 /// </summary>
 sealed class FakePaymentGateway(Database database, Payments payments)
 {
-    public void MapEndpoints(IEndpointRouteBuilder web)
+    public void MapEndpoints(IEndpointRouteBuilder endpoints)
     {
-        web.MapGet(GatewaySettings.Page, ShowPaymentPage);
-        web.MapPost(GatewaySettings.Page, Pay);
+        endpoints.MapGet(GatewaySettings.Page, ShowPaymentPage);
+        endpoints.MapPost(GatewaySettings.Page, Pay);
     }
 
     Task ShowPaymentPage(HttpContext context) => WritePage(context, ReadOrder(context) is var (product, _) ? $"""
@@ -30,8 +30,8 @@ sealed class FakePaymentGateway(Database database, Payments payments)
         string? reason = null;
         try
         {
-            await database.RunTransaction(work =>
-                payments.ConfirmPayment(work, order, product.id, "gateway-" + order));
+            await database.RunTransaction(transaction =>
+                payments.ConfirmPayment(transaction, order, product.id, "gateway-" + order));
         }
         catch (CloudException exception) { reason = exception.Message; }
         await WritePage(context, reason == null
@@ -45,7 +45,7 @@ sealed class FakePaymentGateway(Database database, Payments payments)
         var query = context.Request.Query.ToDictionary(static pair => pair.Key, static pair => pair.Value.ToString());
         string Value(string key) => query.GetValueOrDefault(key, "");
         string signingKey = GatewaySettings.ForTests(new("http://localhost")).Key;
-        if (Value("sign") != GatewaySettings.GetSign(query, signingKey)) return null;
+        if (Value("sign") != GatewaySettings.GetSignature(query, signingKey)) return null;
         var productInfo = Products.Kestrane.FirstOrDefault(product => product.id == Value("param"));
         if (productInfo == null || Value("money") != FormattableString.Invariant($"{productInfo.price}")) return null;
         return (productInfo, Value("out_trade_no"));

@@ -10,20 +10,20 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
         dispatcher.HandleChange<PlaceOrder, string>(CreateOrder);
-        dispatcher.HandleChange<PayOrderInTestShop, bool>((accountId, pay, work) => isTrial
-            ? ConfirmPayment(work, pay.Order, pay.Product, pay.Transaction, accountId)
+        dispatcher.HandleChange<PayOrderInTestShop, bool>((accountId, request, transaction) => isTrial
+            ? ConfirmPayment(transaction, request.Order, request.Product, request.Transaction, accountId)
             : throw Unavailable);
-        dispatcher.HandleChange<BuyInTestShop, string>(async (accountId, buy, work) =>
+        dispatcher.HandleChange<BuyInTestShop, string>(async (accountId, request, transaction) =>
         {
             if (!isTrial) throw Unavailable;
-            var product = Products.FindByKey(buy.Key) ?? throw UnknownProduct;
+            var product = Products.FindByKey(request.Key) ?? throw UnknownProduct;
             string paymentId = "trial-" + ids.Next();
-            if (buy.Order != "")
+            if (request.Order != "")
             {
-                var order = await Find(work, buy.Order, accountId);
-                await MarkPaid(work, order, product, paymentId);
+                var order = await Find(transaction, request.Order, accountId);
+                await MarkPaid(transaction, order, product, paymentId);
             }
-            await receipts.Add(work, accountId, product.Key, paymentId);
+            await receipts.Add(transaction, accountId, product.Key, paymentId);
             return paymentId;
         });
     }
@@ -32,13 +32,13 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     static CloudException UnknownProduct => new(CloudError.BadRequest, "unknown product");
 
     /// <returns>The order's ID.</returns>
-    async Task<string> CreateOrder(string accountId, PlaceOrder request, UnitOfWork work)
+    async Task<string> CreateOrder(string accountId, PlaceOrder request, Transaction transaction)
     {
         var product = Products.Find(request.Product) ?? throw UnknownProduct;
-        var account = await store.Lock<Account>(work, owner: accountId)
+        var account = await store.Lock<Account>(transaction, owner: accountId)
             ?? throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
         string order = ids.Next();
-        await store.Add(work, accountId, new Purchase
+        await store.Add(transaction, accountId, new Purchase
         {
             userName = account.As<Account>().userName,
             channel = Limits.CheckText(request.Channel, Limits.MaxNicknameLength, "a channel"),
@@ -54,34 +54,34 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     /// <param name="paymentId">The seller's ID of the payment.</param>
     /// <param name="accountId">If given, the order must belong to this account.</param>
     /// <returns>False if the payment was reported before.</returns>
-    public async Task<bool> ConfirmPayment(UnitOfWork work, string order, string product, string paymentId,
+    public async Task<bool> ConfirmPayment(Transaction transaction, string order, string product, string paymentId,
         string? accountId = null)
     {
         var productInfo = Products.Find(product) ?? throw UnknownProduct;
-        var row = await Find(work, order, accountId);
-        if (!await MarkPaid(work, row, productInfo, paymentId)) return false;
-        await receipts.Add(work, row.Owner, productInfo.Key != "" ? productInfo.Key : productInfo.id, paymentId);
+        var row = await Find(transaction, order, accountId);
+        if (!await MarkPaid(transaction, row, productInfo, paymentId)) return false;
+        await receipts.Add(transaction, row.Owner, productInfo.Key != "" ? productInfo.Key : productInfo.id, paymentId);
         // A starter pack waits until the player has chosen its contents.
-        await receipts.Deliver(work, row.Owner, new());
+        await receipts.Deliver(transaction, row.Owner, new());
         return true;
     }
 
-    async Task<StoredRow> Find(UnitOfWork work, string order, string? accountId)
+    async Task<StoredRow> Find(Transaction transaction, string order, string? accountId)
     {
-        var row = await store.Lock<Purchase>(work, order);
+        var row = await store.Lock<Purchase>(transaction, order);
         if (row == null || (accountId ?? row.Owner) != row.Owner)
             throw new CloudException(CloudError.NotFound, "there is no such order");
         return row;
     }
 
     /// <returns>False if the order was paid before.</returns>
-    async Task<bool> MarkPaid(UnitOfWork work, StoredRow order, ProductInfo product, string paymentId)
+    async Task<bool> MarkPaid(Transaction transaction, StoredRow order, ProductInfo product, string paymentId)
     {
         var purchase = order.As<Purchase>();
         if (purchase.state == Purchase.Paid) return false;
         if (purchase.product != "" && purchase.product != product.id)
             throw new CloudException(CloudError.BadRequest, "this order is for another product");
-        await store.SaveFields(work, Purchase.Class, order.Owner, order, new Fields
+        await store.SaveFields(transaction, Purchase.Class, order.Owner, order, new Fields
         {
             [nameof(purchase.state)] = Purchase.Paid,
             [nameof(purchase.rechargeAmount)] = $"{product.price} USD",

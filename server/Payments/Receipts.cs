@@ -22,36 +22,36 @@ sealed class Receipts(Database database, RowStore store, PlayerActions playerAct
                 $"{StoredRow.SelectFrom<Receipt>()} and owner = @accountId order by created, id", new { accountId });
             return receipts.Select(GetProductKey).ToArray();
         }));
-        dispatcher.HandleChange<CollectPurchases, ActionResult<string[]>>((accountId, request, work) =>
-            Deliver(work, accountId, request));
+        dispatcher.HandleChange<CollectPurchases, ActionResult<string[]>>((accountId, request, transaction) =>
+            Deliver(transaction, accountId, request));
     }
 
     /// <summary>Delivers purchases. Their receipts are deleted in the same transaction.</summary>
-    public async Task<ActionResult<string[]>> Deliver(UnitOfWork work, string accountId,
+    public async Task<ActionResult<string[]>> Deliver(Transaction transaction, string accountId,
         CollectPurchases request)
     {
-        await store.Lock<Account>(work, owner: accountId);
-        var receipts = await RowStore.GetAll<Receipt>(work, accountId);
+        await store.Lock<Account>(transaction, owner: accountId);
+        var receipts = await RowStore.GetAll<Receipt>(transaction, accountId);
         if (receipts.Length == 0) return new([], []);
-        var delivered = new List<StoredRow>();
+        var deliveredReceipts = new List<StoredRow>();
         string[] classes = [MonthlyCard.Class];
-        var result = await playerActions.Execute(work, accountId, nameof(CollectPurchases), classes, context =>
+        var result = await playerActions.Execute(transaction, accountId, nameof(CollectPurchases), classes, context =>
         {
             foreach (var receipt in receipts)
             {
                 string key = GetProductKey(receipt);
                 bool isDelivered = PurchaseDelivery.Deliver(context, key, request.Hero, request.Skin);
-                if (isDelivered) delivered.Add(receipt);
+                if (isDelivered) deliveredReceipts.Add(receipt);
             }
-            return delivered.Select(GetProductKey).ToArray();
+            return deliveredReceipts.Select(GetProductKey).ToArray();
         });
-        foreach (var receipt in delivered) await RowStore.Remove<Receipt>(work, receipt.Id);
+        foreach (var receipt in deliveredReceipts) await RowStore.Remove<Receipt>(transaction, receipt.Id);
         return result;
     }
 
     static string GetProductKey(StoredRow receipt) => receipt.Read<Receipt>().key;
 
     /// <summary>Adds a receipt for a payment. A payment that is reported twice counts once.</summary>
-    public async Task<bool> Add(UnitOfWork work, string account, string key, string paymentId) =>
-        await store.Add(work, account, new Receipt(key), paymentId) != null;
+    public async Task<bool> Add(Transaction transaction, string account, string key, string paymentId) =>
+        await store.Add(transaction, account, new Receipt(key), paymentId) != null;
 }

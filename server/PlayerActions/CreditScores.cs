@@ -22,18 +22,18 @@ sealed class CreditScores(RowStore store, Edition edition)
 
     public void RegisterHandlers(RequestDispatcher dispatcher) => dispatcher.HandleChange<Accuse, bool>(HandleReport);
 
-    public async Task PenalizeMisconduct(UnitOfWork work, MatchResult result)
+    public async Task PenalizeMisconduct(Transaction transaction, MatchResult result)
     {
         if (edition.IsTestUser) return;
         foreach (var conduct in Assess(result).Where(conduct => result.FindSeat(conduct.Hero.UserId) != null)
             .OrderBy(static conduct => conduct.Hero.UserId, StringComparer.Ordinal))
         {
             var penalties = FairPlay.GetAutomaticPenalties(conduct).ToArray();
-            if (penalties.Length == 0 || await IsBeginner(work, conduct.Hero.UserId)) continue;
-            var (cut, _) =
-                await DeductCredit(work, conduct.Hero, penalties.Sum(static penalty => penalty.Cut));
+            if (penalties.Length == 0 || await IsBeginner(transaction, conduct.Hero.UserId)) continue;
+            var (deduction, _) =
+                await DeductCredit(transaction, conduct.Hero, penalties.Sum(static penalty => penalty.Cut));
             var reasons = penalties.Select(static penalty => penalty.Reason);
-            await SendMail(work, conduct.Hero.UserId, "举报反馈4", result.Mode, reasons, null, cut, null);
+            await SendMail(transaction, conduct.Hero.UserId, "举报反馈4", result.Mode, reasons, null, deduction, null);
         }
     }
 
@@ -45,44 +45,44 @@ sealed class CreditScores(RowStore store, Edition edition)
     /// False if the report doesn't count: beginners and testers can't report, and nobody can report themselves or a
     /// bot.
     /// </returns>
-    async Task<bool> HandleReport(string accountId, Accuse report, UnitOfWork work)
+    async Task<bool> HandleReport(string accountId, Accuse report, Transaction transaction)
     {
         if (report.Words.Length > Accuse.MaxExplanationLength || report.Reasons.Length > FairPlay.Reasons.Length)
             throw new CloudException(CloudError.BadRequest, "the report is too long");
-        if (await Settlements.Find(work, report.Match) is not { } result)
+        if (await Settlements.Find(transaction, report.Match) is not { } result)
         {
-            if (await MatchSeats.HasLeft(work, report.Match, accountId) == null)
+            if (await MatchSeats.HasLeft(transaction, report.Match, accountId) == null)
                 throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
             throw new CloudException(CloudError.TryLater, "the match has no result yet");
         }
         if (result.FindSeat(accountId) == null)
             throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
         if (report.Player == accountId || result.FindSeat(report.Player) == null) return false;
-        if (edition.IsTestUser || await IsBeginner(work, accountId)) return false;
+        if (edition.IsTestUser || await IsBeginner(transaction, accountId)) return false;
         string reportPrefix = $"{report.Match}:{report.Player}";
-        await store.Lock<Account>(work, owner: report.Player);        // simultaneous reports wait for each other
-        var earlierReports = await RowStore.GetByIdPrefix<ConductReport>(work, reportPrefix);
+        await store.Lock<Account>(transaction, owner: report.Player);        // simultaneous reports wait for each other
+        var earlierReports = await RowStore.GetByIdPrefix<ConductReport>(transaction, reportPrefix);
         var conductReport = new ConductReport(report.Reasons, report.Words);
-        var reportRow = await store.Add(work, report.Player, conductReport, $"{reportPrefix}:{accountId}")
+        var reportRow = await store.Add(transaction, report.Player, conductReport, $"{reportPrefix}:{accountId}")
             ?? throw new CloudException(CloudError.AlreadyDone, "the player has reported this before");
 
         var conduct = Assess(result).First(conduct => conduct.Hero.UserId == report.Player);
         var provenPenalties = FairPlay.GetProvenPenalties(result.GetScoresFor(report.Player), conduct,
             isSingle: earlierReports.Length == 0);
-        int cut = provenPenalties.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
-        if (cut <= 0 || await IsBeginner(work, report.Player))
+        int deduction = provenPenalties.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
+        if (deduction <= 0 || await IsBeginner(transaction, report.Player))
         {
-            await SendMail(work, accountId, "举报反馈2", result.Mode, [], conduct.Hero.Nickname, null, null);
+            await SendMail(transaction, accountId, "举报反馈2", result.Mode, [], conduct.Hero.Nickname, null, null);
             return true;
         }
         string[] reasons = [.. provenPenalties.Select(static r => r.Reason)];
         int earlierCost = earlierReports.Sum(static row => row.Read<ConductReport>().cost ?? 0);
-        (cut, int total) =
-            await DeductCredit(work, conduct.Hero, Math.Min(cut, MaxReportPenalty - earlierCost));
-        await store.Replace(work, reportRow, conductReport with { cost = cut });
-        if (cut > 0)
-            await SendMail(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
-        await SendMail(work, accountId, "举报反馈3", result.Mode, reasons, conduct.Hero.Nickname, cut, total);
+        (deduction, int total) =
+            await DeductCredit(transaction, conduct.Hero, Math.Min(deduction, MaxReportPenalty - earlierCost));
+        await store.Replace(transaction, reportRow, conductReport with { cost = deduction });
+        if (deduction > 0)
+            await SendMail(transaction, report.Player, "举报反馈1", result.Mode, reasons, null, deduction, total);
+        await SendMail(transaction, accountId, "举报反馈3", result.Mode, reasons, conduct.Hero.Nickname, deduction, total);
         return true;
     }
 
@@ -90,35 +90,35 @@ sealed class CreditScores(RowStore store, Edition edition)
     /// Returns whether the player has only started a few matches. Beginners can't report others and lose no credit.
     /// Matches that they leave count as well, so nobody stays a beginner forever.
     /// </summary>
-    static async Task<bool> IsBeginner(UnitOfWork work, string accountId) =>
-        ((await RowStore.Read<MatchStatistics>(work, accountId))?.MatchesStarted ?? 0) < BeginnerMatches;
+    static async Task<bool> IsBeginner(Transaction transaction, string accountId) =>
+        ((await RowStore.Read<MatchStatistics>(transaction, accountId))?.MatchesStarted ?? 0) < BeginnerMatches;
 
     /// <returns>The credit that was taken now, and in total.</returns>
-    async Task<(int, int)> DeductCredit(UnitOfWork work, HeroResult hero, int cut)
+    async Task<(int, int)> DeductCredit(Transaction transaction, HeroResult hero, int deduction)
     {
         int total = 0;
-        await store.Update<Credit>(work, hero.UserId, credit =>
+        await store.Update<Credit>(transaction, hero.UserId, credit =>
         {
-            cut = Math.Min(cut, credit.ScoreAt(store.UtcNow));
+            deduction = Math.Min(deduction, credit.ScoreAt(store.UtcNow));
             if (credit.userName == "") credit.userName = hero.Nickname;
-            credit.AddPoints(-cut, store.UtcNow);
-            credit.deducted += cut;
+            credit.AddPoints(-deduction, store.UtcNow);
+            credit.deducted += deduction;
             total = credit.deducted;
         });
-        return (cut, total);
+        return (deduction, total);
     }
 
-    Task SendMail(UnitOfWork work, string accountId, string key, MatchModeType mode,
-        IEnumerable<string> reasons, string? target, int? cut, int? total) =>
-        store.Add(work, accountId, new PlayerMail
+    Task SendMail(Transaction transaction, string accountId, string key, MatchModeType mode,
+        IEnumerable<string> reasons, string? target, int? deduction, int? total) =>
+        store.Add(transaction, accountId, new PlayerMail
         {
             title = "举报反馈",
             content = key,
             key = key,
-            gameMode = FairPlay.ModeText(mode),
+            gameMode = FairPlay.GetModeName(mode),
             accusationType = string.Join('/', reasons),
             targetName = target,
-            deductScore = cut,
+            deductScore = deduction,
             deductTotalScore = total
         });
 }

@@ -12,19 +12,19 @@ sealed class DailyTaskSource(Database database, SeedRows rows, string address, T
     static readonly TimeSpan interval = TimeSpan.FromMinutes(1);
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(10) };
 
-    public Task Run(CancellationToken end) => address == ""
+    public Task Run(CancellationToken shutdownToken) => address == ""
         ? Task.CompletedTask
-        : PeriodicTask.Run(() => Fetch(end), interval, $"Loading the daily tasks from {address}", clock,
-            log, end);
+        : PeriodicTask.Run(() => Fetch(shutdownToken), interval, $"Loading the daily tasks from {address}", clock,
+            log, shutdownToken);
 
-    async Task Fetch(CancellationToken end)
+    async Task Fetch(CancellationToken shutdownToken)
     {
-        var tasks = JsonNode.Parse(await http.GetStringAsync(address, end)) as JsonObject;
+        var tasks = JsonNode.Parse(await http.GetStringAsync(address, shutdownToken)) as JsonObject;
         if (tasks?["challenges"]?.Deserialize<DailyChallenge[]>(CloudJson.Options) is not { Length: > 0 })
             throw new JsonException("the response contains no tasks");
-        await database.RunTransaction(async work =>
+        await database.RunTransaction(async transaction =>
         {
-            await rows.Write(work, TaskCatalogue.Class, "tasks", tasks, updatesExisting: true);
+            await rows.Write(transaction, TaskCatalogue.Class, "tasks", tasks, updatesExisting: true);
             return true;
         });
     }

@@ -6,7 +6,7 @@ sealed class MailRewards(RowStore store, PlayerActions playerActions)
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
         dispatcher.HandleChange<ClaimMailReward, ActionResult<Reward>>(Claim);
-        dispatcher.HandleChange<SetMailType, int>(async (accountId, request, work) =>
+        dispatcher.HandleChange<SetMailType, int>(async (accountId, request, transaction) =>
         {
             // The type says whether a mail is new, opened or deleted.
             if (request.Type is not (PlayerMail.New or PlayerMail.Opened or PlayerMail.Deleted))
@@ -15,8 +15,8 @@ sealed class MailRewards(RowStore store, PlayerActions playerActions)
             // Lock the mails always in the same order, to prevent deadlocks.
             foreach (string id in request.Mails.Distinct().Order(StringComparer.Ordinal))
             {
-                if (await FindOwnMail(work, accountId, id) is not { } mail) continue;
-                await store.SaveFields(work, PlayerMail.Class, accountId, mail,
+                if (await FindOwnMail(transaction, accountId, id) is not { } mail) continue;
+                await store.SaveFields(transaction, PlayerMail.Class, accountId, mail,
                     new Fields { [nameof(PlayerMail.type)] = request.Type });
                 changedCount++;
             }
@@ -24,21 +24,21 @@ sealed class MailRewards(RowStore store, PlayerActions playerActions)
         });
     }
 
-    async Task<StoredRow?> FindOwnMail(UnitOfWork work, string accountId, string id) =>
-        await store.Lock<PlayerMail>(work, id) is { } mail && mail.Owner == accountId ? mail : null;
+    async Task<StoredRow?> FindOwnMail(Transaction transaction, string accountId, string id) =>
+        await store.Lock<PlayerMail>(transaction, id) is { } mail && mail.Owner == accountId ? mail : null;
 
-    async Task<ActionResult<Reward>> Claim(string accountId, ClaimMailReward claim, UnitOfWork work)
+    async Task<ActionResult<Reward>> Claim(string accountId, ClaimMailReward request, Transaction transaction)
     {
-        await store.Lock<Account>(work, owner: accountId);
-        var row = await FindOwnMail(work, accountId, claim.Id)
+        await store.Lock<Account>(transaction, owner: accountId);
+        var row = await FindOwnMail(transaction, accountId, request.Id)
             ?? throw new CloudException(CloudError.NotFound, "there is no such mail");
         var mail = row.As<PlayerMail>();
         if (mail.isReceive) throw new CloudException(CloudError.AlreadyDone, "the reward has been taken before");
         var reward = ClaimMailReward.GetReward(mail)
             ?? throw new CloudException(CloudError.NotAvailable, "the mail contains an unknown reward");
-        await store.SaveFields(work, PlayerMail.Class, accountId, row,
+        await store.SaveFields(transaction, PlayerMail.Class, accountId, row,
             new Fields { [nameof(mail.isReceive)] = true, [nameof(mail.type)] = PlayerMail.Opened });
-        return await playerActions.Execute(work, accountId, nameof(ClaimMailReward), [],
+        return await playerActions.Execute(transaction, accountId, nameof(ClaimMailReward), [],
             context => context.Grant(reward));
     }
 }

@@ -28,14 +28,14 @@ sealed class PlayerActions(RowStore store, TimeProvider clock)
     }
 
     void RegisterAction<TAction, T>(RequestDispatcher dispatcher) where TAction : PlayerAction<T> =>
-        dispatcher.HandleChange<TAction, ActionResult<T>>((accountId, action, work) =>
-            Execute(work, accountId, typeof(TAction).Name, action.Classes, action.Apply));
+        dispatcher.HandleChange<TAction, ActionResult<T>>((accountId, action, transaction) =>
+            Execute(transaction, accountId, typeof(TAction).Name, action.Classes, action.Apply));
 
     /// <summary>
     /// Lets a rule change a player's rows. The account is locked first, so that a player's actions wait for each other.
     /// </summary>
     /// <param name="reason">The reason that is stored with a change of vouchers.</param>
-    public async Task<ActionResult<T>> Execute<T>(UnitOfWork work, string accountId, string reason,
+    public async Task<ActionResult<T>> Execute<T>(Transaction transaction, string accountId, string reason,
         IEnumerable<string> classes, Func<ActionContext, T> rule)
     {
         var lockedRows = new Dictionary<string, StoredRow?>();
@@ -44,28 +44,28 @@ sealed class PlayerActions(RowStore store, TimeProvider clock)
             .ToLookup(static name => RowPolicy.Find(name)?.IsGlobal == true);
         foreach (string name in classesByIsGlobal[false].Order(StringComparer.Ordinal).Prepend(Account.Class))
         {
-            var row = await store.Lock(work, name, null, accountId);
+            var row = await store.Lock(transaction, name, null, accountId);
             lockedRows[name] = row;
             if (row == null && name == Account.Class)
                 throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
             rows.Add(row != null ? new(row.AsRowData) : Row.Empty(name));
         }
-        var globalRows = await store.GetGlobal(work, [.. classesByIsGlobal[true]]);
+        var globalRows = await store.GetGlobal(transaction, [.. classesByIsGlobal[true]]);
         rows.AddRange(globalRows.Select(static row => new Row(row.AsRowData)));
-        int vouchers = rows[0].As<Account>().voucher;
+        int lastVouchers = rows[0].As<Account>().voucher;
         var context = new ActionContext(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
         T result = rule(context);
-        var changed = new List<RowData>();
+        var changedRows = new List<RowData>();
         foreach (var row in rows.Where(row => lockedRows.ContainsKey(row.Class) && row.ChangedFields.Count > 0))
         {
-            var saved =
-                await store.SaveFields(work, row.Class, accountId, lockedRows[row.Class], row.ChangedFields);
-            changed.Add(RowPolicy.ForOwner(saved.AsRowData));
+            var savedRow =
+                await store.SaveFields(transaction, row.Class, accountId, lockedRows[row.Class], row.ChangedFields);
+            changedRows.Add(RowPolicy.ForOwner(savedRow.AsRowData));
         }
-        int vouchersNow = rows[0].As<Account>().voucher;
-        if (vouchersNow != vouchers)
-            await store.Add(work, accountId,
-                new VoucherChange(reason, "", vouchersNow - vouchers, vouchersNow));
-        return new(result, [.. changed]);
+        int newVouchers = rows[0].As<Account>().voucher;
+        if (newVouchers != lastVouchers)
+            await store.Add(transaction, accountId,
+                new VoucherChange(reason, "", newVouchers - lastVouchers, newVouchers));
+        return new(result, [.. changedRows]);
     }
 }

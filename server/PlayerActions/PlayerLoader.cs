@@ -19,7 +19,7 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     public void RegisterHandlers(RequestDispatcher dispatcher) =>
         dispatcher.Handle<LoadPlayer, PlayerSnapshot>(async (accountId, _) =>
     {
-        await database.RunTransaction(work => PreparePlayer(work, accountId));
+        await database.RunTransaction(transaction => PreparePlayer(transaction, accountId));
         return await database.Read(connection => ReadPlayerData(connection, accountId));
     });
 
@@ -37,32 +37,32 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
             [.. globalRows.Select(static row => row.AsRowData)]);
     }
 
-    async Task<bool> PreparePlayer(UnitOfWork work, string accountId)
+    async Task<bool> PreparePlayer(Transaction transaction, string accountId)
     {
-        var account = await store.Lock<Account>(work, owner: accountId)
-            ?? await CreateAccountRow(work, accountId);
-        if (edition.IsTestUser) account = await UnlockEverything(work, accountId);
-        await playerActions.Execute(work, accountId, nameof(LoadPlayer), InitialRows.Classes, context =>
+        var account = await store.Lock<Account>(transaction, owner: accountId)
+            ?? await CreateAccountRow(transaction, accountId);
+        if (edition.IsTestUser) account = await UnlockEverything(transaction, accountId);
+        await playerActions.Execute(transaction, accountId, nameof(LoadPlayer), InitialRows.Classes, context =>
         {
             InitialRows.CreateMissing(context);
             return true;
         });
-        await settlements.SettleMissed(work, accountId);
-        await TurnRewardsIntoMail(work, accountId, account.As<Account>().receivedRewardIds);
+        await settlements.SettleMissed(transaction, accountId);
+        await TurnRewardsIntoMail(transaction, accountId, account.As<Account>().receivedRewardIds);
         return true;
     }
 
-    async Task<StoredRow> CreateAccountRow(UnitOfWork work, string accountId)
+    async Task<StoredRow> CreateAccountRow(Transaction transaction, string accountId)
     {
-        var user = await Accounts.GetUser(work, accountId);
+        var user = await Accounts.GetUser(transaction, accountId);
         // New players only meet bots, so testers start with some matches.
         if (edition.IsTestUser)
-            await store.Update<MatchStatistics>(work, accountId, static statistics =>
+            await store.Update<MatchStatistics>(transaction, accountId, static statistics =>
             {
                 statistics.totalField = TesterMatches;
                 statistics.matchData = new() { totalField = TesterMatches, level = 1 };
             });
-        return await store.Update<Account>(work, accountId, account =>
+        return await store.Update<Account>(transaction, accountId, account =>
         {
             account.userName = user.Nickname;
             account.userAvatar = user.Avatar;
@@ -73,10 +73,10 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     }
 
     /// <summary>Gives testers everything that is sold, including what is new since their last visit.</summary>
-    async Task<StoredRow> UnlockEverything(UnitOfWork work, string accountId)
+    async Task<StoredRow> UnlockEverything(Transaction transaction, string accountId)
     {
-        var prices = (await store.GetGlobal<Prices>(work))[0];
-        return await store.Update<Account>(work, accountId, account =>
+        var prices = (await store.GetGlobal<Prices>(transaction))[0];
+        return await store.Update<Account>(transaction, accountId, account =>
         {
             foreach (string hero in prices.heroPrice.Keys) account.unlockHero[hero] = true;
             foreach (var skin in prices.skins.SelectMany(static hero => hero.skins))
@@ -88,25 +88,25 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     /// Turns operators' rewards into mail, each once. The account lists the rewards for everybody that the player has
     /// received. Rewards for a single player are marked as received.
     /// </summary>
-    async Task TurnRewardsIntoMail(UnitOfWork work, string accountId, string received)
+    async Task TurnRewardsIntoMail(Transaction transaction, string accountId, string receivedIdList)
     {
-        var receivedIds = received.Split('&').ToHashSet();
-        var globalGifts = await store.GetGlobal(work, RewardForAllPlayers.Class);
-        var gifts = globalGifts.Where(globalGift => receivedIds.Add(globalGift.Id)).ToArray();
-        foreach (var globalGift in gifts)
-            await store.Add(work, accountId, globalGift.As<RewardForAllPlayers>().ToMail());
-        if (gifts.Length > 0)
-            await store.Update<Account>(work, accountId,
+        var receivedIds = receivedIdList.Split('&').ToHashSet();
+        var globalRewards = await store.GetGlobal(transaction, RewardForAllPlayers.Class);
+        var newRewards = globalRewards.Where(globalReward => receivedIds.Add(globalReward.Id)).ToArray();
+        foreach (var globalReward in newRewards)
+            await store.Add(transaction, accountId, globalReward.As<RewardForAllPlayers>().ToMail());
+        if (newRewards.Length > 0)
+            await store.Update<Account>(transaction, accountId,
                 account =>
-                    account.receivedRewardIds += string.Concat(gifts.Select(static globalGift =>
-                        "&" + globalGift.Id)));
-        foreach (var row in await RowStore.GetAll<RewardForPlayer>(work, accountId))
+                    account.receivedRewardIds += string.Concat(newRewards.Select(static globalReward =>
+                        "&" + globalReward.Id)));
+        foreach (var row in await RowStore.GetAll<RewardForPlayer>(transaction, accountId))
         {
-            var gift = row.As<RewardForPlayer>();
-            if (gift.isReceive) continue;
-            await store.SaveFields(work, RewardForPlayer.Class, accountId, row,
-                new Fields { [nameof(gift.isReceive)] = true });
-            await store.Add(work, accountId, gift.ToMail());
+            var reward = row.As<RewardForPlayer>();
+            if (reward.isReceive) continue;
+            await store.SaveFields(transaction, RewardForPlayer.Class, accountId, row,
+                new Fields { [nameof(reward.isReceive)] = true });
+            await store.Add(transaction, accountId, reward.ToMail());
         }
     }
 }

@@ -62,12 +62,12 @@ sealed record RoomListing(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Ro
 /// <summary>Finds rooms for players with the same rules. The grain's key is the fingerprint of these rules.</summary>
 interface IRoomDirectory : IGrainWithStringKey
 {
-    /// <param name="refused">rooms that have refused the player</param>
-    Task<RoomRoute> FindRoom(string accountId, [Immutable] JoinRoom request, [Immutable] string[] refused);
+    /// <param name="refusedRooms">rooms that have refused the player</param>
+    Task<RoomRoute> FindRoom(string accountId, [Immutable] JoinRoom request, [Immutable] string[] refusedRooms);
 
     /// <summary>Returns the search room that suits a team best, or the name of a new one.</summary>
-    /// <param name="refused">rooms that have refused the team</param>
-    Task<SearchRoute> FindSearchRoom([Immutable] SearchingPlayer[] team, [Immutable] string[] refused);
+    /// <param name="refusedRooms">rooms that have refused the team</param>
+    Task<SearchRoute> FindSearchRoom([Immutable] SearchingPlayer[] team, [Immutable] string[] refusedRooms);
 
     /// <summary>
     /// Returns the search room whose match has just started with one of these players, or null. The other players may
@@ -100,10 +100,10 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     const long JoinTimeout = 5000, RoomTimeout = 3 * RoomHost.Heartbeat;
 
     /// <summary>Maximum milliseconds from the start of a match to the end of its ready check.</summary>
-    const long ReadyCheck = 45_000;
+    const long MaxReadyCheckTime = 45_000;
 
-    /// <param name="age">a serial number: rooms with a lower one are older, and are filled first</param>
-    sealed class Room(long age, RoomSummary summary) : IComparable<Room>
+    /// <param name="serialNumber">a serial number: rooms with a lower one are older, and are filled first</param>
+    sealed class Room(long serialNumber, RoomSummary summary) : IComparable<Room>
     {
         public RoomSummary Summary { get; set; } = summary;
         public RoomOptions? Creation { get; init; }
@@ -133,8 +133,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             .Concat(PendingJoins.SelectMany(static join => join.Players))
             .DistinctBy(static player => player.User);
 
-        public int CompareTo(Room? other) => age.CompareTo(other!.Age);
-        long Age => age;
+        public int CompareTo(Room? other) => serialNumber.CompareTo(other!.SerialNumber);
+        long SerialNumber => serialNumber;
     }
 
     /// <summary>A player, or a team of searching players, who was sent to a room but hasn't arrived yet.</summary>
@@ -147,7 +147,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     readonly SortedSet<Room> openRooms = [];
 
     /// <summary>The rooms in which each player has a seat, by account ID.</summary>
-    readonly Dictionary<string, List<Room>> seats = [];
+    readonly Dictionary<string, List<Room>> roomsByPlayer = [];
     readonly Dictionary<string, PendingJoin> pendingJoins = [];
 
     /// <summary>The search room and the start time of each player's latest match, by account ID.</summary>
@@ -161,18 +161,18 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     public override async Task OnActivateAsync(CancellationToken end)
     {
-        foreach (var stored in await store.LoadAll(ServerRoom.KeyOf(Rules, "")))
+        foreach (var stored in await store.LoadAll(ServerRoom.GetKey(Rules, "")))
         {
             if (store.Now - stored.Changed >= RoomTimeout) continue;
             var room = JsonSerializer.Deserialize<ServerRoom>(stored.Data!, CloudJson.Options)!;
-            Apply(room.CreateSummary());
+            ApplySummary(room.CreateSummary());
         }
         this.RegisterGrainTimer(RemoveExpired, new() { DueTime = cleanupInterval, Period = cleanupInterval });
     }
 
     public Task<SearchContext> UpdateRoom(RoomSummary room)
     {
-        Apply(room);
+        ApplySummary(room);
         bool hasOlderRoom = room is { Search.NeedsFullRoom: true, Seats.Length: > 0 }
             && rooms.TryGetValue(room.Name, out var currentRoom)
             && openRooms.TakeWhile(other => other.CompareTo(currentRoom) < 0).Any(HasSeatsForAll);
@@ -184,7 +184,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             && other.FitsOnSides(room.Seats.Select(static seat => seat.IpAddress));
     }
 
-    void Apply(RoomSummary summary)
+    void ApplySummary(RoomSummary summary)
     {
         var room = rooms.GetValueOrDefault(summary.Name);
         if (room != null && summary.StateNumber < room.Summary.StateNumber) return;
@@ -194,9 +194,9 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (room != null) searcherCounter.AddOrRemove(room.Summary, isAdded: false);
         foreach (var seat in room?.Summary.Seats ?? [])
         {
-            if (!seats.TryGetValue(seat.User, out var userRooms)) continue;
+            if (!roomsByPlayer.TryGetValue(seat.User, out var userRooms)) continue;
             bool wasListed = userRooms.Remove(room!);
-            if (wasListed && userRooms.Count == 0) seats.Remove(seat.User);
+            if (wasListed && userRooms.Count == 0) roomsByPlayer.Remove(seat.User);
         }
         if (summary.IsClosed)
         {
@@ -214,14 +214,14 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         room.LastContact = store.Now;
         searcherCounter.AddOrRemove(summary, isAdded: true);
         foreach (var join in room.PendingJoins.FindAll(join => summary.FindSeat(join.Players[0].User) != null))
-            EndJoin(join);
+            RemovePendingJoin(join);
         // Players who search are in their team rooms, not in the search room.
         foreach (var seat in summary.Search == null ? summary.Seats : [])
         {
-            if (!seats.TryGetValue(seat.User, out var userRooms))
+            if (!roomsByPlayer.TryGetValue(seat.User, out var userRooms))
             {
                 userRooms = [];
-                seats[seat.User] = userRooms;
+                roomsByPlayer[seat.User] = userRooms;
             }
             userRooms.Add(room);
         }
@@ -234,7 +234,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         else openRooms.Remove(room);
     }
 
-    void EndJoin(PendingJoin join)
+    void RemovePendingJoin(PendingJoin join)
     {
         pendingJoins.Remove(join.Key);
         join.Room.PendingJoins.Remove(join);
@@ -246,12 +246,12 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     {
         long now = store.Now;
         foreach (var join in pendingJoins.Values.ToArray())
-            if (now > join.Deadline) EndJoin(join);
+            if (now > join.Deadline) RemovePendingJoin(join);
         foreach (var (accountId, (_, startTime)) in drawnMatches)
-            if (now - startTime > ReadyCheck) drawnMatches.Remove(accountId);
+            if (now - startTime > MaxReadyCheckTime) drawnMatches.Remove(accountId);
         foreach (var room in rooms.Values.ToArray())
             if (room.Exists && now - room.LastContact > RoomTimeout)
-                Apply(room.Summary with { IsClosed = true });
+                ApplySummary(room.Summary with { IsClosed = true });
         return Task.CompletedTask;
     }
 
@@ -262,24 +262,24 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     }
 
     public Task<bool> HasSeat(string accountId, string room) =>
-        Task.FromResult(seats.GetValueOrDefault(accountId)?.Exists(r => r.Summary.Name == room) == true);
+        Task.FromResult(roomsByPlayer.GetValueOrDefault(accountId)?.Exists(r => r.Summary.Name == room) == true);
 
-    public Task<RoomRoute> FindRoom(string accountId, JoinRoom request, string[] refused)
+    public Task<RoomRoute> FindRoom(string accountId, JoinRoom request, string[] refusedRooms)
     {
-        var userRooms = seats.GetValueOrDefault(accountId) ?? [];
-        var room = FindEarlierResult(accountId, request, userRooms, refused);
+        var userRooms = roomsByPlayer.GetValueOrDefault(accountId) ?? [];
+        var room = FindEarlierResult(accountId, request, userRooms, refusedRooms);
         if (room == null && request.Name == null)
         {
-            room = request.How == JoinMethod.JoinRandomOrCreate ? ChooseRoom(accountId, request, refused) : null;
+            room = request.How == JoinMethod.JoinRandomOrCreate ? ChooseRoom(accountId, request, refusedRooms) : null;
             room ??= PlanRoom(request.Options!, request.Options!.IsVisible
                 && request.How == JoinMethod.JoinRandomOrCreate);
             AddPendingJoin(accountId, room, [(accountId, "")], GetRequest(request));
         }
         string name = room?.Summary.Name ?? request.Name!;
         string[] otherRooms = [.. userRooms.Select(r => r.Summary.Name).Where(other => other != name)];
-        bool isThere = rooms.GetValueOrDefault(name) is { Exists: true };
+        bool exists = rooms.GetValueOrDefault(name) is { Exists: true };
         // The planned room may just have been closed.
-        return Task.FromResult(new RoomRoute(name, otherRooms, room?.Creation ?? request.Options, isThere));
+        return Task.FromResult(new RoomRoute(name, otherRooms, room?.Creation ?? request.Options, exists));
     }
 
     static (Guid, int, long) GetRequest(JoinRoom request) => (request.Guest.Program, request.Guest.Run, request.Number);
@@ -287,15 +287,15 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     /// <summary>
     /// Returns the room that this request has found before, or null. Clients repeat a request if its response was lost.
     /// </summary>
-    Room? FindEarlierResult(string accountId, JoinRoom request, List<Room> userRooms, string[] refused)
+    Room? FindEarlierResult(string accountId, JoinRoom request, List<Room> userRooms, string[] refusedRooms)
     {
-        var entered = userRooms.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat
+        var enteredRoom = userRooms.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat
             && seat.Program == request.Guest.Program && seat.Run == request.Guest.Run
             && seat.LastRequest >= request.Number);
-        if (entered != null) return entered;
+        if (enteredRoom != null) return enteredRoom;
         if (!pendingJoins.TryGetValue(accountId, out var join)) return null;
-        if (join.Request == GetRequest(request) && !refused.Contains(join.Room.Summary.Name)) return join.Room;
-        EndJoin(join);
+        if (join.Request == GetRequest(request) && !refusedRooms.Contains(join.Room.Summary.Name)) return join.Room;
+        RemovePendingJoin(join);
         return null;
     }
 
@@ -320,19 +320,19 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         return room;
     }
 
-    Room? ChooseRoom(string accountId, JoinRoom request, string[] refused)
+    Room? ChooseRoom(string accountId, JoinRoom request, string[] refusedRooms)
     {
         // The player may have a seat that their client doesn't know about, because the response was lost.
-        var ownRoom = seats.GetValueOrDefault(accountId)?.Find(r =>
+        var ownRoom = roomsByPlayer.GetValueOrDefault(accountId)?.Find(r =>
             r.Summary.FindSeat(accountId) is { IsAway: false } seat && seat.Program == request.Guest.Program
                 && seat.Run < request.Guest.Run && IsSuitable(r));
         return ownRoom ?? openRooms.FirstOrDefault(r => r.Summary.FindSeat(accountId) == null && IsSuitable(r));
 
         bool IsSuitable(Room r) =>
-            r.Summary.Search == null && !refused.Contains(r.Summary.Name) && request.Search!.Matches(r.Summary);
+            r.Summary.Search == null && !refusedRooms.Contains(r.Summary.Name) && request.Search!.Matches(r.Summary);
     }
 
-    public Task<SearchRoute> FindSearchRoom(SearchingPlayer[] team, string[] refused)
+    public Task<SearchRoute> FindSearchRoom(SearchingPlayer[] team, string[] refusedRooms)
     {
         var leader = team[0].Searcher;
         // While few players search, low-priority players aren't kept apart, because they would find nobody to play
@@ -342,15 +342,15 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             team = Array.ConvertAll(team, static player =>
                 player with { Searcher = player.Searcher with { IsLowPriority = false } });
         leader = team[0].Searcher;
-        if (pendingJoins.TryGetValue(leader.TeamRoom, out var lastJoin)) EndJoin(lastJoin);
-        var room = ChooseSearchRoom(team, refused)
+        if (pendingJoins.TryGetValue(leader.TeamRoom, out var lastJoin)) RemovePendingJoin(lastJoin);
+        var room = ChooseSearchRoom(team, refusedRooms)
             ?? PlanRoom(new(MatchMode.Of(leader.Mode).Seats), !leader.PlaysBotsOnly, SearchSummary.From(leader));
         AddPendingJoin(leader.TeamRoom, room,
             Array.ConvertAll(team, static player => (player.AccountId, player.Searcher.IpAddress)));
         return Task.FromResult(new SearchRoute(room.Summary.Name, team));
     }
 
-    Room? ChooseSearchRoom(SearchingPlayer[] team, string[] refused)
+    Room? ChooseSearchRoom(SearchingPlayer[] team, string[] refusedRooms)
     {
         var leader = team[0].Searcher;
         if (leader.PlaysBotsOnly) return null;                          // the team needs a room of its own
@@ -358,7 +358,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         int searcherCount = searcherCounter.CountSearching(leader.Pool);
         foreach (var room in openRooms)
         {
-            if (room.FreeSeats < team.Length || refused.Contains(room.Summary.Name)) continue;
+            if (room.FreeSeats < team.Length || refusedRooms.Contains(room.Summary.Name)) continue;
             int? mismatch = room.Summary.Search?.GetMismatch(leader, searcherCount);
             if (mismatch == null || mismatch >= best.Mismatch) continue;
             bool fits = leader.IpAddress == ""

@@ -22,20 +22,20 @@ interface IRoomHost : IGrainWithStringKey
         [Immutable] RoomOptions? creation);
 
     /// <summary>Removes a player who goes to another room, or marks them as away if they may come back.</summary>
-    /// <param name="isForGood">
+    /// <param name="isPermanent">
     /// whether the player loses the seat in any case, because they have seats in too many rooms
     /// </param>
-    Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isForGood);
+    Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isPermanent);
 
     /// <returns>see <see cref="LeaveRoom"/></returns>
-    Task<RoomResponse<string>> Leave(RoomCaller caller, [Immutable] LeaveRoom leave);
+    Task<RoomResponse<string>> Leave(RoomCaller caller, [Immutable] LeaveRoom request);
 
-    Task<RoomResponse<bool>> Update(RoomCaller caller, [Immutable] RoomUpdate[] writes);
+    Task<RoomResponse<bool>> Update(RoomCaller caller, [Immutable] RoomUpdate[] updates);
 
     /// <summary>Records that the player is present.</summary>
-    /// <param name="after">the number of the state that the client has received last</param>
+    /// <param name="knownState">the number of the state that the client has received last</param>
     /// <returns>the current state; null if the client has it already</returns>
-    Task<RoomResponse<RoomState?>> Poll(RoomCaller caller, long after);
+    Task<RoomResponse<RoomState?>> Poll(RoomCaller caller, long knownState);
 
     /// <summary>Returns the players and properties for the room's match, or null if the match hasn't started.</summary>
     Task<RoomResponse<MatchLineUp?>> GetMatchLineUp();
@@ -47,9 +47,9 @@ interface IRoomHost : IGrainWithStringKey
 
     /// <summary>Seats a team in this search room, which is created if it doesn't exist.</summary>
     /// <param name="team">the players, their leader first</param>
-    /// <param name="since">when they began to search, in Unix milliseconds</param>
+    /// <param name="searchStart">when they began to search, in Unix milliseconds</param>
     /// <returns>null if the team doesn't suit this search</returns>
-    Task<RoomResponse<SearchStatus?>> SeatTeam([Immutable] SearchingPlayer[] team, long since);
+    Task<RoomResponse<SearchStatus?>> SeatTeam([Immutable] SearchingPlayer[] team, long searchStart);
 
     /// <summary>Renews a team's seats in this search room.</summary>
     /// <param name="presentPlayers">the players whose clients respond</param>
@@ -101,7 +101,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     /// Results of checks in the background, because the room doesn't wait for the database: the room whose match has
     /// ended, and members whom the leader has blocked.
     /// </summary>
-    Guid endedMatch;
+    Guid roomWithEndedMatch;
     string[] blockedMembers = [];
     Task blockedCheck = Task.CompletedTask;
 
@@ -319,10 +319,10 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         return member;
     }
 
-    public Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isForGood) => Handle(() =>
+    public Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isPermanent) => Handle(() =>
     {
         if (FindMember(caller) is not { } member) return false;
-        if (isForGood || (member.AwaySince == 0 && member.IsSameClient(caller.Client))) Remove(member);
+        if (isPermanent || (member.AwaySince == 0 && member.IsSameClient(caller.Client))) Remove(member);
         else if (member.AwaySince == 0 && (member.Program == caller.Client.Program || IsLost(member)))
         {
             MarkAway(member);
@@ -331,16 +331,16 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         return true;
     });
 
-    public Task<RoomResponse<string>> Leave(RoomCaller caller, LeaveRoom leave) => Handle(async () =>
+    public Task<RoomResponse<string>> Leave(RoomCaller caller, LeaveRoom request) => Handle(async () =>
     {
         var member = FindMember(caller);
         if (member?.IsSameClient(caller.Client) != true) return "";
-        if (leave.KeepsSeat) MarkAway(member);
+        if (request.KeepsSeat) MarkAway(member);
         else
         {
             if (room!.IsSearchingFor(caller.AccountId)) await EndSearch(caller.AccountId);
             string match = room.Properties.Get(RoomProperties.Match);
-            if (match != leave.KnownMatch && RoomProperties.IsPlaying(room.Properties, caller.AccountId))
+            if (match != request.KnownMatch && RoomProperties.IsPlaying(room.Properties, caller.AccountId))
                 return match;
             room.ReturnFromMatch(caller.AccountId);
             Remove(member);
@@ -360,11 +360,11 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     async Task<bool> IsBlocked(string accountId) =>
         room is { Leader: var leader } && leader != accountId && await blocks.HasBlocked(leader, accountId);
 
-    public Task<RoomResponse<bool>> Update(RoomCaller caller, RoomUpdate[] writes) => Handle(async () =>
+    public Task<RoomResponse<bool>> Update(RoomCaller caller, RoomUpdate[] updates) => Handle(async () =>
     {
         var member = RequireMember(caller);
-        bool isSilenced = Array.Exists(writes, RoomWritePolicy.HasMessage) && await IsBlocked(caller.AccountId);
-        foreach (var update in writes)
+        bool isSilenced = Array.Exists(updates, RoomWritePolicy.HasMessage) && await IsBlocked(caller.AccountId);
+        foreach (var update in updates)
         {
             if (update.Number <= member.LastRequest) continue;
             if (RoomWritePolicy.EndsSearch(room!, member, update)) await EndSearch(caller.AccountId);
@@ -374,10 +374,10 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         return true;
     });
 
-    public Task<RoomResponse<RoomState?>> Poll(RoomCaller caller, long after) => Handle(() =>
+    public Task<RoomResponse<RoomState?>> Poll(RoomCaller caller, long knownState) => Handle(() =>
     {
         var member = RequireMember(caller);
-        return room!.StateNumber > after ? room.CreateState(member) : null;
+        return room!.StateNumber > knownState ? room.CreateState(member) : null;
     });
 
     public Task<RoomResponse<MatchLineUp?>> GetMatchLineUp() => Handle(() =>
@@ -442,8 +442,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             blockedMembers = [];
             room.Search?.Update(room, now, searcherCount, quickStart);
             room.RemoveKicked(now);
-            if (endedMatch == room.Id) room.CloseAfterMatch(now);
-            endedMatch = default;
+            if (roomWithEndedMatch == room.Id) room.CloseAfterMatch(now);
+            roomWithEndedMatch = default;
             if (isCheckDue && blockedCheck.IsCompleted && room.Search == null)
             {
                 if (room.Properties.Get(RoomProperties.HasStarted)) blockedCheck = CheckMatchEnd(room.Id);
@@ -486,7 +486,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     {
         try
         {
-            if (await store.IsOver(Key, id)) endedMatch = id;
+            if (await store.IsOver(Key, id)) roomWithEndedMatch = id;
         }
         catch (DbException) { }                                 // checked again soon
     }

@@ -9,7 +9,7 @@ sealed class RoomOccupant
     /// Timeouts in milliseconds. Clients poll every five seconds. A client that has lost its connection reconnects at
     /// once, or not at all.
     /// </summary>
-    const long ContactTimeout = 15_000, ReconnectTimeout = 3000, ResponsiveWithin = 7000;
+    const long ContactTimeout = 15_000, ReconnectTimeout = 3000, ResponseTimeout = 7000;
 
     public required string User { get; init; }
     public Properties Properties { get; init; } = [];
@@ -70,7 +70,7 @@ sealed class RoomOccupant
     /// <summary>
     /// Returns whether the client has sent a request in the last seconds. Matches wait for clients that haven't.
     /// </summary>
-    public bool IsResponsive(long now) => AwaySince == 0 && !IsDisconnected && now - lastContact < ResponsiveWithin;
+    public bool IsResponsive(long now) => AwaySince == 0 && !IsDisconnected && now - lastContact < ResponseTimeout;
 
     /// <summary>Returns whether the client has sent nothing for this number of milliseconds.</summary>
     public bool IsSilentFor(long duration, long now) => now - lastContact > duration;

@@ -12,7 +12,7 @@ readonly record struct RoomResponse<T>(T? Result, CloudExceptionSurrogate? Error
 {
     public T Unwrap()
     {
-        CallerContext.AddMoved(CharactersMoved);
+        CallerContext.AddMovedCharacters(CharactersMoved);
         return Error is { } error ? throw new CloudException(error.Code, error.Message) : Result!;
     }
 }

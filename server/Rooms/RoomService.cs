@@ -42,34 +42,34 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
                 _ = ReportDisconnect(lastRoom.Room, lastRoom.Caller);
         };
         dispatcher.HandleAnonymous<AskRegions, string[]>((_, _) => Task.FromResult(regions));
-        dispatcher.Handle<PollRooms, RoomPollResult>(async (accountId, poll) =>
+        dispatcher.Handle<PollRooms, RoomPollResult>(async (accountId, request) =>
         {
-            var caller = await CreateCaller(accountId, poll.Guest);
+            var caller = await CreateCaller(accountId, request.Guest);
             RoomState? state = null;
-            if (poll.Room != null)
+            if (request.Room != null)
             {
-                string key = RememberRoom(await GetClientRules(poll.Guest), poll.Room, caller);
-                state = await RunInRoom(key, room => room.Poll(caller, poll.After));
+                string key = RememberRoom(await GetClientRules(request.Guest), request.Room, caller);
+                state = await RunInRoom(key, room => room.Poll(caller, request.After));
             }
             var listing = await GetListing(await GetServerRules());
-            bool isListingNew = poll.List != null && poll.List != listing.Number;
+            bool isListingNew = request.List != null && request.List != listing.Number;
             return new(listing.Lobbies, state, listing.Number, isListingNew ? listing.Rooms : null);
         });
         dispatcher.Handle<JoinRoom, RoomState>((accountId, request) =>
             searches.Run(accountId, searchTime, () => FindSeat(accountId, request)));
-        dispatcher.Handle<LeaveRoom, string>(async (accountId, leave) =>
+        dispatcher.Handle<LeaveRoom, string>(async (accountId, request) =>
         {
-            var caller = await CreateCaller(accountId, leave.Guest);
-            string key = ServerRoom.KeyOf(await GetClientRules(leave.Guest), leave.Room);
-            string match = await RunInRoom(key, room => room.Leave(caller, leave));
+            var caller = await CreateCaller(accountId, request.Guest);
+            string key = ServerRoom.GetKey(await GetClientRules(request.Guest), request.Room);
+            string match = await RunInRoom(key, room => room.Leave(caller, request));
             if (match == "") currentRooms.TryRemove(accountId, out _);
             return match;
         });
-        dispatcher.Handle<UpdateRoom, bool>(async (accountId, write) =>
+        dispatcher.Handle<UpdateRoom, bool>(async (accountId, request) =>
         {
-            var caller = await CreateCaller(accountId, write.Guest);
-            string key = RememberRoom(await GetClientRules(write.Guest), write.Room, caller);
-            return await RunInRoom(key, room => room.Update(caller, [.. write.Updates.Take(Limits.MaxRoomUpdates)]));
+            var caller = await CreateCaller(accountId, request.Guest);
+            string key = RememberRoom(await GetClientRules(request.Guest), request.Room, caller);
+            return await RunInRoom(key, room => room.Update(caller, [.. request.Updates.Take(Limits.MaxRoomUpdates)]));
         });
         dispatcher.Handle<CountPlayers, int>(async (_, _) =>
             await silo.HasOtherServers() ? MatchMode.Of(MatchModeType.LadderMatching).Seats
@@ -81,7 +81,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         await RunInRoom(await GetRoomKey(client, name), static room => room.GetMatchLineUp());
 
     public async Task<string> GetRoomKey(RoomClientIdentity client, string name) =>
-        ServerRoom.KeyOf(await GetClientRules(client), CheckName(name));
+        ServerRoom.GetKey(await GetClientRules(client), CheckName(name));
 
     static string CheckName(string room) => Limits.CheckText(room, Limits.MaxRoomNameLength, "a room's name");
 
@@ -142,7 +142,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
 
     string RememberRoom(string rules, string room, RoomCaller caller)
     {
-        string key = ServerRoom.KeyOf(rules, room);
+        string key = ServerRoom.GetKey(rules, room);
         currentRooms[caller.AccountId] = (key, caller);
         return key;
     }
@@ -181,16 +181,16 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
 
     async Task<RoomState> FindSeat(RoomCaller caller, string rules, JoinRoom request)
     {
-        for (string[] refused = []; ; )
+        for (string[] refusedRooms = []; ; )
         {
             // Players with other rules than the server's can only return to a room that they know.
             var route = rules != await GetServerRules() ? new(request.Name!, [], null, IsThere: true)
                 : await CallDirectory(rules,
-                    directory => directory.FindRoom(caller.AccountId, request, refused));
+                    directory => directory.FindRoom(caller.AccountId, request, refusedRooms));
             long lastExcessIndex = route.OtherRooms.Length - Limits.Seats.PerAccount;
             var leaveTask = Task.WhenAll(route.OtherRooms.Select((other, i) =>
-                RunInRoom(ServerRoom.KeyOf(rules, other),
-                    room => room.LeaveForOtherRoom(caller, isForGood: i <= lastExcessIndex))));
+                RunInRoom(ServerRoom.GetKey(rules, other),
+                    room => room.LeaveForOtherRoom(caller, isPermanent: i <= lastExcessIndex))));
             try
             {
                 string key = RememberRoom(rules, route.Room, caller);
@@ -198,15 +198,15 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
                 await Task.WhenAll(enterTask, leaveTask);
                 return await enterTask;
             }
-            catch (CloudException exception) when (request.Name == null && refused.Length < MaxAttempts
+            catch (CloudException exception) when (request.Name == null && refusedRooms.Length < MaxAttempts
                 && (JoinFailure)exception.Code is JoinFailure.GameFull or JoinFailure.GameClosed
                     or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
             {
                 // The room has changed in the meantime, or the player was still in it.
-                refused = [.. refused, route.Room];
+                refusedRooms = [.. refusedRooms, route.Room];
                 if ((JoinFailure)exception.Code == JoinFailure.AlreadyJoined)
-                    await RunInRoom(ServerRoom.KeyOf(rules, route.Room),
-                        room => room.LeaveForOtherRoom(caller, isForGood: false));
+                    await RunInRoom(ServerRoom.GetKey(rules, route.Room),
+                        room => room.LeaveForOtherRoom(caller, isPermanent: false));
             }
         }
     }

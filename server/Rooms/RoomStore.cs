@@ -19,11 +19,11 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// <summary>How long an unused room is kept. Players who return later don't find it any more.</summary>
     public static readonly TimeSpan RoomLifetime = TimeSpan.FromMilliseconds(3 * Limits.MaxRoomWaitMilliseconds);
 
-    /// <param name="Old">when the room was last stored</param>
+    /// <param name="LastStored">when the room was last stored</param>
     /// <param name="Data">null if the room is closed</param>
-    sealed record Row(string Id, long Old, long Changed, string? Data)
+    sealed record Row(string Id, long LastStored, long Changed, string? Data)
     {
-        public TaskCompletionSource<bool> Done { get; } = new(TaskCreationOptions.RunContinuationsAsynchronously);
+        public TaskCompletionSource<bool> Completion { get; } = new(TaskCreationOptions.RunContinuationsAsynchronously);
     }
 
     /// <summary>The number of rooms on this server.</summary>
@@ -64,31 +64,31 @@ sealed class RoomStore(Database database, TimeProvider clock)
         """, new { key, room = $"{room}" }));
 
     /// <returns>when the room was stored; null if another server has taken it over</returns>
-    public async Task<long?> Save(string id, long old, string? data)
+    public async Task<long?> Save(string id, long lastStored, string? data)
     {
-        var row = new Row(id, old, Math.Max(old + 1, Now), data);
+        var row = new Row(id, lastStored, Math.Max(lastStored + 1, Now), data);
         await queue.Writer.WriteAsync(row);
-        return await row.Done.Task ? row.Changed : null;
+        return await row.Completion.Task ? row.Changed : null;
     }
 
     /// <summary>Writes the rooms that are waiting in the queue, until the server stops.</summary>
-    public async Task Run(CancellationToken end)
+    public async Task Run(CancellationToken shutdownToken)
     {
         var rows = new List<Row>();
         try
         {
-            while (await queue.Reader.WaitToReadAsync(end))
+            while (await queue.Reader.WaitToReadAsync(shutdownToken))
             {
                 rows.Clear();
                 while (rows.Count < MaxBatch && queue.Reader.TryRead(out var row)) rows.Add(row);
                 try
                 {
                     var saved = (await Save(rows)).ToHashSet();
-                    foreach (var row in rows) row.Done.SetResult(saved.Contains(row.Id));
+                    foreach (var row in rows) row.Completion.SetResult(saved.Contains(row.Id));
                 }
                 catch (Exception exception)
                 {
-                    foreach (var row in rows) row.Done.SetException(exception);
+                    foreach (var row in rows) row.Completion.SetException(exception);
                 }
             }
         }
@@ -107,7 +107,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
         {
             text.Append(i == 0 ? "" : ", ").Append($"(@i{i}, @o{i}, @c{i}, @d{i})");
             values.Add("i" + i, rows[i].Id, DbType.String);
-            values.Add("o" + i, rows[i].Old, DbType.Int64);
+            values.Add("o" + i, rows[i].LastStored, DbType.Int64);
             values.Add("c" + i, rows[i].Changed, DbType.Int64);
             values.Add("d" + i, rows[i].Data, DbType.String);
         }
@@ -120,7 +120,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
     }
 
     /// <summary>Deletes closed rooms, and rooms whose players never came back.</summary>
-    public static Task<int> Clean(UnitOfWork work, long now) =>
-        work.Execute("delete from room where changed < @oldest or data is null and changed < @oldestClosed",
+    public static Task<int> DeleteOldRooms(Transaction transaction, long now) =>
+        transaction.Execute("delete from room where changed < @oldest or data is null and changed < @oldestClosed",
             new { oldest = now - (long)RoomLifetime.TotalMilliseconds, oldestClosed = now - ClosedRoomLifetime });
 }

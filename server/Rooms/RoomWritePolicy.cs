@@ -26,12 +26,12 @@ static class RoomWritePolicy
     /// Returns the number of seats. A team room can't have more than one side, because friends who search together play
     /// on the same side.
     /// </summary>
-    public static int GetSeatCount(RoomOptions changes) =>
-        changes.Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType
-            ? Math.Min(changes.MaxPlayers, RoomProperties.FriendSeats.Length) : changes.MaxPlayers;
+    public static int GetSeatCount(RoomOptions options) =>
+        options.Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType
+            ? Math.Min(options.MaxPlayers, RoomProperties.FriendSeats.Length) : options.MaxPlayers;
 
-    public static bool HasMessage(RoomUpdate write) =>
-        write.Properties is { } set && set.Get(PlayerProperties.ChatText) != "";
+    public static bool HasMessage(RoomUpdate update) =>
+        update.Properties is { } properties && properties.Get(PlayerProperties.ChatText) != "";
 
     /// <summary>
     /// Returns the properties that a player may set for themselves. If they ask for a side, the result contains the
@@ -40,10 +40,10 @@ static class RoomWritePolicy
     public static Properties FilterPlayerChange(ServerRoom room, RoomOccupant member, Properties changes)
     {
         var mode = MatchMode.Of(room.Properties.Get(RoomProperties.Mode));
-        if (mode.Opponents != Opponents.Guests) return changes;
-        if (!changes.Has(PlayerProperties.WantedSide) && !changes.Has(PlayerProperties.Side)) return changes;
+        if (mode.Opponents != Opponents.RoomMembers) return changes;
+        if (!changes.Has(PlayerProperties.RequestedSide) && !changes.Has(PlayerProperties.Side)) return changes;
         int currentSide = member.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide);
-        int wantedSide = changes.Get(PlayerProperties.WantedSide, currentSide);
+        int wantedSide = changes.Get(PlayerProperties.RequestedSide, currentSide);
         // After the start of the match, nobody changes sides, and newcomers are spectators.
         bool hasStarted = room.Properties.Get(RoomProperties.HasStarted);
         int side = hasStarted ? currentSide : changes.Get(PlayerProperties.Entrance) switch
@@ -100,15 +100,15 @@ static class RoomWritePolicy
     /// </summary>
     static Properties ApplyInvitations(ServerRoom room, RoomOccupant member, Properties changes)
     {
-        string[] before = room.Properties.Get(RoomProperties.KickedPlayers);
-        string[] kicked = before;
+        string[] lastKicked = room.Properties.Get(RoomProperties.KickedPlayers);
+        string[] kicked = lastKicked;
         string[] invited = changes.Get(RoomProperties.InvitedPlayers);
         if (changes.Has(RoomProperties.KickedPlayers))
             kicked = member.Number == room.Master ? changes.Get(RoomProperties.KickedPlayers)
-                : [.. before.Where(accountId => accountId != member.User)];
+                : [.. lastKicked.Where(accountId => accountId != member.User)];
         foreach (string friend in invited) room.Invite(friend);
-        string[] after = [.. kicked.Except(invited)];
-        return after.SequenceEqual(before) ? [] : new() { { RoomProperties.KickedPlayers, after } };
+        string[] newKicked = [.. kicked.Except(invited)];
+        return newKicked.SequenceEqual(lastKicked) ? [] : new() { { RoomProperties.KickedPlayers, newKicked } };
     }
 
     /// <summary>
@@ -125,43 +125,43 @@ static class RoomWritePolicy
         // A repeated request mustn't start another search.
         if (changes.Get(RoomProperties.SearchNumber, number) != number) return [];
         var mode = MatchMode.Of(room.Properties.Get(RoomProperties.Mode));
-        var playing = room.Members.FindAll(m => RoomProperties.IsPlaying(room.Properties, m.User));
-        if (mode.Opponents == Opponents.Guests || playing.Exists(static m => m.AwaySince == 0)) return [];
+        var playingMembers = room.Members.FindAll(m => RoomProperties.IsPlaying(room.Properties, m.User));
+        if (mode.Opponents == Opponents.RoomMembers || playingMembers.Exists(static m => m.AwaySince == 0)) return [];
         room.SearchingSince = now;
         return new()
         {
             { RoomProperties.IsSearching, true },
-            { RoomProperties.SearchingPlayers, [.. room.Members.Except(playing).Select(static m => m.User)] },
+            { RoomProperties.SearchingPlayers, [.. room.Members.Except(playingMembers).Select(static m => m.User)] },
             { RoomProperties.SearchLeader, member.User },
             { RoomProperties.SearchNumber, Math.Max(room.StateNumber, number + 1) },
             { RoomProperties.Match, "" },
-            { RoomProperties.FoundPlayers, room.Members.Count - playing.Count },
+            { RoomProperties.FoundPlayers, room.Members.Count - playingMembers.Count },
             { RoomProperties.IsLowPriority, false }
         };
     }
 
     /// <summary>Returns whether a member ends the room's current search with this update.</summary>
-    public static bool EndsSearch(ServerRoom room, RoomOccupant member, RoomUpdate write) =>
-        room.IsSearchingFor(member.User) && write is { IsAboutPlayer: false, Properties: { } set }
-            && set.Has(RoomProperties.IsSearching) && !set.Get(RoomProperties.IsSearching)
-            && set.Get(RoomProperties.SearchNumber) == room.Properties.Get(RoomProperties.SearchNumber);
+    public static bool EndsSearch(ServerRoom room, RoomOccupant member, RoomUpdate update) =>
+        room.IsSearchingFor(member.User) && update is { IsAboutPlayer: false, Properties: { } properties }
+            && properties.Has(RoomProperties.IsSearching) && !properties.Get(RoomProperties.IsSearching)
+            && properties.Get(RoomProperties.SearchNumber) == room.Properties.Get(RoomProperties.SearchNumber);
 
     /// <summary>Assigns free seats to friends who have none. Players keep theirs while they are away.</summary>
     /// <returns>the changed properties; null if nothing changes</returns>
     public static Properties? AssignFriendSeats(ServerRoom room)
     {
         if (!room.IsTeamRoom) return null;
-        string[] before = [.. RoomProperties.FriendSeats.Select(room.Properties.Get)];
-        string[] after = [.. before.Select(user => room.Find(user) == null ? "" : user)];
+        string[] lastSeats = [.. RoomProperties.FriendSeats.Select(room.Properties.Get)];
+        string[] newSeats = [.. lastSeats.Select(user => room.Find(user) == null ? "" : user)];
         foreach (var member in room.Members)
         {
-            if (after.Contains(member.User)) continue;
-            int free = Array.IndexOf(after, "");
-            if (free >= 0) after[free] = member.User;
+            if (newSeats.Contains(member.User)) continue;
+            int freeSeat = Array.IndexOf(newSeats, "");
+            if (freeSeat >= 0) newSeats[freeSeat] = member.User;
         }
         var changes = new Properties();
-        for (int i = 0; i < after.Length; i++)
-            if (after[i] != before[i]) changes.Add(RoomProperties.FriendSeats[i], after[i]);
+        for (int i = 0; i < newSeats.Length; i++)
+            if (newSeats[i] != lastSeats[i]) changes.Add(RoomProperties.FriendSeats[i], newSeats[i]);
         return changes.Count > 0 ? changes : null;
     }
 }

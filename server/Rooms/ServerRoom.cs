@@ -77,11 +77,11 @@ sealed class ServerRoom
     /// <summary>Whether the directory has yet to learn of the last change.</summary>
     [JsonIgnore] public bool IsListingOutdated { get; set; }
 
-    public static string KeyOf(string rules, string name) => rules + "\n" + name;
+    public static string GetKey(string rules, string name) => rules + "\n" + name;
 
     [JsonIgnore] public Properties ListedProperties =>
-        listed ??= Options.GetListedProperties(Properties);
-    Properties? listed;
+        cachedListedProperties ??= Options.GetListedProperties(Properties);
+    Properties? cachedListedProperties;
 
     [JsonIgnore] public bool IsLocked => RoomProperties.IsLocked(Properties);
     [JsonIgnore] public bool IsTeamRoom => Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType;
@@ -200,14 +200,14 @@ sealed class ServerRoom
     public void SetProperties(Properties changes, RoomOccupant? member = null)
     {
         (member?.Properties ?? Properties).Merge(changes);
-        listed = null;
+        cachedListedProperties = null;
         IsListingOutdated = true;
         MarkChanged();
     }
 
-    public void SetVisible(bool visible)
+    public void SetVisible(bool isVisible)
     {
-        IsVisible = visible;
+        IsVisible = isVisible;
         IsListingOutdated = true;
         MarkChanged();
     }
@@ -301,11 +301,11 @@ sealed class ServerRoom
     /// <param name="isSilenced">
     /// whether only the member sees their messages: the leader has blocked them, and they mustn't notice
     /// </param>
-    public void ApplyUpdate(RoomOccupant member, RoomUpdate write, long now, bool isSilenced = false)
+    public void ApplyUpdate(RoomOccupant member, RoomUpdate update, long now, bool isSilenced = false)
     {
-        if (write.IsVisible is { } visible && Search == null && member.Number == Master) SetVisible(visible);
-        if (write.Properties is not { } changes) return;
-        if (write.IsAboutPlayer)
+        if (update.IsVisible is { } visible && Search == null && member.Number == Master) SetVisible(visible);
+        if (update.Properties is not { } changes) return;
+        if (update.IsAboutPlayer)
         {
             changes = RoomWritePolicy.FilterPlayerChange(this, member, changes);
             changes = ExtractMessage(member, changes, isSilenced);
@@ -317,16 +317,16 @@ sealed class ServerRoom
             if (changes.Any(p => fixedProperties.Contains(p.Key) && !Equals(p.Value, Properties[p.Key])))
                 throw new CloudException(CloudError.Forbidden, "a room's mode, type and access code can't change");
         }
-        var properties = write.IsAboutPlayer ? member.Properties : Properties;
+        var properties = update.IsAboutPlayer ? member.Properties : Properties;
         var merged = properties.Copy();
         merged.Merge(changes);
         if (merged.Size > Properties.MaxCharacters
-            || !write.IsAboutPlayer && Options.GetListedProperties(merged).Size > Limits.MaxListingCharacters)
+            || !update.IsAboutPlayer && Options.GetListedProperties(merged).Size > Limits.MaxListingCharacters)
             throw new CloudException(CloudError.TooLarge, "the properties are too large");
         properties.Merge(changes);
-        if (!write.IsAboutPlayer && changes.Any(p => Options.LobbyProperties.Contains(p.Key)))
+        if (!update.IsAboutPlayer && changes.Any(p => Options.LobbyProperties.Contains(p.Key)))
         {
-            listed = null;
+            cachedListedProperties = null;
             IsListingOutdated = true;
         }
         MarkChanged();

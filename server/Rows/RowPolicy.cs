@@ -57,7 +57,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
     static readonly RowPolicy internalRows = new(RowCardinality.Many) { IsInternal = true };
     static readonly RowPolicy expiringRows = internalRows with { Expires = true };
 
-    static readonly Dictionary<string, RowPolicy> all = new()
+    static readonly Dictionary<string, RowPolicy> policies = new()
     {
         [Account.Class] = largeSettings with
         {
@@ -142,16 +142,16 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
 
     /// <summary>Returns the rules for a class. Every class needs an entry here.</summary>
     public static RowPolicy Get(string className) =>
-        all.GetValueOrDefault(className)
+        policies.GetValueOrDefault(className)
             ?? throw new InvalidOperationException($"{className} has no entry in {nameof(RowPolicy)}");
 
     public static IEnumerable<string> ExpiringClasses =>
-        all.Where(static entry => entry.Value.Expires).Select(static entry => entry.Key);
+        policies.Where(static entry => entry.Value.Expires).Select(static entry => entry.Key);
 
     /// <summary>Classes with one row per player, which is kept up to date on all the player's devices.</summary>
     public static readonly HashSet<string> SyncedClasses =
     [
-        .. all.Where(static entry =>
+        .. policies.Where(static entry =>
             entry.Value is { Cardinality: RowCardinality.OnePerPlayer, IsInternal: false })
             .Select(static entry => entry.Key),
         PlayerProfile.Class
@@ -173,7 +173,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
 
     /// <summary>Returns the rules for a class that clients can request, otherwise null.</summary>
     public static RowPolicy? Find(string className) =>
-        all.GetValueOrDefault(className) is { IsInternal: false } policy ? policy : null;
+        policies.GetValueOrDefault(className) is { IsInternal: false } policy ? policy : null;
 
     public static RowPolicy Require(string className) => Find(className)
         ?? throw new CloudException(CloudError.NotFound, "there are no rows named " + className);
@@ -185,15 +185,15 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
     }
 
     /// <summary>Checks the fields that a player wants to change in an existing row.</summary>
-    /// <param name="after">all fields of the row, with the changes</param>
-    public void Check(IEnumerable<string> fields, Dictionary<string, JsonElement> after)
+    /// <param name="newFields">all fields of the row, with the changes</param>
+    public void Check(IEnumerable<string> fields, Dictionary<string, JsonElement> newFields)
     {
         if (WritableFields == null) return;
         foreach (string field in fields)
         {
-            if (Limits.GetJsonLength(after[field]) <= WritableFields.GetValueOrDefault(field, -1)) continue;
-            if (!WritableFields.TryGetValue(field, out int max)) throw NotWritable;
-            throw new CloudException(CloudError.TooLarge, $"{field} holds {max} characters at most");
+            if (Limits.GetJsonLength(newFields[field]) <= WritableFields.GetValueOrDefault(field, -1)) continue;
+            if (!WritableFields.TryGetValue(field, out int maxLength)) throw NotWritable;
+            throw new CloudException(CloudError.TooLarge, $"{field} holds {maxLength} characters at most");
         }
     }
 

@@ -13,8 +13,8 @@ sealed class RowRequests(Database database, RowStore store)
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        dispatcher.HandleChange<SaveSettings, RowData>(async (accountId, request, work) =>
-            (await store.SaveSettings(work, request.Class, accountId, request.Set)).AsRowData);
+        dispatcher.HandleChange<SaveSettings, RowData>(async (accountId, request, transaction) =>
+            (await store.SaveSettings(transaction, request.Class, accountId, request.Set)).AsRowData);
         dispatcher.Handle<GetRow, RowData?>(async (reader, request) =>
             (await Find(reader, request.Class, "id = @Id", new(request))).FirstOrDefault());
         dispatcher.Handle<GetPlayersRows, RowData[]>((reader, request) =>

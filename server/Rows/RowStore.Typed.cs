@@ -9,46 +9,46 @@ sealed partial class RowStore
 {
     // ---- all classes
 
-    public static Task<StoredRow?> Find<T>(UnitOfWork work, string id) where T : IRow =>
-        work.QueryFirst<StoredRow>($"{StoredRow.SelectFrom<T>()} and id = @id", new { id });
+    public static Task<StoredRow?> Find<T>(Transaction transaction, string id) where T : IRow =>
+        transaction.QueryFirst<StoredRow>($"{StoredRow.SelectFrom<T>()} and id = @id", new { id });
 
-    public static async Task<bool> Has<T>(UnitOfWork work, string id) where T : IRow =>
-        await work.QueryFirst<int>($"select count(*) from record where class = '{T.Class}' and id = @id",
+    public static async Task<bool> Has<T>(Transaction transaction, string id) where T : IRow =>
+        await transaction.QueryFirst<int>($"select count(*) from record where class = '{T.Class}' and id = @id",
             new { id }) > 0;
 
-    public static async Task<bool> Remove<T>(UnitOfWork work, string id) where T : IRow =>
-        await work.Execute($"delete from record where class = '{T.Class}' and id = @id", new { id }) > 0;
+    public static async Task<bool> Remove<T>(Transaction transaction, string id) where T : IRow =>
+        await transaction.Execute($"delete from record where class = '{T.Class}' and id = @id", new { id }) > 0;
 
-    public static Task<int> Count<T>(UnitOfWork work, string owner) where T : IRow =>
-        work.QueryFirst<int>($"select count(*) from record where class = '{T.Class}' and owner = @owner",
+    public static Task<int> Count<T>(Transaction transaction, string owner) where T : IRow =>
+        transaction.QueryFirst<int>($"select count(*) from record where class = '{T.Class}' and owner = @owner",
             new { owner });
 
     /// <summary>Returns all rows of an owner, the oldest first.</summary>
-    public static Task<StoredRow[]> GetAll<T>(UnitOfWork work, string owner) where T : IRow =>
-        work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<T>()} and owner = @owner order by created, id",
+    public static Task<StoredRow[]> GetAll<T>(Transaction transaction, string owner) where T : IRow =>
+        transaction.QueryAll<StoredRow>($"{StoredRow.SelectFrom<T>()} and owner = @owner order by created, id",
             new { owner });
 
     /// <summary>Returns all rows whose IDs begin with this one and a colon.</summary>
-    public static Task<StoredRow[]> GetByIdPrefix<T>(UnitOfWork work, string id) where T : IRow =>
-        work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<T>()} and id > @from and id < @to",
+    public static Task<StoredRow[]> GetByIdPrefix<T>(Transaction transaction, string id) where T : IRow =>
+        transaction.QueryAll<StoredRow>($"{StoredRow.SelectFrom<T>()} and id > @from and id < @to",
             new { from = id + ":", to = id + ";" });
 
     /// <summary>Locks a row until the transaction ends, and returns it.</summary>
     /// <param name="owner">the owner, for classes with one row per player</param>
-    public Task<StoredRow?> Lock<T>(UnitOfWork work, string? id = null, string owner = "") where T : IRow =>
-        Lock(work, T.Class, id, owner);
+    public Task<StoredRow?> Lock<T>(Transaction transaction, string? id = null, string owner = "") where T : IRow =>
+        Lock(transaction, T.Class, id, owner);
 
     /// <summary>Adds a row to a class that may have several per player.</summary>
     /// <param name="owner">empty if the row belongs to nobody</param>
     /// <returns>null if there is a row with this ID already</returns>
-    public async Task<StoredRow?> Add<T>(UnitOfWork work, string owner, T data, string? id = null)
+    public async Task<StoredRow?> Add<T>(Transaction transaction, string owner, T data, string? id = null)
         where T : class, IRow
     {
         var fields = Fields.FromRow(data);
         var policy = RowPolicy.Get(T.Class);
         if (owner != "" && !policy.IsInternal) fields["userId"] = owner;
-        if (policy.MaxRows < int.MaxValue) await CheckRowCount(work, T.Class, owner, policy.MaxRows);
-        return await Insert(work, T.Class, id ?? ids.Next(), owner, fields);
+        if (policy.MaxRows < int.MaxValue) await CheckRowCount(transaction, T.Class, owner, policy.MaxRows);
+        return await Insert(transaction, T.Class, id ?? ids.Next(), owner, fields);
     }
 
     // ---- what players own
@@ -57,38 +57,38 @@ sealed partial class RowStore
     /// Changes a player's row of this class, and creates it if there is none:
     /// <c>Update&lt;HeirloomInventory&gt;(transaction, accountId, heirlooms => heirlooms.keyCount++)</c>
     /// </summary>
-    public async Task<StoredRow> Update<T>(UnitOfWork work, string owner, Action<T> change)
+    public async Task<StoredRow> Update<T>(Transaction transaction, string owner, Action<T> change)
         where T : class, IRow, new()
     {
-        var storedRow = await Lock<T>(work, owner: owner);
+        var storedRow = await Lock<T>(transaction, owner: owner);
         var row = storedRow != null ? new Row(storedRow.AsRowData) : Row.Empty(T.Class);
         change(row.As<T>());
-        return await SaveFields(work, T.Class, owner, storedRow, row.ChangedFields);
+        return await SaveFields(transaction, T.Class, owner, storedRow, row.ChangedFields);
     }
 
     /// <summary>Returns a player's row of this class, or null if they have none yet.</summary>
-    public static async Task<T?> Read<T>(UnitOfWork work, string owner) where T : class, IRow, new()
+    public static async Task<T?> Read<T>(Transaction transaction, string owner) where T : class, IRow, new()
     {
-        var row = await work.QueryFirst<StoredRow>(
+        var row = await transaction.QueryFirst<StoredRow>(
             $"{StoredRow.SelectFrom<T>()} and owner = @owner and slot = ''", new { owner });
         return row?.As<T>();
     }
 
     /// <summary>Returns the rows that are the same for all players, such as prices.</summary>
-    public async Task<T[]> GetGlobal<T>(UnitOfWork work) where T : class, IRow, new() =>
-        [.. (await GetGlobal(work, T.Class)).Select(static row => row.As<T>())];
+    public async Task<T[]> GetGlobal<T>(Transaction transaction) where T : class, IRow, new() =>
+        [.. (await GetGlobal(transaction, T.Class)).Select(static row => row.As<T>())];
 
     // ---- the server's own data
 
     /// <summary>
     /// Writes a row that the caller has locked. Fields that only another version of the server knows stay as they are.
     /// </summary>
-    public Task<StoredRow> Replace<T>(UnitOfWork work, StoredRow row, T data) where T : class, IRow
+    public Task<StoredRow> Replace<T>(Transaction transaction, StoredRow row, T data) where T : class, IRow
     {
         var fields = row.Fields;
         foreach (var field in CloudJson.Write(data).EnumerateObject())
             if (field.Value.ValueKind == JsonValueKind.Null) fields.Remove(field.Name);
             else fields[field.Name] = field.Value;
-        return Replace(work, row, fields);
+        return Replace(transaction, row, fields);
     }
 }

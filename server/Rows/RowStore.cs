@@ -60,59 +60,59 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     public Action<string, IEnumerable<StoredRow>>? Send { private get; init; }
 
     /// <summary>Sends the row to its player's devices after the commit, in its last version.</summary>
-    void SendAfterCommit(UnitOfWork work, StoredRow row)
+    void SendAfterCommit(Transaction transaction, StoredRow row)
     {
         if (Send is not { } send || row.Owner == "" || !RowPolicy.SyncedClasses.Contains(row.Class)) return;
-        if (work.Rows.Count == 0)
-            work.AfterCommit(() =>
+        if (transaction.Rows.Count == 0)
+            transaction.AfterCommit(() =>
             {
-                foreach (var rows in work.Rows.GroupBy(static row => row.Key.Owner, static row => row.Value))
+                foreach (var rows in transaction.Rows.GroupBy(static row => row.Key.Owner, static row => row.Value))
                     send(rows.Key, rows);
             });
-        work.Rows[(row.Owner, row.Class)] = row;
+        transaction.Rows[(row.Owner, row.Class)] = row;
     }
 
     /// <summary>Writes settings that a player has chosen, and creates their row if there is none.</summary>
-    public async Task<StoredRow> SaveSettings(UnitOfWork work, string className, string player, Values changes)
+    public async Task<StoredRow> SaveSettings(Transaction transaction, string className, string player, Values changes)
     {
         var policy = RowPolicy.Require(className);
         ValueCheck.Check(changes);
-        var row = await Lock(work, className, null, player);
+        var row = await Lock(transaction, className, null, player);
         policy.CheckWritable(isNew: row == null);
-        row ??= await Insert(work, className, ids.Next(), player, new Fields { ["userId"] = player })
-            ?? await Lock(work, className, null, player);           // another request has just created it
-        var after = WithValues(row!, changes);
-        policy.Check(changes.Keys.Select(static field => field.Split('/')[0]), after);
-        var saved = await Replace(work, row!, after);
-        if (saved.Data.Length <= policy.MaxCharacters) return saved;
+        row ??= await Insert(transaction, className, ids.Next(), player, new Fields { ["userId"] = player })
+            ?? await Lock(transaction, className, null, player);           // another request has just created it
+        var newFields = WithValues(row!, changes);
+        policy.Check(changes.Keys.Select(static field => field.Split('/')[0]), newFields);
+        var savedRow = await Replace(transaction, row!, newFields);
+        if (savedRow.Data.Length <= policy.MaxCharacters) return savedRow;
         throw new CloudException(CloudError.TooLarge,
             $"a row of {className} holds {policy.MaxCharacters} characters at most");
     }
 
     /// <summary>Writes new values into a row that the caller has locked.</summary>
-    public Task<StoredRow> Write(UnitOfWork work, StoredRow row, Values changes) =>
-        Replace(work, row, WithValues(row, changes));
+    public Task<StoredRow> Write(Transaction transaction, StoredRow row, Values changes) =>
+        Replace(transaction, row, WithValues(row, changes));
 
     static Values WithValues(StoredRow row, Values changes)
     {
-        var before = row.Fields;
-        var after = Merge(before, changes);
-        if (before.TryGetValue("userId", out var owner)) after["userId"] = owner;     // the owner never changes
-        return after;
+        var lastFields = row.Fields;
+        var newFields = Merge(lastFields, changes);
+        if (lastFields.TryGetValue("userId", out var owner)) newFields["userId"] = owner;     // the owner never changes
+        return newFields;
     }
 
     /// <summary>
     /// Merges new values into a row. A name such as "map/entry" changes a single entry of a map. Each map is read and
     /// written only once, because other requests wait for the row.
     /// </summary>
-    internal static Values Merge(Values before, Values? changes)
+    internal static Values Merge(Values fields, Values? changes)
     {
-        var after = new Values(before);
+        var newFields = new Values(fields);
         var maps = new Dictionary<string, Values>();
         foreach (var (name, value) in changes ?? [])
             if (name.Split('/', 2) is not [var map, var entry])
             {
-                after[name] = value;
+                newFields[name] = value;
                 maps.Remove(name);
             }
             else
@@ -121,54 +121,54 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
                 {
                     entries = [];
                     maps[map] = entries;
-                    if (after.TryGetValue(map, out var oldMap) && oldMap.ValueKind == JsonValueKind.Object)
+                    if (newFields.TryGetValue(map, out var oldMap) && oldMap.ValueKind == JsonValueKind.Object)
                         foreach (var oldEntry in oldMap.EnumerateObject()) entries[oldEntry.Name] = oldEntry.Value;
                 }
                 entries[entry] = value;
             }
-        foreach (var (map, entries) in maps) after[map] = CloudJson.Write(entries);
-        return after;
+        foreach (var (map, entries) in maps) newFields[map] = CloudJson.Write(entries);
+        return newFields;
     }
 
-    public async Task<StoredRow> Replace(UnitOfWork work, StoredRow row, Values fields)
+    public async Task<StoredRow> Replace(Transaction transaction, StoredRow row, Values fields)
     {
-        row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
-        work.CharactersWritten += row.Data.Length;
-        string dataSql = work.Json("@Data");
-        await work.Execute(
+        row = row with { Data = Serialize(fields), Updated = Math.Max(Now, row.Updated + 1) };
+        transaction.CharactersWritten += row.Data.Length;
+        string dataSql = transaction.Json("@Data");
+        await transaction.Execute(
             $"update record set data = {dataSql}, updated = @Updated where class = @Class and id = @Id", row);
-        SendAfterCommit(work, row);
+        SendAfterCommit(transaction, row);
         return row;
     }
 
     /// <summary>Locks a row until the transaction ends, without changing it.</summary>
-    public Task<StoredRow?> Lock(UnitOfWork work, string className, string? id, string owner)
+    public Task<StoredRow?> Lock(Transaction transaction, string className, string? id, string owner)
     {
         string condition = id != null ? "id = @id" : "owner = @owner and slot = ''";
-        return work.QueryFirst<StoredRow>(
+        return transaction.QueryFirst<StoredRow>(
             $"{StoredRow.SelectWhere} class = @className and {condition} {database.LockClause}",
             new { className, id, owner });
     }
 
     /// <summary>Returns the rows of classes that all players share.</summary>
-    public Task<StoredRow[]> GetGlobal(UnitOfWork work, params string[] classes) =>
-        work.QueryAll<StoredRow>(StoredRow.SelectGlobal(classes));
+    public Task<StoredRow[]> GetGlobal(Transaction transaction, params string[] classes) =>
+        transaction.QueryAll<StoredRow>(StoredRow.SelectGlobal(classes));
 
     /// <summary>Writes the server's own changes into a player's row, or creates the row.</summary>
-    public async Task<StoredRow> SaveFields(UnitOfWork work, string className, string owner, StoredRow? row,
+    public async Task<StoredRow> SaveFields(Transaction transaction, string className, string owner, StoredRow? row,
         IEnumerable<KeyValuePair<string, JsonElement>> changes)
     {
         var fields = row?.Fields ?? [];
         foreach (var (name, value) in changes) fields[name] = value;
-        if (row != null) return await Replace(work, row, fields);
+        if (row != null) return await Replace(transaction, row, fields);
         fields["userId"] = CloudJson.Write(owner);
-        return await Insert(work, className, ids.Next(), owner, fields)
+        return await Insert(transaction, className, ids.Next(), owner, fields)
             ?? throw new CloudException(CloudError.TryLater, "another request is creating this row");
     }
 
-    static async Task CheckRowCount(UnitOfWork work, string className, string owner, int max)
+    static async Task CheckRowCount(Transaction transaction, string className, string owner, int max)
     {
-        int count = await work.QueryFirst<int>(
+        int count = await transaction.QueryFirst<int>(
             "select count(*) from record where class = @className and owner = @owner", new { className, owner });
         if (count >= max)
             throw new CloudException(CloudError.TooLarge, $"a player has {max} rows of {className} at most");
@@ -177,21 +177,22 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     /// <returns>
     /// null if the ID is taken, or if the owner can only have one row of this class and has it already
     /// </returns>
-    public async Task<StoredRow?> Insert(UnitOfWork work, string className, string id, string owner,
+    public async Task<StoredRow?> Insert(Transaction transaction, string className, string id, string owner,
         Values fields)
     {
         long now = Now;
-        var row = new StoredRow(className, id, owner, now, now, Text(fields));
+        var row = new StoredRow(className, id, owner, now, now, Serialize(fields));
         string slot = RowPolicy.Get(className).Cardinality == RowCardinality.OnePerPlayer ? "" : id;
-        int insertedRows = await work.Execute($"""
+        int insertedRows = await transaction.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
-            values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing
+            values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {transaction.Json("@Data")})
+            on conflict do nothing
             """, new { className, row.Id, row.Owner, row.Created, row.Data, slot });
         if (insertedRows == 0) return null;
-        work.CharactersWritten += row.Data.Length;
-        SendAfterCommit(work, row);
+        transaction.CharactersWritten += row.Data.Length;
+        SendAfterCommit(transaction, row);
         return row;
     }
 
-    static string Text(Values fields) => JsonSerializer.Serialize(fields, CloudJson.Options);
+    static string Serialize(Values fields) => JsonSerializer.Serialize(fields, CloudJson.Options);
 }

@@ -18,41 +18,41 @@ sealed class SeedRows(RowStore store, string dataFolder, Edition edition, bool h
         CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true
     };
 
-    public async Task<bool> Write(UnitOfWork work)
+    public async Task<bool> Write(Transaction transaction)
     {
-        await Write(work, Testers.Class, edition.TestUsers, Fields.FromRow(new Testers()),
+        await Write(transaction, Testers.Class, edition.TestUsers, Fields.FromRow(new Testers()),
             updatesExisting: false);
-        await Write(work, ChatModerators.Class, edition.ChatManagers, Fields.FromRow(new ChatModerators()),
+        await Write(transaction, ChatModerators.Class, edition.ChatManagers, Fields.FromRow(new ChatModerators()),
             updatesExisting: false);
-        await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(),
+        await Write(transaction, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(),
             updatesExisting: true);
         var tasks = Read("online/tasks.json").AsObject();
         string unusedTask = hasShop ? TaskConstants.NoCard : TaskConstants.MonthlyCard;
         tasks["challenges"]!.AsArray().RemoveAll(task => (string?)task!["challengeId"] == unusedTask);
-        await Write(work, TaskCatalogue.Class, "tasks", tasks, updatesExisting: edition.TaskAddress == "");
+        await Write(transaction, TaskCatalogue.Class, "tasks", tasks, updatesExisting: edition.TaskAddress == "");
         foreach (var (className, rows) in Read("online/rows.json").AsObject())
             for (int i = 0; i < rows!.AsArray().Count; i++)
             {
                 var row = rows[i]!.AsObject();
                 if (className == Prices.Class) AddPrices(row);
-                await Write(work, className, i.ToString("x24"), row, updatesExisting: true);
+                await Write(transaction, className, i.ToString("x24"), row, updatesExisting: true);
             }
         return true;
     }
 
     /// <param name="updatesExisting">whether an existing row is updated</param>
-    public Task Write(UnitOfWork work, string className, string id, JsonObject row, bool updatesExisting) =>
-        Write(work, className, id, row.Deserialize<Dictionary<string, JsonElement>>(CloudJson.Options)!,
+    public Task Write(Transaction transaction, string className, string id, JsonObject row, bool updatesExisting) =>
+        Write(transaction, className, id, row.Deserialize<Dictionary<string, JsonElement>>(CloudJson.Options)!,
             updatesExisting);
 
-    async Task Write(UnitOfWork work, string className, string id, Dictionary<string, JsonElement> fields,
+    async Task Write(Transaction transaction, string className, string id, Dictionary<string, JsonElement> fields,
         bool updatesExisting)
     {
-        var created = await store.Insert(work, className, id, "", fields);
+        var created = await store.Insert(transaction, className, id, "", fields);
         if (created != null || !updatesExisting) return;
-        var storedRow = (await store.Lock(work, className, id, ""))!;
+        var storedRow = (await store.Lock(transaction, className, id, ""))!;
         bool isCurrent = JsonElement.DeepEquals(CloudJson.Write(storedRow.Fields), CloudJson.Write(fields));
-        if (!isCurrent) await store.Replace(work, storedRow, fields);
+        if (!isCurrent) await store.Replace(transaction, storedRow, fields);
     }
 
     /// <summary>Adds all prices. Heroes without a price belong to everybody and aren't listed.</summary>

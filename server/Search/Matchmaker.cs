@@ -67,15 +67,15 @@ sealed class Matchmaker
     /// <summary>Whether the team rooms have been told that the match has started.</summary>
     [JsonIgnore] public bool IsReported { get; set; }
 
-    public static Matchmaker Create(Searcher first, Random random) => new()
+    public static Matchmaker Create(Searcher firstSearcher, Random random) => new()
     {
-        Mode = first.Mode,
-        Level = first.Level,
-        IsForGroupsOfThree = first.IsGroupOfThree,
-        IsLowPriority = first.IsLowPriority,
-        Openness = first.HasFriends ? 1 : 0,
-        MaxSeconds = first.Level == 1
-            || MatchMode.Of(first.Mode).Opponents == Opponents.Bots ? random.Next(5, 8)
+        Mode = firstSearcher.Mode,
+        Level = firstSearcher.Level,
+        IsForGroupsOfThree = firstSearcher.IsGroupOfThree,
+        IsLowPriority = firstSearcher.IsLowPriority,
+        Openness = firstSearcher.HasFriends ? 1 : 0,
+        MaxSeconds = firstSearcher.Level == 1
+            || MatchMode.Of(firstSearcher.Mode).Opponents == Opponents.Bots ? random.Next(5, 8)
             : random.Next(26, 30)
     };
 
@@ -94,13 +94,13 @@ sealed class Matchmaker
 
     /// <summary>Seats all players of a team, or none if they don't suit this search.</summary>
     /// <param name="team">the players, their leader first</param>
-    /// <param name="since">when they began to search, in Unix milliseconds</param>
-    public void Seat(ServerRoom room, SearchingPlayer[] team, long since, long now, int searcherCount)
+    /// <param name="searchStart">when they began to search, in Unix milliseconds</param>
+    public void Seat(ServerRoom room, SearchingPlayer[] team, long searchStart, long now, int searcherCount)
     {
         if (GetStatus(room, team[0].Searcher.TeamRoom) != null || !MayEnter(room, team, searcherCount)) return;
         foreach (var (accountId, searcher) in team)
         {
-            var member = new RoomOccupant { User = accountId, SeatedAt = since, Searcher = searcher };
+            var member = new RoomOccupant { User = accountId, SeatedAt = searchStart, Searcher = searcher };
             member.RecordContact(now);
             room.AddMember(member);
         }
@@ -181,46 +181,46 @@ sealed class Matchmaker
 
     bool IsStartTime(List<RoomOccupant> players, long now, int searcherCount, QuickStart quickStart)
     {
-        int count = players.Count;
-        if (players.Where(m => m.IsResponsive(now)).MinBy(static m => m.SeatedAt) is not { } first) return false;
-        var searcher = first.Searcher!;
-        double waitedSeconds = (now - first.SeatedAt) / 1000.0;
+        int playerCount = players.Count;
+        if (players.Where(m => m.IsResponsive(now)).MinBy(static m => m.SeatedAt) is not { } firstPlayer) return false;
+        var searcher = firstPlayer.Searcher!;
+        double waitedSeconds = (now - firstPlayer.SeatedAt) / 1000.0;
         var mode = MatchMode.Of(Mode);
-        if (mode.Seats == 1 || count >= mode.Seats || searcher.IsTester && waitedSeconds > TesterWait)
+        if (mode.Seats == 1 || playerCount >= mode.Seats || searcher.IsTester && waitedSeconds > TesterWait)
             return true;
         if (mode.Opponents == Opponents.Bots) return waitedSeconds > MaxSeconds - EarlyTolerance;
         if (Mode == MatchModeType.LadderMatching) return false;
-        if (count == 1 && searcher.PlaysBotsOnly) return true;
+        if (playerCount == 1 && searcher.PlaysBotsOnly) return true;
         bool hasWaitedLong = waitedSeconds > MaxSeconds;
-        WidenSearch(players, count, hasWaitedLong);
-        if (hasWaitedLong && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4))
+        WidenSearch(players, playerCount, hasWaitedLong);
+        if (hasWaitedLong && playerCount < 5 && Openness != 1 && (Level == 1 || Level == 2 && playerCount == 4))
             return true;
         if (!IsQuick)
-            IsQuick = IsQuickTime(first, players, waitedSeconds, searcherCount, quickStart, count);
+            IsQuick = IsQuickTime(firstPlayer, players, waitedSeconds, searcherCount, quickStart, playerCount);
         return IsQuick;
     }
 
     /// <summary>Opens the search to players of other levels when too few of the same level come.</summary>
-    void WidenSearch(List<RoomOccupant> players, int count, bool hasWaitedLong)
+    void WidenSearch(List<RoomOccupant> players, int playerCount, bool hasWaitedLong)
     {
-        if (players.Exists(OpensToAllLevels) || Level <= 2 && count == 5 && hasWaitedLong) Openness = 1;
-        else if (Openness == 0 && Level <= 2 && count == 3) Openness = 2;
+        if (players.Exists(OpensToAllLevels) || Level <= 2 && playerCount == 5 && hasWaitedLong) Openness = 1;
+        else if (Openness == 0 && Level <= 2 && playerCount == 3) Openness = 2;
     }
 
     /// <summary>Returns whether bots take the empty seats now. They only do so while few players search.</summary>
-    bool IsQuickTime(RoomOccupant first, List<RoomOccupant> players, double waitedSeconds, int searcherCount,
-        QuickStart quickStart, int count)
+    bool IsQuickTime(RoomOccupant firstPlayer, List<RoomOccupant> players, double waitedSeconds, int searcherCount,
+        QuickStart quickStart, int playerCount)
     {
-        var searcher = first.Searcher!;
+        var searcher = firstPlayer.Searcher!;
         if (searcherCount > SearchSummary.SmallCrowd && !searcher.PlaysBotsOnly) return false;
         if (waitedSeconds >= MaxQuietSearchSeconds) return true;
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
-        QuickMode ??= quickStart.DrawModeFor(first.User, searcher, searcherCount);
+        QuickMode ??= quickStart.DrawModeFor(firstPlayer.User, searcher, searcherCount);
         if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;
-        int wait = quickStart.GetWaitSeconds(mode, searcher.Played, searcher.Rank, count, isTrio);
-        bool isQuick = count == 4 ? (Mode != MatchModeType.Matching || !isTrio) && waitedSeconds > wait
+        int wait = quickStart.GetWaitSeconds(mode, searcher.Played, searcher.Rank, playerCount, isTrio);
+        bool isQuick = playerCount == 4 ? (Mode != MatchModeType.Matching || !isTrio) && waitedSeconds > wait
             : waitedSeconds >= wait;
-        if (isQuick) quickStart.RecordStart(first.User, mode);
+        if (isQuick) quickStart.RecordStart(firstPlayer.User, mode);
         return isQuick;
     }
 

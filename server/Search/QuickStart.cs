@@ -32,14 +32,14 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
     /// Returns the kind of wait, chosen at random: 0 is quick, 1 normal and 2 long. Without a configuration it is -1,
     /// and there is no quick start.
     /// </summary>
-    public int DrawMode(int played, int level, int searcherCount, int inARow)
+    public int DrawMode(int played, int level, int searcherCount, int repetitions)
     {
         if (config == null) return -1;
         foreach (var row in config.probability.Where(r => played < r.maxMatchCount || level < r.maxLevel))
         {
             int[] weights = [.. row.initProbability.Where(p => searcherCount < p.maxPlayerCount)
                 .SelectMany(p => p.probability)
-                .Select((weight, i) => Math.Max(0, weight + row.changesPerGame.ElementAtOrDefault(i) * inARow))];
+                .Select((weight, i) => Math.Max(0, weight + row.changesPerGame.ElementAtOrDefault(i) * repetitions))];
             int sum = weights.Sum();
             if (sum <= 0) continue;
             int number = random.Next(sum);

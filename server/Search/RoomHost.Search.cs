@@ -23,7 +23,7 @@ sealed partial class RoomHost
         string[] lostPlayers = [.. room.Properties.Get(RoomProperties.SearchingPlayers)
             .Where(player => room.Find(player) == null)];
         if (match == "" || lostPlayers.Length == 0 || room.Members.Count == 0) return false;
-        if (!await searchers.IsDecided(ServerRoom.KeyOf(Rules, match))) return false;
+        if (!await searchers.IsDecided(ServerRoom.GetKey(Rules, match))) return false;
         foreach (string player in lostPlayers) room.ReturnFromMatch(player);
         return true;
     }
@@ -32,19 +32,19 @@ sealed partial class RoomHost
     async Task<bool> ContinueSearch(bool isRenewalDue)
     {
         if (room is not { IsSearching: true } teamRoom) return false;
-        string[] party = teamRoom.Properties.Get(RoomProperties.SearchingPlayers);
-        if (Array.Find(party, player => teamRoom.Find(player) == null) is { } missing)
+        string[] team = teamRoom.Properties.Get(RoomProperties.SearchingPlayers);
+        if (Array.Find(team, player => teamRoom.Find(player) == null) is { } missingPlayer)
         {
-            await EndSearch(missing);
+            await EndSearch(missingPlayer);
             return true;
         }
-        string[] lastResponsive = responsivePlayers;
-        responsivePlayers = [.. party.Where(player => teamRoom.Find(player)!.IsResponsive(store.Now))];
+        string[] lastResponsivePlayers = responsivePlayers;
+        responsivePlayers = [.. team.Where(player => teamRoom.Find(player)!.IsResponsive(store.Now))];
         if (teamRoom.SearchRoom != "")
         {
-            if (!isRenewalDue && responsivePlayers.SequenceEqual(lastResponsive)) return true;
+            if (!isRenewalDue && responsivePlayers.SequenceEqual(lastResponsivePlayers)) return true;
             var status =
-                await Call(teamRoom.SearchRoom, search => search.RenewTeam(teamRoom.Name, responsivePlayers));
+                await CallRoom(teamRoom.SearchRoom, search => search.RenewTeam(teamRoom.Name, responsivePlayers));
             if (status != null)
             {
                 teamRoom.ApplySearchStatus(status);
@@ -55,7 +55,7 @@ sealed partial class RoomHost
         }
         // The team only enters another search room if all its players are present. Otherwise strangers would wait for
         // them.
-        if (responsivePlayers.Length == party.Length) await FindSearchRoom(teamRoom, party);
+        if (responsivePlayers.Length == team.Length) await FindSearchRoom(teamRoom, team);
         return true;
     }
 
@@ -65,24 +65,24 @@ sealed partial class RoomHost
         if (room is { IsSearching: true, SearchRoom: not "" }) await ContinueSearch(isRenewalDue: false);
     }
 
-    async Task FindSearchRoom(ServerRoom teamRoom, string[] party)
+    async Task FindSearchRoom(ServerRoom teamRoom, string[] team)
     {
         var directory = GrainFactory.Get<IRoomDirectory>(Rules);
         // If a match with one of these players has just started, other players may be waiting for this player there.
-        if (await Await(directory.FindDrawnMatch(party)) is { } drawnRoom
-            && !await searchers.IsDecided(ServerRoom.KeyOf(Rules, drawnRoom))) return;
-        if (await ReadSearchers(teamRoom, party) is not { } players) return;
-        for (string[] refused = []; refused.Length < MaxSearchAttempts;
-            refused = [.. refused, teamRoom.SearchRoom])
+        if (await WaitForServer(directory.FindDrawnMatch(team)) is { } drawnRoom
+            && !await searchers.IsDecided(ServerRoom.GetKey(Rules, drawnRoom))) return;
+        if (await ReadSearchers(teamRoom, team) is not { } players) return;
+        for (string[] refusedRooms = []; refusedRooms.Length < MaxSearchAttempts;
+            refusedRooms = [.. refusedRooms, teamRoom.SearchRoom])
         {
-            var route = await Await(directory.FindSearchRoom(players, refused));
+            var route = await WaitForServer(directory.FindSearchRoom(players, refusedRooms));
             players = route.Team;
             teamRoom.SearchRoom = route.Room;
             teamRoom.SearchPool = players[0].Searcher is { PlaysBotsOnly: false, Pool: var pool } ? pool : null;
             (teamRoom.IsChanged, teamRoom.IsListingOutdated) = (true, true);
             // Store the team room first, so that another server finds the seats if this server fails now.
             await Save();
-            var status = await Call(route.Room, search => search.SeatTeam(players, teamRoom.SearchingSince));
+            var status = await CallRoom(route.Room, search => search.SeatTeam(players, teamRoom.SearchingSince));
             if (status == null) continue;
             if (players[0].Searcher.IsLowPriority)
                 teamRoom.SetProperties(new() { { RoomProperties.IsLowPriority, true } });
@@ -95,15 +95,15 @@ sealed partial class RoomHost
     /// Returns the players of the team, their leader first. If one of them may not search, ends the search and returns
     /// null.
     /// </summary>
-    async Task<SearchingPlayer[]?> ReadSearchers(ServerRoom teamRoom, string[] party)
+    async Task<SearchingPlayer[]?> ReadSearchers(ServerRoom teamRoom, string[] team)
     {
         var mode = teamRoom.Properties.Get(RoomProperties.Mode);
         string leader = teamRoom.Properties.Get(RoomProperties.SearchLeader);
         var players = new List<SearchingPlayer>();
-        foreach (string player in party.OrderBy(player => player != leader))
+        foreach (string player in team.OrderBy(player => player != leader))
             try
             {
-                string[] friends = [.. party.Where(other => other != player)];
+                string[] friends = [.. team.Where(other => other != player)];
                 players.Add(new(player,
                     await searchers.Read(player, mode, teamRoom.Name, friends, teamRoom.Find(player)!.IpAddress)));
             }
@@ -120,7 +120,7 @@ sealed partial class RoomHost
     {
         var teamRoom = room!;
         if (teamRoom.SearchRoom == ""
-            || await Call(teamRoom.SearchRoom, search => search.RemoveTeam(teamRoom.Name)))
+            || await CallRoom(teamRoom.SearchRoom, search => search.RemoveTeam(teamRoom.Name)))
             teamRoom.EndSearch(accountId, SearchObstacles.HasLeft);
         else teamRoom.ApplySearchStatus(new(HasStarted: true, Level: 0, PlayerCount: 0));
     }
@@ -132,9 +132,9 @@ sealed partial class RoomHost
         return true;
     });
 
-    async Task<T?> Call<T>(string name, Func<IRoomHost, Task<RoomResponse<T>>> request)
+    async Task<T?> CallRoom<T>(string name, Func<IRoomHost, Task<RoomResponse<T>>> request)
     {
-        var response = await Await(request(GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, name))));
+        var response = await WaitForServer(request(GrainFactory.Get<IRoomHost>(ServerRoom.GetKey(Rules, name))));
         return response.Error is { } error ? throw new CloudException(error.Code, error.Message) : response.Result;
     }
 
@@ -142,7 +142,7 @@ sealed partial class RoomHost
     /// Waits for another server. If it doesn't respond, the room refuses the current request, or tries again in the
     /// next second.
     /// </summary>
-    static async Task<T> Await<T>(Task<T> request)
+    static async Task<T> WaitForServer<T>(Task<T> request)
     {
         try { return await request; }
         catch (Exception exception) when (exception is OrleansException or TimeoutException)
@@ -153,24 +153,24 @@ sealed partial class RoomHost
 
     // ---- in a search room
 
-    public Task<RoomResponse<SearchStatus?>> SeatTeam(SearchingPlayer[] team, long since) => Handle(() =>
+    public Task<RoomResponse<SearchStatus?>> SeatTeam(SearchingPlayer[] team, long searchStart) => Handle(() =>
     {
-        var search = room ?? CreateSearchRoom(team[0].Searcher);
-        search.Search!.Seat(search, team, since, store.Now, searcherCount);
-        room = search;
-        search.Search.Update(search, store.Now, searcherCount, quickStart);
-        return search.Search.GetStatus(search, team[0].Searcher.TeamRoom);
+        var searchRoom = room ?? CreateSearchRoom(team[0].Searcher);
+        searchRoom.Search!.Seat(searchRoom, team, searchStart, store.Now, searcherCount);
+        room = searchRoom;
+        searchRoom.Search.Update(searchRoom, store.Now, searcherCount, quickStart);
+        return searchRoom.Search.GetStatus(searchRoom, team[0].Searcher.TeamRoom);
     });
 
-    ServerRoom CreateSearchRoom(Searcher first) => new()
+    ServerRoom CreateSearchRoom(Searcher firstSearcher) => new()
     {
         Name = Key[(Rules.Length + 1)..],
         Rules = Rules,
         StateNumber = Math.Max(store.Now, storedAt!.Value),
-        Search = Matchmaker.Create(first, Random.Shared),
-        IsVisible = !first.PlaysBotsOnly,
-        Options = new(MatchMode.Of(first.Mode).Seats),
-        Properties = new() { { RoomProperties.Mode, first.Mode }, { RoomProperties.HasStarted, false } }
+        Search = Matchmaker.Create(firstSearcher, Random.Shared),
+        IsVisible = !firstSearcher.PlaysBotsOnly,
+        Options = new(MatchMode.Of(firstSearcher.Mode).Seats),
+        Properties = new() { { RoomProperties.Mode, firstSearcher.Mode }, { RoomProperties.HasStarted, false } }
     };
 
     public Task<RoomResponse<SearchStatus?>> RenewTeam(string teamRoom, string[] presentPlayers) => Handle(() =>
@@ -185,11 +185,11 @@ sealed partial class RoomHost
         Handle(() => room?.Search!.Remove(room, teamRoom, store.Now) != false);
 
     /// <summary>Tells the team rooms that the match has started, as soon as that is stored.</summary>
-    void ReportMatch(ServerRoom search)
+    void ReportMatch(ServerRoom searchRoom)
     {
-        if (search.Search is not { MatchMembers.Length: > 0, IsReported: false } matchmaker) return;
+        if (searchRoom.Search is not { MatchMembers.Length: > 0, IsReported: false } matchmaker) return;
         matchmaker.IsReported = true;
-        foreach (string teamRoom in search.Members.Select(static member => member.Searcher!.TeamRoom).Distinct())
-            _ = GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, teamRoom)).ReportMatch(search.Name);
+        foreach (string teamRoom in searchRoom.Members.Select(static member => member.Searcher!.TeamRoom).Distinct())
+            _ = GrainFactory.Get<IRoomHost>(ServerRoom.GetKey(Rules, teamRoom)).ReportMatch(searchRoom.Name);
     }
 }

@@ -19,9 +19,9 @@ sealed record SearchSummary(MatchModeType Mode, int Level, bool AllowsAllLevels,
     /// </summary>
     public const int SmallCrowd = 150;
 
-    public static SearchSummary From(Searcher first) =>
-        new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsGroupOfThree,
-            first.IsStreamer, first.PlaysBotsOnly, first.IsLowPriority);
+    public static SearchSummary From(Searcher searcher) =>
+        new(searcher.Mode, searcher.Level, searcher.HasFriends, searcher.HasFriends ? 1 : 0, searcher.IsGroupOfThree,
+            searcher.IsStreamer, searcher.PlaysBotsOnly, searcher.IsLowPriority);
 
     public SearchPool Pool => new(Mode, IsLowPriority);
 

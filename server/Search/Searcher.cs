@@ -26,7 +26,7 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
     int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0, bool IsLowPriority = false,
     bool IsOwedBotMatch = false, string IpAddress = "")
 {
-    const int NewcomersMatches = 3;
+    const int MaxNewcomerMatches = 3;
 
     public SearchPool Pool => new(Mode, IsLowPriority);
 
@@ -44,7 +44,7 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
     };
 
     /// <summary>Returns whether a player with this many matches is a newcomer.</summary>
-    public static bool IsNewcomer(int played) => played < NewcomersMatches;
+    public static bool IsNewcomer(int played) => played < MaxNewcomerMatches;
 
     public bool HasFriends => Friends.Length > 0;
 
@@ -134,7 +134,8 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         // Low-priority players may be too few for a ladder match, which has no bots.
         bool isLowPriority = matchMode.Opponents == Opponents.Strangers && mode != MatchModeType.LadderMatching
             && GetFriendRows<Suspension>().Append(suspension).Any(entry => entry.IsLowPriority(Beijing.FromUtc(now)));
-        int level = matchMode.Bots == BotSkill.Strong ? MatchLevel.MaxLevel : statistics.matchData.EffectiveLevel;
+        int level = matchMode.BotStrength == BotSkill.Strong ? MatchLevel.MaxLevel
+            : statistics.matchData.EffectiveLevel;
         int played = Math.Max(statistics.matchData.Played, options.AssumedMatchesPlayed);
         int newFriends = Searcher.IsNewcomer(options.AssumedMatchesPlayed)
             ? friends.Length - friendStatistics.Count(static row => !Searcher.IsNewcomer(row.matchData.Played)) : 0;

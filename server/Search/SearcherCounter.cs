@@ -15,13 +15,13 @@ readonly record struct SearchPool(MatchModeType Mode, bool IsLowPriority);
 sealed class SearcherCounter
 {
     /// <summary>The number of seats of each account in a pool, and in all rooms if the pool is null.</summary>
-    readonly Dictionary<(string AccountId, SearchPool? Pool), int> seats = [];
-    readonly Dictionary<SearchPool, int> searching = [];
+    readonly Dictionary<(string AccountId, SearchPool? Pool), int> seatCounts = [];
+    readonly Dictionary<SearchPool, int> searcherCounts = [];
 
     /// <summary>The number of players in all rooms.</summary>
     public int PlayerCount { get; private set; }
 
-    public int CountSearching(SearchPool pool) => searching.GetValueOrDefault(pool);
+    public int CountSearching(SearchPool pool) => searcherCounts.GetValueOrDefault(pool);
 
     /// <summary>
     /// Adds the players of a room, or removes them. When a room changes, its old state is removed and the new one
@@ -39,7 +39,7 @@ sealed class SearcherCounter
             if (isOnlySeat) PlayerCount += change;
             if (room.Pool is not { } pool) continue;
             bool isOnlySeatInPool = UpdateSeats(seat.User, pool, isAdded);
-            if (isOnlySeatInPool) CollectionsMarshal.GetValueRefOrAddDefault(searching, pool, out _) += change;
+            if (isOnlySeatInPool) CollectionsMarshal.GetValueRefOrAddDefault(searcherCounts, pool, out _) += change;
         }
     }
 
@@ -48,10 +48,10 @@ sealed class SearcherCounter
     /// </returns>
     bool UpdateSeats(string accountId, SearchPool? pool, bool isAdded)
     {
-        ref int seatCount = ref CollectionsMarshal.GetValueRefOrAddDefault(seats, (accountId, pool), out _);
+        ref int seatCount = ref CollectionsMarshal.GetValueRefOrAddDefault(seatCounts, (accountId, pool), out _);
         seatCount += isAdded ? 1 : -1;
         if (isAdded) return seatCount == 1;
         if (seatCount > 0) return false;
-        return seats.Remove((accountId, pool));
+        return seatCounts.Remove((accountId, pool));
     }
 }

@@ -56,7 +56,7 @@ static class SidePlanner
     {
         string[] knownAddresses = [.. ipAddresses.Where(static ipAddress => ipAddress != "")];
         var groupSizes = knownAddresses.CountBy(static ipAddress => ipAddress).Select(static group => group.Value);
-        return FitInMatch(groupSizes, alone: ipAddresses.Length - knownAddresses.Length);
+        return FitInMatch(groupSizes, playerCount: ipAddresses.Length - knownAddresses.Length);
     }
 
     /// <summary>
@@ -71,15 +71,15 @@ static class SidePlanner
     /// <summary>
     /// Returns whether the groups can be divided into two teams. Three pairs can't, although they are six players.
     /// </summary>
-    static bool FitInMatch(IEnumerable<int> groups, int alone)
+    static bool FitInMatch(IEnumerable<int> groups, int playerCount)
     {
         int pairs = 0;
         foreach (int size in groups)
         {
             if (size > TeamSize) return false;
-            alone += size;
+            playerCount += size;
             if (size == 2) pairs++;
         }
-        return alone <= 2 * TeamSize && pairs < 3;
+        return playerCount <= 2 * TeamSize && pairs < 3;
     }
 }

@@ -16,7 +16,7 @@ sealed class TeamDraw
         [[1, 4, 5], [2, 3, 6], [1, 4, 6], [2, 3, 5], [1, 3, 6], [2, 4, 5], [1, 3, 5], [2, 4, 6]];
 
     /// <summary>How many of the <see cref="fairTeams"/> the ladder uses, and how many the other modes use.</summary>
-    const int LadderWays = 8, Ways = 6;
+    const int LadderWays = 8, OtherModeWays = 6;
 
     // The first team for each pair of friends, by their ranks.
     static readonly IReadOnlyDictionary<(int, int), int[]> teamsWithPair = new Dictionary<(int, int), int[]>
@@ -34,25 +34,25 @@ sealed class TeamDraw
     }
 
     readonly RankedPlayer[] players;
-    readonly List<RankedPlayer> sorted;
-    readonly Random chance;
-    readonly Dictionary<string, int> teams = [];
-    readonly int[] counts = [0, 0];
+    readonly List<RankedPlayer> playersByRank;
+    readonly Random randomNumbers;
+    readonly Dictionary<string, int> teamsByPlayer = [];
+    readonly int[] teamSizes = [0, 0];
 
     TeamDraw(IEnumerable<RankedPlayer> players, Random random)
     {
         this.players = [.. players];
-        chance = random;
-        sorted = [.. this.players.OrderByDescending(p => p.Score)];
+        randomNumbers = random;
+        playersByRank = [.. this.players.OrderByDescending(p => p.Score)];
     }
 
     /// <returns>The team of each player: 0 or 1.</returns>
     public static Dictionary<string, int> DrawLadder(IEnumerable<RankedPlayer> players, Random random)
     {
         var draw = new TeamDraw(players, random);
-        if (draw.sorted.Count == MatchSize) draw.AssignByRank(fairTeams[random.Next(LadderWays)]);
+        if (draw.playersByRank.Count == MatchSize) draw.AssignByRank(fairTeams[random.Next(LadderWays)]);
         else draw.AssignAtRandom(TeamSize);
-        return draw.teams;
+        return draw.teamsByPlayer;
     }
 
     /// <param name="friends">Groups of friends. Only the first two groups count.</param>
@@ -63,20 +63,20 @@ sealed class TeamDraw
         var draw = new TeamDraw(players, random);
         int count = draw.players.Length;
         if (friends.Count > 0)
-            draw.AssignWithFriends(draw.Group(friends[0]),
-                draw.Group(friends.Count > 1 ? friends[1] : []), count);
-        else if (draw.sorted.Count == MatchSize) draw.AssignByRank(fairTeams[random.Next(Ways)]);
+            draw.AssignWithFriends(draw.CreateGroup(friends[0]),
+                draw.CreateGroup(friends.Count > 1 ? friends[1] : []), count);
+        else if (draw.playersByRank.Count == MatchSize) draw.AssignByRank(fairTeams[random.Next(OtherModeWays)]);
         else draw.DrawIncomplete(count);
-        return draw.teams;
+        return draw.teamsByPlayer;
     }
 
-    Friends Group(string[] ids) => new(ids, [.. ids.Select(GetRank)]);
+    Friends CreateGroup(string[] ids) => new(ids, [.. ids.Select(GetRank)]);
 
-    int GetRank(string id) => sorted.FindIndex(p => p.Id == id) + 1;
+    int GetRank(string id) => playersByRank.FindIndex(p => p.Id == id) + 1;
 
     void AssignWithFriends(Friends firstGroup, Friends secondGroup, int count)
     {
-        if (sorted.Count == MatchSize && firstGroup.Ids.Length == 2 && secondGroup.Ids.Length <= 2)
+        if (playersByRank.Count == MatchSize && firstGroup.Ids.Length == 2 && secondGroup.Ids.Length <= 2)
         {
             AssignByRank(GetFirstTeam(firstGroup.Ranks, secondGroup.Ranks));
             return;
@@ -84,18 +84,18 @@ sealed class TeamDraw
         foreach (string id in firstGroup.Ids) Assign(id, 0);
         foreach (string id in secondGroup.Ids) Assign(id, 1);
         int joiningRank = firstGroup.Sum < 7 ? 0 : Enumerable.Range(1, 5).Except(firstGroup.Ranks).Max();
-        foreach (var player in players.Where(p => !teams.ContainsKey(p.Id)))
+        foreach (var player in players.Where(p => !teamsByPlayer.ContainsKey(p.Id)))
         {
-            bool coin = chance.Next(2) == 1;
+            bool isSecondTeam = randomNumbers.Next(2) == 1;
             switch (count)
             {
                 case <= 3: Assign(player.Id, 0); break;
-                case 4: AssignIfFree(player.Id, coin ? 1 : 0, 2); break;
+                case 4: AssignIfFree(player.Id, isSecondTeam ? 1 : 0, 2); break;
                 case 5 when secondGroup.Ids.Length == 0: AssignIfFree(player.Id,
                     GetRank(player.Id) == joiningRank ? 0 : 1,
                     TeamSize); break;
                 case 5: AssignIfFree(player.Id, firstGroup.Sum <= secondGroup.Sum ? 1 : 0, TeamSize); break;
-                default: AssignIfFree(player.Id, coin ? 1 : 0, TeamSize); break;
+                default: AssignIfFree(player.Id, isSecondTeam ? 1 : 0, TeamSize); break;
             }
         }
     }
@@ -108,33 +108,33 @@ sealed class TeamDraw
     {
         if (secondPair.Length != 2) return teamsWithPair[(firstPair.Min(), firstPair.Max())];
         var remaining = Enumerable.Range(1, MatchSize).Except(firstPair).Except(secondPair).ToArray();
-        int better = remaining[0], worse = remaining[1];
+        int betterRank = remaining[0], worseRank = remaining[1];
         int rankDifference = firstPair.Sum() - secondPair.Sum();
         return [.. firstPair,
-            Math.Abs(rankDifference + better - worse) < Math.Abs(rankDifference + worse - better)
-            ? better : worse];
+            Math.Abs(rankDifference + betterRank - worseRank) < Math.Abs(rankDifference + worseRank - betterRank)
+            ? betterRank : worseRank];
     }
 
     void DrawIncomplete(int count)
     {
-        bool areTogether = count == 2 && sorted is [var a, var b]
-            && chance.Next(100) < 14 + 12 * Math.Min((int)(Math.Abs(a.Score - b.Score) / 10), 6);
-        int[] first = count switch
+        bool areTogether = count == 2 && playersByRank is [var a, var b]
+            && randomNumbers.Next(100) < 14 + 12 * Math.Min((int)(Math.Abs(a.Score - b.Score) / 10), 6);
+        int[] firstTeam = count switch
         {
-            5 => chance.NextDouble() <= .5 ? [1, 3] : [1, 2],
-            4 => chance.NextDouble() > .5 ? [1, 4] : [1, 3],
+            5 => randomNumbers.NextDouble() <= .5 ? [1, 3] : [1, 2],
+            4 => randomNumbers.NextDouble() > .5 ? [1, 4] : [1, 3],
             _ => []
         };
         foreach (var player in players)
         {
-            int coin = chance.Next(2);
+            int randomTeam = randomNumbers.Next(2);
             switch (count)
             {
                 case 1 or 3: Assign(player.Id, 0); break;
                 case 2 when areTogether: Assign(player.Id, 0); break;
-                case 2: AssignIfFree(player.Id, coin, 1); break;
-                case 4 or 5: AssignIfFree(player.Id, first.Contains(GetRank(player.Id)) ? 0 : 1, count - 2); break;
-                default: AssignIfFree(player.Id, coin, TeamSize); break;
+                case 2: AssignIfFree(player.Id, randomTeam, 1); break;
+                case 4 or 5: AssignIfFree(player.Id, firstTeam.Contains(GetRank(player.Id)) ? 0 : 1, count - 2); break;
+                default: AssignIfFree(player.Id, randomTeam, TeamSize); break;
             }
         }
     }
@@ -142,21 +142,21 @@ sealed class TeamDraw
     void AssignByRank(int[] firstTeam)
     {
         for (int rank = 1; rank <= MatchSize; rank++)
-            Assign(sorted[rank - 1].Id, firstTeam.Contains(rank) ? 0 : 1);
+            Assign(playersByRank[rank - 1].Id, firstTeam.Contains(rank) ? 0 : 1);
     }
 
     void AssignAtRandom(int max)
     {
-        foreach (var player in players) AssignIfFree(player.Id, chance.Next(2), max);
+        foreach (var player in players) AssignIfFree(player.Id, randomNumbers.Next(2), max);
     }
 
     void Assign(string id, int team)
     {
-        teams[id] = team;
-        counts[team]++;
+        teamsByPlayer[id] = team;
+        teamSizes[team]++;
     }
 
     /// <summary>Puts a player into this team, or into the other one if only this one is full.</summary>
     void AssignIfFree(string id, int team, int max) =>
-        Assign(id, counts[team] >= max && counts[1 - team] < max ? 1 - team : team);
+        Assign(id, teamSizes[team] >= max && teamSizes[1 - team] < max ? 1 - team : team);
 }

@@ -11,13 +11,13 @@ sealed class AdmissionQueue(RateLimit? rateLimit = null)
     readonly FairSemaphore semaphore = new(1);
 
     /// <param name="key">Clients with different keys take turns.</param>
-    /// <param name="disconnected">
+    /// <param name="disconnectToken">
     /// Cancelled when the client has disconnected. The next client then takes its place.
     /// </param>
-    public async Task WaitForTurn(string key, CancellationToken disconnected = default)
+    public async Task WaitForTurn(string key, CancellationToken disconnectToken = default)
     {
         using var permit = await semaphore.Acquire(key, isAccountOverQuota: false);
-        if (disconnected.IsCancellationRequested) return;
+        if (disconnectToken.IsCancellationRequested) return;
         var delay = rateLimit?.Reserve("") ?? TimeSpan.Zero;
         if (delay > TimeSpan.Zero) await Task.Delay(delay, CancellationToken.None);
         await Task.Yield();                                 // continue after everything that is already queued

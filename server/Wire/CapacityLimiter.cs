@@ -56,7 +56,7 @@ sealed class CapacityLimiter(CapacityQuota limit)
     readonly Lock stateLock = new();
     readonly Dictionary<string, UsageGroup> accounts = [], addresses = [];
     readonly Dictionary<(string IpAddress, string QuotaKey), ClientTotal> clientTotals = [];
-    long all;
+    long totalSize;
 
     /// <param name="size">The bytes that the entry uses now; 0 when the server no longer keeps it.</param>
     public void SetSize(Usage entry, long size)
@@ -70,9 +70,9 @@ sealed class CapacityLimiter(CapacityQuota limit)
                 Disconnect(usages.Entries.First!.Value);
             while (addresses.GetValueOrDefault(entry.Client.IpAddress) is { } usages
                 && Exceeds(usages.Size, limit.PerAddress))
-                Disconnect(FindLargestUse(usages));
-            while (all > limit.All)
-                Disconnect(FindLargestUse(addresses.Values.MaxBy(static usages => usages.Size)!));
+                Disconnect(FindEntryToClose(usages));
+            while (totalSize > limit.PerServer)
+                Disconnect(FindEntryToClose(addresses.Values.MaxBy(static usages => usages.Size)!));
         }
         // Connections are closed outside the lock, because closing takes long and would delay new clients.
         while (disconnected?.TryDequeue(out var usage) == true) usage.Client.Close();
@@ -91,7 +91,7 @@ sealed class CapacityLimiter(CapacityQuota limit)
     /// Returns the oldest entry of the client that uses most at an IP address, so that the other clients there aren't
     /// affected.
     /// </summary>
-    Usage FindLargestUse(UsageGroup usages)
+    Usage FindEntryToClose(UsageGroup usages)
     {
         Usage? oldest = null;
         long size = 0;
@@ -115,7 +115,7 @@ sealed class CapacityLimiter(CapacityQuota limit)
         }
         entry.ClientTotal!.Size += size - entry.Size;
         if (entry.ClientTotal.Size == 0) clientTotals.Remove(entry.ClientKey);
-        all += size - entry.Size;
+        totalSize += size - entry.Size;
         entry.Size = size;
     }
 }

@@ -9,7 +9,7 @@ namespace Velmora.Server;
 sealed class ClientConnection(string connectionId, string serverHost, string clientIpAddress, Action close)
 {
     const int MaxStoredResponses = 50;
-    const string Key = "visitor";
+    const string ItemKey = "visitor";
 
     /// <summary>Creates the client of a new connection.</summary>
     public static ClientConnection Create(ConnectionContext context, HttpContext http)
@@ -19,11 +19,11 @@ sealed class ClientConnection(string connectionId, string serverHost, string cli
         {
             OnAccountChanged = ConnectionLimiter.GetSignInCallback(http)
         };
-        context.Items[Key] = client;
+        context.Items[ItemKey] = client;
         return client;
     }
 
-    public static ClientConnection Get(IDictionary<object, object?> items) => (ClientConnection)items[Key]!;
+    public static ClientConnection Get(IDictionary<object, object?> items) => (ClientConnection)items[ItemKey]!;
 
     public string ConnectionId => connectionId;
 

@@ -36,10 +36,10 @@ sealed class ClusterEvents
     /// <summary>
     /// Sends a message when the transaction has been committed. If the transaction fails, sends nothing.
     /// </summary>
-    public Task Publish<T>(UnitOfWork work, T message) where T : IClusterEvent
+    public Task Publish<T>(Transaction transaction, T message) where T : IClusterEvent
     {
-        string text = Text(message);
-        work.AfterCommit(() =>
+        string text = Serialize(message);
+        transaction.AfterCommit(() =>
         {
             _ = Broadcast?.Invoke(text);
             Handle(text);
@@ -50,9 +50,9 @@ sealed class ClusterEvents
     /// <summary>Sends a message to the other servers at once, without waiting for a commit.</summary>
     public void SendToOthers<T>(T message) where T : IClusterEvent
     {
-        if (Broadcast is { } broadcast) _ = broadcast(Text(message));
+        if (Broadcast is { } broadcast) _ = broadcast(Serialize(message));
     }
 
-    static string Text<T>(T message) =>
+    static string Serialize<T>(T message) =>
         JsonSerializer.Serialize(new Notification(typeof(T).Name, CloudJson.Write(message)), CloudJson.Options);
 }

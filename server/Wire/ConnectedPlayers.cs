@@ -29,7 +29,7 @@ sealed class ConnectedPlayers
     }
 
     /// <summary>Requests, from their first byte until their response.</summary>
-    public CapacityLimiter PendingCalls { get; } = new(Limits.PendingCallBytes);
+    public CapacityLimiter PendingRequests { get; } = new(Limits.PendingRequestBytes);
 
     /// <summary>Responses and notifications that are on their way to clients.</summary>
     readonly CapacityLimiter deliveries = new(Limits.PendingDeliveryBytes);
@@ -76,15 +76,15 @@ sealed class ConnectedPlayers
         connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.Nickname ?? "";
 
     /// <summary>Updates a player's nickname on all servers.</summary>
-    public Task Rename(UnitOfWork work, string account, string name) =>
-        Events.Publish(work, new PlayerRenamed(account, name));
+    public Task Rename(Transaction transaction, string account, string name) =>
+        Events.Publish(transaction, new PlayerRenamed(account, name));
 
     /// <summary>Adds a client whose player has signed in.</summary>
-    public void Attach(ClientConnection client, User user, string session, bool hasPlayed = true)
+    public void AddSignedInClient(ClientConnection client, User user, string session, bool hasPlayed = true)
     {
         lock (connections)
         {
-            Detach(client);
+            RemoveSignedInClient(client);
             if (client.IsClosed) return;
             string account = user.Id;
             client.Account = account;
@@ -97,7 +97,7 @@ sealed class ConnectedPlayers
     }
 
     /// <summary>Removes a client whose player has signed out or disconnected.</summary>
-    public void Detach(ClientConnection client)
+    public void RemoveSignedInClient(ClientConnection client)
     {
         lock (connections)
         {
@@ -116,13 +116,13 @@ sealed class ConnectedPlayers
         lock (connections)
         {
             client.IsClosed = true;
-            Detach(client);
+            RemoveSignedInClient(client);
         }
     }
 
     /// <summary>Notifies a player when the transaction has been committed.</summary>
-    public Task Notify<T>(UnitOfWork work, string account, T notice) where T : INotification =>
-        Events.Publish(work, new PlayerNotification(account, new(typeof(T).Name, CloudJson.Write(notice))));
+    public Task Notify<T>(Transaction transaction, string account, T notice) where T : INotification =>
+        Events.Publish(transaction, new PlayerNotification(account, new(typeof(T).Name, CloudJson.Write(notice))));
 
     /// <summary>Sends a notification to all devices of a player, at once.</summary>
     public void Send<T>(string account, T notice) where T : INotification

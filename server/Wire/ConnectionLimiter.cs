@@ -68,7 +68,7 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
 
     /// <returns>False if too many connections come from this IP address.</returns>
     async Task<bool> TrackConnection(IDictionary<object, object?> items, string id, string ipAddress, Action close,
-        Func<Task> handle)
+        Func<Task> handler)
     {
         if (!quotas.TryAcquire(Limits.NewConnections, ipAddress)) return false;
         CapacityLimiter.Usage? usage = null;
@@ -77,7 +77,7 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
         try
         {
             await admissionQueue.WaitForTurn(ipAddress);
-            await handle();
+            await handler();
         }
         finally
         {

@@ -18,14 +18,14 @@ sealed class MessageWriter(WebSocket socket) : PipeWriter
 
     public override Memory<byte> GetMemory(int size = 0)
     {
-        int needed = length + Math.Max(size, 1);
-        if (message == null) message = ArrayPool<byte>.Shared.Rent(Math.Max(needed, InitialSize));
-        else if (message.Length < needed)
+        int requiredLength = length + Math.Max(size, 1);
+        if (message == null) message = ArrayPool<byte>.Shared.Rent(Math.Max(requiredLength, InitialSize));
+        else if (message.Length < requiredLength)
         {
-            var longer = ArrayPool<byte>.Shared.Rent(Math.Max(needed, message.Length * 2));
-            message.AsSpan(0, length).CopyTo(longer);
+            var longerBuffer = ArrayPool<byte>.Shared.Rent(Math.Max(requiredLength, message.Length * 2));
+            message.AsSpan(0, length).CopyTo(longerBuffer);
             ArrayPool<byte>.Shared.Return(message);
-            message = longer;
+            message = longerBuffer;
         }
         return message.AsMemory(length);
     }

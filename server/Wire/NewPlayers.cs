@@ -7,20 +7,20 @@ namespace Velmora.Server;
 /// </summary>
 sealed class NewPlayers
 {
-    readonly ConcurrentDictionary<string, string> addresses = [];
-    readonly ConcurrentDictionary<string, int> counts = [];
+    readonly ConcurrentDictionary<string, string> addressByAccount = [];
+    readonly ConcurrentDictionary<string, int> countByAddress = [];
 
     public void Add(string account, string ipAddress)
     {
-        if (addresses.TryAdd(account, ipAddress))
-            counts.AddOrUpdate(ipAddress, 1, static (_, count) => count + 1);
+        if (addressByAccount.TryAdd(account, ipAddress))
+            countByAddress.AddOrUpdate(ipAddress, 1, static (_, count) => count + 1);
     }
 
     public void Remove(string account)
     {
-        if (!addresses.TryRemove(account, out string? ipAddress)) return;
-        if (counts.AddOrUpdate(ipAddress, 0, static (_, count) => count - 1) == 0)
-            counts.TryRemove(new(ipAddress, 0));
+        if (!addressByAccount.TryRemove(account, out string? ipAddress)) return;
+        if (countByAddress.AddOrUpdate(ipAddress, 0, static (_, count) => count - 1) == 0)
+            countByAddress.TryRemove(new(ipAddress, 0));
     }
 
     /// <summary>
@@ -28,5 +28,5 @@ sealed class NewPlayers
     /// account isn't new.
     /// </summary>
     public int CountAtAddressOf(string account) =>
-        addresses.TryGetValue(account, out string? ipAddress) ? counts.GetValueOrDefault(ipAddress) : 0;
+        addressByAccount.TryGetValue(account, out string? ipAddress) ? countByAddress.GetValueOrDefault(ipAddress) : 0;
 }

@@ -40,9 +40,9 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
     public PipeWriter Output { get; private set; } = null!;
 
     /// <summary>Returns the handler for new connections.</summary>
-    /// <param name="end">Cancelled to end all connections.</param>
-    public static RequestDelegate CreateHandler(CapacityLimiter calls, QuotaTracker quotas,
-        ConnectionDelegate handle, CancellationToken end)
+    /// <param name="shutdownToken">Cancelled to end all connections.</param>
+    public static RequestDelegate CreateHandler(CapacityLimiter pendingRequests, QuotaTracker quotas,
+        ConnectionDelegate handler, CancellationToken shutdownToken)
     {
         var admissionQueue = new AdmissionQueue();
         var longRequestQueue = new AdmissionQueue(new(Limits.LongAnonymousRequests, TimeProvider.System));
@@ -54,7 +54,7 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
         {
             foreach (var (connection, _) in connections) connection.heartbeatCallbacks?.Invoke();
         }, null, heartbeatInterval, heartbeatInterval);
-        end.Register(heartbeatTimer.Dispose);
+        shutdownToken.Register(heartbeatTimer.Dispose);
         return async http =>
         {
             var connection = new PlayerConnectionContext(http);
@@ -70,14 +70,14 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
             using var socket = await http.WebSockets.AcceptWebSocketAsync();
             var stream = WebSocketStream.Create(socket, WebSocketMessageType.Text);
             var messages = PipeReader.Create(stream, new(useZeroByteReads: true));
-            connection.Input = new RequestReader(messages, client, calls, admissionQueue, longRequestQueue,
+            connection.Input = new RequestReader(messages, client, pendingRequests, admissionQueue, longRequestQueue,
                 connection.ConnectionClosed);
             connection.Output = new MessageWriter(socket);
             try
             {
-                await using var registration = end.Register(connection.Abort);
+                await using var registration = shutdownToken.Register(connection.Abort);
                 connections[connection] = true;
-                await handle(connection);
+                await handler(connection);
             }
             finally
             {

@@ -16,14 +16,14 @@ sealed class PlayerHub(RequestDispatcher dispatcher, ConnectedPlayers players) :
         var client = CurrentClient;
         var caller = Clients.Caller;
         var usage = new CapacityLimiter.Usage(client);
-        players.PendingCalls.SetSize(usage, Limits.GetJsonLength(envelope.Body));
+        players.PendingRequests.SetSize(usage, Limits.GetJsonLength(envelope.Body));
         try
         {
             var response = await dispatcher.Dispatch(client, envelope);
             var sendTask = caller.SendAsync("Answer", envelope.Number, response);
             await players.TrackDelivery(client, sendTask, Limits.GetJsonLength(response.Result));
         }
-        finally { players.PendingCalls.SetSize(usage, 0); }
+        finally { players.PendingRequests.SetSize(usage, 0); }
     }
 
     public override Task OnDisconnectedAsync(Exception? exception)

@@ -12,8 +12,8 @@ sealed record RateQuota(string Name, Rate? PerAccount, Rate? PerAddress = null, 
 
 /// <summary>A limit on what a client may have at the same time; 0 means no limit.</summary>
 /// <param name="Name">The name in the table in README.md.</param>
-/// <param name="All">The limit for everybody on one server.</param>
-sealed record CapacityQuota(string Name, long PerAccount, long PerAddress = 0, long All = 0);
+/// <param name="PerServer">The limit for everybody on one server.</param>
+sealed record CapacityQuota(string Name, long PerAccount, long PerAddress = 0, long PerServer = 0);
 
 /// <summary>
 /// Tracks how much of their rate limits accounts and IP addresses have used on this server. A small part of an

@@ -58,17 +58,17 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     /// an error. If the client repeats the request with the same number, it gets the same response, and nothing
     /// changes. Temporary errors aren't stored, so that a repeated request can succeed.
     /// </summary>
-    public void HandleChange<TRequest, TReply>(Func<string, TRequest, UnitOfWork, Task<TReply>> change)
+    public void HandleChange<TRequest, TReply>(Func<string, TRequest, Transaction, Task<TReply>> change)
         where TRequest : IChange<TReply> =>
         Add<TRequest>(async (client, envelope) =>
         {
-            double size = Kilobytes(Limits.GetJsonLength(envelope.Body));
+            double size = ToKilobytes(Limits.GetJsonLength(envelope.Body));
             var wait = quotas.Reserve(Limits.KilobytesStored, RequireAccount(client, envelope), client.IpAddress, size);
             await Task.Delay(wait);
             var request = Read<TRequest>(envelope);
             var lifetime = Limits.ResponseLifetime;
             if (Limits.PaymentRequests.Contains(envelope.Name)) lifetime = Limits.PaymentResponseLifetime;
-            else if (typeof(TRequest).IsAssignableTo(typeof(IPosted<TReply>))) lifetime = PostedChange.MaxAge * 2;
+            else if (typeof(TRequest).IsAssignableTo(typeof(IQueuedChange<TReply>))) lifetime = QueuedChange.MaxAge * 2;
             var key = new
             {
                 account = RequireAccount(client, envelope),         // the client may have signed out during the delay
@@ -76,36 +76,36 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
                 until = (clock.GetUtcNow() + lifetime).ToUnixTimeMilliseconds()
             };
             double writtenKilobytes = 0;
-            var sentResponse = await database.RunTransaction(async work =>
+            var sentResponse = await database.RunTransaction(async transaction =>
             {
-                int insertedRows = await work.Execute("""
+                int insertedRows = await transaction.Execute("""
                     insert into answer (account, request, at) values (@account, @request, @until)
                     on conflict do nothing
                     """, key);
                 if (insertedRows == 0)
                 {
-                    string? storedJson = await work.QueryFirst<string>(
+                    string? storedJson = await transaction.QueryFirst<string>(
                         "select reply from answer where account = @account and request = @request", key);
                     return JsonSerializer.Deserialize<Response>(storedJson!, CloudJson.Options)!;
                 }
-                await work.Execute("savepoint change");
+                await transaction.Execute("savepoint change");
                 Response response;
                 try
                 {
-                    var result = await change(key.account, request, work);
+                    var result = await change(key.account, request, transaction);
                     response = CreateResponse(result);
                 }
                 catch (CloudException exception) when (!exception.IsTransient)
                 {
-                    await work.Execute("rollback to savepoint change");
-                    work.DropAfterCommit();
+                    await transaction.Execute("rollback to savepoint change");
+                    transaction.DropAfterCommit();
                     response = CreateError(exception);
                 }
                 string reply = JsonSerializer.Serialize(response, CloudJson.Options);
-                await work.Execute(
+                await transaction.Execute(
                     "update answer set reply = @reply where account = @account and request = @request",
                     new { key.account, key.request, reply });
-                writtenKilobytes = Kilobytes(work.CharactersWritten + reply.Length);
+                writtenKilobytes = ToKilobytes(transaction.CharactersWritten + reply.Length);
                 return response;
             });
             // Count what was written, because a row may be longer than the request.
@@ -147,7 +147,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
                 throw new CloudException(CloudError.Outdated, "unknown request");
             var wait = ReserveTime(client, envelope);
             if (wait > TimeSpan.Zero) await Task.Delay(wait);
-            if (!quotas.IsWithinGuaranteedShare(Limits.Calls, client.Account))
+            if (!quotas.IsWithinGuaranteedShare(Limits.Requests, client.Account))
                 await admissionQueue.WaitForTurn(client.Account ?? client.IpAddress);
             isSearch = envelope.Name == nameof(GetPlayersRows);
             if (isSearch) await client.SearchLock.WaitAsync();
@@ -179,9 +179,9 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     TimeSpan ReserveTime(ClientConnection client, Envelope envelope)
     {
         string? accountId = client.Account;
-        var limit = accountId == null ? Limits.AnonymousCalls : Limits.Calls;
-        double calls = Math.Max(1, (double)Limits.GetJsonLength(envelope.Body) / Limits.BytesPerCall);
-        var wait = quotas.Reserve(limit, client.QuotaKey, client.IpAddress, calls);
+        var limit = accountId == null ? Limits.AnonymousRequests : Limits.Requests;
+        double requestCount = Math.Max(1, (double)Limits.GetJsonLength(envelope.Body) / Limits.BytesPerRequest);
+        var wait = quotas.Reserve(limit, client.QuotaKey, client.IpAddress, requestCount);
         if (accountId == null || !Limits.PerRequest.TryGetValue(envelope.Name, out var requestQuota)) return wait;
         return GetLonger(wait, quotas.Reserve(requestQuota, accountId, client.IpAddress));
     }
@@ -192,14 +192,14 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     /// </summary>
     void ChargeForSize(ClientConnection client, int size)
     {
-        if (size < Limits.BytesPerCall) return;
-        var limit = client.Account == null ? Limits.AnonymousCalls : Limits.Calls;
-        quotas.AddUsage(limit, client.QuotaKey, client.IpAddress, (double)size / Limits.BytesPerCall);
+        if (size < Limits.BytesPerRequest) return;
+        var limit = client.Account == null ? Limits.AnonymousRequests : Limits.Requests;
+        quotas.AddUsage(limit, client.QuotaKey, client.IpAddress, (double)size / Limits.BytesPerRequest);
     }
 
-    static double Kilobytes(int characters) => characters / 1024.0;
+    static double ToKilobytes(int characters) => characters / 1024.0;
 
-    static TimeSpan GetLonger(TimeSpan one, TimeSpan other) => one > other ? one : other;
+    static TimeSpan GetLonger(TimeSpan first, TimeSpan second) => first > second ? first : second;
 
     static string RequireAccount(ClientConnection client, Envelope envelope) =>
         client.Account is { } account && account == envelope.Account ? account

@@ -9,10 +9,10 @@ namespace Velmora.Server;
 /// Before sign-in, clients at the same IP address take turns.
 /// </summary>
 /// <param name="longRequestQueue">The queue for long requests before sign-in.</param>
-/// <param name="disconnected">Cancelled when the client has disconnected.</param>
-sealed class RequestReader(PipeReader pipe, ClientConnection client, CapacityLimiter calls,
+/// <param name="disconnectToken">Cancelled when the client has disconnected.</param>
+sealed class RequestReader(PipeReader pipe, ClientConnection client, CapacityLimiter pendingRequests,
     AdmissionQueue admissionQueue,
-    AdmissionQueue longRequestQueue, CancellationToken disconnected) : PipeReader
+    AdmissionQueue longRequestQueue, CancellationToken disconnectToken) : PipeReader
 {
     ReadOnlySequence<byte> buffer;
     CapacityLimiter.Usage? pendingRequest;
@@ -21,7 +21,7 @@ sealed class RequestReader(PipeReader pipe, ClientConnection client, CapacityLim
     {
         if (size == 0 && pendingRequest == null) return;
         pendingRequest ??= new(client);
-        calls.SetSize(pendingRequest, size);
+        pendingRequests.SetSize(pendingRequest, size);
         if (size == 0) pendingRequest = null;
     }
 
@@ -35,8 +35,8 @@ sealed class RequestReader(PipeReader pipe, ClientConnection client, CapacityLim
         }
         if (client.Account == null)
         {
-            var queue = pendingRequest is { Size: > Limits.BytesPerCall } ? longRequestQueue : admissionQueue;
-            await queue.WaitForTurn(client.IpAddress, disconnected);
+            var queue = pendingRequest is { Size: > Limits.BytesPerRequest } ? longRequestQueue : admissionQueue;
+            await queue.WaitForTurn(client.IpAddress, disconnectToken);
         }
         buffer = result.Buffer;
         return result;

@@ -10,9 +10,10 @@ namespace Velmora.Server;
 /// <param name="isKnown">
 /// Whether the log already has an entry about the outage that caused an exception, see <see cref="DependencyMonitor"/>.
 /// </param>
-/// <param name="end">Cancelled when the server stops. Operations that are cancelled by this aren't logged.</param>
+/// <param name="shutdownToken">Cancelled when the server stops. Operations that are cancelled by this aren't
+/// logged.</param>
 sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider clock, Func<Exception, bool> isKnown,
-    CancellationToken end) : ILoggerProvider
+    CancellationToken shutdownToken) : ILoggerProvider
 {
     /// <summary>
     /// Kinds of entries with separate limits: entries that players can cause as often as they like, and outages, which
@@ -42,11 +43,11 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
     readonly RateLimit entryLimit = new(Limits.LogEntries, clock), stackTraceLimit = new(Limits.LogStacks, clock);
 
     public static ILoggerFactory Open(Action<string> write, ServerMetrics metrics, TimeProvider clock,
-        Func<Exception, bool>? isKnown = null, CancellationToken end = default)
+        Func<Exception, bool>? isKnown = null, CancellationToken shutdownToken = default)
     {
         var filter = new LoggerFilterOptions { MinLevel = LogLevel.Warning };
         foreach (var (part, minLevel) in droppedCategories) filter.Rules.Add(new(null, part, minLevel, null));
-        var log = new ServerLog(write, metrics, clock, isKnown ?? (static _ => false), end);
+        var log = new ServerLog(write, metrics, clock, isKnown ?? (static _ => false), shutdownToken);
         return new LoggerFactory([log], filter);
     }
 
@@ -54,14 +55,14 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
 
     void Write(LogLevel level, EventId id, string category, string message, Exception? exception)
     {
-        if (end.IsCancellationRequested && exception?.GetBaseException() is OperationCanceledException)
+        if (shutdownToken.IsCancellationRequested && exception?.GetBaseException() is OperationCanceledException)
             return;
-        bool isOwn = category.StartsWith(nameof(Velmora), StringComparison.Ordinal);
+        bool isOwnCategory = category.StartsWith(nameof(Velmora), StringComparison.Ordinal);
         // Another server doesn't respond. Silo logs that once.
-        if (!isOwn && exception?.GetBaseException() is OrleansException) return;
+        if (!isOwnCategory && exception?.GetBaseException() is OrleansException) return;
         metrics.RecordError();
         if (exception != null && isKnown(exception)) return;
-        string kind = isOwn ? id.Name ?? "" : CausedByPlayers.Name!;
+        string kind = isOwnCategory ? id.Name ?? "" : CausedByPlayers.Name!;
         if (!entryLimit.TryAcquire(kind)) return;
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));
         entry.Append(level == LogLevel.Warning ? " warning " : " error ").Append(category).Append(": ")

@@ -26,7 +26,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     /// <summary>
     /// How often a server records its state, and after how long without a new record it counts as failed.
     /// </summary>
-    public static readonly TimeSpan ReportInterval = TimeSpan.FromSeconds(5), OfflineAfter = 4 * ReportInterval;
+    public static readonly TimeSpan ReportInterval = TimeSpan.FromSeconds(5), OfflineTimeout = 4 * ReportInterval;
 
     readonly Meter meter = new("Velmora.Server");
     readonly MinuteHistogram responseTimes = new(clock), tickDelays = new(clock), errors = new(clock);
@@ -74,7 +74,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     /// address.
     /// </summary>
     public async Task Run(Database database, RowStore store, string address, ILogger log,
-        CancellationToken end)
+        CancellationToken shutdownToken)
     {
         await PeriodicTask.Run(async () =>
         {
@@ -82,25 +82,25 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
                 responseTimes.Count, responseTimes.GetPercentile(.5), responseTimes.GetPercentile(.99),
                 tickDelays.GetPercentile(.99),
                 errors.Count);
-            string[] connectedServers = await database.GetConnectedMachines();
-            long oldestRecord = (clock.GetUtcNow() - OfflineAfter).ToUnixTimeMilliseconds();
-            await database.RunTransaction(async work =>
+            string[] connectedServers = await database.GetConnectedRunIds();
+            long oldestRecord = (clock.GetUtcNow() - OfflineTimeout).ToUnixTimeMilliseconds();
+            await database.RunTransaction(async transaction =>
             {
-                var earlier = await work.QueryAll<StoredRow>(
+                var lastRows = await transaction.QueryAll<StoredRow>(
                     $"{StoredRow.SelectFrom<ServerStatus>()} and data->>'{nameof(ServerStatus.address)}' = @address",
                     new { address });
-                foreach (var row in earlier)
+                foreach (var row in lastRows)
                     if (row.Updated < oldestRecord || !connectedServers.Contains(row.Id))
-                        await RowStore.Remove<ServerStatus>(work, row.Id);
-                var newRow = await store.Add(work, "", status, database.Machine);
+                        await RowStore.Remove<ServerStatus>(transaction, row.Id);
+                var newRow = await store.Add(transaction, "", status, database.RunId);
                 if (newRow != null) return newRow;
-                var existing = await store.Lock<ServerStatus>(work, database.Machine);
-                return await store.Replace(work, existing!, status);
+                var existing = await store.Lock<ServerStatus>(transaction, database.RunId);
+                return await store.Replace(transaction, existing!, status);
             });
-        }, ReportInterval, "Recording the server's state", clock, log, end);
+        }, ReportInterval, "Recording the server's state", clock, log, shutdownToken);
         try
         {
-            await database.RunTransaction(work => RowStore.Remove<ServerStatus>(work, database.Machine));
+            await database.RunTransaction(transaction => RowStore.Remove<ServerStatus>(transaction, database.RunId));
         }
         catch (System.Data.Common.DbException) { }              // the row stays, as after a failure
     }
@@ -108,12 +108,12 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     /// <summary>
     /// Returns a line for each server, also for those that have stopped reporting without shutting down.
     /// </summary>
-    public static async Task<string> Read(UnitOfWork work, DateTimeOffset now)
+    public static async Task<string> Read(Transaction transaction, DateTimeOffset now)
     {
-        var rows = await work.QueryAll<StoredRow>(
+        var rows = await transaction.QueryAll<StoredRow>(
             $"{StoredRow.SelectFrom<ServerStatus>()} order by data->>'{nameof(ServerStatus.address)}'");
         if (rows.Length == 0) return "no server is using this database";
-        var silentRows = rows.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - OfflineAfter)
+        var silentRows = rows.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - OfflineTimeout)
             .ToArray();
         var lines = silentRows.Select(static row => $"{row.Read<ServerStatus>().address} hasn't reported since "
             + $"{DateTimeOffset.FromUnixTimeMilliseconds(row.Updated):u}: "
@@ -131,7 +131,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
         [
             status.address, $"{status.players}", status.isCutOff ? "none" : $"{status.rooms}", $"{status.matches}",
             $"{status.answers}",
-            Milliseconds(status.half), Milliseconds(status.most), Milliseconds(status.late),
+            FormatMilliseconds(status.half), FormatMilliseconds(status.most), FormatMilliseconds(status.late),
             $"{status.faults}"
         ]).Prepend(titles).ToArray();
         int nameWidth = lines.Max(static line => line[0].Length);
@@ -143,7 +143,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
         return text;
     }
 
-    static string Milliseconds(double time) => FormattableString.Invariant($"{time:0.0} ms");
+    static string FormatMilliseconds(double time) => FormattableString.Invariant($"{time:0.0} ms");
 
     public void Dispose() => meter.Dispose();
 }
@@ -152,13 +152,13 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
 sealed class MinuteHistogram(TimeProvider clock)
 {
     /// <summary>The last minute consists of slices. The newest slice replaces the oldest.</summary>
-    const int Slices = 6, Seconds = 10;
+    const int SliceCount = 6, SecondsPerSlice = 10;
 
     const int BucketCount = 100;
     const double MinValue = .01, BucketFactor = 1.2;
 
-    readonly long[][] slices = [.. Enumerable.Range(0, Slices).Select(static _ => new long[BucketCount])];
-    long newest;
+    readonly long[][] slices = [.. Enumerable.Range(0, SliceCount).Select(static _ => new long[BucketCount])];
+    long newestSlice;
 
     public void Add(double value)
     {
@@ -199,9 +199,9 @@ sealed class MinuteHistogram(TimeProvider clock)
 
     long[] GetCurrentSlice()
     {
-        long now = (long)clock.GetElapsedTime(0).TotalSeconds / Seconds;
-        for (newest = Math.Max(newest, now - Slices); newest < now; newest++)
-            Array.Clear(slices[(newest + 1) % Slices]);
-        return slices[now % Slices];
+        long now = (long)clock.GetElapsedTime(0).TotalSeconds / SecondsPerSlice;
+        for (newestSlice = Math.Max(newestSlice, now - SliceCount); newestSlice < now; newestSlice++)
+            Array.Clear(slices[(newestSlice + 1) % SliceCount]);
+        return slices[now % SliceCount];
     }
 }

@@ -36,11 +36,11 @@ static class SizeValidator
         var fields = type.GetFields(BindingFlags.Public | BindingFlags.Instance)
             .Select(f => (Read: (Func<object, object?>)f.GetValue,
                 Rule: GetRule(f.FieldType, FindMaxSize([f]), $"{type.Name}.{f.Name}")));
-        var limited = properties.Concat(fields).Where(static member => member.Rule != unlimited).ToArray();
-        return limited.Length == 0 ? unlimited : value =>
+        var limitedMembers = properties.Concat(fields).Where(static member => member.Rule != unlimited).ToArray();
+        return limitedMembers.Length == 0 ? unlimited : value =>
         {
             if (value == null) return;
-            foreach (var (read, rule) in limited) rule(read(value));
+            foreach (var (read, rule) in limitedMembers) rule(read(value));
         };
     });
 
@@ -59,7 +59,7 @@ static class SizeValidator
         if (maxSize is not { Value: >= 0 })
             throw new InvalidOperationException($"{fieldName} has no maximum size. Add [MaxSize(…)]");
         if (!isList || type == typeof(byte[]))
-            return value => ThrowIfTooLarge(SizeOf(value) > maxSize.Value, fieldName, maxSize.Value);
+            return value => ThrowIfTooLarge(GetSize(value) > maxSize.Value, fieldName, maxSize.Value);
         var entryRule = GetRule(type.GetElementType() ?? type.GetGenericArguments()[^1], new(maxSize.Each),
             fieldName + "[]");
         return value =>
@@ -74,7 +74,7 @@ static class SizeValidator
         };
     }
 
-    static double SizeOf(object? value) => value switch
+    static double GetSize(object? value) => value switch
     {
         null => 0,
         string text => text.Length,

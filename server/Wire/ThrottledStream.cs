@@ -37,14 +37,14 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection client, 
         if (part.IsEmpty) return await stream.ReadAsync(part, end);                       // waits for data
         var delay = quotas.GetDelay(Limits.KilobytesReceived, client.QuotaKey, client.IpAddress);
         if (delay > TimeSpan.Zero) await Task.Delay(delay, end);
-        var reading = stream.ReadAsync(part, end);
-        bool hasMoreData = reading.IsCompleted;
-        int read = await reading;
+        var readTask = stream.ReadAsync(part, end);
+        bool hasMoreData = readTask.IsCompleted;
+        int byteCount = await readTask;
         quotas.AddUsage(Limits.KilobytesReceived, client.QuotaKey, client.IpAddress,
-            Math.Max(MinReadKilobytes, read / 1024.0));
+            Math.Max(MinReadKilobytes, byteCount / 1024.0));
         // Let the server handle the data of other clients first.
         if (hasMoreData) await Task.Yield();
-        return read;
+        return byteCount;
     }
 
     public override ValueTask WriteAsync(ReadOnlyMemory<byte> part, CancellationToken end = default) =>

@@ -7,7 +7,7 @@ public sealed unsafe partial class AISystem : GameSystem, ISignalOnComponentAdde
 {
     public override void Update(Frame frame)
     {
-        foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities, Score>().Visible())
+        foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities, Score>().SkipCulled())
         {
             if (frame.IsVerified) TakeOverOrRelease(frame, entity);
             var bot = frame.Find<AiConfig>(entity);

@@ -23,10 +23,10 @@ public static unsafe class AIUtils
     const int MinTicksBetweenTurns = 15;
 
     /// <summary>Number of basic attacks that bots expect from each hero in a fight.</summary>
-    const int AttacksInAFight = 3;
+    const int ExpectedAttacks = 3;
 
     /// <summary>Distance from the foremost minions within which a hero is at the front.</summary>
-    const int NearTheFront = 8;
+    const int FrontDistance = 8;
 
     /// <summary>Maximum number of corners for which the length of a path is calculated.</summary>
     const int MaxCorners = 30;
@@ -203,7 +203,7 @@ public static unsafe class AIUtils
 
     /// <summary>Whether a hero is near its team's foremost minions.</summary>
     public static bool IsAtFront(Frame frame, EntityRef hero) =>
-        FpVec2.Distance(frame.Get<Transform2D>(hero).Position, GetFarmCenter(frame, hero)) <= NearTheFront;
+        FpVec2.Distance(frame.Get<Transform2D>(hero).Position, GetFarmCenter(frame, hero)) <= FrontDistance;
 
     /// <summary>Whether the hero can see an enemy hero.</summary>
     public static bool IsThereEnemyHero(Frame frame, EntityRef hero) => IsThereEnemyHero(frame, hero, Sight);
@@ -287,7 +287,7 @@ public static unsafe class AIUtils
     {
         string? name = frame.Assets.Find(frame.Get<PlayerData>(hero).Info)?.HeroName;
         ref var unit = ref frame.Get<CharacterData>(hero);
-        Fp damage = table.GetDamage(name, AbilityType.Attack) * AttacksInAFight;
+        Fp damage = table.GetDamage(name, AbilityType.Attack) * ExpectedAttacks;
         for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++)
             if (IsReady(frame, hero, skill) && (!onlyLearned || SkillLevel(unit, skill) >= 1))
                 damage += table.GetDamage(name, skill);

@@ -5,12 +5,12 @@ namespace Velmora.Sim;
 public sealed partial class AiHeroConfig
 {
     /// <summary>Damage that bots expect from heroes that the table doesn't contain.</summary>
-    static readonly Hero Unknown = new()
+    static readonly Hero DefaultHero = new()
     {
         DamageAttack = 150, DamageSkill1 = 200, DamageSkill2 = 350, DamageSkill3 = 500
     };
 
-    Dictionary<string, Hero>? byName;
+    Dictionary<string, Hero>? heroesByName;
 
     /// <summary>Returns the damage that bots expect from one use of an ability.</summary>
     public Fp GetDamage(string? name, AbilityType type)
@@ -29,12 +29,12 @@ public sealed partial class AiHeroConfig
     // If two rows have the same name, the last one counts.
     Hero Find(string? name)
     {
-        if (byName == null)
+        if (heroesByName == null)
         {
             var rows = new Dictionary<string, Hero>();
             foreach (var hero in Heros) rows[hero.Name] = hero;
-            byName = rows;
+            heroesByName = rows;
         }
-        return name != null && byName.TryGetValue(name, out var row) ? row : Unknown;
+        return name != null && heroesByName.TryGetValue(name, out var row) ? row : DefaultHero;
     }
 }

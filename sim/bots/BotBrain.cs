@@ -15,7 +15,7 @@ public sealed partial class AIBlackboardInitializer
     public required (AssetRef<BotGraph> Foe, AssetRef<BotGraph> Friend)[] Ranked { get; init; }
 
     /// <param name="isFoe">whether the bot plays in a team without players</param>
-    public AssetRef<BotGraph> ChooseGraph(RuntimeConfig config, bool isFoe) => config.Mode.Bots switch
+    public AssetRef<BotGraph> ChooseGraph(RuntimeConfig config, bool isFoe) => config.Mode.BotStrength switch
     {
         BotSkill.Gentle => Gentle,
         _ when IsForNewcomer(config) => isFoe ? Gentle : Normal,

@@ -9,7 +9,7 @@ namespace Velmora.Sim;
 /// </summary>
 sealed class BotReader(DataFolder data)
 {
-    static readonly Dictionary<string, Type> Leaves = typeof(BotReader).Assembly.GetTypes()
+    static readonly Dictionary<string, Type> LeafTypes = typeof(BotReader).Assembly.GetTypes()
         .Where(t => !t.IsAbstract && (t.IsSubclassOf(typeof(BotAction)) || t.IsSubclassOf(typeof(BotDecision))))
         .ToDictionary(t => t.Name);
 
@@ -21,7 +21,7 @@ sealed class BotReader(DataFolder data)
         {
             var graphs = file["strengths"]!.Fields.ToDictionary(s => s.Name,
                 s => new AssetRef<BotGraph>(CreateGraph(s.Name, role).Id));
-            data.Assets.Add(NameFor(role), new AIBlackboardInitializer
+            data.Assets.Add(GetAssetName(role), new AIBlackboardInitializer
             {
                 Gentle = graphs["gentle"], Normal = graphs["normal"], Strong = graphs["strong"],
                 Ranked = [.. file["ranked"]!.Items.Select(step =>
@@ -30,17 +30,17 @@ sealed class BotReader(DataFolder data)
         }
     }
 
-    public static string NameFor(string role) => "bots/" + role;
+    public static string GetAssetName(string role) => "bots/" + role;
 
     BotGraph CreateGraph(string strength, string role)
     {
-        var words = file["strengths"]![strength]!.Fields.Concat(file["roles"]![role]!.Fields)
+        var numbersByWord = file["strengths"]![strength]!.Fields.Concat(file["roles"]![role]!.Fields)
             .ToDictionary(f => f.Name, f => Fp.Parse(f.Value.Text));
         var states = file["states"]!.Fields;
         string[] events = [.. file["events"]!.Items.Select(e => e.Text)];
         string[] keys = [.. file["blackboard"]!.Fields.Select(k => k.Name)];
 
-        int Find(DataNode? name)
+        int FindState(DataNode? name)
         {
             if (name == null) return -1;
             int index = states.FindIndex(s => s.Name == name.Text);
@@ -50,80 +50,82 @@ sealed class BotReader(DataFolder data)
             return Math.Max(index, 0);
         }
 
-        bool IsFor(DataNode transition) => transition["only"] is not { } only
-            || only.Items.Any(o => o.Text == strength || o.Text == role);
+        bool AppliesHere(DataNode transition) => transition["only"] is not { } allowedNames
+            || allowedNames.Items.Any(o => o.Text == strength || o.Text == role);
 
         BotGraph.Transition ReadTransition(DataNode transition)
         {
-            var after = transition["after"];
-            int key = after is { IsText: true } ? Array.IndexOf(keys, after.Text) : -1;
-            int eventIndex = transition["on"] is { } on ? Array.IndexOf(events, on.Text) : -1;
-            if (eventIndex < 0 && transition["on"] is { } unknown)
-                data.ReportError(unknown,
-                    $"there is no event {unknown.Text}; choose one of {string.Join(", ", events)}");
+            var delayNode = transition["after"];
+            int delayKey = delayNode is { IsText: true } ? Array.IndexOf(keys, delayNode.Text) : -1;
+            int eventIndex = transition["on"] is { } eventNode ? Array.IndexOf(events, eventNode.Text) : -1;
+            if (eventIndex < 0 && transition["on"] is { } unknownEvent)
+                data.ReportError(unknownEvent,
+                    $"there is no event {unknownEvent.Text}; choose one of {string.Join(", ", events)}");
             return new()
             {
-                Target = transition["to"]?.Text == "back" ? -1 : Find(transition["to"]), Event = eventIndex,
-                DelayKey = key,
-                Delay = after == null || key >= 0 ? 0 : ReadNumber(after, words),
-                Conditions = [.. (transition["if"]?.Items ?? []).Select(ConditionOf)],
+                Target = transition["to"]?.Text == "back" ? -1 : FindState(transition["to"]), Event = eventIndex,
+                DelayKey = delayKey,
+                Delay = delayNode == null || delayKey >= 0 ? 0 : ReadNumber(delayNode, numbersByWord),
+                Conditions = [.. (transition["if"]?.Items ?? []).Select(ReadCondition)],
             };
         }
 
-        (BotDecision, bool) ConditionOf(DataNode condition)
+        (BotDecision, bool) ReadCondition(DataNode condition)
         {
             var negated = condition["not"];
-            return (Leaf<BotDecision>(negated ?? condition, words), negated != null);
+            return (CreateLeaf<BotDecision>(negated ?? condition, numbersByWord), negated != null);
         }
 
-        BotGraph.State StateOf((string Name, DataNode Value) state) => new()
+        BotGraph.State ReadState((string Name, DataNode Value) state) => new()
         {
-            Name = state.Name, Parent = Find(state.Value["in"]), Start = Find(state.Value["start"]),
-            EnterActions = Actions(state.Value["enter"], words), UpdateActions = Actions(state.Value["do"], words),
-            Transitions = [.. (state.Value["go"]?.Items ?? []).Where(IsFor).Select(ReadTransition)],
+            Name = state.Name, Parent = FindState(state.Value["in"]), Start = FindState(state.Value["start"]),
+            EnterActions = ReadActions(state.Value["enter"], numbersByWord),
+            UpdateActions = ReadActions(state.Value["do"], numbersByWord),
+            Transitions = [.. (state.Value["go"]?.Items ?? []).Where(AppliesHere).Select(ReadTransition)],
         };
 
-        var graph = new BotGraph([.. states.Select(StateOf)], Find(file["start"]), events, keys);
+        var graph = new BotGraph([.. states.Select(ReadState)], FindState(file["start"]), events, keys);
         return data.Assets.Add($"bots/{strength}/{role}", graph);
     }
 
-    BotAction[] Actions(DataNode? list, Dictionary<string, Fp> words) =>
-        [.. (list?.Items ?? []).Select(a => Leaf<BotAction>(a, words))];
+    BotAction[] ReadActions(DataNode? list, Dictionary<string, Fp> numbersByWord) =>
+        [.. (list?.Items ?? []).Select(a => CreateLeaf<BotAction>(a, numbersByWord))];
 
     /// <summary>Reads "Name" or { "Name": { parameters } }.</summary>
-    T Leaf<T>(DataNode node, Dictionary<string, Fp> words) where T : class
+    T CreateLeaf<T>(DataNode node, Dictionary<string, Fp> numbersByWord) where T : class
     {
         string name = node.IsObject ? node.Fields[0].Name : node.Text;
-        if (!Leaves.TryGetValue(name, out var type) || !type.IsSubclassOf(typeof(T)))
+        if (!LeafTypes.TryGetValue(name, out var type) || !type.IsSubclassOf(typeof(T)))
         {
-            var names = Leaves.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name);
+            var names = LeafTypes.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name);
             throw new DataException($"{node}: there is no {typeof(T).Name} {name}; "
                 + $"choose one of {string.Join(", ", names)}");
         }
         object leaf = Activator.CreateInstance(type)!;
         if (leaf is CheckReactionTime check)
         {
-            check.MinReactionTim = (int)words["MinReactionTim"];
-            check.MaxReactionTim = (int)words["MaxReactionTim"];
+            check.MinReactionTim = (int)numbersByWord["MinReactionTim"];
+            check.MaxReactionTim = (int)numbersByWord["MaxReactionTim"];
         }
         foreach (var (field, value) in node.IsObject ? node.Fields[0].Value.Fields : [])
-            if (type.GetField(field) is not { } target)
+            if (type.GetField(field) is not { } fieldInfo)
                 data.ReportError(value,
                     $"{name} has no \"{field}\"; it has {string.Join(", ", type.GetFields().Select(f => f.Name))}");
-            else if (target.FieldType == typeof(Fp)) target.SetValue(leaf, ReadNumber(value, words));
-            else if (target.FieldType.IsEnum && Enum.TryParse(target.FieldType, value.Text, out var chosen))
-                target.SetValue(leaf, chosen);
+            else if (fieldInfo.FieldType == typeof(Fp)) fieldInfo.SetValue(leaf, ReadNumber(value, numbersByWord));
+            else if (fieldInfo.FieldType.IsEnum && Enum.TryParse(fieldInfo.FieldType, value.Text, out var enumValue))
+                fieldInfo.SetValue(leaf, enumValue);
             else data.ReportError(value, $"{field} can't be {value.Text}");
         return (T)leaf;
     }
 
-    Fp ReadNumber(DataNode value, Dictionary<string, Fp> words)
+    Fp ReadNumber(DataNode value, Dictionary<string, Fp> numbersByWord)
     {
         if (value.IsNumber) return Fp.Parse(value.Text);
         Fp sum = 0;
         foreach (string word in value.Text.Split('+'))
-            if (words.TryGetValue(word, out Fp amount)) sum += amount;
-            else data.ReportError(value, $"there is no word {word}; choose one of {string.Join(", ", words.Keys)}");
+            if (numbersByWord.TryGetValue(word, out Fp amount)) sum += amount;
+            else data.ReportError(value,
+                $"there is no word {word}; choose one of {string.Join(", ", numbersByWord.Keys)}");
         return sum;
     }
 }

@@ -31,12 +31,12 @@ public sealed unsafe partial class Content
     string ComputeFingerprint()
     {
         var files = ReadTexts([.. Files, .. priceFiles]).OrderBy(static file => file.Key, StringComparer.Ordinal);
-        var texts = files.Select(static file => file.Key + '\n' + Price().Replace(file.Value, ""));
+        var texts = files.Select(static file => file.Key + '\n' + PricePattern().Replace(file.Value, ""));
         string text = string.Join('\n', texts.Prepend(CodeFingerprint)).ReplaceLineEndings("\n");
         return Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(text)));
     }
 
-    [GeneratedRegex("\"(Coins|Vouchers)\": *[0-9]+")] private static partial Regex Price();
+    [GeneratedRegex("\"(Coins|Vouchers)\": *[0-9]+")] private static partial Regex PricePattern();
 
     /// <summary>Hash of all code that affects matches.</summary>
     public static string CodeFingerprint { get; } =
@@ -51,7 +51,8 @@ public sealed unsafe partial class Content
     public static Content Load(string root) => Load(new DataFolder(root));
 
     /// <summary>Reads data that <see cref="GetSharedFiles"/> has returned before.</summary>
-    public static Content Load(IReadOnlyDictionary<string, string> pack) => Load(new DataFolder("", pack));
+    public static Content Load(IReadOnlyDictionary<string, string> textsByPath) =>
+        Load(new DataFolder("", textsByPath));
 
     static Content Load(DataFolder data)
     {
@@ -105,7 +106,7 @@ public sealed unsafe partial class Content
         foreach (var member in Shape.Of<CharacterStats>().Members)
         {
             if (member.Shape.Type != typeof(StatsData)) continue;
-            var stat = (StatsData*)((byte*)&unit->BaseStats + member.At);
+            var stat = (StatsData*)((byte*)&unit->BaseStats + member.Offset);
             if (stat->MaxValue == 0 && stat->Value > 0) stat->MaxValue = stat->Value;
         }
     }
@@ -113,7 +114,7 @@ public sealed unsafe partial class Content
     /// <summary>Returns settings with the values that all matches share.</summary>
     public RuntimeConfig NewConfig() => new()
     {
-        Map = new(AssetId.Of(MapReader.Garden)),
+        Map = new(AssetId.Of(MapReader.GardenName)),
         ShopInfo = new(AssetId.Of("equipment/shop")),
         Lvlup = new(AssetId.Of("shared/level_up")),
         Recall = new(AssetId.Of("shared/recall")),

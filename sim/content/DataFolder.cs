@@ -8,10 +8,10 @@ namespace Velmora.Sim;
 /// The game's data files. A name in a file refers to the file's own folder: "claw" in heroes/huamulan means
 /// "heroes/huamulan/claw". A name with a slash is relative to the data folder.
 /// </summary>
-/// <param name="pack">
+/// <param name="textsByPath">
 /// texts of the files by path, to use in place of a folder; see <see cref="Content.GetSharedFiles"/>
 /// </param>
-public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>? pack = null) : IDataReader
+public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>? textsByPath = null) : IDataReader
 {
     readonly ConcurrentDictionary<string, DataNode> files = [];
     readonly ConcurrentDictionary<string, bool> requestedPaths = [];
@@ -52,20 +52,21 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     {
         if (files.TryGetValue(path, out var parsedNode)) return parsedNode;
         if (!Exists(path)) throw new DataException($"data/{path}:1: the file is missing");
-        byte[] bytes = pack != null ? Encoding.UTF8.GetBytes(pack[path]) : File.ReadAllBytes(Path.Combine(Root, path));
+        byte[] bytes = textsByPath != null ? Encoding.UTF8.GetBytes(textsByPath[path])
+            : File.ReadAllBytes(Path.Combine(Root, path));
         var node = DataNode.Parse("data/" + path, bytes);
         files[path] = node;
         return node;
     }
 
-    bool Exists(string path) => pack?.ContainsKey(path) ?? File.Exists(Path.Combine(Root, path));
+    bool Exists(string path) => textsByPath?.ContainsKey(path) ?? File.Exists(Path.Combine(Root, path));
 
     /// <summary>
     /// Reads all files, and reports those that can't be read. Returns false if any file can't be read.
     /// </summary>
     public bool ReadAll()
     {
-        var paths = pack?.Keys ?? Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories)
+        var paths = textsByPath?.Keys ?? Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories)
             .Select(file => Path.GetRelativePath(Root, file).Replace('\\', '/'));
         Parallel.ForEach(paths.Where(static path => path.EndsWith(".json")), path =>
         {
@@ -103,15 +104,15 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
 
     public long Resolve(string name, Type assetClass, DataNode node)
     {
-        string full = FullName(name, node);
-        if (Assets.Find<Asset>(full) is { } asset && assetClass.IsInstanceOfType(asset)) return asset.Id;
-        if (assetClass == typeof(AudioPlaybackData) && Has(full + ".ogg"))
+        string fullName = FullName(name, node);
+        if (Assets.Find<Asset>(fullName) is { } asset && assetClass.IsInstanceOfType(asset)) return asset.Id;
+        if (assetClass == typeof(AudioPlaybackData) && Has(fullName + ".ogg"))
         {
-            if (Assets.Find<Asset>(full) == null) return Assets.Add(full, new AudioPlaybackData()).Id;
-            ReportError(node, $"{full} is also the name of a prototype; rename the sound");
+            if (Assets.Find<Asset>(fullName) == null) return Assets.Add(fullName, new AudioPlaybackData()).Id;
+            ReportError(node, $"{fullName} is also the name of a prototype; rename the sound");
             return 0;
         }
-        ReportError(node, $"there is no {Describe(assetClass)} {full}{Suggest(full, assetClass)}");
+        ReportError(node, $"there is no {Describe(assetClass)} {fullName}{Suggest(fullName, assetClass)}");
         return 0;
     }
 

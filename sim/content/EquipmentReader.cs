@@ -29,7 +29,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             if (!Enum.TryParse<EquipSkillName>(name, out var number))
                 data.ReportError(value, $"there is no rule called {name}; "
                     + $"choose one of {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
-            var skill = AssetFill.Into(data, new Skill(), value);
+            var skill = AssetFill.Fill(data, new Skill(), value);
             skills[name] = skill;
             // Skills with the same passive share an ID, because only one of them has an effect.
             ids.TryAdd(skill.Passive, (int)number);
@@ -40,7 +40,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             int number = int.TryParse(index, out int parsed) ? parsed : 0;
             var info = data.Assets.Add("equipment/" + index,
                 new CommodityInfo { Index = number, Type = (CommodityType)(number / 1000 - 1) });
-            AssetFill.Into(data, info, value, "Datas", "EquipSkills", "IsSmallPieces");
+            AssetFill.Fill(data, info, value, "Datas", "EquipSkills", "IsSmallPieces");
             foreach (var (stat, amount) in value["Datas"]?.Fields ?? [])
                 if (Enum.TryParse<StatsType>(stat, out var type) && amount.IsNumber)
                     info.Datas.Add(new() { ValueType = type, Value = Fp.Parse(amount.Text) });
@@ -82,7 +82,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         foreach (var row in info.Datas)
         {
             if (row.ValueType != StatsType.Speed) continue;
-            string speed = "移动速度+" + Hundredfold(row.Value);
+            string speed = "移动速度+" + MultiplyByHundred(row.Value);
             // Quick-buy buttons show the lines before the first passive.
             if (lines.Count == 0) lines.Add(speed);
             AddPassive("神速", speed);
@@ -93,23 +93,24 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         void AddPassive(string? passive, string text) => lines.AddRange($"<size=30>被动-{passive}：", text + "</size>");
     }
 
-    static string Describe(CommodityData row) => row.ValueType switch
+    static string Describe(CommodityData bonus) => bonus.ValueType switch
     {
-        StatsType.PhysicalDamage => $"物理攻击+{-row.Value}",
-        StatsType.MagicDamage => $"法术攻击+{-row.Value}",
-        StatsType.Health => $"最大生命+{row.Value}",
-        StatsType.PhysicalResistance => $"物理防御+{row.Value}",
-        StatsType.MagicResistance => $"法术防御+{row.Value}",
-        StatsType.HealthRegen => $"每秒回血+{row.Value}",
-        StatsType.PhysicalBloodSucking => $"物理吸血+{Hundredfold(row.Value)}%",
-        StatsType.MagicBloodSucking => $"法术吸血+{Hundredfold(row.Value)}%",
-        StatsType.AttackSpeedAddition => $"攻击速度+{Hundredfold(row.Value)}%",
-        StatsType.CriticalHitProbability => $"暴击率+{Hundredfold(row.Value)}%",
-        StatsType.CDReduction => $"冷却缩减+{Hundredfold(row.Value)}%",
-        _ => $"{row.ValueType}+{row.Value}",
+        StatsType.PhysicalDamage => $"物理攻击+{-bonus.Value}",
+        StatsType.MagicDamage => $"法术攻击+{-bonus.Value}",
+        StatsType.Health => $"最大生命+{bonus.Value}",
+        StatsType.PhysicalResistance => $"物理防御+{bonus.Value}",
+        StatsType.MagicResistance => $"法术防御+{bonus.Value}",
+        StatsType.HealthRegen => $"每秒回血+{bonus.Value}",
+        StatsType.PhysicalBloodSucking => $"物理吸血+{MultiplyByHundred(bonus.Value)}%",
+        StatsType.MagicBloodSucking => $"法术吸血+{MultiplyByHundred(bonus.Value)}%",
+        StatsType.AttackSpeedAddition => $"攻击速度+{MultiplyByHundred(bonus.Value)}%",
+        StatsType.CriticalHitProbability => $"暴击率+{MultiplyByHundred(bonus.Value)}%",
+        StatsType.CDReduction => $"冷却缩减+{MultiplyByHundred(bonus.Value)}%",
+        _ => $"{bonus.ValueType}+{bonus.Value}",
     };
 
-    static string Hundredfold(Fp value) => Math.Round(value.ToDouble() * 100, 1).ToString(CultureInfo.InvariantCulture);
+    static string MultiplyByHundred(Fp value) =>
+        Math.Round(value.ToDouble() * 100, 1).ToString(CultureInfo.InvariantCulture);
 
     void ReadHeirlooms()
     {
@@ -125,7 +126,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             foreach (var (name, numbers) in value["AttributeInfos"]?.Fields ?? [])
             {
                 if (!Enum.TryParse<AttributeType>(name, out var type)
-                    || numbers.Items is not [{ IsNumber: true } first, { IsNumber: true } growth])
+                    || numbers.Items is not [{ IsNumber: true } initialValue, { IsNumber: true } growth])
                 {
                     data.ReportError(numbers, $"\"{name}\" must be one of "
                         + $"{string.Join(", ", Enum.GetNames<AttributeType>())} with [value, growth]");
@@ -133,7 +134,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
                 }
                 piece.AttributeInfos.Add(new()
                 {
-                    Type = type, Value = Fp.Parse(first.Text), GrowthValue = Fp.Parse(growth.Text)
+                    Type = type, Value = Fp.Parse(initialValue.Text), GrowthValue = Fp.Parse(growth.Text)
                 });
             }
             heirlooms.InheritInfos.Add(new(piece.Id));

@@ -111,7 +111,7 @@ public sealed class SkillInfo
 
     /// <summary>Returns the number that the description shows for a hero with these stats.</summary>
     /// <param name="level">level of the skill</param>
-    public int NumberFor(in CharacterStats stats, int level)
+    public int CalculateNumber(in CharacterStats stats, int level)
     {
         // Attack is negative, so subtracting the bonus increases the number.
         Fp physical = stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedValue;

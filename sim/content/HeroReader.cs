@@ -22,7 +22,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             }
             var file = data.Read(folder + "/hero.json");
             var hero = data.Assets.Add(folder + "/info", new HeroInfo { Index = heroes.Count, Folder = name.Text });
-            AssetFill.Into(data, hero, file, "Hero", "Objects");
+            AssetFill.Fill(data, hero, file, "Hero", "Objects");
             var player = data.Assets.Add(folder + "/player",
                 new PlayerInfo { HeroName = hero.HeroName, Nickname = hero.HeroName });
             hero.Player = new(player.Id);
@@ -35,8 +35,8 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
                 for (int i = 0; i < hero.Skins.Length; i++)
                     hero.Skins[i].Prototype = new(prototypes.Declare($"{folder}_{i + 1}", unit).Id);
             }
-            foreach (var (thing, value) in file["Objects"]?.Fields ?? [])
-                prototypes.Declare($"{folder}/{thing}", value);
+            foreach (var (objectName, value) in file["Objects"]?.Fields ?? [])
+                prototypes.Declare($"{folder}/{objectName}", value);
         }
     }
 
@@ -48,21 +48,23 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
         var file = data.Read(FirstMatches.File + ".json");
         var firstMatches = data.Assets.Add(FirstMatches.File, new FirstMatches
         {
-            Learner = One("Learner"), Opponent = One("Opponent"), Friends = Some("Friends"), Foes = Some("Foes"),
-            Later = Some("Later"), NotDrawn = Some("NotDrawn")
+            Learner = ReadHero("Learner"), Opponent = ReadHero("Opponent"), Friends = ReadHeroes("Friends"),
+            Foes = ReadHeroes("Foes"),
+            Later = ReadHeroes("Later"), NotDrawn = ReadHeroes("NotDrawn")
         });
         foreach (var hero in Heroes) hero.CanBeRandom = firstMatches.CanBeRandom(hero.Index);
 
-        int One(string name) => file[name] is { } node ? NumberOf(node) : Missing(name);
-        int[] Some(string name) => file[name] is { } some ? [.. some.Items.Select(NumberOf)] : [Missing(name)];
+        int ReadHero(string name) => file[name] is { } node ? GetHeroIndex(node) : ReportMissing(name);
+        int[] ReadHeroes(string name) => file[name] is { } heroNames ? [.. heroNames.Items.Select(GetHeroIndex)]
+            : [ReportMissing(name)];
 
-        int Missing(string name)
+        int ReportMissing(string name)
         {
             data.ReportError(file, $"{name} is missing");
             return 0;
         }
 
-        int NumberOf(DataNode node)
+        int GetHeroIndex(DataNode node)
         {
             int hero = heroes.FindIndex(hero => hero.Hero.Folder == node.Text);
             if (hero < 0) data.ReportError(node, $"there is no hero {node.Text}; heroes/order.json lists them all");
@@ -92,7 +94,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
                 bot->AiHeroConfig = new(damages.Id);
                 bot->GankTime = gankTime;
                 bot->GankTimed = firstGank + gankStep * hero.Index;
-                bot->BlackboardInitializer = new(AssetId.Of(BotReader.NameFor(role)));
+                bot->BlackboardInitializer = new(AssetId.Of(BotReader.GetAssetName(role)));
             }
             for (int i = 0; i < Math.Min(3, hero.Skills.Length); i++)
                 SetDescriptionValues(hero, hero.Skills[i], AbilityType.Skill_1 + i, file["Skills"]!.Items[i]);
@@ -133,21 +135,21 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
     {
         var item = prototype.Find<ItemData>();
         if (item == null) return false;
-        StatsEffect? first = null;
+        StatsEffect? shownEffect = null;
         foreach (ref var effect in prototype.Open(item->Active))
         {
             if (effect.Field != EffectData.STATS) continue;
             ref var stats = ref effect.Stats;
             bool isMain = stats.Type is StatsType.Health or StatsType.Shield;
-            if (first is { } firstStats && (!isMain || firstStats.Type is StatsType.Health or StatsType.Shield))
+            if (shownEffect is { } shownStats && (!isMain || shownStats.Type is StatsType.Health or StatsType.Shield))
             {
-                if (stats.Type != firstStats.Type || stats.DamageType != firstStats.DamageType
-                    || firstStats.Type != StatsType.Health) continue;
+                if (stats.Type != shownStats.Type || stats.DamageType != shownStats.DamageType
+                    || shownStats.Type != StatsType.Health) continue;
                 skill.Value += FpMath.Abs(stats.Value);
                 skill.AddPerLevel += FpMath.Abs(stats.AddPerLevel);
                 continue;
             }
-            first = stats;
+            shownEffect = stats;
             bool isPercent = FpMath.Abs(stats.Value) <= 1;
             skill.Value = ToDisplayed(stats.Value, isPercent);
             skill.AddPerLevel = ToDisplayed(stats.AddPerLevel, isPercent);
@@ -169,7 +171,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             skill.AttributeBonusValue2 =
                 bonus.Field == AttributeBonus.PHYSICALMAGIC ? bonus.PhysicalMagic.MagicValue : 0;
         }
-        return first != null;
+        return shownEffect != null;
     }
 
     static Fp ToDisplayed(Fp value, bool isPercent) =>

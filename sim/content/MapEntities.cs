@@ -21,25 +21,25 @@ public sealed unsafe partial class LanePaths
     {
         foreach (var lane in Enum.GetValues<LaneType>())
             if (!frame.Config.Mode.Lanes.Contains(lane)) frame.Navigation.SetRegion(RegionOf(lane), false);
-        foreach (ref readonly var place in Entities.AsSpan())
+        foreach (ref readonly var mapEntity in Entities.AsSpan())
         {
-            var entity = frame.Create(place.Prototype);
+            var entity = frame.Create(mapEntity.Prototype);
             var body = frame.Find<Transform2D>(entity);
             if (body != null)
             {
-                body->Position = place.Position;
-                body->Rotation = place.Rotation;
+                body->Position = mapEntity.Position;
+                body->Rotation = mapEntity.Rotation;
             }
             var unit = frame.Find<CharacterData>(entity);
-            if (unit != null && unit->TeamID >= 0) unit->TeamID = place.Team;
+            if (unit != null && unit->TeamID >= 0) unit->TeamID = mapEntity.Team;
             var fruit = frame.Find<Fruit>(entity);
-            if (fruit != null) fruit->TeamID = place.Team;
+            if (fruit != null) fruit->TeamID = mapEntity.Team;
             var item = frame.Find<ItemData>(entity);
-            if (item != null) item->TeamID = place.Team;
-            var nest = frame.Find<Spawner>(entity);
-            if (nest == null || nest->SpawnsCreatures) continue;
-            nest->TeamID = place.Team;
-            nest->Target = Sides[place.Team].GetCellTargets(nest->LaneType)[0];
+            if (item != null) item->TeamID = mapEntity.Team;
+            var spawner = frame.Find<Spawner>(entity);
+            if (spawner == null || spawner->SpawnsCreatures) continue;
+            spawner->TeamID = mapEntity.Team;
+            spawner->Target = Sides[mapEntity.Team].GetCellTargets(spawner->LaneType)[0];
         }
     }
 }

@@ -34,9 +34,9 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         public Dictionary<string, int[][]> Lanes { get; set; } = [];
     }
 
-    public const string Garden = "map/garden", View = "map/view";
+    public const string GardenName = "map/garden", ViewName = "map/view";
 
-    readonly DataNode file = data.Read(Garden + ".json");
+    readonly DataNode file = data.Read(GardenName + ".json");
     Task<(GroundData Half, Walls Walls, NavPolygons Ways, int[] TouchedLayers)>? ground;
 
     public void Declare()
@@ -47,7 +47,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 
     (GroundData, Walls, NavPolygons, int[]) ReadGround()
     {
-        var half = AssetFill.Into(data, new GroundData(), file, "Name", "Lanes", "Side", "Entities", "View");
+        var half = AssetFill.Fill(data, new GroundData(), file, "Name", "Lanes", "Side", "Entities", "View");
         FpVec2[] edge = [.. half.Edge, .. half.Mirror(half.Edge).Reverse()];
         FpVec2[][] blocks = [.. half.Blocks.Values.SelectMany(b => b)];
         var walls = new Walls([edge, .. blocks, .. blocks.Select(half.Mirror)]);
@@ -56,18 +56,18 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 
     public void Read()
     {
-        var (half, walls, ways, meets) = ground!.GetAwaiter().GetResult();
-        var left = file["Side"] is { } side ? AssetFill.Into(data, new MapSide(), side) : new();
+        var (half, walls, ways, touchedLayers) = ground!.GetAwaiter().GetResult();
+        var leftSide = file["Side"] is { } side ? AssetFill.Fill(data, new MapSide(), side) : new();
         var lanes = data.Assets.Add("map/lanes", new LanePaths());
-        if (file["Lanes"] is { } laneData) AssetFill.Into(data, lanes, laneData);
-        lanes.Sides = [left, Mirror(half, left)];
+        if (file["Lanes"] is { } laneData) AssetFill.Fill(data, lanes, laneData);
+        lanes.Sides = [leftSide, Mirror(half, leftSide)];
         var kinds = file["Entities"]?.Fields ?? [];
         lanes.Entities =
-            [.. kinds.SelectMany(kind => kind.Value.Items.SelectMany(node => Place(half, kind.Name, node)))];
-        var view = data.Assets.Add(View, new MapLook { Middle = half.MirrorX.ToFloat() });
-        if (file["View"] is { } viewData) AssetFill.Into(data, view, viewData);
-        data.Assets.Add(Garden, new MapAsset { UserAsset = lanes, Walls = walls, Ground = ways,
-            TouchedLayers = meets });
+            [.. kinds.SelectMany(kind => kind.Value.Items.SelectMany(node => CreateEntities(half, kind.Name, node)))];
+        var mapLook = data.Assets.Add(ViewName, new MapLook { Middle = half.MirrorX.ToFloat() });
+        if (file["View"] is { } viewData) AssetFill.Fill(data, mapLook, viewData);
+        data.Assets.Add(GardenName, new MapAsset { UserAsset = lanes, Walls = walls, Ground = ways,
+            TouchedLayers = touchedLayers });
     }
 
     static MapSide Mirror(GroundData half, MapSide side) => new()
@@ -78,7 +78,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     };
 
     /// <summary>Returns an entity of the left half, and its counterpart in the right half.</summary>
-    IEnumerable<MapEntity> Place(GroundData half, string name, DataNode node)
+    IEnumerable<MapEntity> CreateEntities(GroundData half, string name, DataNode node)
     {
         if (node.Items.Count is not (2 or 3) || !node.Items.All(n => n.IsNumber))
         {
@@ -95,12 +95,12 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     static NavPolygons ReadWays(GroundData half)
     {
         var ways = half.Ways;
-        var open = ways.Polygons.Select(corners => (corners, Gate: 0));
-        var gates = ways.Gates.SelectMany(gate =>
+        var openPolygons = ways.Polygons.Select(corners => (corners, Gate: 0));
+        var gatePolygons = ways.Gates.SelectMany(gate =>
             gate.Value.Select(corners => (corners, Gate: (int)Enum.Parse<MovableType>(gate.Key))));
-        var lanes = ways.Lanes.SelectMany(lane =>
+        var lanePolygons = ways.Lanes.SelectMany(lane =>
             lane.Value.Select(corners => (corners, Gate: LanePaths.RegionOf(Enum.Parse<LaneType>(lane.Key)))));
-        var polygons = open.Concat(gates).Concat(lanes).ToArray();
+        var polygons = openPolygons.Concat(gatePolygons).Concat(lanePolygons).ToArray();
         int count = ways.Vertices.Length;
         return new(half.WithMirror(ways.Vertices),
             [.. polygons.SelectMany(p => new[] { p.corners, [.. p.corners.Select(v => v + count)] })],
@@ -109,9 +109,9 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 
     static int[] ReadLayers(GroundData half)
     {
-        var meets = new int[Physics2D.Layers];
-        foreach (var (layer, others) in half.Layers)
-            foreach (int other in others) meets[int.Parse(layer)] |= 1 << other;
-        return meets;
+        var touchedLayers = new int[Physics2D.Layers];
+        foreach (var (layer, otherLayers) in half.Layers)
+            foreach (int other in otherLayers) touchedLayers[int.Parse(layer)] |= 1 << other;
+        return touchedLayers;
     }
 }

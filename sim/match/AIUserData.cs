@@ -19,12 +19,12 @@ public sealed class AIUserData : Asset
         if (frame.Assets.Find<AIUserData>(AssetName) is not { } names) return "";
         string? language = frame.Config.LanguagesCode;
         bool isChinese = language is "zh-CN" or "zh-TW";
-        var table = language switch { "es" => names.aiName_es, "pt" => names.aiName_pt, _ => names.aiName_en };
-        var used = frame.Scratch.UsedNames;
+        var nicknames = language switch { "es" => names.aiName_es, "pt" => names.aiName_pt, _ => names.aiName_en };
+        var usedIndices = frame.Scratch.UsedNames;
         int i;
-        do i = frame.Random.Next(0, isChinese ? names.data.Count : table.Count);
-        while (used.Contains(i));
-        used.Add(i);
-        return isChinese ? names.data[i].Key : table[i];
+        do i = frame.Random.Next(0, isChinese ? names.data.Count : nicknames.Count);
+        while (usedIndices.Contains(i));
+        usedIndices.Add(i);
+        return isChinese ? names.data[i].Key : nicknames[i];
     }
 }

@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 // the right team, two of the left team and one of the right team.
 public sealed unsafe partial class LobbySystem
 {
-    static void RunBanPick(Frame frame)
+    static void UpdateTurns(Frame frame)
     {
         if (!frame.IsVerified) return;
         ref var global = ref frame.Global;
@@ -20,16 +20,18 @@ public sealed unsafe partial class LobbySystem
                 player = player with { BanPickTime = global.BanPickTime };
                 frame.SetPlayerData(slot, player);
                 ref var seat = ref seats[slot];
-                if (global.BanPickTime < HelpTime && !seat.Lock) HelpSelectionHero(frame, slot, player, seat.HeroIndex);
+                if (global.BanPickTime < AutomaticChoiceTime && !seat.Lock)
+                    HelpSelectionHero(frame, slot, player, seat.HeroIndex);
             }
             return;
         }
         int doneCount = frame.Open(global.CompleteBanPickPlayer).Count;
-        if (doneCount != global.ConfirmStartGameCount && global.GameTime < LastStep) NextStep(frame, doneCount);
+        if (doneCount != global.ConfirmStartGameCount && global.GameTime < LastTurnStart)
+            StartNextTurn(frame, doneCount);
         else EnterPrepare(frame);
     }
 
-    static void NextStep(Frame frame, int doneCount)
+    static void StartNextTurn(Frame frame, int doneCount)
     {
         ref var global = ref frame.Global;
         switch (doneCount)
@@ -38,7 +40,7 @@ public sealed unsafe partial class LobbySystem
             case 3: global.BanPickStep = 3; break;
             case 5: global.BanPickStep = 4; break;
         }
-        global.BanPickTime = StepTime;
+        global.BanPickTime = TurnTime;
         BanPick(frame);
     }
 
@@ -72,9 +74,9 @@ public sealed unsafe partial class LobbySystem
     {
         var previous = frame.GetPreviousRecord(slot) as RuntimePlayer ?? new();
         player = WithTurn(frame, slot, player);
-        bool isFree = !previous.Lock && player.IsBanPick && !IsTaken(frame, slot, player.TeamID, player.HeroIndex);
+        bool isAllowed = !previous.Lock && player.IsBanPick && !IsTaken(frame, slot, player.TeamID, player.HeroIndex);
         bool isUnchanged = previous.Lock && player.HeroIndex == previous.HeroIndex;
-        if (!isFree && !isUnchanged) return RestoreHero(player, previous);
+        if (!isAllowed && !isUnchanged) return RestoreHero(player, previous);
         return player with { Lock = player.Lock || previous.Lock };
     }
 
@@ -93,7 +95,7 @@ public sealed unsafe partial class LobbySystem
             var playerSeat = seats.Find(slot);
             if (playerSeat != null)
                 foreach (int ownedHero in frame.Open(playerSeat->UnLockHero))
-                    if (count < MaxHeroes) Add(pool, ref count, ownedHero);
+                    if (count < MaxHeroes) AddHero(pool, ref count, ownedHero);
             foreach (ref var seat in seats) RemoveHero(pool, ref count, seat.Value.HeroIndex);
             foreach (int index in frame.Open(global.HelpSelectedHeroIndexes)) RemoveHero(pool, ref count, index);
             if (count == 0)
@@ -109,27 +111,27 @@ public sealed unsafe partial class LobbySystem
             player = WithHero(frame, player, hero);
             frame.SetPlayerData(slot, player);
         }
-        var locked = frame.Open(global.LockedPlayers);
-        if (locked.Has(slot)) return;
+        var lockedPlayers = frame.Open(global.LockedPlayers);
+        if (lockedPlayers.Has(slot)) return;
         player = player with { Lock = true, IsBanPick = false, BanPickTime = 0 };
         frame.SetPlayerData(slot, player);
-        frame.Events.BPConfirmHero(QString64.Cut(player.UserId), hero);
+        frame.Events.BPConfirmHero(QString64.Truncate(player.UserId), hero);
         CompleteTurn(frame, slot);
         AddLockedPlayer(frame, slot, frame.GetPlayerData(slot)!);
     }
 
     static void CompleteTurn(Frame frame, int slot)
     {
-        var complete = frame.Open(frame.Global.CompleteBanPickPlayer);
-        if (!complete.Contains(slot)) complete.Add(slot);
-        if (complete.Count == frame.Global.ConfirmStartGameCount) EnterPrepare(frame);
-        else if (complete.Count is 1 or 3 or 5) NextStep(frame, complete.Count);
+        var finishedSlots = frame.Open(frame.Global.CompleteBanPickPlayer);
+        if (!finishedSlots.Contains(slot)) finishedSlots.Add(slot);
+        if (finishedSlots.Count == frame.Global.ConfirmStartGameCount) EnterPrepare(frame);
+        else if (finishedSlots.Count is 1 or 3 or 5) StartNextTurn(frame, finishedSlots.Count);
     }
 
     static void AddLockedPlayer(Frame frame, int slot, RuntimePlayer player) =>
         frame.Open(frame.Global.LockedPlayers).Set(slot, new()
         {
             HeroIndex = player.HeroIndex, IsBanPick = player.IsBanPick, HeroPrototype = player.HeroPrototype,
-            BanPickTime = player.BanPickTime, HeroName = QString64.Cut(player.HeroName), Lock = true,
+            BanPickTime = player.BanPickTime, HeroName = QString64.Truncate(player.HeroName), Lock = true,
         });
 }

@@ -10,7 +10,7 @@ public sealed class GameControlSystem : GameSystem, ISignalGameEnded
 {
     public override void Update(Frame frame)
     {
-        foreach (var entity in frame.With<PlayerData, CharacterData>().Visible())
+        foreach (var entity in frame.With<PlayerData, CharacterData>().SkipCulled())
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
             unit.InTheGrass = false;

@@ -44,8 +44,8 @@ public sealed partial class LobbySystem
         for (int other = 0; other < frame.PlayerCount; other++)
         {
             if (other == slot || frame.GetPlayerData(other) is not { HeroIndex: >= 0 } player) continue;
-            bool isBinding = player.TeamID == team || frame.Global.isBanPick && player.Lock;
-            if (player.HeroIndex == hero && isBinding) return true;
+            bool blocksHero = player.TeamID == team || frame.Global.isBanPick && player.Lock;
+            if (player.HeroIndex == hero && blocksHero) return true;
         }
         return false;
     }
@@ -71,22 +71,23 @@ public sealed partial class LobbySystem
     {
         if (!IsHero(frame, hero)) return;
         seat.HeroIndex = hero;
-        seat.HeroName = QString64.Cut(frame.Config.BotName[hero]);
+        seat.HeroName = QString64.Truncate(frame.Config.BotName[hero]);
         seat.HeroPrototype = frame.Config.BotPrototypes[hero];
     }
 
     /// <summary>Copies a player's record into the frame.</summary>
     static RuntimePlayerData CreateSeat(Frame frame, RuntimePlayer player)
     {
-        var owned = frame.NewList<int>();
+        var ownedHeroes = frame.NewList<int>();
         foreach (int hero in player.UnLockHero ?? [])
-            if (IsHero(frame, hero) && frame.Open(owned).Count < MaxHeroes) frame.Open(owned).Add(hero);
+            if (IsHero(frame, hero) && frame.Open(ownedHeroes).Count < MaxHeroes) frame.Open(ownedHeroes).Add(hero);
         return new()
         {
             HeroIndex = player.HeroIndex, TeamID = player.TeamID, AI = player.AI, ClickToMove = player.ClickToMove,
-            IsBanPick = player.IsBanPick, Lock = player.Lock, UnLockHero = owned, HeroPrototype = player.HeroPrototype,
-            BanPickTime = player.BanPickTime, HeroName = QString64.Cut(player.HeroName),
-            Nickname = QString64.Cut(player.Nickname), UserId = QString64.Cut(player.UserId),
+            IsBanPick = player.IsBanPick, Lock = player.Lock, UnLockHero = ownedHeroes,
+            HeroPrototype = player.HeroPrototype,
+            BanPickTime = player.BanPickTime, HeroName = QString64.Truncate(player.HeroName),
+            Nickname = QString64.Truncate(player.Nickname), UserId = QString64.Truncate(player.UserId),
         };
     }
 
@@ -99,17 +100,17 @@ public sealed partial class LobbySystem
         int count = 0;
         var firstMatches = FirstMatches.Of(frame);
         for (int hero = 0; hero < Math.Min(frame.Config.BotPrototypes.Length, pool.Length); hero++)
-            if (includeNotDrawn || firstMatches.CanBeRandom(hero)) Add(pool, ref count, hero);
+            if (includeNotDrawn || firstMatches.CanBeRandom(hero)) AddHero(pool, ref count, hero);
         return count;
     }
 
-    static int Fill(Span<int> pool, ReadOnlySpan<int> heroes)
+    static int FillPool(Span<int> pool, ReadOnlySpan<int> heroes)
     {
         heroes.CopyTo(pool);
         return heroes.Length;
     }
 
-    static void Add(Span<int> pool, ref int count, int hero)
+    static void AddHero(Span<int> pool, ref int count, int hero)
     {
         pool[count] = hero;
         count++;
@@ -158,7 +159,7 @@ public sealed partial class LobbySystem
         Span<int> ownedHeroes = stackalloc int[MaxHeroes];
         int ownedCount = 0;
         foreach (int hero in pool[..count])
-            if (player.UnLockHero?.Contains(hero) == true) Add(ownedHeroes, ref ownedCount, hero);
+            if (player.UnLockHero?.Contains(hero) == true) AddHero(ownedHeroes, ref ownedCount, hero);
         if (ownedCount == 0) return ChooseRandom(frame, pool, ref count);
         int chosenHero = ChooseRandom(frame, ownedHeroes, ref ownedCount);
         RemoveHero(pool, ref count, chosenHero);
@@ -185,7 +186,7 @@ public sealed partial class LobbySystem
             var seats = frame.Open(global.Bots(team));
             for (; playerCount < Math.Min(frame.Config.TeamSize, 3); playerCount++)
             {
-                var name = QString64.Cut(AIUserData.GetNick(frame));
+                var name = QString64.Truncate(AIUserData.GetNick(frame));
                 seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, UserId = BotUserId, Nickname = name });
             }
         }
@@ -199,11 +200,11 @@ public sealed partial class LobbySystem
         var config = frame.Config;
         var firstMatches = FirstMatches.Of(frame);
         Span<int> pool = stackalloc int[MaxHeroes];
-        bool isMatched = config.Mode is { Bots: BotSkill.ByLevel, Opponents: not Opponents.Guests };
+        bool usesFirstMatches = config.Mode is { BotStrength: BotSkill.ByLevel, Opponents: not Opponents.RoomMembers };
         int count;
-        if (isMatched && config.TotalField < FirstMatches.Count)
-            count = Fill(pool, team == 0 ? firstMatches.Friends : firstMatches.Foes);
-        else if (isMatched && config.MatchLevel == 2) count = Fill(pool, firstMatches.Later);
+        if (usesFirstMatches && config.TotalField < FirstMatches.Count)
+            count = FillPool(pool, team == 0 ? firstMatches.Friends : firstMatches.Foes);
+        else if (usesFirstMatches && config.MatchLevel == 2) count = FillPool(pool, firstMatches.Later);
         else count = FillGeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
         count = RemoveTaken(frame, pool, count);
         if ((uint)position > 2) return;
@@ -255,9 +256,10 @@ public sealed partial class LobbySystem
     {
         ref var global = ref frame.Global;
         for (int team = 0; team < Globals.Teams; team++)
-            Update(frame, global.Bots(team), global.BotHeroes(team), global.BotLocks(team));
+            UpdateTeam(frame, global.Bots(team), global.BotHeroes(team), global.BotLocks(team));
 
-        static void Update(Frame frame, ListOf<RuntimePlayerData> seats, in Array3<int> heroes, in Array3<bool> locks)
+        static void UpdateTeam(Frame frame, ListOf<RuntimePlayerData> seats, in Array3<int> heroes,
+            in Array3<bool> locks)
         {
             int i = 0;
             foreach (ref var seat in frame.Open(seats))
@@ -281,10 +283,10 @@ public sealed partial class LobbySystem
         var config = frame.Config;
         var firstMatches = FirstMatches.Of(frame);
         Span<int> pool = stackalloc int[MaxHeroes], easyPool = stackalloc int[MaxHeroes];
-        bool isMatched = config.MatchModeType == MatchModeType.Matching;
-        bool areBeginners = isMatched && config.TotalField == 0;
-        int count = isMatched && config.TotalField >= FirstMatches.Count && config.MatchLevel == 2
-            ? Fill(pool, firstMatches.Later)
+        bool isQuickMatch = config.MatchModeType == MatchModeType.Matching;
+        bool isFirstMatch = isQuickMatch && config.TotalField == 0;
+        int count = isQuickMatch && config.TotalField >= FirstMatches.Count && config.MatchLevel == 2
+            ? FillPool(pool, firstMatches.Later)
             : FillGeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice || config.IsClone);
         count = RemoveTaken(frame, pool, count);
         for (int slot = 0; slot < frame.PlayerCount; slot++)
@@ -301,12 +303,12 @@ public sealed partial class LobbySystem
 
         for (int team = 0; team < Globals.Teams; team++)
         {
-            int easyCount = Fill(easyPool, team == 0 ? firstMatches.Friends : firstMatches.Foes);
+            int easyCount = FillPool(easyPool, team == 0 ? firstMatches.Friends : firstMatches.Foes);
             easyCount = RemoveTaken(frame, easyPool, easyCount, team);
             foreach (ref var bot in frame.Open(global.Bots(team)))
             {
                 if (bot.HeroIndex != -1) continue;
-                int hero = areBeginners
+                int hero = isFirstMatch
                     ? ChooseRandom(frame, easyPool, ref easyCount) : ChooseRandom(frame, pool, ref count);
                 GiveHero(frame, ref bot, hero);
             }
@@ -329,13 +331,13 @@ public sealed partial class LobbySystem
         {
             if (frame.GetPlayerData(slot) is not { } player) continue;
             int hero = player.HeroIndex != -1 ? player.HeroIndex : allHeroes[frame.Random.Next(0, count)];
-            if (player.TeamID == 0) Add(team0, ref count0, hero);
-            else Add(team1, ref count1, hero);
+            if (player.TeamID == 0) AddHero(team0, ref count0, hero);
+            else AddHero(team1, ref count1, hero);
         }
-        Decide(frame, 0, team0[..count0]);
-        Decide(frame, 1, team1[..count1]);
+        SetTeamHero(frame, 0, team0[..count0]);
+        SetTeamHero(frame, 1, team1[..count1]);
 
-        static void Decide(Frame frame, int team, ReadOnlySpan<int> choices)
+        static void SetTeamHero(Frame frame, int team, ReadOnlySpan<int> choices)
         {
             if (choices.Length == 0) return;
             int hero = choices[frame.Random.Next(0, choices.Length)];

@@ -9,9 +9,9 @@ public sealed partial class LanePaths
     /// <summary>Returns the column of the map for a position, counted from the team's own side.</summary>
     public int VecToIndex(Fp x, Fp y, int team)
     {
-        int last = Columns - 1;
-        int column = Math.Clamp(((x + MinDetectionRadius - FirstColumn) / ColumnWidth).FloorToInt, 0, last);
-        return team == 0 ? column : last - column;
+        int lastColumn = Columns - 1;
+        int column = Math.Clamp(((x + MinDetectionRadius - FirstColumn) / ColumnWidth).FloorToInt, 0, lastColumn);
+        return team == 0 ? column : lastColumn - column;
     }
 
     /// <summary>

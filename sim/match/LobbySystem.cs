@@ -17,13 +17,13 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     static readonly Fp TutorialTime = Fp.SafeDiv(1, 3);
 
     /// <summary>If the teams take turns: seconds that a turn lasts.</summary>
-    static readonly Fp StepTime = 20;
+    static readonly Fp TurnTime = 20;
 
     /// <summary>If the teams take turns: seconds before the end of a turn at which missing heroes are chosen.</summary>
-    static readonly Fp HelpTime = 1;
+    static readonly Fp AutomaticChoiceTime = 1;
 
     /// <summary>If the teams take turns: seconds of hero selection after which no turn begins.</summary>
-    static readonly Fp LastStep = 80;
+    static readonly Fp LastTurnStart = 80;
 
     public override void OnInit(Frame frame)
     {
@@ -51,7 +51,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         {
             if (global.GameTime > PrepareTime) StartGame(frame);
         }
-        else if (global.isBanPick) RunBanPick(frame);
+        else if (global.isBanPick) UpdateTurns(frame);
         else RunSelection(frame);
     }
 
@@ -70,7 +70,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
                 global.GameTime = 0;
                 global.Status = GamePlayStatus.Lobby;
                 global.BanPickStep = 1;
-                global.BanPickTime = StepTime;
+                global.BanPickTime = TurnTime;
                 global.isBanPick = config.MatchModeType == MatchModeType.LadderMatching;
                 BanPick(frame);
             }
@@ -156,7 +156,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             bot.Lock = true;
         }
         EnterPrepare(frame);
-        foreach (var entity in frame.With<TowerData, CharacterData>().Visible())
+        foreach (var entity in frame.With<TowerData, CharacterData>().SkipCulled())
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
             Fp health = unit.TeamID == 0 ? 1_000_000 : 1000;
@@ -182,15 +182,15 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         Fp changeTime = 2 + FpMath.Floor((time - 2) / period) * period;
         if (changeTime >= time || time > changeTime + frame.DeltaTime) return;
 
-        int bots0 = frame.Open(global.Bots(0)).Count;
-        int bots1 = frame.Open(global.Bots(1)).Count;
-        bool hasBots = bots0 + bots1 > 0;
-        int team = bots0 > 0 ? 0 : 1;
-        if (bots0 > 0 && bots1 > 0) team = frame.Random.Next(0, 2);
-        int bots = team == 0 ? bots0 : bots1;
-        int index = hasBots ? frame.Random.Next(0, bots) : 0;
+        int leftBotCount = frame.Open(global.Bots(0)).Count;
+        int rightBotCount = frame.Open(global.Bots(1)).Count;
+        bool hasBots = leftBotCount + rightBotCount > 0;
+        int team = leftBotCount > 0 ? 0 : 1;
+        if (leftBotCount > 0 && rightBotCount > 0) team = frame.Random.Next(0, 2);
+        int botCount = team == 0 ? leftBotCount : rightBotCount;
+        int botIndex = hasBots ? frame.Random.Next(0, botCount) : 0;
         bool isFixed = frame.Random.Next(Fp.Zero, 1) < Fp.SafeDiv(time, frame.Config.LobbyTime);
-        if (hasBots) ChangeAIHeroSelect(frame, team, index, isFixed);
+        if (hasBots) ChangeAIHeroSelect(frame, team, botIndex, isFixed);
     }
 
     /// <summary>Handles a new record of a player, and corrects the hero if the player can't have it.</summary>
@@ -212,10 +212,10 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         if (seats.Has(slot)) frame.Free(ref seats[slot].UnLockHero);
         seats.Set(slot, CreateSeat(frame, player));
 
-        var locked = frame.Open(global.LockedPlayers);
-        if (locked.Has(slot))
+        var lockedPlayers = frame.Open(global.LockedPlayers);
+        if (lockedPlayers.Has(slot))
         {
-            ref var choice = ref locked[slot];
+            ref var choice = ref lockedPlayers[slot];
             if (choice.Lock && !player.Lock)
                 player = player with
                 {

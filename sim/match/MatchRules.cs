@@ -31,16 +31,16 @@ public sealed class MatchRules : GameRules
     public override int GlobalsSize => Unsafe.SizeOf<Globals>();
 
     /// <summary>All commands, in the order of their numbers on the wire.</summary>
-    public override IReadOnlyList<Func<IWire>> Commands { get; } =
+    public override IReadOnlyList<Func<INetworkMessage>> Commands { get; } =
     [
         () => new InputMessageCommand(), () => new NoviceGuidanceCommand(), () => new PracticeSettingCommand(),
         () => new RaiseCommand(), () => new SettingsCommand(), () => new OptionSkillCommand(), () => new ShopCommand(),
         () => new PinnedMessage(), () => new StartImmediately(), () => new SurrenderCommand(),
     ];
 
-    public override IWire NewRecord() => new RuntimePlayer();
+    public override INetworkMessage NewRecord() => new RuntimePlayer();
     public override GameSystem[] CreateSystems() => SystemSetup.CreateSystems();
-    public override object CreateScratch() => new MatchScratch();
+    public override object CreateTemporaryLists() => new MatchScratch();
 
     public override void SetInput(Frame frame, int slot, UInt128 input) =>
         frame.SetPlayerInput(slot, Unsafe.BitCast<UInt128, Input>(input));

@@ -201,7 +201,7 @@ public partial struct EventShowPushTowerButtonHighlight
     public bool IsShow;
 }
 
-[Event(19, Synced = true)]
+[Event(19, VerifiedOnly = true)]
 public partial struct EventInventoryAction
 {
     public EntityRef Owner;
@@ -319,14 +319,14 @@ public partial struct EventChangeFruitState
 }
 
 /// <summary>A team surrenders.</summary>
-[Event(32, Synced = true)]
+[Event(32, VerifiedOnly = true)]
 public partial struct EventSurrenderMessage
 {
     public int TeamID;
 }
 
 /// <summary>A player or bot votes on a surrender.</summary>
-[Event(33, Synced = true)]
+[Event(33, VerifiedOnly = true)]
 public partial struct EventSurrender
 {
     public EntityRef Owner;
@@ -334,7 +334,7 @@ public partial struct EventSurrender
 }
 
 /// <summary>A hero or tower has been defeated.</summary>
-[Event(34, Synced = true)]
+[Event(34, VerifiedOnly = true)]
 public partial struct EventKillMessage
 {
     /// <summary>The killer.</summary>
@@ -351,17 +351,17 @@ public partial struct EventKillMessage
 [Event(35)]
 public partial struct EventMobaMessage;
 
-[Event(36, Synced = true, Lasts = true)]
+[Event(36, VerifiedOnly = true, NeverSkipped = true)]
 public partial struct EventGameEnded
 {
     public int VictoriousTeam;
 }
 
-[Event(37, Synced = true, Lasts = true)]
+[Event(37, VerifiedOnly = true, NeverSkipped = true)]
 public partial struct EventGameStarted;
 
 /// <summary>Hero of a player in clone mode. The client doesn't use this event, but partners do.</summary>
-[Event(38, Synced = true)]
+[Event(38, VerifiedOnly = true)]
 public partial struct EventConfirmCloneHero
 {
     public PlayerRef Player;
@@ -369,7 +369,7 @@ public partial struct EventConfirmCloneHero
 }
 
 /// <summary>A hero was locked automatically, because a player's turn was over.</summary>
-[Event(39, Synced = true, Lasts = true)]
+[Event(39, VerifiedOnly = true, NeverSkipped = true)]
 public partial struct EventBPConfirmHero
 {
     public QString64 UserId;
@@ -377,7 +377,7 @@ public partial struct EventBPConfirmHero
 }
 
 /// <summary>The player completes a step of the tutorial.</summary>
-[Event(40, Synced = true)]
+[Event(40, VerifiedOnly = true)]
 public partial struct EventNoviceGuidanceStep
 {
     public EntityRef Owner;
@@ -385,7 +385,7 @@ public partial struct EventNoviceGuidanceStep
 }
 
 /// <summary>A player sends a message.</summary>
-[Event(41, Synced = true)]
+[Event(41, VerifiedOnly = true)]
 public partial struct EventMessageBroadcast
 {
     public EntityRef Owner;
@@ -393,7 +393,7 @@ public partial struct EventMessageBroadcast
 }
 
 /// <summary>A player raises the stake of a ladder match.</summary>
-[Event(42, Synced = true)]
+[Event(42, VerifiedOnly = true)]
 public partial struct EventRaise
 {
     public EntityRef Owner;
@@ -425,7 +425,7 @@ public partial struct EventPlayerActive
 }
 
 /// <summary>A player sets a pin on the map.</summary>
-[Event(45, Synced = true)]
+[Event(45, VerifiedOnly = true)]
 public partial struct EventPin
 {
     public PlayerRef Player;
@@ -435,7 +435,7 @@ public partial struct EventPin
 }
 
 /// <summary>Plays a sound that is the same for all heroes.</summary>
-[Event(46, Synced = true)]
+[Event(46, VerifiedOnly = true)]
 public partial struct EventPlayCommonSfx
 {
     public EntityRef Owner;
@@ -443,14 +443,14 @@ public partial struct EventPlayCommonSfx
 }
 
 /// <summary>A recall is interrupted, so its sound stops.</summary>
-[Event(47, Synced = true)]
+[Event(47, VerifiedOnly = true)]
 public partial struct EventStopRecallSfx
 {
     public EntityRef Owner;
 }
 
 /// <summary>A bot takes over an absent player's hero, or the player returns.</summary>
-[Event(48, Synced = true)]
+[Event(48, VerifiedOnly = true)]
 public partial struct EventChangePlayerAITakeoverStatus
 {
     public EntityRef Owner;
@@ -458,7 +458,7 @@ public partial struct EventChangePlayerAITakeoverStatus
 }
 
 /// <summary>Warns a player who has been idle for too long.</summary>
-[Event(49, Synced = true)]
+[Event(49, VerifiedOnly = true)]
 public partial struct EventHangUpPrompt
 {
     public QString64 UserId;

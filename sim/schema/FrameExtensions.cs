@@ -16,7 +16,7 @@ public static class FrameExtensions
         public Events Events => new(frame);
 
         /// <summary>Lists for temporary use. Clear a list before you use it.</summary>
-        public MatchScratch Scratch => (MatchScratch)frame.Working!;
+        public MatchScratch Scratch => (MatchScratch)frame.TemporaryLists!;
 
         /// <summary>Returns a player's latest record, or null.</summary>
         public RuntimePlayer? GetPlayerData(int slot) => (RuntimePlayer?)frame.GetRecord(slot);

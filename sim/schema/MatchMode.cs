@@ -20,7 +20,7 @@ public enum Opponents
     Strangers,
 
     /// <summary>The other players in a custom room.</summary>
-    Guests,
+    RoomMembers,
     Bots
 }
 
@@ -74,7 +74,8 @@ public sealed record CreditRequirement(int Credit, string Refusal, string Name);
 /// heroes per team; bots fill empty seats. Always three against <see cref="Opponents.Strangers"/>
 /// </param>
 /// <param name="CreditRequirement">null if the mode is open to everybody</param>
-public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, BotSkill Bots, MatchRewards Rewards,
+public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, BotSkill BotStrength,
+    MatchRewards Rewards,
     CreditRequirement? CreditRequirement = null)
 {
     /// <summary>
@@ -109,7 +110,7 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     /// the strength of the mode's bots doesn't depend on the rank.
     /// </summary>
     /// <param name="rank">from 1</param>
-    public int LevelAt(int rank) => Bots != ByRank ? 0 : rank switch { < 4 => 1, < 7 => 2, < 11 => 3, < 15 => 4,
+    public int LevelAt(int rank) => BotStrength != ByRank ? 0 : rank switch { < 4 => 1, < 7 => 2, < 11 => 3, < 15 => 4,
         < 20 => 5, _ => 6 };
 
 #pragma warning disable CS8524   // undefined modes never occur, and a mode without a row must not compile
@@ -122,8 +123,8 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
         MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, AgainstStrangers | Pot,
             new(95, "信誉分小于{ladderCredit}分，无法进行天梯赛", "天梯模式")),
         MatchModeType.AIMatching => new("人机匹配", 3, Opponents.Bots, ByLevel, Match | Credit),
-        MatchModeType.CreateRoom => new("创建房间", 3, Guests, ByLevel, Match) { MaxSpectators = 4 },
-        MatchModeType.Solo => new("单挑比赛", 1, Guests, ByLevel, Match) { MaxSpectators = 3 },
+        MatchModeType.CreateRoom => new("创建房间", 3, RoomMembers, ByLevel, Match) { MaxSpectators = 4 },
+        MatchModeType.Solo => new("单挑比赛", 1, RoomMembers, ByLevel, Match) { MaxSpectators = 3 },
         MatchModeType.Practice => new("训练营", 1, Opponents.Bots, Gentle, Nothing),
         MatchModeType.NoviceGuidance => new("新手教学", 1, Opponents.Bots, Gentle, Tutorial)
     };

@@ -22,7 +22,7 @@ public sealed class ClientTestFramework(IMessageSink sink) : Watched(sink)
     {
         GameInstance.StartNew();
         currentLoop.Value = MainLoop.Install();
-        GameScene.Next = static () => new MainMenu();
+        GameScene.CreateNextScene = static () => new MainMenu();
         return await test();
     }), TaskCreationOptions.LongRunning);
 }

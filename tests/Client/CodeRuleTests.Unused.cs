@@ -17,13 +17,13 @@ public sealed partial class CodeRuleTests
     {
         string root = Path.Combine(DataPath.Root, "..");
         var wordCounts = CountWords("platform", "sim", "rules", "server", "client", "trials", "tools");
-        var countsWithTests = CountWords("platform", "sim", "rules", "server", "client", "trials", "tools", "tests");
+        var allWordCounts = CountWords("platform", "sim", "rules", "server", "client", "trials", "tools", "tests");
         var dataWords = Directory.EnumerateFiles(DataPath.Root, "*.json", SearchOption.AllDirectories)
             .SelectMany(File.ReadLines)
             .SelectMany(static line => WordPattern().Matches(line)).Select(static word => word.Value).ToHashSet();
         var members = GetAssemblies().SelectMany(static assembly => assembly.GetTypes())
             .SelectMany(static type => type.GetMembers(UnusedTypeFinder.DeclaredMembers))
-            .Where(member => (IsInternal(member) ? countsWithTests : wordCounts).GetValueOrDefault(member.Name) == 1
+            .Where(member => (IsInternal(member) ? allWordCounts : wordCounts).GetValueOrDefault(member.Name) == 1
                 && !IsKeptOnPurpose(member) && !IsUsedWithoutName(member));
         var types = UnusedTypeFinder.FindUnusedTypes(GetAssemblies())
             .Where(type => !IsKeptOnPurpose(type) && !IsFoundByName(type));

@@ -27,7 +27,7 @@ static class MemorySearch
 
     public static IEnumerable<string> Find(GameInstance game, params string[] words)
     {
-        var seen = new HashSet<object>(ReferenceEqualityComparer.Instance);
+        var visitedObjects = new HashSet<object>(ReferenceEqualityComparer.Instance);
         var queue = new Queue<(string Path, object Value)>();
         foreach (object store in typeof(GameInstance).GetProperties(Members).Select(store => store.GetValue(game)!))
         {
@@ -44,14 +44,14 @@ static class MemorySearch
             }
             var type = item.Value.GetType();
             if (type.IsPrimitive || type.IsPointer || !IsSearched(type)) continue;
-            if (!type.IsValueType && !seen.Add(item.Value)) continue;
+            if (!type.IsValueType && !visitedObjects.Add(item.Value)) continue;
             if (item.Value is Array { Rank: 1 } array)
             {
                 for (int i = 0; i < array.Length; i++) Visit(item.Path, array.GetValue(i));
                 continue;
             }
-            for (var declaring = type; declaring != null; declaring = declaring.BaseType)
-                foreach (var field in declaring.GetFields(Members).Where(static f => !f.FieldType.IsPointer))
+            for (var declaringType = type; declaringType != null; declaringType = declaringType.BaseType)
+                foreach (var field in declaringType.GetFields(Members).Where(static f => !f.FieldType.IsPointer))
                     Visit($"{item.Path}.{field.Name}", field.GetValue(item.Value));
         }
 

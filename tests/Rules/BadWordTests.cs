@@ -4,8 +4,8 @@ namespace Velmora.Rules.Tests;
 
 public sealed class BadWordTests
 {
-    static string Data => DataFolder.Find();
-    static readonly ProfanityFilter filter = ProfanityFilter.Read(Data);
+    static string DataRoot => DataFolder.Find();
+    static readonly ProfanityFilter filter = ProfanityFilter.ReadList(DataRoot);
 
     [Theory]
     [InlineData("minions hit tower")]
@@ -69,7 +69,7 @@ public sealed class BadWordTests
     [InlineData("卖外 挂")]
     [InlineData("便宜代1练便宜")]
     [InlineData("加 QQ")]
-    public void Profanity_filter_blocks_offers_but_not_as_insults(string text) =>
+    public void Profanity_filter_blocks_advertisements_without_counting_them_as_insults(string text) =>
         Assert.Equal((true, false), (filter.HasBannedWord(text), filter.IsInsult(text)));
 
     /// <summary>Players can send texts of any length, and a match waits until the filter has checked them.</summary>
@@ -96,8 +96,9 @@ public sealed class BadWordTests
     [Fact]
     public void Profanity_filter_accepts_all_texts_of_the_game()
     {
-        var refused = Directory.EnumerateFiles(Data, "*.tsv", SearchOption.AllDirectories).SelectMany(File.ReadLines)
+        var blockedTexts = Directory.EnumerateFiles(DataRoot, "*.tsv", SearchOption.AllDirectories)
+            .SelectMany(File.ReadLines)
             .SelectMany(static line => line.Split('\t')).Where(filter.HasBannedWord);
-        Assert.Equal([], refused);
+        Assert.Equal([], blockedTexts);
     }
 }

@@ -22,7 +22,7 @@ public sealed class ChestTests
         var info = TreasureChestInfo.Of(type, count);
         var foundIds = new HashSet<int>();
         for (int i = 0; i < 10_000; i++)
-            foreach (var quality in OpenChests.Roll(info, random).GroupBy(static part => part.Id % 100 - 1))
+            foreach (var quality in OpenChests.DrawParts(info, random).GroupBy(static part => part.Id % 100 - 1))
             {
                 Assert.Equal(info.cardCounts[quality.Key], quality.Sum(static part => part.Count));
                 Assert.Equal(info.cardStacks[quality.Key], quality.DistinctBy(static part => part.Id).Count());

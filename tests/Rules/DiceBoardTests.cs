@@ -56,8 +56,8 @@ public sealed class DiceBoardTests
         for (int i = 0; i < 200; i++)
         {
             SetHome(int.MaxValue, int.MaxValue, int.MaxValue, homeLevel: 300);
-            var rich = player.Apply(new RollDice(Home.dicePosition, 20));
-            if (rich.Kind == RandomDraw) player.Apply(new DrawCard(new bool[5]));
+            var rollResult = player.Apply(new RollDice(Home.dicePosition, 20));
+            if (rollResult.Kind == RandomDraw) player.Apply(new DrawCard(new bool[5]));
             Assert.True(Home is { diamond: > int.MaxValue - 21, goldfish: > 0, silverfish: int.MaxValue });
         }
         DiceRoll roll;
@@ -76,8 +76,8 @@ public sealed class DiceBoardTests
         SetHome(4);
         Assert.Equal(CloudError.InsufficientBalance, player.GetRefusal(new RollDice(0, 5)));
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new RollDice(1, 1)));
-        foreach (int multiple in (int[])[0, -20, 4])
-            Assert.Equal(CloudError.BadRequest, player.GetRefusal(new RollDice(0, multiple)));
+        foreach (int stake in (int[])[0, -20, 4])
+            Assert.Equal(CloudError.BadRequest, player.GetRefusal(new RollDice(0, stake)));
         Assert.Equal(CloudError.BadRequest, player.GetRefusal(new DrawCard([])));
         Assert.Equal((4, 0), (Home.diamond, Home.dicePosition));
     }
@@ -86,9 +86,9 @@ public sealed class DiceBoardTests
     [InlineData(150, 1, 2, 3, 5, 10, 1)]
     [InlineData(9, 1, 2, 1)]
     [InlineData(500, 5, 10, 20, 1, 2)]
-    public void Dice_board_offers_higher_stakes_to_players_with_more_diamonds(int diamonds, params int[] multiples)
+    public void Dice_board_offers_higher_stakes_to_players_with_more_diamonds(int diamonds, params int[] stakes)
     {
-        foreach (var (current, next) in multiples.Zip(multiples[1..]))
+        foreach (var (current, next) in stakes.Zip(stakes[1..]))
             Assert.Equal(next, PetHomeRules.NextMultiple(current, diamonds));
     }
 }

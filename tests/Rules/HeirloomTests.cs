@@ -18,7 +18,7 @@ public sealed class HeirloomTests
         var upgrade = new UpgradeHeirlooms([new(101, 1, 3)], WithVouchers: false, 100);
         var heirloom = player.Apply(upgrade)[0];
         Assert.Equal((3, 0), (heirloom.level, heirloom.debris));
-        (UpgradeHeirlooms, int)[] refused =
+        (UpgradeHeirlooms, int)[] refusedUpgrades =
         [
             (upgrade, CloudError.AlreadyDone),
             (new([new(101, 3, 4)], false, 100), CloudError.InsufficientBalance),
@@ -28,13 +28,14 @@ public sealed class HeirloomTests
             (new([], false, 0), CloudError.BadRequest),
             (new([new(203, 4, -5)], true, 0), CloudError.BadRequest)
         ];
-        foreach (var (wrong, reason) in refused) Assert.Equal(reason, player.GetRefusal(wrong));
+        foreach (var (refusedUpgrade, reason) in refusedUpgrades)
+            Assert.Equal(reason, player.GetRefusal(refusedUpgrade));
         player.Apply(new UpgradeHeirlooms([new(203, 4, 5)], WithVouchers: true, 64));
         Assert.Equal((150, 736), (player.Get<Account>().cash, player.Get<Account>().voucher));
     }
 
     [Fact]
-    public void Heirloom_sets_get_more_expensive_and_only_accept_owned_pieces()
+    public void Heirloom_sets_get_more_expensive_and_only_accept_owned_heirlooms()
     {
         player.Apply(new BuyHeirloomSet(3));
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new BuyHeirloomSet(3)));
@@ -43,9 +44,10 @@ public sealed class HeirloomTests
         UpdateHeirloomSets CreateUpdate(int page, params int[] ids) =>
             new(new() { [page] = new() { name = "mine", ids = [.. ids, .. new int[9 - ids.Length]] } });
         player.Apply(CreateUpdate(1, 101, 203));
-        UpdateHeirloomSets[] refused =
+        UpdateHeirloomSets[] refusedUpdates =
             [CreateUpdate(0, 102), CreateUpdate(0, 203, 101), CreateUpdate(5), CreateUpdate(-1)];
-        foreach (var wrong in refused) Assert.Equal(CloudError.BadRequest, player.GetRefusal(wrong));
+        foreach (var refusedUpdate in refusedUpdates)
+            Assert.Equal(CloudError.BadRequest, player.GetRefusal(refusedUpdate));
         var pages = player.Get<HeirloomInventory>().inheritPageInfos;
         Assert.Equal(["", "mine", "", "", ""], pages.Select(static page => page.name));
     }

@@ -11,7 +11,7 @@ public sealed class NewAccountTests
     });
 
     [Fact]
-    public void First_visit_creates_the_rows_and_later_visits_keep_them()
+    public void First_sign_in_creates_the_account_rows_and_later_ones_keep_them()
     {
         LoadPlayer();
         Assert.Equal((1, 100), (player.Get<Experience>().xpLevel, player.Get<Credit>().creditScore));
@@ -37,7 +37,7 @@ public sealed class NewAccountTests
     [InlineData(40, -9000, 40)]                 // the clock was ahead when the credit was lost
     [InlineData(85, 72, 90)]
     [InlineData(95, 72, 95)]
-    public void Lost_credit_returns_with_time_up_to_90(int score, int hours, int expected)
+    public void Credit_score_recovers_with_time_up_to_90(int score, int hours, int expected)
     {
         player[Credit.Class] = new { creditScore = score, quietSince = player.Now };
         player.Now = player.Now.AddHours(hours);

@@ -24,7 +24,7 @@ public sealed class PetHomeTests
         return true;
     });
 
-    int UpdateHome(bool enters = true) => player.Apply(new UpdatePetHome(enters));
+    int UpdateHome(bool isEntering = true) => player.Apply(new UpdatePetHome(isEntering));
 
     void Wait(int seconds) => player.Now = player.Now.AddSeconds(seconds);
 
@@ -46,13 +46,13 @@ public sealed class PetHomeTests
         Feed(ShrimpRice);
         Assert.Equal(0, UpdateHome());
         Wait(seconds);
-        Assert.Equal(diamonds, UpdateHome(enters: false));
+        Assert.Equal(diamonds, UpdateHome(isEntering: false));
         Assert.Equal(0, UpdateHome());               // a second visit pays nothing more
         Assert.Equal((40 + diamonds, foodLeft, ShrimpRice), (Home.diamond, Cat.food, Cat.foodInfo.id));
     }
 
     [Fact]
-    public void Cat_food_pays_in_full_on_hourly_visits_and_when_refilled_early()
+    public void Cat_food_yields_all_its_diamonds_on_hourly_visits_and_when_refilled_early()
     {
         Feed(ShrimpRice);
         for (int hour = 1; hour <= 7; hour++)
@@ -95,19 +95,19 @@ public sealed class PetHomeTests
     [Theory]
     [InlineData(true)]
     [InlineData(false)]
-    public void Cat_mood_stays_high_if_the_player_enters_often(bool enters)
+    public void Cat_mood_stays_high_if_the_player_often_enters_the_pet_home(bool isEntering)
     {
         UpdateHome();
         for (int i = 0; i < 24 * 6; i++)
         {
             Wait(10 * Minute);
-            UpdateHome(enters);
+            UpdateHome(isEntering);
         }
-        Assert.Equal(enters, Cat.emotion == 100);
+        Assert.Equal(isEntering, Cat.emotion == 100);
     }
 
     [Fact]
-    public void Cat_toy_improves_the_mood_over_its_hours_and_keeps_the_cat_at_home()
+    public void Cat_toy_improves_the_mood_while_it_lasts_and_keeps_the_cat_at_home()
     {
         UpdateHome();
         player.Apply(new GiveToy(0, 2, 75, 0));                                    // improves the mood by 36 in 3 hours
@@ -122,16 +122,16 @@ public sealed class PetHomeTests
         Assert.InRange(Cat.emotion, 36 - 2 * 6, 36 + 6);
     }
 
-    /// <param name="chances">
+    /// <param name="returnPercentages">
     /// for each visit, how likely a cat that is still away comes home, in percent
     /// </param>
     [Theory, Trait("Long", "")]
     [InlineData(1, 80, 100, 100)]
     [InlineData(3, 60, 80, 100)]
-    public void Cat_comes_home_within_a_few_visits_after_its_trip_ends(int cats, params int[] chances)
+    public void Cat_comes_home_within_a_few_visits_after_its_trip_ends(int cats, params int[] returnPercentages)
     {
         const int Runs = 2000;
-        var returnCounts = new int[chances.Length];
+        var returnCounts = new int[returnPercentages.Length];
         for (int run = 0; run < Runs; run++)
         {
             var home = new PetInfo
@@ -155,12 +155,12 @@ public sealed class PetHomeTests
         for (int visit = 0; visit < returnCounts.Length; visit++)
         {
             float expected = GetExpectedPercent(visit);
-            float min = chances[visit] == 100 ? 99.99f : expected - 4;
+            float min = returnPercentages[visit] == 100 ? 99.99f : expected - 4;
             Assert.InRange(returnCounts[visit] * 100f / Runs, min, expected + 4);
         }
 
         float GetExpectedPercent(int visit) =>
-            100 - chances[..(visit + 1)]
+            100 - returnPercentages[..(visit + 1)]
                 .Aggregate(100f, static (percentAway, percent) => percentAway * (100 - percent) / 100);
     }
 
@@ -194,18 +194,19 @@ public sealed class PetHomeTests
     [Fact]
     public void Item_that_the_cat_finds_is_new_once_and_keeps_its_highest_value()
     {
-        int best = 0, found = 0;
+        int highestValue = 0, findCount = 0;
         for (int i = 0; i < 200; i++)
         {
             var story = Travel();
             if (story.collectionValue == 0) continue;
-            found++;
-            Assert.Equal(found == 1, story.isNew);
-            Assert.Equal(found > 1 && story.collectionValue > best, story.isRise);
-            best = Math.Max(best, story.collectionValue);
-            Assert.Equal(best, Home.collections.Single().value);
+            findCount++;
+            Assert.Equal(findCount == 1, story.isNew);
+            Assert.Equal(findCount > 1 && story.collectionValue > highestValue, story.isRise);
+            highestValue = Math.Max(highestValue, story.collectionValue);
+            Assert.Equal(highestValue, Home.collections.Single().value);
         }
-        Assert.InRange(found, 100, 160);                               // the cat finds something on 65 % of these trips
+        Assert.InRange(findCount, 100,
+            160);                               // the cat finds something on 65 % of these trips
     }
 
     [Fact]
@@ -214,9 +215,10 @@ public sealed class PetHomeTests
         var days = Enumerable.Range(1, 3000);
         player.Row(PetInfo.Class).As<PetStories>().meowFriendCircles =
             [.. days.Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
-        long time = Travel().timeStamp;
+        long newestTime = Travel().timeStamp;
         var stories = player.Get<PetStories>().meowFriendCircles;
-        Assert.Equal([.. days.TakeLast(stories.Count - 1), time], stories.Select(static story => story.timeStamp));
+        Assert.Equal([.. days.TakeLast(stories.Count - 1), newestTime],
+            stories.Select(static story => story.timeStamp));
         Assert.InRange(player.Row(PetInfo.Class).ToString().Length, 30_000, 50_000);
     }
 
@@ -234,7 +236,7 @@ public sealed class PetHomeTests
     /// the books can give slightly less growth than the level requires.
     /// </summary>
     [Fact, Trait("Long", "")]
-    public void Cat_grows_up_in_any_order_of_books()
+    public void Cat_grows_up_whatever_the_order_of_its_books()
     {
         for (int seed = 0; seed < 100; seed++)
         {
@@ -330,16 +332,16 @@ public sealed class PetHomeTests
         AssertRefused(CloudError.AlreadyDone, new ReadBook(0, 0, 0, Stage: 1));
         AssertRefused(CloudError.InsufficientBalance, new GivePocketMoney(0, 10_000, 20));
         AssertRefused(CloudError.InsufficientBalance, new ReadBook(0, 0, 0, 0));
-        foreach (int invalid in (int[])[-1, 7, int.MinValue, int.MaxValue])
+        foreach (int invalidNumber in (int[])[-1, 7, int.MinValue, int.MaxValue])
         {
-            AssertRefused(CloudError.BadRequest, new FeedCat(invalid, 0, 0, feedingTime));
-            AssertRefused(CloudError.BadRequest, new FeedCat(0, invalid, 0, feedingTime));
-            AssertRefused(CloudError.BadRequest, new FeedCat(0, ShrimpRice, invalid, feedingTime));
-            AssertRefused(CloudError.BadRequest, new GiveToy(0, invalid, 0, Cat.toyInfo.time));
-            AssertRefused(CloudError.BadRequest, new ReadBook(0, 0, invalid, 0));
+            AssertRefused(CloudError.BadRequest, new FeedCat(invalidNumber, 0, 0, feedingTime));
+            AssertRefused(CloudError.BadRequest, new FeedCat(0, invalidNumber, 0, feedingTime));
+            AssertRefused(CloudError.BadRequest, new FeedCat(0, ShrimpRice, invalidNumber, feedingTime));
+            AssertRefused(CloudError.BadRequest, new GiveToy(0, invalidNumber, 0, Cat.toyInfo.time));
+            AssertRefused(CloudError.BadRequest, new ReadBook(0, 0, invalidNumber, 0));
         }
-        foreach (int invalid in (int[])[0, -5, int.MinValue])
-            AssertRefused(CloudError.BadRequest, new GivePocketMoney(0, invalid, 20));
+        foreach (int invalidNumber in (int[])[0, -5, int.MinValue])
+            AssertRefused(CloudError.BadRequest, new GivePocketMoney(0, invalidNumber, 20));
         Assert.Equal(before, player.Row(PetInfo.Class).ToString());
     }
 

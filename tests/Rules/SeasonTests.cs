@@ -9,7 +9,7 @@ public sealed class SeasonTests
     /// <summary>The player's pass for the current season.</summary>
     SeasonPass Pass => player.Get<SeasonPass>().UpdateTo(player.Now, player.Chance);
     /// <summary>Number of the current season.</summary>
-    int Now => Season.At(player.Now).Id;
+    int SeasonId => Season.At(player.Now).Id;
 
     void Change(Action<SeasonPass> change) => player.Apply([SeasonPass.Class], context =>
     {
@@ -32,9 +32,9 @@ public sealed class SeasonTests
     [InlineData("2024-11-15T12:00", 2, "2025-02-15")]
     [InlineData("2025-02-16", 3, "2025-05-15")]
     [InlineData("2026-12-23", 10, "2027-02-15")]
-    public void Season_lasts_three_months(string now, int id, string end)
+    public void Season_lasts_three_months(string date, int id, string end)
     {
-        var season = Season.At(DateTime.Parse(now));
+        var season = Season.At(DateTime.Parse(date));
         Assert.Equal((id, DateTime.Parse(end)), (season.Id, season.End));
     }
 
@@ -63,10 +63,10 @@ public sealed class SeasonTests
                 for (int match = 0; match < 60; match++)
                     foreach (string action in (string[])["bpt001", "bpt002", "bpt003", "bpt004", "bpt0051",
                         "bpt0052", "bpt0053", "bpt0054", "bpt0055", "bpt101"])
-                        pass.Action(action, 5);
+                        pass.CountAction(action, 5);
             });
-            if (week <= 12) player.Apply(new ClaimWeeklyExperience(Now));
-            Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimWeeklyExperience(Now)));
+            if (week <= 12) player.Apply(new ClaimWeeklyExperience(SeasonId));
+            Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimWeeklyExperience(SeasonId)));
         }
         Assert.Equal((level, 0), (Pass.level, Pass.exp));
         player.Now = player.Now.AddDays(7);
@@ -76,37 +76,38 @@ public sealed class SeasonTests
     }
 
     [Fact]
-    public void Season_pass_levels_pay_once_and_the_hero_chest_needs_a_choice()
+    public void Season_pass_levels_pay_once_and_players_choose_the_hero_of_the_hero_chest()
     {
         int[] allLevels = [.. Enumerable.Range(-1, 125)];
         SetPass(120, isElite: true);
-        var rewards = player.Apply(new ClaimSeasonRewards(Now, allLevels, allLevels));
+        var rewards = player.Apply(new ClaimSeasonRewards(SeasonId, allLevels, allLevels));
         Assert.Equal([RewardKind.Coins, RewardKind.Xp, RewardKind.Skin], rewards.Select(reward => reward.Kind).Order());
         Assert.Equal(player.Coins, rewards.Single(reward => reward.Kind == RewardKind.Coins).Count);
-        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(Now, allLevels, allLevels)));
-        Assert.Equal(CloudError.BadRequest, player.GetRefusal(new ClaimHeroChest(Now, "虎妞")));
-        player.Apply(new ClaimHeroChest(Now, "悟空"));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(SeasonId, allLevels, allLevels)));
+        Assert.Equal(CloudError.BadRequest, player.GetRefusal(new ClaimHeroChest(SeasonId, "虎妞")));
+        player.Apply(new ClaimHeroChest(SeasonId, "悟空"));
         Assert.True(player.Get<Account>().unlockHero.GetValueOrDefault("悟空"));
-        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimHeroChest(Now, "")));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimHeroChest(SeasonId, "")));
     }
 
     [Fact]
     public void Season_pass_needs_payment_for_elite_rewards_and_extra_levels()
     {
         SetPass(5, vouchers: 988 + 100);
-        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(Now, [6, 120], [1, 2])));
-        Assert.Equal(CloudError.BadRequest, player.GetRefusal(new BuyElite(Now, 0)));
-        player.Apply(new BuyElite(Now, 988));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(SeasonId, [6, 120], [1, 2])));
+        Assert.Equal(CloudError.BadRequest, player.GetRefusal(new BuyElite(SeasonId, 0)));
+        player.Apply(new BuyElite(SeasonId, 988));
         Assert.Equal((35, true), (Pass.level, Pass.isBuyElite));
-        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new BuyElite(Now, 488)));
-        (int, int, int)[] refused =
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new BuyElite(SeasonId, 488)));
+        (int, int, int)[] refusedPurchases =
         [
             (5, 40, CloudError.Changed), (35, 35, CloudError.BadRequest), (35, 30, CloudError.BadRequest),
             (35, 1000, CloudError.BadRequest), (35, 41, CloudError.InsufficientBalance)
         ];
-        foreach (var (from, to, reason) in refused)
-            Assert.Equal(reason, player.GetRefusal(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
-        player.Apply(new BuyLevels(Now, 35, 40, 100));
+        foreach (var (oldLevel, newLevel, reason) in refusedPurchases)
+            Assert.Equal(reason, player.GetRefusal(new BuyLevels(SeasonId, oldLevel, newLevel,
+                (newLevel - oldLevel) * SeasonPass.unitPrice)));
+        player.Apply(new BuyLevels(SeasonId, 35, 40, 100));
         Assert.Equal((40, 0), (Pass.level, player.Get<Account>().voucher));
     }
 
@@ -125,7 +126,7 @@ public sealed class SeasonTests
     public void Season_pass_requests_after_the_end_apply_to_the_old_season_or_fail()
     {
         SetPass(3, vouchers: 488);
-        int endedSeason = Now;
+        int endedSeason = SeasonId;
         var end = Pass.seasonEndTime;
         player.Now = end.AddMinutes(-1);
         player.Apply(new ClaimWeeklyExperience(endedSeason));
@@ -152,7 +153,7 @@ public sealed class SeasonTests
         var skins = new List<string>();
         for (int i = 0; i < 3; i++)
         {
-            int season = Now;
+            int season = SeasonId;
             SetPass(40, isElite: true);
             player.Now = Pass.seasonEndTime.AddMinutes(1);
             skins.Add(player.Apply(new ClaimSeasonRewards(season, [], [40])).Single().Key);

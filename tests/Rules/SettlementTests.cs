@@ -13,11 +13,12 @@ public sealed class SettlementTests
     /// <summary>
     /// A match of ten minutes that team 0 has won. "a" was the best of the winners, and "d" the best of the losers.
     /// </summary>
-    static MatchResult NewMatch(MatchModeType mode, bool sawEnd = true, int stake = 0, int idle = 0, int seconds = 600)
+    static MatchResult NewMatch(MatchModeType mode, bool sawEnd = true, int stake = 0, int idleSeconds = 0,
+        int seconds = 600)
     {
         string[] ids = ["a", "b", "c", "d", "e", "f"];
         HeroResult[] heroes = [.. ids.Select((id, i) => new HeroResult(new(i, 1), i / 3, id, id, 0, 0, 1,
-            new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))];
+            new Score { HeroKills = 6 - i, HangUpTime = idleSeconds }, 0, 999, [], IsRemote: true))];
         MatchParticipant[] players = [.. ids.Select(id => new MatchParticipant(id, true, sawEnd, false, 0, stake))];
         return new("m", mode, seconds, 0, [15, 6], heroes, players);
     }
@@ -38,26 +39,26 @@ public sealed class SettlementTests
             ("coin", outcome.Coin), ("xp", outcome.Xp), ("keys", outcome.Keys), ("cash", outcome.Cash),
             ("ladder", outcome.LadderScore)
         ];
-        var received = possibleGains.Where(static gain => gain.Amount != null);
-        Assert.Equal(gains, string.Join(", ", received.Select(static gain => $"{gain.Name} {gain.Amount}")));
+        var receivedGains = possibleGains.Where(static gain => gain.Amount != null);
+        Assert.Equal(gains, string.Join(", ", receivedGains.Select(static gain => $"{gain.Name} {gain.Amount}")));
     }
 
     [Fact]
     public void Match_settlement_saves_what_it_reports_and_adds_keys_for_the_first_win_of_a_day()
     {
         player[MatchStatistics.Class] = new { calledOff = 2 };
-        var first = Settle(NewMatch(MatchModeType.Qualifying));
-        var second = Settle(NewMatch(MatchModeType.Qualifying));
+        var firstOutcome = Settle(NewMatch(MatchModeType.Qualifying));
+        var secondOutcome = Settle(NewMatch(MatchModeType.Qualifying));
         player.Now = player.Now.AddDays(1);
-        var nextDay = Settle(NewMatch(MatchModeType.Qualifying));
-        Assert.Equal((30, 15, 30), (first.Keys, second.Keys, nextDay.Keys));
+        var nextDayOutcome = Settle(NewMatch(MatchModeType.Qualifying));
+        Assert.Equal((30, 15, 30), (firstOutcome.Keys, secondOutcome.Keys, nextDayOutcome.Keys));
         Assert.Equal((3 * 76, 3 * 60), (player.Coins, player.Get<Account>().cash));
         Assert.Equal(75, player.Get<HeirloomInventory>().keyCount);
         Assert.Equal((3, 359), (player.Get<Experience>().xpLevel, player.Get<Experience>().xpValue));
         var rank = player.Get<PlayerRank>().Rank;
         Assert.Equal((2, 1, 3), (rank.Level, rank.Stars, rank.ConsecutiveWins));
-        var played = player.Get<MatchStatistics>();
-        Assert.Equal((3, 3, 0), (played.totalField, played.matchData.win, played.calledOff));
+        var statistics = player.Get<MatchStatistics>();
+        Assert.Equal((3, 3, 0), (statistics.totalField, statistics.matchData.win, statistics.calledOff));
         Assert.Equal(99, player.Get<Credit>().creditScore);
     }
 
@@ -93,10 +94,10 @@ public sealed class SettlementTests
     public void Match_settlement_gives_leavers_no_rewards_but_counts_the_defeat()
     {
         player[PlayerRank.Class] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
-        var ranked = Settle(NewMatch(MatchModeType.Qualifying, sawEnd: false), "d");
-        Assert.Equal(new MatchOutcome(HasLeft: true), ranked);
-        var ladder = Settle(NewMatch(MatchModeType.LadderMatching, sawEnd: false), "d");
-        Assert.Equal(new MatchOutcome(LadderScore: -5, HasLeft: true), ladder);
+        var rankedOutcome = Settle(NewMatch(MatchModeType.Qualifying, sawEnd: false), "d");
+        Assert.Equal(new MatchOutcome(HasLeft: true), rankedOutcome);
+        var ladderOutcome = Settle(NewMatch(MatchModeType.LadderMatching, sawEnd: false), "d");
+        Assert.Equal(new MatchOutcome(LadderScore: -5, HasLeft: true), ladderOutcome);
         // all players of the winning team had left, so only bots have won
         foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching])
         {
@@ -140,13 +141,13 @@ public sealed class SettlementTests
     [Fact]
     public void Match_settlement_gives_idle_players_no_coins_and_divides_the_stakes()
     {
-        var idle = Settle(NewMatch(MatchModeType.Qualifying, idle: 300));
-        Assert.Equal((0, null, 0), (idle.Coin, idle.Xp, idle.Cash));
+        var idleOutcome = Settle(NewMatch(MatchModeType.Qualifying, idleSeconds: 300));
+        Assert.Equal((0, null, 0), (idleOutcome.Coin, idleOutcome.Xp, idleOutcome.Cash));
         Settle(NewMatch(MatchModeType.Matching) with { Seats = [new("a", true, true, false, Curses: 4, 0)] });
-        Settle(NewMatch(MatchModeType.AIMatching, idle: 300));
+        Settle(NewMatch(MatchModeType.AIMatching, idleSeconds: 300));
         Assert.Equal(90, player.Get<Credit>().creditScore);
-        var ladder = Settle(NewMatch(MatchModeType.LadderMatching, stake: 200));
-        Assert.Equal(380, ladder.Cash);
+        var ladderOutcome = Settle(NewMatch(MatchModeType.LadderMatching, stake: 200));
+        Assert.Equal(380, ladderOutcome.Cash);
         Assert.Equal(200 + 380, player.Get<Account>().cash);          // including the tickets that the player has added
     }
 
@@ -157,20 +158,21 @@ public sealed class SettlementTests
     [Theory]
     [InlineData(180, 0)]
     [InlineData(600, 300)]
-    public void Match_settlement_pays_nothing_for_matches_that_were_not_really_played(int seconds, int idle)
+    public void Match_settlement_pays_nothing_for_matches_that_were_not_really_played(int seconds, int idleSeconds)
     {
-        MatchResult NewUnplayedMatch(MatchModeType mode) => NewMatch(mode, stake: 200, seconds: seconds, idle: idle);
-        var ranked = Settle(NewUnplayedMatch(MatchModeType.Qualifying));
-        Assert.Null(ranked.Rank);
-        Assert.Equal(0, ranked.Cash);
+        MatchResult NewUnplayedMatch(MatchModeType mode) =>
+            NewMatch(mode, stake: 200, seconds: seconds, idleSeconds: idleSeconds);
+        var rankedOutcome = Settle(NewUnplayedMatch(MatchModeType.Qualifying));
+        Assert.Null(rankedOutcome.Rank);
+        Assert.Equal(0, rankedOutcome.Cash);
         foreach (string accountId in (string[])["a", "b"])
         {
-            var ladder = Settle(NewUnplayedMatch(MatchModeType.LadderMatching), accountId);
-            Assert.Equal(0, ladder.LadderScore ?? 0);
+            var ladderOutcome = Settle(NewUnplayedMatch(MatchModeType.LadderMatching), accountId);
+            Assert.Equal(0, ladderOutcome.LadderScore ?? 0);
         }
         // Both players get back the tickets that they had added.
         Assert.Equal((2 * 200, 0), (player.Get<Account>().cash, player.Get<PlayerProfile>().score ?? 0));
-        Settle(NewMatch(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with
+        Settle(NewMatch(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idleSeconds: idleSeconds) with
         {
             Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)]
         });
@@ -188,10 +190,11 @@ public sealed class SettlementTests
     [InlineData(MatchModeType.CreateRoom, 6)]
     public void Match_settlement_pays_no_more_for_ten_short_matches_than_for_a_long_one(MatchModeType mode, int players)
     {
-        var tenMinutes = Play(600);
-        var minute = Play(60);
-        Assert.InRange(10 * minute.Coin!.Value, 1, tenMinutes.Coin!.Value * 1.1);                 // allows for rounding
-        Assert.InRange(10 * minute.Xp!.Value, 1, tenMinutes.Xp!.Value * 1.1);
+        var longOutcome = Play(600);
+        var shortOutcome = Play(60);
+        Assert.InRange(10 * shortOutcome.Coin!.Value, 1,
+            longOutcome.Coin!.Value * 1.1);                 // allows for rounding
+        Assert.InRange(10 * shortOutcome.Xp!.Value, 1, longOutcome.Xp!.Value * 1.1);
 
         MatchOutcome Play(int seconds)
         {
@@ -204,8 +207,8 @@ public sealed class SettlementTests
     public void Match_settlement_refunds_tickets_if_the_match_does_not_count()
     {
         var match = NewMatch(MatchModeType.LadderMatching, stake: 200);
-        var uneven = Settle(match with { Heroes = match.Heroes[..5] });               // three players against two
-        Assert.Equal(new(), uneven);
+        var outcome = Settle(match with { Heroes = match.Heroes[..5] });               // three players against two
+        Assert.Equal(new(), outcome);
         Settle(NewMatch(MatchModeType.LadderMatching, sawEnd: false, stake: 200, seconds: 100), "d");
         Assert.Equal(2 * 200, player.Get<Account>().cash);
         Settle(NewMatch(MatchModeType.LadderMatching, sawEnd: false, stake: 200), "d");

@@ -37,11 +37,11 @@ public sealed class SignInTests
     [Theory]
     [InlineData("2027-01-01T15:59:59", false)]
     [InlineData("2027-01-01T16:00:00", true)]          // midnight in Beijing
-    public void Sign_in_day_ends_at_midnight_in_Beijing(string now, bool isNew)
+    public void Sign_in_day_ends_at_midnight_in_Beijing(string time, bool isNewDay)
     {
         player[Account.Class] = new { signInDay = 6, signInTime = "2027/01/01" };
-        player.Now = DateTime.Parse(now);
-        if (isNew)
+        player.Now = DateTime.Parse(time);
+        if (isNewDay)
         {
             var reward = player.Apply(new ClaimSignInReward(6));
             Assert.Equal(600, reward.Count);

@@ -9,8 +9,8 @@ public sealed class SuspensionTests
         foreach (var (hours, seconds) in ((double, int)[])[(0, 60), (.1, 180), (1, 300), (6, 420), (6.2, 60)])
         {
             player.Now += TimeSpan.FromHours(hours);
-            int suspended = player.Apply([Suspension.Class], Suspension.Suspend);
-            Assert.Equal(seconds, suspended);
+            int suspendedSeconds = player.Apply([Suspension.Class], Suspension.Suspend);
+            Assert.Equal(seconds, suspendedSeconds);
             Assert.Equal(seconds, player.Get<Suspension>().SecondsLeft(Beijing.FromUtc(player.Now)));
         }
         // The clock was a year ahead during the suspension. Correcting it ends the suspension.
@@ -18,9 +18,9 @@ public sealed class SuspensionTests
     }
 
     /// <summary>For a while after a suspension, players only meet others who have spoiled a match.</summary>
-    /// <param name="times">number of suspensions</param>
+    /// <param name="suspensionCount">number of suspensions</param>
     /// <param name="minutes">minutes since the end of the last suspension</param>
-    /// <param name="isApart">whether the player is then only matched with others who have spoiled a match</param>
+    /// <param name="isLowPriority">whether the player is then only matched with others who have spoiled a match</param>
     [Theory]
     [InlineData(0, 0, false)]
     [InlineData(1, 9, true)]
@@ -29,12 +29,14 @@ public sealed class SuspensionTests
     [InlineData(2, 61, false)]
     [InlineData(4, 359, true)]
     [InlineData(4, 361, false)]
-    public void Suspended_players_are_matched_with_each_other_for_longer_each_time(int times, int minutes, bool isApart)
+    public void Suspended_players_are_matched_with_each_other_for_longer_each_time(int suspensionCount, int minutes,
+        bool isLowPriority)
     {
         var player = new TestActionContext();
         int suspendedSeconds = 0;
-        for (int i = 0; i < times; i++) suspendedSeconds = player.Apply([Suspension.Class], Suspension.Suspend);
-        Assert.Equal(isApart, player.Get<Suspension>()
+        for (int i = 0; i < suspensionCount; i++)
+            suspendedSeconds = player.Apply([Suspension.Class], Suspension.Suspend);
+        Assert.Equal(isLowPriority, player.Get<Suspension>()
             .IsLowPriority(Beijing.FromUtc(player.Now.AddSeconds(suspendedSeconds).AddMinutes(minutes))));
         Assert.False(player.Get<Suspension>().IsLowPriority(Beijing.FromUtc(player.Now.AddYears(-1))));
     }

@@ -10,10 +10,10 @@ public sealed class TaskTests
 
     static readonly string[] classes = DailyTasks.Classes;
 
-    void CompleteTasks(params (string Action, int Count)[] done) => player.Apply(classes, context =>
+    void CompleteTasks(params (string Action, int Count)[] actions) => player.Apply(classes, context =>
     {
         var tasks = DailyTasks.Get(context);
-        foreach (var (action, count) in done) tasks.AddProgress(action, count);
+        foreach (var (action, count) in actions) tasks.AddProgress(action, count);
         DailyTasks.Save(context, tasks);
         return true;
     });
@@ -47,9 +47,9 @@ public sealed class TaskTests
     [InlineData("2027-01-20T00:00:00", "", 30)]
     [InlineData("2027-01-20T00:00:00", "2027/01/01", 0)]
     [InlineData("2027-01-01T12:00:00", "", 0)]               // the card has expired
-    public void Monthly_card_pays_each_day_until_it_expires(string end, string collected, int vouchers)
+    public void Monthly_card_pays_each_day_until_it_expires(string end, string lastClaimDay, int vouchers)
     {
-        player[MonthlyCard.Class] = new { endTime = DateTime.Parse(end), recentCollectionDate = collected };
+        player[MonthlyCard.Class] = new { endTime = DateTime.Parse(end), recentCollectionDate = lastClaimDay };
         if (vouchers > 0)
         {
             var rewards = player.Apply(new ClaimTaskRewards(Today, "monthly_card"));
@@ -62,7 +62,7 @@ public sealed class TaskTests
     /// <param name="hadCard">whether the player had a card until midnight</param>
     /// <param name="days">number of days after which the player buys a card</param>
     [Theory, InlineData(false, 1), InlineData(true, 1), InlineData(true, 4)]
-    public void Monthly_card_bought_after_midnight_does_not_change_the_day_before(bool hadCard, int days)
+    public void Monthly_card_bought_after_midnight_does_not_change_the_rewards_of_the_day_before(bool hadCard, int days)
     {
         string previousDay = Today;
         if (hadCard) player[MonthlyCard.Class] = new
@@ -76,8 +76,8 @@ public sealed class TaskTests
             static context => PurchaseDelivery.Deliver(context, Products.MonthlyCard, null, null));
         if (hadCard)
         {
-            var rewardsOfThatDay = player.Apply(new ClaimTaskRewards(previousDay, "monthly_card"));
-            Assert.Equal(30, rewardsOfThatDay.Vouchers);
+            var previousDayRewards = player.Apply(new ClaimTaskRewards(previousDay, "monthly_card"));
+            Assert.Equal(30, previousDayRewards.Vouchers);
         }
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(previousDay, "monthly_card")));
         var rewards = player.Apply(new ClaimTaskRewards(Today, "monthly_card"));

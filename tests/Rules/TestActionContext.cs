@@ -54,8 +54,8 @@ sealed class TestActionContext
     /// <summary>Runs a rule that only the server uses.</summary>
     public T Apply<T>(string[] classes, Func<ActionContext, T> rule)
     {
-        string[] needed = [Account.Class, Prices.Class, .. classes];
-        var copies = needed.Distinct().SelectMany(name => rows.GetValueOrDefault(name) ?? [Row(name)])
+        string[] neededClasses = [Account.Class, Prices.Class, .. classes];
+        var copies = neededClasses.Distinct().SelectMany(name => rows.GetValueOrDefault(name) ?? [Row(name)])
             .Select(static row => row.Copy());
         var context = new ActionContext(Now, Chance, copies);
         var result = rule(context);

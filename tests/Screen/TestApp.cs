@@ -7,7 +7,7 @@ namespace Velmora.Screen.Tests;
 /// <summary>An app without a window, with an empty scene for the widgets of a test.</summary>
 sealed class TestApp : IDisposable
 {
-    sealed class Empty : Scene;
+    sealed class EmptyScene : Scene;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
@@ -15,7 +15,7 @@ sealed class TestApp : IDisposable
     {
         var preferences = new Preferences(Path.Combine(folder.FullName, "preferences.json"));
         App = new(preferences, silent: true) { Texts = { Language = "zh-CN" } };
-        Scene = new Empty();
+        Scene = new EmptyScene();
         App.Scenes.Load(Scene);
     }
 
@@ -26,11 +26,11 @@ sealed class TestApp : IDisposable
 
     public void Run(float seconds)
     {
-        for (float at = 0; at < seconds - .001f; at += .01f) App.Update(.01f);
+        for (float time = 0; time < seconds - .001f; time += .01f) App.Update(.01f);
     }
 
     /// <summary>Creates a button at a position relative to the upper left corner.</summary>
-    public static Widget Button(string id, float x, float y, float width = 100, float height = 100) => new()
+    public static Widget CreateButton(string id, float x, float y, float width = 100, float height = 100) => new()
     {
         Ids = [id], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(x, y), Size = new(width, height),
         TakesTouches = true

@@ -9,7 +9,7 @@ namespace Velmora.Server.Tests;
 public sealed class AttackTests
 {
     /// <summary>Match seconds per second, because some tricks take whole matches.</summary>
-    const int Haste = 8;
+    const int MatchSpeed = 8;
 
     public static TheoryData<string> All => [.. Tricks.All.Keys];
 
@@ -17,8 +17,8 @@ public sealed class AttackTests
     [MemberData(nameof(All))]
     public Task Modified_clients_gain_nothing_by_any_trick(string trick) => Task.Run(() => MainLoop.Run(async () =>
     {
-        await using var server = await TestServer.Start(speed: Haste);
-        Assert.Null(await server.MatchTime.Follow(Tricks.All[trick](server.Address)));
+        await using var server = await TestServer.Start(speed: MatchSpeed);
+        Assert.Null(await server.MatchTime.RunDuring(Tricks.All[trick](server.Address)));
     }));
 
     [Fact]
@@ -31,10 +31,10 @@ public sealed class AttackTests
         var mutations = new Mutations(seed: 1);
         await Task.WhenAll(players.Select(player => mutations.SendRequests(player.Connection, countPerKind: 3)));
         Assert.Empty(mutations.Errors);
-        Assert.True(mutations.Done > mutations.Sent / 20,
-            $"only {mutations.Done} of {mutations.Sent} messages were valid");
+        Assert.True(mutations.AcceptedCount > mutations.SentCount / 20,
+            $"only {mutations.AcceptedCount} of {mutations.SentCount} messages were valid");
         var (mimi, user) = players[0];
-        var found = await mimi.Request(new FindPlayers(Id: user.Id));
-        Assert.Equal(user.Id, found.Single().User.Id);
+        var foundPlayers = await mimi.Request(new FindPlayers(Id: user.Id));
+        Assert.Equal(user.Id, foundPlayers.Single().User.Id);
     }
 }

@@ -7,12 +7,12 @@ sealed class Clock(bool runs = false) : TimeProvider
     static readonly DateTimeOffset start = new(2026, 5, 1, 0, 0, 0, TimeSpan.Zero);
 
     /// <summary>Time that has passed, such as a day if a test continues on the next day.</summary>
-    public TimeSpan Passed;
+    public TimeSpan ElapsedTime;
 
     /// <summary>How far the clock was set forward, without any time passing.</summary>
-    public TimeSpan Ahead;
+    public TimeSpan Offset;
 
-    public override DateTimeOffset GetUtcNow() => (runs ? base.GetUtcNow() : start) + Passed + Ahead;
+    public override DateTimeOffset GetUtcNow() => (runs ? base.GetUtcNow() : start) + ElapsedTime + Offset;
     public override long GetTimestamp() =>
-        (runs ? base.GetTimestamp() : 0) + (long)(Passed.TotalSeconds * TimestampFrequency);
+        (runs ? base.GetTimestamp() : 0) + (long)(ElapsedTime.TotalSeconds * TimestampFrequency);
 }

@@ -10,7 +10,7 @@ public sealed class ClockTests
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
         await using var clients = new TestRoomClients();
-        var (mimi, tom) = await clients.Pair(server.Address);
+        var (mimi, tom) = await clients.ConnectPair(server.Address);
         mimi.Client.JoinOrCreateRoom("box", new(6) { PlayerTtl = 60_000 });
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
@@ -19,10 +19,10 @@ public sealed class ClockTests
         clients.Log.Clear();
         foreach (int hours in (int[])[-1, 2, -3])
         {
-            clock.Ahead += TimeSpan.FromHours(hours);
+            clock.Offset += TimeSpan.FromHours(hours);
             mimi.Client.LocalPlayer.SetProperties(new() { { "n", hours } });
-            string expected = "Tom: Mimi n=" + hours;
-            await clients.Until(() => clients.Log.Contains(expected));
+            string expectedLine = "Tom: Mimi n=" + hours;
+            await clients.Until(() => clients.Log.Contains(expectedLine));
             await server.Enter();
         }
         Assert.DoesNotContain(clients.Log, line => !line.Contains("n="));
@@ -41,7 +41,7 @@ public sealed class ClockTests
             { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.HasBots, true },
             { RoomProperties.HasStarted, true }, { RoomProperties.GetSideKey(user.Id), 0 }
         };
-        clock.Ahead = TimeSpan.FromHours(1);
+        clock.Offset = TimeSpan.FromHours(1);
         var matches = new HashSet<string>();
         for (int evening = 0; evening < 2; evening++)
         {

@@ -7,8 +7,8 @@ public sealed class CommandLineTests
     static void Read(string line)
     {
         var options = new CommandLineOptions(line.Split(' ', StringSplitOptions.RemoveEmptyEntries));
-        options.RequiredNumber("N", 1, 60, "number of players");
-        options.Number("seed", 1, description: "random seed");
+        options.GetRequiredNumber("N", 1, 60, "number of players");
+        options.GetNumber("seed", 1, description: "random seed");
         options.RejectUnknown();
     }
 

@@ -11,9 +11,9 @@ public sealed class ConnectionTests
     {
         await using var server = await TestServer.Start();
         Uri[] addresses = [server.Address, new($"http://localhost:{server.Address.Port}")];
-        var starts =
+        var startAddresses =
             await Task.WhenAll(Enumerable.Range(0, 40).Select(_ => new Connection(addresses).GetAddress()));
-        Assert.Equal(2, starts.Distinct().Count());
+        Assert.Equal(2, startAddresses.Distinct().Count());
 
         await using var mimi = new Connection(addresses)
         {
@@ -58,7 +58,7 @@ public sealed class ConnectionTests
     [Fact]
     public async Task Client_replaces_a_dead_connection_within_seconds()
     {
-        const int Soon = 20;
+        const int MaxSeconds = 20;
         await using var server = await TestServer.Start();
         using var proxy = new TcpListener(IPAddress.Loopback, 0);
         proxy.Start();
@@ -72,17 +72,17 @@ public sealed class ConnectionTests
         // The test measures time by the heartbeats that the server sends every second over a good connection. On a slow
         // machine, these seconds are longer as well.
         int seconds = 0;
-        await using var neighbour = new Connection(server.Address)
+        await using var healthyConnection = new Connection(server.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
             ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0
         };
-        await neighbour.SignIn(DeviceKey.Create(), isNew: true);
-        int earlierCount = cuts.Count;
+        await healthyConnection.SignIn(DeviceKey.Create(), isNew: true);
+        int lastCount = cuts.Count;
         seconds = 0;
         foreach (var cut in cuts) cut.SetResult();
-        await Wait.Until(() => cuts.Count > earlierCount);
-        Assert.InRange(seconds, 0, Soon);
+        await Wait.Until(() => cuts.Count > lastCount);
+        Assert.InRange(seconds, 0, MaxSeconds);
         Assert.NotNull(await player.Request(new AskRegions()));
 
         async Task SendResponses()
@@ -111,22 +111,22 @@ public sealed class ConnectionTests
     public async Task Long_series_of_searches_doesnt_delay_a_purchase()
     {
         await using var server = await TestServer.Start();
-        var isBought = new TaskCompletionSource();
+        var purchaseSignal = new TaskCompletionSource();
         await using var mimi = new Connection(server.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
             Interceptor = async (envelope, send) =>
             {
-                if (envelope.Name == nameof(GetPlayersRows)) await isBought.Task;
+                if (envelope.Name == nameof(GetPlayersRows)) await purchaseSignal.Task;
                 return await send();
             }
         };
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
-        var list = Enumerable.Range(0, 100).Select(i =>
+        var searches = Enumerable.Range(0, 100).Select(i =>
             mimi.Request(new GetPlayersRows(PlayerSettings.Class, $"{i}"))).ToArray();
         await mimi.Request(new BuyInTestShop(Products.Store[0].Key));
-        isBought.SetResult();
-        await Task.WhenAll(list);
+        purchaseSignal.SetResult();
+        await Task.WhenAll(searches);
     }
 
     [Fact]

@@ -35,7 +35,7 @@ public sealed class GiftCommandTests
         await using var server = await TestServer.Start(clock);
         await server.RunCommand("code", "FOUR", "300", "4", "2026-05-01");
         await server.RunCommand("code", "ONE", "300", "1");
-        clock.Passed = TimeSpan.FromHours(35);                    // the day hasn't ended yet in the last time zone
+        clock.ElapsedTime = TimeSpan.FromHours(35);                    // the day hasn't ended yet in the last time zone
         var players = new List<Connection>();
         async Task<int> Redeem(Connection player, string code = "FOUR") =>
             (await player.Request(new RedeemGiftCode(code))).Error;
@@ -56,7 +56,7 @@ public sealed class GiftCommandTests
         Assert.Equal(0, await Redeem(players[2]));
         Assert.Equal(0, await Redeem(players[3]));
         Assert.Equal(100025, await Redeem(players[4]));
-        clock.Passed = TimeSpan.FromHours(37);
+        clock.ElapsedTime = TimeSpan.FromHours(37);
         Assert.Equal(100008, await Redeem(players[4]));
     }
 

@@ -22,8 +22,8 @@ public sealed class LimitTests
         var (mimi, user) = await server.Enter();
         static SaveSettings Write(string json) => new(PlayerSettings.Class, Fields(json));
         await mimi.AssertRefused(CloudError.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
-        foreach (string wrong in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
-            await mimi.AssertRefused(CloudError.BadRequest, Write($$"""{"value":{{wrong}}}"""));
+        foreach (string invalidValue in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
+            await mimi.AssertRefused(CloudError.BadRequest, Write($$"""{"value":{{invalidValue}}}"""));
         await mimi.Request(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
 
         foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim",
@@ -138,8 +138,8 @@ public sealed class LimitTests
         for (int run = 1; run <= 3; run++)
         {
             var client = new RoomClientIdentity("eu", "", mimi.Id, run);
-            var how = run == 1 ? JoinMethod.JoinOrCreate : JoinMethod.Rejoin;
-            await mimi.Request(new JoinRoom(client, run, how, RoomProperties.GetNameForCode("999999"),
+            var joinMethod = run == 1 ? JoinMethod.JoinOrCreate : JoinMethod.Rejoin;
+            await mimi.Request(new JoinRoom(client, run, joinMethod, RoomProperties.GetNameForCode("999999"),
                 Options: new(10) { PlayerTtl = 60_000 }));
         }
     }
@@ -152,7 +152,7 @@ public sealed class LimitTests
         var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
         int openedRooms = 0;
         Task<RoomState> JoinRoom(JoinMethod method, string room) =>
-            mimi.Request(new JoinRoom(client, TestMatchRoom.Next(), method, room,
+            mimi.Request(new JoinRoom(client, TestMatchRoom.NextNumber(), method, room,
                 Options: new(10) { EmptyRoomTtl = 60_000 }));
         var exception = await Assert.ThrowsAsync<CloudException>(async () =>
         {
@@ -181,7 +181,7 @@ public sealed class LimitTests
         {
             await JoinRoom(connection, JoinMethod.JoinOrCreate);
             await connection.Request(new UpdateRoom(Guest(connection), "box",
-                [new(TestMatchRoom.Next(), text, IsAboutPlayer: true)]));
+                [new(TestMatchRoom.NextNumber(), text, IsAboutPlayer: true)]));
         }
         var mimi = crowd[0].Connection;
         int completedRounds = 0;
@@ -203,16 +203,16 @@ public sealed class LimitTests
         {
             RoomUpdate[] updates =
             [
-                new(TestMatchRoom.Next(), new() { { "n", number } }),
-                new(TestMatchRoom.Next(), text),
-                new(TestMatchRoom.Next(), new() { { "more", text.Text("text") } })
+                new(TestMatchRoom.NextNumber(), new() { { "n", number } }),
+                new(TestMatchRoom.NextNumber(), text),
+                new(TestMatchRoom.NextNumber(), new() { { "more", text.GetText("text") } })
             ];
             return mimi.AssertRefused(CloudError.TooLarge, new UpdateRoom(Guest(mimi), "box", updates));
         }
 
         static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
         Task<RoomState> JoinRoom(Connection connection, JoinMethod method) =>
-            connection.Request(new JoinRoom(Guest(connection), TestMatchRoom.Next(), method, "box",
+            connection.Request(new JoinRoom(Guest(connection), TestMatchRoom.NextNumber(), method, "box",
                 Options: new(PlayerCount) { PlayerTtl = 60_000 }));
     }
 
@@ -225,9 +225,9 @@ public sealed class LimitTests
         int completedFirst = await Task.Run(async () =>
         {
             for (int i = 0; i < Crowd; i++) _ = Enter();
-            int before = completed;
+            int lastCompleted = completed;
             await Task.Yield();
-            return completed - before;
+            return completed - lastCompleted;
         });
         await Wait.Until(() => completed == Crowd);
         Assert.InRange(completedFirst, 0, Crowd / 4);
@@ -256,30 +256,30 @@ public sealed class LimitTests
     public void Silent_connections_make_room_for_new_ones_from_the_same_address()
     {
         var limiter = new ConnectionLimiter(new(TimeProvider.System));
-        var end = new TaskCompletionSource();
-        var open = limiter.TrackConnections(_ => end.Task);
+        var endSignal = new TaskCompletionSource();
+        var handler = limiter.TrackConnections(_ => endSignal.Task);
         UnthrottledConnection Open(string from)
         {
             var connection = new UnthrottledConnection
             {
                 ConnectionId = $"{Guid.NewGuid()}", RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1)
             };
-            _ = open(connection);
+            _ = handler(connection);
             return connection;
         }
 
         // A household has any number of IPv6 addresses.
         var player = Open("2001:db8:1:100::1");
-        var silent = Enumerable.Range(0, (int)Limits.AnonymousConnections.PerAddress - 1)
+        var silentConnections = Enumerable.Range(0, (int)Limits.AnonymousConnections.PerAddress - 1)
             .Select(i => Open($"2001:db8:1:1{i % 256:x2}::{i + 2:x}")).ToArray();
         var onSignedIn = (Action<string?>)player.Items[typeof(ConnectionLimiter)]!;
         onSignedIn("mimi");
-        var other = Open("2001:db8:1:200::1");
-        Assert.DoesNotContain(silent.Append(other).Append(player),
+        var otherConnection = Open("2001:db8:1:200::1");
+        Assert.DoesNotContain(silentConnections.Append(otherConnection).Append(player),
             static connection => connection.IsAborted);
-        var neighbours = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
-        UnthrottledConnection[] all = [.. silent, other, .. neighbours, player];
-        Assert.Equal(silent[..2], all.Where(static connection => connection.IsAborted));
+        var newConnections = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
+        UnthrottledConnection[] connections = [.. silentConnections, otherConnection, .. newConnections, player];
+        Assert.Equal(silentConnections[..2], connections.Where(static connection => connection.IsAborted));
     }
 
     /// <summary>
@@ -336,13 +336,13 @@ public sealed class LimitTests
     public async Task Hanging_call_doesnt_block_the_next_turn()
     {
         var semaphore = new FairSemaphore(1);
-        var hanging = new TaskCompletionSource<int>();
+        var hangingCall = new TaskCompletionSource<int>();
         var timeout = TimeSpan.FromMilliseconds(50);
-        var first = semaphore.Run("first", timeout, () => hanging.Task);
-        var next = semaphore.Run("next", timeout, static () => Task.FromResult(2));
-        Assert.Equal(2, await Wait.For(next));
-        hanging.SetResult(1);
-        Assert.Equal(1, await first);
+        var firstTask = semaphore.Run("first", timeout, () => hangingCall.Task);
+        var nextTask = semaphore.Run("next", timeout, static () => Task.FromResult(2));
+        Assert.Equal(2, await Wait.For(nextTask));
+        hangingCall.SetResult(1);
+        Assert.Equal(1, await firstTask);
     }
 
     /// <summary>The other callers send expensive requests, or cheap ones without a pause.</summary>
@@ -400,7 +400,7 @@ public sealed class LimitTests
         Assert.InRange(crowd, 500, 500 + 5 * 50 + 20 * 10);
         Assert.Equal(10, CountAccepted("mimi", 10));
         Assert.Equal(TimeSpan.Zero, quotas.GetDelay(calls, "tom", "school"));
-        clock.Passed += TimeSpan.FromSeconds(1);
+        clock.ElapsedTime += TimeSpan.FromSeconds(1);
         Assert.Equal((1, 1), (CountAccepted("mimi", 1), CountAccepted("crowd19", 1)));
     }
 
@@ -422,7 +422,7 @@ public sealed class LimitTests
         }
 
         int acceptedRequests = 0;
-        for (int second = 0; second < Seconds; second++, clock.Passed += TimeSpan.FromSeconds(1))
+        for (int second = 0; second < Seconds; second++, clock.ElapsedTime += TimeSpan.FromSeconds(1))
         {
             acceptedRequests += crowd.Count(IsAccepted);
             Assert.True(IsAccepted("has played"));
@@ -438,13 +438,13 @@ public sealed class LimitTests
         const int Crowd = 300;
         var players = new ConnectedPlayers(new());
         var limiter = new MatchLimiter(players);
-        var running = new List<NetworkMatch>();
+        var runningMatches = new List<NetworkMatch>();
         int Start(string account, bool hasPlayed, string ipAddress = "school")
         {
             if (!players.IsConnected(account))
             {
                 var client = new ClientConnection(account, "", ipAddress, static () => { });
-                players.Attach(client, new(account, "", "", "", "", false), "", hasPlayed);
+                players.AddSignedInClient(client, new(account, "", "", "", "", false), "", hasPlayed);
             }
             for (int count = 0; ; count++)
             {
@@ -454,7 +454,7 @@ public sealed class LimitTests
                 {
                     ApplyChoices = static (_, _) => null!, GetPaidStake = static _ => null!
                 };
-                running.Add(match);
+                runningMatches.Add(match);
                 limiter.Add(match, account);
             }
         }
@@ -462,7 +462,7 @@ public sealed class LimitTests
         Assert.Equal(Limits.RunningMatches.PerAccount, Start("newcomer", hasPlayed: false, "home"));
         int crowdMatches = Enumerable.Range(0, Crowd).Sum(i => Start($"crowd{i}", hasPlayed: false));
         Assert.Equal(Limits.RunningMatches.PerAddress, crowdMatches);
-        var lastMatch = running[^1];
+        var lastMatch = runningMatches[^1];
         Assert.Equal(MatchLimiter.GuaranteedMatches, Start("mimi", hasPlayed: true));
         Assert.Equal(0, Start("another", hasPlayed: false));
         lastMatch.Close();
@@ -492,16 +492,16 @@ public sealed class LimitTests
         ClientConnection[] pupils = [.. Enumerable.Range(0, 9).Select(i => CreateClient($"pupil{i}"))];
         Assert.True(IsAccepted(CreateClient("from elsewhere", "home")));
         Assert.DoesNotContain(pupils, IsAccepted);
-        var accepted = new List<string>();
+        var acceptedClients = new List<string>();
         for (int second = 0; second < 60; second++)
         {
-            var waiting = pupils.Where(client => !accepted.Contains(client.ConnectionId));
-            ClientConnection[] callers = [.. greedy, .. waiting];
-            accepted.AddRange(callers.Where(IsAccepted).Select(static client => client.ConnectionId));
-            clock.Passed += TimeSpan.FromSeconds(1);
+            var waitingClients = pupils.Where(client => !acceptedClients.Contains(client.ConnectionId));
+            ClientConnection[] callers = [.. greedy, .. waitingClients];
+            acceptedClients.AddRange(callers.Where(IsAccepted).Select(static client => client.ConnectionId));
+            clock.ElapsedTime += TimeSpan.FromSeconds(1);
         }
-        Assert.Equal(pupils.Select(static client => client.ConnectionId), accepted.Take(pupils.Length));
-        Assert.StartsWith("greedy", accepted[pupils.Length]);
+        Assert.Equal(pupils.Select(static client => client.ConnectionId), acceptedClients.Take(pupils.Length));
+        Assert.StartsWith("greedy", acceptedClients[pupils.Length]);
     }
 
     [Fact]
@@ -513,10 +513,10 @@ public sealed class LimitTests
         void Open() => quotas.Reserve(rooms, "mimi", "");
         for (int i = 0; i < 3; i++) Open();
         Assert.Throws<CloudException>(Open);
-        clock.Passed += TimeSpan.FromMinutes(20);
+        clock.ElapsedTime += TimeSpan.FromMinutes(20);
         Open();
         Assert.Throws<CloudException>(Open);
-        Assert.Equal("3 an hour, 3 at once", Limits.Text(rooms.PerAccount));
+        Assert.Equal("3 an hour, 3 at once", Limits.FormatRate(rooms.PerAccount));
     }
 
     /// <summary>
@@ -596,16 +596,16 @@ public sealed class LimitTests
             await connection.Request(new ListTopRanks(100));
             await connection.Request(new FindOnLeaderboard(id));
             await connection.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
-            var alone = await TestTeam.Gather(Sim.MatchModeType.Matching, connection);
+            var team = await TestTeam.Gather(Sim.MatchModeType.Matching, connection);
             for (int search = 1; search <= 5; search++)
             {
-                await alone.StartSearch();
-                string match = (await alone.FindMatch())!;
-                for (int look = 0; look < 5; look++) await alone.Poll();
+                await team.StartSearch();
+                string match = (await team.FindMatch())!;
+                for (int poll = 0; poll < 5; poll++) await team.Poll();
                 if (search == 5) await connection.Request(new EnterMatch(Tricks.Guest(connection), match));
-                await alone.ReturnFrom(match, connection);
+                await team.ReturnFrom(match, connection);
             }
-            await alone.Leave(connection);
+            await team.Leave(connection);
         }
     }
 
@@ -641,17 +641,17 @@ public sealed class LimitTests
     [Fact]
     public void Row_merge_writes_a_map_once_for_many_entries()
     {
-        const int Entries = 4500, Pieces = 490;
+        const int Entries = 4500, Changes = 490;
         const long MaxBytes = 20 << 20;
         var map = Enumerable.Range(0, Entries).ToDictionary(static i => $"{i:x4}", static _ => 1);
         var row = Fields($$"""{"map":{{JsonSerializer.Serialize(map)}}}""");
-        var pieces = Enumerable.Range(0, Pieces).ToDictionary(static i => $"map/{i:x4}",
+        var changes = Enumerable.Range(0, Changes).ToDictionary(static i => $"map/{i:x4}",
             static i => CloudJson.Write(i));
-        long before = GC.GetAllocatedBytesForCurrentThread();
-        var after = RowStore.Merge(row, pieces);
-        Assert.InRange(GC.GetAllocatedBytesForCurrentThread() - before, 0, MaxBytes);
-        var merged = CloudJson.Read<Dictionary<string, int>>(after["map"]);
-        Assert.Equal((Entries, 7, 1), (merged.Count, merged["0007"], merged[$"{Pieces:x4}"]));
+        long lastAllocatedBytes = GC.GetAllocatedBytesForCurrentThread();
+        var mergedRow = RowStore.Merge(row, changes);
+        Assert.InRange(GC.GetAllocatedBytesForCurrentThread() - lastAllocatedBytes, 0, MaxBytes);
+        var mergedMap = CloudJson.Read<Dictionary<string, int>>(mergedRow["map"]);
+        Assert.Equal((Entries, 7, 1), (mergedMap.Count, mergedMap["0007"], mergedMap[$"{Changes:x4}"]));
     }
 
     [Fact]
@@ -660,21 +660,21 @@ public sealed class LimitTests
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
         var (mimi, _) = await server.Enter();
-        int written = 0;
+        int savedCount = 0;
         var exception = await Assert.ThrowsAsync<CloudException>(async () =>
         {
-            for (; written < 200; written++)
+            for (; savedCount < 200; savedCount++)
             {
-                var saved = mimi.Request(new SaveSettings(PlayerSettings.Class,
-                    new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) }));
+                var saveTask = mimi.Request(new SaveSettings(PlayerSettings.Class,
+                    new Fields { ["text"] = new string((char)('a' + savedCount % 26), 60_000) }));
                 // If the server was busy once, the client repeats the change until the limit allows it.
-                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)    // clock: the client waits, too
-                    clock.Passed += TimeSpan.FromMinutes(1);
-                await saved;
+                while (await Task.WhenAny(saveTask, Task.Delay(20_000)) != saveTask)    // clock: the client waits, too
+                    clock.ElapsedTime += TimeSpan.FromMinutes(1);
+                await saveTask;
             }
         });
         Assert.Equal(CloudError.RateLimited, exception.Code);
-        Assert.InRange(written, 10, 100);
+        Assert.InRange(savedCount, 10, 100);
         Assert.Empty(await mimi.Request(new ListMail(IsNew: false)));
     }
 
@@ -683,38 +683,38 @@ public sealed class LimitTests
     {
         const int MaxPerAccount = 4, MaxPerAddress = 10, MaxTotal = 21;
         var backlog = new CapacityLimiter(new("", MaxPerAccount, MaxPerAddress, MaxTotal));
-        var closed = new List<string>();
+        var closedClients = new List<string>();
         CapacityLimiter.Usage Begin(string name, string ipAddress, long size)
         {
             var usage =
-                new CapacityLimiter.Usage(new(name, "", ipAddress, () => closed.Add(name)) { Account = name });
+                new CapacityLimiter.Usage(new(name, "", ipAddress, () => closedClients.Add(name)) { Account = name });
             backlog.SetSize(usage, size);
             return usage;
         }
         void AssertClosed(params string[] names)
         {
-            Assert.Equal(names, closed);
-            closed.Clear();
+            Assert.Equal(names, closedClients);
+            closedClients.Clear();
         }
 
-        var slow = Begin("slow", "a", MaxPerAccount);
-        var endless = Begin("endless", "a", 1);
-        for (int size = 2; size <= MaxPerAccount; size++) backlog.SetSize(endless, size);
+        var slowUsage = Begin("slow", "a", MaxPerAccount);
+        var endlessUsage = Begin("endless", "a", 1);
+        for (int size = 2; size <= MaxPerAccount; size++) backlog.SetSize(endlessUsage, size);
         AssertClosed();
-        backlog.SetSize(endless, MaxPerAccount + 1);
+        backlog.SetSize(endlessUsage, MaxPerAccount + 1);
         AssertClosed("endless");
-        backlog.SetSize(endless, 0);                                            // the connection has ended
+        backlog.SetSize(endlessUsage, 0);                                            // the connection has ended
         foreach (string player in (string[])["tom", "kim"]) Begin(player, "a", MaxPerAccount);
         AssertClosed("slow");                                               // "slow" has waited longest at this address
-        backlog.SetSize(slow, 0);
+        backlog.SetSize(slowUsage, 0);
         Begin("mia", "b", 3);
         Begin("leo", "c", MaxPerAccount);
         Begin("ann", "c", MaxPerAccount);
         AssertClosed();
         Begin("ben", "b", 3);
         AssertClosed("tom");                                                    // this client is at the busiest address
-        var last = Begin("eve", "d", 2);
-        backlog.SetSize(last, 0);
+        var lastUsage = Begin("eve", "d", 2);
+        backlog.SetSize(lastUsage, 0);
         Begin("eva", "d", 2);
         AssertClosed();
     }
@@ -722,23 +722,23 @@ public sealed class LimitTests
     [Fact]
     public async Task Unfinished_request_counts_until_it_is_complete()
     {
-        var calls = new CapacityLimiter(new("", 0, PerAddress: 10, All: 100));
-        var closed = new List<string>();
+        var calls = new CapacityLimiter(new("", 0, PerAddress: 10, PerServer: 100));
+        var closedClients = new List<string>();
         var mimi = Enter("mimi");
         var liar = Enter("liar");
         foreach (string part in (string[])["1234", "567.", "1", "2", ".1234", ".123456789."]) await mimi(part);
         await liar("12345");
         await mimi("1234.");
-        Assert.Empty(closed);
+        Assert.Empty(closedClients);
         await liar("678901");
-        Assert.Equal(["liar"], closed);
+        Assert.Equal(["liar"], closedClients);
 
         // In this test, a dot ends a request.
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
             var reader =
-                new RequestReader(pipe.Reader, new(name, "", "address", () => closed.Add(name)), calls, new(),
+                new RequestReader(pipe.Reader, new(name, "", "address", () => closedClients.Add(name)), calls, new(),
                 new(), CancellationToken.None);
             return async text =>
             {
@@ -759,18 +759,18 @@ public sealed class LimitTests
         await using var server = await TestServer.Start(clock);
         var (mimi, user) = await server.Enter();
         var message = CloudJson.Write(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
-        PostedChange posted = null!;
+        QueuedChange lastChange = null!;
         var exception = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             while (true)
             {
-                posted = new(user.Id, nameof(WriteTo), Guid.NewGuid(), message, 0, 0, "");
-                await mimi.Send(posted);
+                lastChange = new(user.Id, nameof(WriteTo), Guid.NewGuid(), message, 0, 0, "");
+                await mimi.Send(lastChange);
             }
         });
         Assert.Equal(CloudError.RateLimited, exception.Code);
-        clock.Passed += TimeSpan.FromMinutes(1);
-        await mimi.Send(posted);
+        clock.ElapsedTime += TimeSpan.FromMinutes(1);
+        await mimi.Send(lastChange);
     }
 
     /// <summary>The longest proof of a platform account, and a request that is longer.</summary>
@@ -821,7 +821,7 @@ public sealed class LimitTests
         for (int i = 0; i < 2; i++)
             Assert.Equal(CloudError.RateLimited, Assert.Throws<CloudException>(() => limit.Reserve("mimi")).Code);
         Assert.Equal(0, limit.Reserve("tom").TotalSeconds);
-        clock.Passed += TimeSpan.FromSeconds(1.5);
+        clock.ElapsedTime += TimeSpan.FromSeconds(1.5);
         Assert.Equal(0, limit.Reserve("mimi").TotalSeconds);
     }
 }

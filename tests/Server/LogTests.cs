@@ -100,7 +100,7 @@ public sealed class LogTests
         CheckName("cats.example", "player");
         Assert.EndsWith("start it with --host cats.example", entries[^1]);
         for (int i = 0; i < 100; i++) CheckName($"crowd{i}.example", $"address{i}");
-        clock.Passed += TimeSpan.FromMinutes(1);
+        clock.ElapsedTime += TimeSpan.FromMinutes(1);
         CheckName("mice.example", "player");
         Assert.EndsWith("start it with --host mice.example", entries[^1]);
         Assert.InRange(entries.Count, 4, 12);

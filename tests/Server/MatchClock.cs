@@ -33,10 +33,10 @@ sealed class MatchClock(double speed) : TimeProvider
     }
 
     /// <summary>Stops the time while a player enters the match, so that they miss nothing.</summary>
-    public async Task<T> WaitFor<T>(Func<Task<T>> player)
+    public async Task<T> PauseWhileEntering<T>(Func<Task<T>> enterMatch)
     {
         Change(() => enteringPlayers++);
-        try { return await player(); }
+        try { return await enterMatch(); }
         finally
         {
             Change(() =>
@@ -59,12 +59,12 @@ sealed class MatchClock(double speed) : TimeProvider
     /// Lets the time pass until the players' task has ended, but only while this thread isn't delayed. The players run
     /// on the same thread.
     /// </summary>
-    public async Task<T> Follow<T>(Task<T> players)
+    public async Task<T> RunDuring<T>(Task<T> playersTask)
     {
         AddPlayer();
-        for (; !players.IsCompleted; await Task.Delay(4)) KeepRunning();     // clock: this drives the match's clock
+        for (; !playersTask.IsCompleted; await Task.Delay(4)) KeepRunning();     // clock: this drives the match's clock
         RemovePlayer();
-        return await players;
+        return await playersTask;
     }
 
     void Change(Action change)

@@ -21,7 +21,7 @@ public sealed class OutageTests
 
         public readonly List<long> ReceivedMessages = [];
         public readonly List<long> SentMessages = [];
-        public int Spent, Commands;
+        public int PurchaseCount, CommandCount;
         public NetworkLink Link => link;
         public Connection Connection => connection;
 
@@ -50,16 +50,16 @@ public sealed class OutageTests
             return player;
         }
 
-        public void Play()
+        public void Update()
         {
             link.Update(.004);
             while (link.Receive(receivedTick)) { }
-            for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++)
+            for (tick = Math.Max(tick, link.NextTick); tick < link.NextTick + 4; tick++)
                 link.SendInput(link.Ticket.Slot, tick, (UInt128)Random.Shared.Next(5));
             if (Random.Shared.Next(20) == 0)
             {
-                Commands++;
-                link.SendCommand(link.Ticket.Slot, tick: 0, new ShopCommand { CommodityIndex = Commands });
+                CommandCount++;
+                link.SendCommand(link.Ticket.Slot, tick: 0, new ShopCommand { CommodityIndex = CommandCount });
             }
             link.Flush();
         }
@@ -70,9 +70,9 @@ public sealed class OutageTests
             while (isRunning()) SentMessages.Add((await chat.Send(conversation, "miau")).Number);
         }
 
-        public async Task Spend(Func<bool> isRunning)
+        public async Task BuyRepeatedly(Func<bool> isRunning)
         {
-            for (; isRunning(); Spent++)
+            for (; isRunning(); PurchaseCount++)
             {
                 await connection.Request(new BuyInTestShop(Products.Store[0].Key));
                 await connection.Request(new CollectPurchases());
@@ -84,8 +84,8 @@ public sealed class OutageTests
     public Task Nothing_is_lost_or_doubled_when_servers_are_killed() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var servers = await ServerProcesses.Start();
-        var machines = servers.All;
-        bool isShared = machines.Length > 1;
+        var serverProcesses = servers.All;
+        bool isShared = serverProcesses.Length > 1;
 
         var accounts = new List<Connection>();
         for (int i = 0; i < Players; i++) accounts.Add(await ConnectedPlayer.SignIn(servers.GetAddressesFor(i)));
@@ -97,36 +97,36 @@ public sealed class OutageTests
             players.Add(await ConnectedPlayer.Enter(account, seat));
         bool isRunning = true;
         ConnectedPlayer GetFriend(int i) => players[i ^ 1];
-        var work = new List<Task>();
+        var tasks = new List<Task>();
         for (int i = 0; i < Players; i++)
         {
-            work.Add(players[i].SendMessages(GetFriend(i), () => isRunning));
-            work.Add(players[i].Spend(() => isRunning));
+            tasks.Add(players[i].SendMessages(GetFriend(i), () => isRunning));
+            tasks.Add(players[i].BuyRepeatedly(() => isRunning));
         }
 
         await ContinueWork();
-        foreach (var machine in machines)
+        foreach (var serverProcess in serverProcesses)
         {
-            machine.Dispose();
+            serverProcess.Dispose();
             if (isShared) await ContinueWork();
-            await PlayDuring(machine.Start());
+            await PlayDuring(serverProcess.Start());
             await ContinueWork();
         }
         if (isShared)
         {
-            await servers.LoseDatabase();
+            await servers.BreakDatabaseConnections();
             await ContinueWork();
-            foreach (var machine in machines)
+            foreach (var serverProcess in serverProcesses)
             {
-                machine.Hang(true);
+                serverProcess.Hang(true);
                 await ContinueWork();
-                machine.Hang(false);
+                serverProcess.Hang(false);
                 await ContinueWork();
             }
         }
         isRunning = false;
-        var end = Task.WhenAll(work);
-        await PlayDuring(end);
+        var allTasks = Task.WhenAll(tasks);
+        await PlayDuring(allTasks);
         await Play(() => players.Index().All(p =>
             p.Item.ReceivedMessages.Count >= GetFriend(p.Index).SentMessages.Count));
 
@@ -145,7 +145,7 @@ public sealed class OutageTests
         {
             string id = player.Connection.SignedIn!.User.Id;
             var row = await player.Connection.Request(new GetPlayersRows(Account.Class, id));
-            Assert.Equal(Products.Store[0].Vouchers * player.Spent,
+            Assert.Equal(Products.Store[0].Vouchers * player.PurchaseCount,
                 new Row(row.Single()).As<Account>().voucher);
             player.Link.Dispose();
             await player.Connection.DisposeAsync();
@@ -155,11 +155,11 @@ public sealed class OutageTests
 
         async Task ContinueWork()
         {
-            int before = CountTicks();
-            int[] spent = [.. players.Select(p => p.Spent)];
-            bool Pays(int i) => players[i].Spent > spent[i];
-            await Play(() => CountTicks() >= before + 120 && Enumerable.Range(0, Players).All(Pays),
-                () => $"the match stands at {CountTicks()} after {before}, "
+            int initialTicks = CountTicks();
+            int[] lastPurchaseCounts = [.. players.Select(p => p.PurchaseCount)];
+            bool Pays(int i) => players[i].PurchaseCount > lastPurchaseCounts[i];
+            await Play(() => CountTicks() >= initialTicks + 120 && Enumerable.Range(0, Players).All(Pays),
+                () => $"the match stands at {CountTicks()} after {initialTicks}, "
                     + $"{Enumerable.Range(0, Players).Count(Pays)} of {Players} can pay");
         }
 
@@ -169,11 +169,11 @@ public sealed class OutageTests
             await task;
         }
 
-        Task Play(Func<bool> until, Func<string>? describeState = null,
-            [CallerArgumentExpression(nameof(until))] string description = "") => Wait.Until(() =>
+        Task Play(Func<bool> condition, Func<string>? describeState = null,
+            [CallerArgumentExpression(nameof(condition))] string description = "") => Wait.Until(() =>
         {
-            foreach (var player in players) player.Play();
-            return until();
+            foreach (var player in players) player.Update();
+            return condition();
         }, describeState, description);
     }));
 }

@@ -90,18 +90,18 @@ sealed class ServerProcesses : IAsyncDisposable
 
     public static async Task<ServerProcesses> Start()
     {
-        var machines = new ServerProcesses { storage = await TestServer.Start() };
-        await machines.storage.Stop();
-        string database = machines.storage.Database;
+        var servers = new ServerProcesses { storage = await TestServer.Start() };
+        await servers.storage.Stop();
+        string database = servers.storage.Database;
         int count = database.Contains('=') ? 2 : 1;
-        machines.All =
+        servers.All =
             [.. Enumerable.Range(0, count).Select(_ => new ServerProcess(database, TestServer.FreePort()))];
-        foreach (var machine in machines.All) await machine.Start();
-        return machines;
+        foreach (var server in servers.All) await server.Start();
+        return servers;
     }
 
     /// <summary>Breaks all connections to the database at the same moment.</summary>
-    public async Task LoseDatabase()
+    public async Task BreakDatabaseConnections()
     {
         try
         {

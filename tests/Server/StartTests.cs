@@ -17,19 +17,19 @@ public sealed class StartTests
         const string SocketName = ".s.PGSQL.5432";
         string socketFolder = Directory.CreateTempSubdirectory("velmora").FullName;
         string postgresFolder = new NpgsqlConnectionStringBuilder(storage.Database).Host!;
-        using var machine = new ServerProcess(storage.Database.Replace(postgresFolder, socketFolder),
+        using var server = new ServerProcess(storage.Database.Replace(postgresFolder, socketFolder),
             TestServer.FreePort());
-        var start = machine.Start();
-        Assert.Contains("failed: it doesn't respond", await machine.FirstError);
-        await machine.End();
+        var start = server.Start();
+        Assert.Contains("failed: it doesn't respond", await server.FirstError);
+        await server.End();
         await Assert.ThrowsAnyAsync<Exception>(() => start);
 
-        start = machine.Start();
-        await machine.FirstError;
+        start = server.Start();
+        await server.FirstError;
         MakeDatabaseReachable();
         await start;
 
-        await using var player = machine.Connect();
+        await using var player = server.Connect();
         await player.SignIn(DeviceKey.Create(), isNew: true);
         File.Delete(Path.Combine(socketFolder, SocketName));
         await storage.Sql<bool>("""
@@ -37,14 +37,14 @@ public sealed class StartTests
             where datname = current_database() and pid <> pg_backend_pid()
             """);
         var requests = Enumerable.Range(0, 20).Select(number => player.Request(new SetAvatar($"{number}"))).ToArray();
-        await Wait.Until(() => machine.Log.Length > 3);
+        await Wait.Until(() => server.Log.Length > 3);
         await Task.Delay(3000);                             // clock: lets more requests fail temporarily
         MakeDatabaseReachable();
         await Wait.For(Task.WhenAll(requests));
-        await Wait.Until(() => machine.Log[^1].Contains("works again"));
+        await Wait.Until(() => server.Log[^1].Contains("works again"));
         Assert.Equal(["failed", "failed", "works again", "failed", "works again"],
-            machine.Log.Select(static line => Regex.Match(line, "failed(?=: )|works again").Value));
-        machine.Dispose();
+            server.Log.Select(static line => Regex.Match(line, "failed(?=: )|works again").Value));
+        server.Dispose();
         Directory.Delete(socketFolder, true);
 
         void MakeDatabaseReachable() => File.CreateSymbolicLink(Path.Combine(socketFolder, SocketName),
@@ -115,7 +115,7 @@ public sealed class StartTests
         await using var server = await VelmoraServer.Start(new()
         {
             Database = storage.Database, Port = TestServer.FreePort(), AcceptsRemoteClients = true, Log = log.Enqueue,
-            Clock = new Clock(runs: true) { Ahead = TimeSpan.FromHours(1) }
+            Clock = new Clock(runs: true) { Offset = TimeSpan.FromHours(1) }
         });
         await Wait.Until(() => log.Any(static line => line.Contains("clock is 3600 s ahead of the database's")
             || line.Contains("clock is 3599 s ahead")));

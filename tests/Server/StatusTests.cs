@@ -5,45 +5,45 @@ public sealed class StatusTests
     [Fact]
     public async Task Status_command_shows_each_running_server()
     {
-        await using var machines = await ServerProcesses.Start();
-        await using var mimi = machines.All[0].Connect();
+        await using var servers = await ServerProcesses.Start();
+        await using var mimi = servers.All[0].Connect();
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
         // Servers record their state every few seconds, so it may be older than the last response.
         string output = "";
         await Wait.Until(async () =>
         {
-            output = await OperatorCommands.Run(["status"], machines.Database);
-            return FindLine(machines.All[0]) is [_, "1", _, _, var answers, ..] && int.Parse(answers) >= 2
-                && (machines.All.Length == 1 || FindLine(machines.All[^1]) is [_, "0", ..]);
+            output = await OperatorCommands.Run(["status"], servers.Database);
+            return FindLine(servers.All[0]) is [_, "1", _, _, var answers, ..] && int.Parse(answers) >= 2
+                && (servers.All.Length == 1 || FindLine(servers.All[^1]) is [_, "0", ..]);
         }, () => output, "each server has its line");
 
-        string[]? FindLine(ServerProcess machine)
+        string[]? FindLine(ServerProcess server)
         {
-            string? found = output.Split('\n').SingleOrDefault(l => l.StartsWith(machine.Address.Authority + " "));
-            return found?.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+            string? line = output.Split('\n').SingleOrDefault(l => l.StartsWith(server.Address.Authority + " "));
+            return line?.Split(' ', StringSplitOptions.RemoveEmptyEntries);
         }
     }
 
     [Fact, Trait("Long", "")]
     public async Task Status_command_shows_failed_servers_but_not_stopped_ones()
     {
-        await using var machines = await ServerProcesses.Start();
-        var machine = machines.All[0];
-        string name = machine.Address.Authority;
-        await using var database = Server.Database.Create(machines.Database);
+        await using var servers = await ServerProcesses.Start();
+        var server = servers.All[0];
+        string name = server.Address.Authority;
+        await using var database = Server.Database.Create(servers.Database);
         async Task<string> Status(TimeSpan later = default)
         {
-            string output = await database.RunTransaction(work =>
-                ServerMetrics.Read(work, DateTimeOffset.UtcNow + later));
+            string output = await database.RunTransaction(transaction =>
+                ServerMetrics.Read(transaction, DateTimeOffset.UtcNow + later));
             return output.Split('\n').SingleOrDefault(line => line.StartsWith(name)) ?? "";
         }
         await Wait.Until(async () => await Status() != "");
-        await machine.End();
+        await server.End();
         Assert.Equal("", await Status());
-        await machine.Start();
+        await server.Start();
         await Wait.Until(async () => await Status() != "");
-        machine.Dispose();
-        Assert.Contains("hasn't reported since", await Status(later: 2 * ServerMetrics.OfflineAfter));
+        server.Dispose();
+        Assert.Contains("hasn't reported since", await Status(later: 2 * ServerMetrics.OfflineTimeout));
     }
 
     [Fact]
@@ -55,12 +55,12 @@ public sealed class StatusTests
         minute.Add(1000);
         Assert.InRange(minute.GetPercentile(.5), 10, 12);
         Assert.InRange(minute.GetPercentile(1), 1000, 1200);
-        clock.Passed += TimeSpan.FromSeconds(40);
+        clock.ElapsedTime += TimeSpan.FromSeconds(40);
         minute.Add(1);
         Assert.Equal(101, minute.Count);
-        clock.Passed += TimeSpan.FromSeconds(30);
+        clock.ElapsedTime += TimeSpan.FromSeconds(30);
         Assert.Equal(1, minute.Count);
-        clock.Passed += TimeSpan.FromDays(1);
+        clock.ElapsedTime += TimeSpan.FromDays(1);
         Assert.Equal((0, 0), (minute.Count, minute.GetPercentile(.5)));
     }
 }

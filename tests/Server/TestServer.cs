@@ -13,7 +13,7 @@ sealed class TestServer : IAsyncDisposable
 {
     const int PortsPerRun = 500;
 
-    static readonly Lazy<(int FirstPort, FileStream LockFile)> ports = new(Reserve);
+    static readonly Lazy<(int FirstPort, FileStream LockFile)> ports = new(ReservePorts);
     static int lastPort;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
@@ -59,7 +59,7 @@ sealed class TestServer : IAsyncDisposable
     /// Reserves ports. Several test runs may be active at the same time. While this run has the file open, the others
     /// don't use these ports.
     /// </summary>
-    static (int FirstPort, FileStream LockFile) Reserve()
+    static (int FirstPort, FileStream LockFile) ReservePorts()
     {
         for (int first = 20_000; first < 30_000; first += PortsPerRun)
             try
@@ -151,7 +151,7 @@ sealed class TestServer : IAsyncDisposable
         DirectDatabase.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
 
     /// <summary>Runs an operator's command.</summary>
-    public Task<string> RunCommand(params string[] words) => OperatorCommands.Run(words, Database);
+    public Task<string> RunCommand(params string[] arguments) => OperatorCommands.Run(arguments, Database);
 
     /// <summary>Ends a match with this result and records it for its players.</summary>
     public Task End(Rules.MatchResult result) => server.RecordResult(result);
@@ -191,12 +191,12 @@ sealed class TestServer : IAsyncDisposable
 
     /// <summary>Gives a player a seat in a match, with a payment into its pot.</summary>
     public Task InsertSeat(string match, string player, int? paid = null) =>
-        Add(player, new StoredSeat(match, paid: paid), StoredSeat.Id(match, player));
+        Add(player, new StoredSeat(match, paid: paid), StoredSeat.GetRowId(match, player));
 
     Task Add<T>(string owner, T row, string id) where T : class, IRow
     {
         var store = new RowStore(DirectDatabase, new(clock), clock);
-        return DirectDatabase.RunTransaction(work => store.Add(work, owner, row, id));
+        return DirectDatabase.RunTransaction(transaction => store.Add(transaction, owner, row, id));
     }
 
     /// <summary>
@@ -232,11 +232,11 @@ sealed class TestServer : IAsyncDisposable
 
     /// <summary>Changes a row that only the server uses.</summary>
     public Task Change<T>(string id, Func<T, T> change) where T : class, IRow =>
-        DirectDatabase.RunTransaction(async work =>
+        DirectDatabase.RunTransaction(async transaction =>
         {
             var store = new RowStore(DirectDatabase, new(clock), clock);
-            var row = (await store.Lock<T>(work, id))!;
-            return await store.Replace(work, row, change(row.Read<T>()));
+            var row = (await store.Lock<T>(transaction, id))!;
+            return await store.Replace(transaction, row, change(row.Read<T>()));
         });
 
     public async ValueTask DisposeAsync()

@@ -10,13 +10,13 @@ public sealed class VersionTests
     [InlineData("pethome/pethome.json", "\"price\": ", true)]
     [InlineData("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", true)]
     [InlineData("heroes/dianmao/hero.json", "\"Coins\": ", false)]                 // clients get prices from the server
-    public async Task Client_with_different_rules_is_asked_to_update(string file, string number, bool isAsked)
+    public async Task Client_with_different_rules_is_asked_to_update(string file, string number, bool isAskedToUpdate)
     {
         await using var server = await TestServer.Start();
-        using var older = new DataCopy(DataFolder.Find());
-        older.Replace(file, number, number + "1");
-        string rules = Sim.Content.Load(older.Root).Fingerprint;
+        using var oldData = new DataCopy(DataFolder.Find());
+        oldData.Replace(file, number, number + "1");
+        string rules = Sim.Content.Load(oldData.Root).Fingerprint;
         var response = await server.Connect().Request(new VerifyVersion("99.0", "", rules));
-        Assert.Equal(isAsked, response.code != 0);
+        Assert.Equal(isAskedToUpdate, response.code != 0);
     }
 }

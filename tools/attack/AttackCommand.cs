@@ -36,8 +36,8 @@ static class AttackCommand
 
     public static int Run(CommandLineOptions options)
     {
-        if (options.Flag("plays")) return HonestMatch.Play();
-        int seconds = options.Number("seconds", 8, 2, 3600, description: "seconds for each attack");
+        if (options.HasFlag("plays")) return HonestMatch.Play();
+        int seconds = options.GetNumber("seconds", 8, 2, 3600, description: "seconds for each attack");
         string only = options.NextArgument("WORD", "attacks whose name contains this word; all by default") ?? "";
         options.RejectUnknown();
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
@@ -45,14 +45,14 @@ static class AttackCommand
         finally { Directory.Delete(folder, true); }
     }
 
-    static async Task<int> Run(string folder, TimeSpan time, string only)
+    static async Task<int> Run(string folder, TimeSpan time, string nameFilter)
     {
         long start = Stopwatch.GetTimestamp();
         // Players, attackers and server get separate cores, as if they had their own machines. Otherwise the attackers'
         // CPU time would slow down the others.
-        int share = CpuReservation.Count / 4;
-        using var cores = CpuReservation.Reserve(3 * share, others: share);
-        System.Range? serverCores = cores == null ? null : ..(2 * share);
+        int coresPerGroup = CpuReservation.Count / 4;
+        using var cores = CpuReservation.Reserve(3 * coresPerGroup, otherCores: coresPerGroup);
+        System.Range? serverCores = cores == null ? null : ..(2 * coresPerGroup);
         using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, readsErrors: true,
             maxHeapBytes: MaxHeap, cores: serverCores);
         long logBytes = 0;
@@ -71,68 +71,69 @@ static class AttackCommand
         var players = await ServerBench.Enter(address, Players);
         var seats = await TestMatchRoom.Create(players, MatchModeType.Matching);
         var tickets = await Task.WhenAll(players.Select((player, i) => player.Request(seats[i])));
-        using var match = new HonestMatch(address, tickets, cores == null ? null : (2 * share)..(3 * share));
+        using var match = new HonestMatch(address, tickets,
+            cores == null ? null : (2 * coresPerGroup)..(3 * coresPerGroup));
         var attacks = await Attacks.Prepare(address, tickets[0].Port, match.AccountId);
         // This result isn't used, because the server is still compiling its code.
         await MeasureQuality(Task.Delay(minCalmTime));
-        double busy = 0;
+        double busyCores = 0;
         var calmTime = TimeSpan.FromTicks(Math.Clamp(time.Ticks, minCalmTime.Ticks, maxCalmTime.Ticks));
         var normalQuality = await MeasureQuality(Task.Delay(calmTime));
         Console.WriteLine($"{"",-60}{"ticks per second",16}{"longest gap",14}{"median save",16}{"memory",10}"
             + $"{"cores",9}");
         long initialMemory = Memory();
-        long max = initialMemory;
-        Print("no attack", normalQuality, initialMemory, busy, "");
+        long maxMemory = initialMemory;
+        Print("no attack", normalQuality, initialMemory, busyCores, "");
         bool isNoticed = false;
-        foreach (var (name, attack) in attacks.All.Where(attack => attack.Name.Contains(only)))
+        foreach (var (name, attack) in attacks.All.Where(attack => attack.Name.Contains(nameFilter)))
         {
             using var end = new CancellationTokenSource();
-            var running = attack(end.Token);
-            await Task.WhenAny(running, Task.Delay(1000));           // the attack needs a moment to begin
+            var runningAttack = attack(end.Token);
+            await Task.WhenAny(runningAttack, Task.Delay(1000));           // the attack needs a moment to begin
             var quality = await MeasureQuality(Task.Delay(time));
             await end.CancelAsync();
-            Report(name, quality, await running);
+            Report(name, quality, await runningAttack);
         }
         bool hasGain = false;
-        foreach (var (name, trick) in Tricks.All.Concat(separateTricks).Where(trick => trick.Key.Contains(only)))
+        foreach (var (name, trick) in Tricks.All.Concat(separateTricks).Where(trick => trick.Key.Contains(nameFilter)))
         {
-            var running = trick(address);
-            var quality = await MeasureQuality(Task.WhenAll(running, Task.Delay(time)));
-            string? gain = await running;
+            var runningAttack = trick(address);
+            var quality = await MeasureQuality(Task.WhenAll(runningAttack, Task.Delay(time)));
+            string? gain = await runningAttack;
             hasGain |= gain != null;
             Report(name, quality, gain == null ? "no gain" : "GAIN: " + gain);
         }
         long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20;
-        long memory = max - initialMemory;
+        long addedMemory = maxMemory - initialMemory;
         long maxLogKilobytes = MaxLog + (long)Stopwatch.GetElapsedTime(start).TotalMinutes * LogPerMinute;
         Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), "
             + $"{logBytes >> 10} KB of log (at most {maxLogKilobytes}), "
-            + $"up to {memory} MB more server memory (at most {MaxMemory}).");
+            + $"up to {addedMemory} MB more server memory (at most {MaxMemory}).");
         foreach (string error in attacks.Errors.Concat(serverErrors).Take(MaxErrorLines))
             Console.WriteLine("ERROR: " + error);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
-        bool isTooMuch = disk > MaxDisk || logBytes >> 10 > maxLogKilobytes || memory > MaxMemory;
+        bool isTooMuch = disk > MaxDisk || logBytes >> 10 > maxLogKilobytes || addedMemory > MaxMemory;
         if (!serverErrors.IsEmpty) return 2;                  // a bug, however busy the machine is
         return isNoticed || hasGain || attacks.Errors.Any() || isTooMuch ? 1 : 0;
 
-        async Task<ServiceQuality> MeasureQuality(Task until)
+        async Task<ServiceQuality> MeasureQuality(Task measuredTask)
         {
-            match.Count();
+            match.TakeMeasurement();
             long measureStart = Stopwatch.GetTimestamp();
             var initialCpuTime = CpuTime();
-            await until;
-            busy = (CpuTime() - initialCpuTime) / Stopwatch.GetElapsedTime(measureStart);
-            return match.Count();
+            await measuredTask;
+            busyCores = (CpuTime() - initialCpuTime) / Stopwatch.GetElapsedTime(measureStart);
+            return match.TakeMeasurement();
         }
 
         void Report(string name, ServiceQuality quality, string result)
         {
             string? degradation = quality.FindDegradation(normalQuality);
             isNoticed |= degradation != null;
-            max = Math.Max(max, Memory());
+            maxMemory = Math.Max(maxMemory, Memory());
             string noticed = degradation == null ? "not noticed" : "NOTICED: " + degradation;
-            Print(name, quality, Memory(), busy, $"{noticed}; {result}");
+            Print(name, quality, Memory(), busyCores, $"{noticed}; {result}");
         }
 
         // On a busy machine, CPU time says more than any measured duration.

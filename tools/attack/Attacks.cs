@@ -20,7 +20,7 @@ sealed class Attacks : IAsyncDisposable
     readonly Uri server;
     readonly int relayPort;
     readonly string victimId;
-    readonly List<Connection> crowd = [];
+    readonly List<Connection> attackers = [];
     readonly Mutations mutations = new(seed: 1);
     string chatRoomId = "";
 
@@ -31,33 +31,34 @@ sealed class Attacks : IAsyncDisposable
         this.victimId = victimId;
     }
 
-    readonly ConcurrentQueue<string> ineffective = [];
+    readonly ConcurrentQueue<string> ineffectiveAttacks = [];
 
     /// <summary>
     /// Malformed requests that the server answered with an internal error, and attacks of which the server has rejected
     /// all requests, so that they tested nothing.
     /// </summary>
-    public IEnumerable<string> Errors => mutations.Errors.Concat(ineffective);
+    public IEnumerable<string> Errors => mutations.Errors.Concat(ineffectiveAttacks);
 
     public (string Name, Func<CancellationToken, Task<string>> Begin)[] All =>
     [
         ("endless messages to a match",
-            end => Intrude(10, end, static intruder => intruder.SendEndless(), 1 << 20, "MB")),
+            end => SendToMatches(10, end, static intruder => intruder.SendUnfinishedMessage(), 1 << 20, "MB")),
         ("unfinished requests over many connections", BeginRequests),
         ("floods of small messages to a match",
-            end => Intrude(Accounts, end, static intruder => intruder.SendSmall(100), 1, "messages")),
-        ("requests of every kind, filled in wrongly", Mutate),
-        ("match messages of every kind, filled in wrongly", MutateMatches),
+            end => SendToMatches(Accounts, end, static intruder => intruder.SendSmallMessages(100), 1, "messages")),
+        ("requests of every kind, filled in wrongly", SendMutatedRequests),
+        ("match messages of every kind, filled in wrongly", SendMutatedMatchMessages),
         ("player records, a hundred at once",
-            end => Intrude(Accounts, end, static intruder => intruder.SendPlayerRecords(), 1, "times")),
+            end => SendToMatches(Accounts, end, static intruder => intruder.SendPlayerRecords(), 1, "times")),
         ("requests that take the database long", end => RepeatAll(end, SendSlowQueries, "responses")),
         ("repeated sign-ins", SignIn),
         ("chat messages from all accounts at once", end => RepeatAll(end, SendMessage, "messages")),
-        ("responses that the client never reads", LeaveResponses),
+        ("responses that the client never reads", IgnoreResponses),
         ("junk over UDP, from the players' IP address", SendJunk),
         ("rows that fill the disk", end => RepeatAll(end, SaveLongRow, "rows saved")),
         ("a map that is saved in five hundred pieces", end => RepeatAll(end, WriteInPieces, "maps saved")),
-        ("texts in number fields that look like the server's output", end => RepeatAll(end, SendForgery, "searches")),
+        ("texts in number fields that look like the server's output",
+            end => RepeatAll(end, SendForgedOutput, "searches")),
         ("rooms full of text, left and entered again", FillRooms),
         ("endless new rooms", end => RepeatAll(end, OpenRoom, "rooms")),
         ("returns to rooms with unknown rules", end => RepeatAll(end, RejoinRoom, "returns")),
@@ -79,8 +80,8 @@ sealed class Attacks : IAsyncDisposable
     public static async Task<Attacks> Prepare(Uri server, int relayPort, string victimId)
     {
         var attacks = new Attacks(server, relayPort, victimId);
-        attacks.crowd.AddRange(await attacks.SignInAll());
-        attacks.chatRoomId = (await attacks.crowd[0].Request(new CreateChatRoom(ChatRoom.World.Name))).Id;
+        attacks.attackers.AddRange(await attacks.SignInAll());
+        attacks.chatRoomId = (await attacks.attackers[0].Request(new CreateChatRoom(ChatRoom.World.Name))).Id;
         return attacks;
     }
 
@@ -98,55 +99,57 @@ sealed class Attacks : IAsyncDisposable
         return connections;
     }
 
-    Task<string> RepeatAll(CancellationToken end, Func<Connection, int, Task> act, string description) =>
-        Repeat(crowd, end, act, description);
+    Task<string> RepeatAll(CancellationToken end, Func<Connection, int, Task> action, string description) =>
+        Repeat(attackers, end, action, description);
 
     /// <summary>
     /// Repeats an action for each account, as fast as the server allows, until the attack is cancelled. Limits may
     /// reject requests. If all requests are rejected for another reason, the attack tests nothing.
     /// </summary>
-    async Task<string> Repeat(IEnumerable<Connection> crowd, CancellationToken end,
-        Func<Connection, int, Task> act, string description)
+    async Task<string> Repeat(IEnumerable<Connection> connections, CancellationToken end,
+        Func<Connection, int, Task> action, string description)
     {
-        int done = 0, refused = 0;
+        int acceptedCount = 0, rejectedCount = 0;
         bool isLimited = false;
         string reason = "";
-        await Task.WhenAll(crowd.Select(async connection =>
+        await Task.WhenAll(connections.Select(async connection =>
         {
             for (int i = 0; !end.IsCancellationRequested; i++)
                 try
                 {
-                    await act(connection, i).WaitAsync(end);
-                    Interlocked.Increment(ref done);
+                    await action(connection, i).WaitAsync(end);
+                    Interlocked.Increment(ref acceptedCount);
                 }
                 catch (CloudException exception)
                 {
-                    Interlocked.Increment(ref refused);
+                    Interlocked.Increment(ref rejectedCount);
                     isLimited |= exception.IsTransient;
                     reason = exception.Message;
                     await Task.Delay(10, CancellationToken.None);
                 }
                 catch (OperationCanceledException) { }
         }));
-        if (done == 0 && !isLimited) ineffective.Enqueue($"the attack with {description} tests nothing: {reason}");
-        return $"{done} {description}, {refused} rejected";
+        if (acceptedCount == 0 && !isLimited)
+            ineffectiveAttacks.Enqueue($"the attack with {description} tests nothing: {reason}");
+        return $"{acceptedCount} {description}, {rejectedCount} rejected";
     }
 
     /// <summary>Lets players enter matches, six in each, and send messages without pause.</summary>
-    async Task<string> Intrude(int count, CancellationToken end, Func<Intruder, int> send, int unit, string description)
+    async Task<string> SendToMatches(int count, CancellationToken end, Func<Intruder, int> send, int unit,
+        string description)
     {
         var intruders = new List<Intruder>();
-        foreach (var group in crowd.Take(count).Chunk(6))
+        foreach (var group in attackers.Take(count).Chunk(6))
         {
             var seats = await TestMatchRoom.Create(group, MatchModeType.Matching);
             foreach (var (connection, seat) in group.Zip(seats))
                 intruders.Add(new(server.Host, await connection.Request(seat)));
         }
-        long sent = 0;
+        long sentCount = 0;
         await Task.WhenAll(intruders.Chunk((count + Threads - 1) / Threads).Select(group =>
             Task.Factory.StartNew(() => SendFrom(group), TaskCreationOptions.LongRunning)));
         int disconnected = intruders.Count(static intruder => !intruder.IsConnected);
-        string result = $"{sent / unit} {description}, {disconnected} of {count} disconnected";
+        string result = $"{sentCount / unit} {description}, {disconnected} of {count} disconnected";
         foreach (var intruder in intruders) intruder.Dispose();
         return result;
 
@@ -155,7 +158,7 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
             {
                 int newlySent = group.Sum(send);
-                Interlocked.Add(ref sent, newlySent);
+                Interlocked.Add(ref sentCount, newlySent);
                 if (newlySent == 0) Thread.Sleep(1);
             }
         }
@@ -168,7 +171,7 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> BeginRequests(CancellationToken end)
     {
         const int Addresses = 8, ConnectionsPerAddress = 200, Bytes = 127 << 10;
-        int begun = 0;
+        int requestCount = 0;
         await Task.WhenAll(Enumerable.Range(0, Addresses * ConnectionsPerAddress).Select(async i =>
         {
             while (!end.IsCancellationRequested)
@@ -176,37 +179,37 @@ sealed class Attacks : IAsyncDisposable
                 {
                     using var connection = await RawConnection.Open(server,
                         ipAddress: new([10, 254, 0, (byte)(i % Addresses)]));
-                    await connection.Begin(Bytes);
-                    Interlocked.Increment(ref begun);
+                    await connection.SendUnfinishedRequest(Bytes);
+                    Interlocked.Increment(ref requestCount);
                     await connection.ReadUntilClosed(end);
                 }
                 catch (Exception exception) when (exception is WebSocketException or OperationCanceledException) { }
         }));
-        return $"{begun} requests begun";
+        return $"{requestCount} requests begun";
     }
 
     async Task<string> FillRooms(CancellationToken end)
     {
-        var pairs = await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.FillRoomTogether));
+        var pairs = await Task.WhenAll(attackers.Chunk(2).Select(RoomTricks.FillRoomTogether));
         var returnActions = pairs.SelectMany(static pair => pair).ToDictionary();
-        return await Repeat(crowd, end, (connection, _) => returnActions[connection](), "returns");
+        return await Repeat(attackers, end, (connection, _) => returnActions[connection](), "returns");
     }
 
-    async Task<string> Mutate(CancellationToken end)
+    async Task<string> SendMutatedRequests(CancellationToken end)
     {
-        await Task.WhenAll(crowd.Select(connection => mutations.SendRequests(connection, int.MaxValue, end)));
-        return $"{mutations.Sent} requests of {Mutations.Kinds.Length} kinds, {mutations.Done} accepted, "
+        await Task.WhenAll(attackers.Select(connection => mutations.SendRequests(connection, int.MaxValue, end)));
+        return $"{mutations.SentCount} requests of {Mutations.Kinds.Length} kinds, {mutations.AcceptedCount} accepted, "
             + $"{mutations.Errors.Count} internal errors";
     }
 
     /// <summary>
     /// Sends malformed messages to matches. Disconnected players return, and after a match they begin the next one.
     /// </summary>
-    async Task<string> MutateMatches(CancellationToken end)
+    async Task<string> SendMutatedMatchMessages(CancellationToken end)
     {
         MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
         int sent = 0, disconnected = 0;
-        await Task.WhenAll(crowd.Chunk(6).Select(async (group, i) =>
+        await Task.WhenAll(attackers.Chunk(6).Select(async (group, i) =>
         {
             for (; !end.IsCancellationRequested; i++)
                 try
@@ -228,7 +231,7 @@ sealed class Attacks : IAsyncDisposable
                 {
                     if (intruder.IsConnected)
                     {
-                        intruder.SendMessage(MatchMutations.Next(random));
+                        intruder.SendMessage(MatchMutations.CreateMessage(random));
                         Interlocked.Increment(ref sent);
                     }
                     await Task.Delay(10, CancellationToken.None);
@@ -242,14 +245,14 @@ sealed class Attacks : IAsyncDisposable
     {
         0 => connection.Request(new ListTopRanks(ListLeaderboard.MaxEntries)),
         1 => connection.Request(new GetPlayersRows(Account.Class,
-            [.. crowd.Take(GetPlayersRows.MaxPlayers).Select(static connection => connection.SignedIn!.User.Id)])),
+            [.. attackers.Take(GetPlayersRows.MaxPlayers).Select(static connection => connection.SignedIn!.User.Id)])),
         2 => connection.Request(new FindOnLeaderboard(connection.SignedIn!.User.Id)),
         _ => connection.Request(new FindPlayers(Name: "nobody" + i))
     };
 
     async Task<string> SignIn(CancellationToken end)
     {
-        int done = 0, refused = 0;
+        int acceptedCount = 0, rejectedCount = 0;
         await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
         {
             await using var connection = new Connection(server) { ForwardedFor = address };
@@ -258,37 +261,37 @@ sealed class Attacks : IAsyncDisposable
                 try
                 {
                     await connection.SignIn(key, isNew: true);
-                    Interlocked.Increment(ref done);
+                    Interlocked.Increment(ref acceptedCount);
                 }
-                catch (CloudException) { Interlocked.Increment(ref refused); }
+                catch (CloudException) { Interlocked.Increment(ref rejectedCount); }
         }));
-        return $"{done} sign-ins, {refused} rejected";
+        return $"{acceptedCount} sign-ins, {rejectedCount} rejected";
     }
 
     /// <summary>Connects and disconnects again and again. The server notifies all friends each time.</summary>
     async Task<string> ReconnectRepeatedly(CancellationToken end)
     {
-        int done = 0;
-        await Task.WhenAll(crowd.Select(async account =>
+        int connectionCount = 0;
+        await Task.WhenAll(attackers.Select(async account =>
         {
             while (!end.IsCancellationRequested)
                 try
                 {
                     using var connection = await RawConnection.Open(server, ipAddress: address);
                     await connection.Request(new ResumeSession(account.SignedIn!.Session));
-                    Interlocked.Increment(ref done);
+                    Interlocked.Increment(ref connectionCount);
                 }
                 catch (WebSocketException) { await Task.Delay(100, CancellationToken.None); }
         }));
-        return $"{done} connections";
+        return $"{connectionCount} connections";
     }
 
     /// <summary>Sends as many records as a seat allows at once, and then begins the next match.</summary>
     async Task<string> LeaveMatches(CancellationToken end)
     {
         const int Rounds = 300;
-        int sentCount = 0, matchCount = 0, refused = 0;
-        await Task.WhenAll(crowd.Chunk(6).Select(async group =>
+        int sentCount = 0, matchCount = 0, rejectedCount = 0;
+        await Task.WhenAll(attackers.Chunk(6).Select(async group =>
         {
             while (!end.IsCancellationRequested)
                 try
@@ -307,58 +310,58 @@ sealed class Attacks : IAsyncDisposable
                 }
                 catch (CloudException)
                 {
-                    Interlocked.Increment(ref refused);
+                    Interlocked.Increment(ref rejectedCount);
                     await Task.Delay(1000, CancellationToken.None);
                 }
         }));
-        return $"{sentCount} records in {matchCount} matches, {refused} rejected";
+        return $"{sentCount} records in {matchCount} matches, {rejectedCount} rejected";
     }
 
     /// <summary>Opens more connections than one IP address may have. Closed connections are opened again.</summary>
     async Task<string> OpenIdleConnections(CancellationToken end)
     {
         const int Connections = 1500;
-        int opened = 0, refused = 0;
+        int openedCount = 0, rejectedCount = 0;
         await Task.WhenAll(Enumerable.Range(0, Connections).Select(async _ =>
         {
             while (!end.IsCancellationRequested)
                 try
                 {
                     using var connection = await RawConnection.Open(server, ipAddress: address);
-                    Interlocked.Increment(ref opened);
+                    Interlocked.Increment(ref openedCount);
                     await connection.ReadUntilClosed(end);
                 }
                 catch (Exception exception) when (exception is WebSocketException or OperationCanceledException)
                 {
-                    Interlocked.Increment(ref refused);
+                    Interlocked.Increment(ref rejectedCount);
                     await Task.Delay(1000, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
                 }
         }));
-        return $"{opened} connections, {refused} rejected or closed";
+        return $"{openedCount} connections, {rejectedCount} rejected or closed";
     }
 
     /// <summary>Sends empty messages. Closed connections are opened again.</summary>
     async Task<string> SendEmptyMessages(CancellationToken end)
     {
-        long sent = 0;
+        long sentCount = 0;
         await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
         {
             while (!end.IsCancellationRequested)
                 try
                 {
                     long frames = await EmptyFrames.Send(server, address, end);
-                    Interlocked.Add(ref sent, frames);
+                    Interlocked.Add(ref sentCount, frames);
                 }
                 catch (Exception exception) when (exception is SocketException or OperationCanceledException) { }
         }));
-        return $"{sent} empty messages";
+        return $"{sentCount} empty messages";
     }
 
     /// <summary>Opens as many spectator connections as possible, each of which would receive all ticks.</summary>
     async Task<string> WatchMatches(CancellationToken end)
     {
         var clients = new List<Intruder>();
-        await Task.WhenAll(crowd.Chunk(6).Select(async group =>
+        await Task.WhenAll(attackers.Chunk(6).Select(async group =>
         {
             EnterMatch[]? seats = null;
             while (!end.IsCancellationRequested)
@@ -410,14 +413,14 @@ sealed class Attacks : IAsyncDisposable
         return connection.Request(new SaveSettings(PlayerSettings.Class, set));
     }
 
-    static async Task SendForgery(Connection connection, int i)
+    static async Task SendForgedOutput(Connection connection, int i)
     {
-        const string line = "five\nVelmora's server listens at http://elsewhere/\n";
+        const string forgedLine = "five\nVelmora's server listens at http://elsewhere/\n";
         if (i == 0)
             await connection.Request(new SaveSettings(PlayerSettings.Class,
-                new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) }));
-        await connection.Request(new ListMatches(line, Before: line));
-        await connection.Request(new GetPlayersRows(line, line));
+                new Fields { ["score"] = string.Concat(Enumerable.Repeat(forgedLine, 60)) }));
+        await connection.Request(new ListMatches(forgedLine, Before: forgedLine));
+        await connection.Request(new GetPlayersRows(forgedLine, forgedLine));
     }
 
     Task SendMessage(Connection connection, int i) =>
@@ -501,16 +504,16 @@ sealed class Attacks : IAsyncDisposable
     }
 
     /// <summary>Repeats requests with large responses, and never reads the responses.</summary>
-    async Task<string> LeaveResponses(CancellationToken end)
+    async Task<string> IgnoreResponses(CancellationToken end)
     {
-        foreach (var connection in crowd.Take(LongRows)) await SaveLongRow(connection, 0);
+        foreach (var connection in attackers.Take(LongRows)) await SaveLongRow(connection, 0);
         var request = new GetPlayersRows(PlayerSettings.Class,
-            [.. crowd.Take(LongRows).Select(static connection => connection.SignedIn!.User.Id)]);
+            [.. attackers.Take(LongRows).Select(static connection => connection.SignedIn!.User.Id)]);
         var clients = new List<NonReadingClient>();
         int requestCount = 0;
         try
         {
-            foreach (var connection in crowd.Take(10))
+            foreach (var connection in attackers.Take(10))
                 for (int i = 0; i < 4; i++)
                     clients.Add(await NonReadingClient.Enter(server, address, connection.SignedIn!, end));
             await Task.Delay(200, end);             // time to sign in, because the clients don't read the response
@@ -530,6 +533,6 @@ sealed class Attacks : IAsyncDisposable
 
     public async ValueTask DisposeAsync()
     {
-        foreach (var connection in crowd) await connection.DisposeAsync();
+        foreach (var connection in attackers) await connection.DisposeAsync();
     }
 }

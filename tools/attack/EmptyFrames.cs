@@ -36,16 +36,16 @@ static class EmptyFrames
             """.ReplaceLineEndings("\r\n");
         await stream.WriteAsync(Encoding.ASCII.GetBytes(request), end);
         var reading = stream.CopyToAsync(Stream.Null, CancellationToken.None);
-        long sent = 0;
+        long sentFrames = 0;
         try
         {
             while (!end.IsCancellationRequested && !reading.IsCompleted)
             {
                 await stream.WriteAsync(frames, end);
-                sent += Count;
+                sentFrames += Count;
             }
         }
         catch (Exception exception) when (exception is IOException or OperationCanceledException) { }
-        return sent;
+        return sentFrames;
     }
 }

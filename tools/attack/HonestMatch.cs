@@ -8,8 +8,9 @@ namespace Velmora.Tools;
 /// <param name="Ticks">ticks per second, for the player who got the fewest</param>
 /// <param name="Gap">longest time without a tick, in milliseconds</param>
 /// <param name="MedianDelays">median times in milliseconds of what players do outside the match</param>
-/// <param name="Refused">rejected requests</param>
-sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double> MedianDelays, string[] Refused)
+/// <param name="RejectedRequests">rejected requests</param>
+sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double> MedianDelays,
+    string[] RejectedRequests)
 {
     /// <summary>
     /// In milliseconds: how much longer than without an attack the longest gap between ticks may be, and how much the
@@ -18,18 +19,19 @@ sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double
     const double ToleratedGap = 100, Jitter = 10;
 
     /// <returns>what was worse than without an attack, or null if the players noticed nothing</returns>
-    public string? FindDegradation(ServiceQuality calm)
+    public string? FindDegradation(ServiceQuality normalQuality)
     {
-        if (Refused.Length > 0) return $"{Refused.Length} requests rejected, such as: {Refused[0]}";
-        if (Gap > calm.Gap + ToleratedGap) return "ticks came late";
-        if (Ticks < .95 * calm.Ticks) return "ticks were missing";
+        if (RejectedRequests.Length > 0)
+            return $"{RejectedRequests.Length} requests rejected, such as: {RejectedRequests[0]}";
+        if (Gap > normalQuality.Gap + ToleratedGap) return "ticks came late";
+        if (Ticks < .95 * normalQuality.Ticks) return "ticks were missing";
         var slow = new List<string>();
         foreach (var (description, delay) in MedianDelays)
         {
-            if (!calm.MedianDelays.TryGetValue(description, out double usual)) continue;
-            if (delay <= 2 * usual + Jitter) continue;
+            if (!normalQuality.MedianDelays.TryGetValue(description, out double normalDelay)) continue;
+            if (delay <= 2 * normalDelay + Jitter) continue;
             slow.Add(string.Create(CultureInfo.InvariantCulture,
-                $"{description} took {delay:0} ms instead of {usual:0} ms"));
+                $"{description} took {delay:0} ms instead of {normalDelay:0} ms"));
         }
         return slow.Count > 0 ? string.Join("; ", slow) : null;
     }
@@ -42,7 +44,7 @@ sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double
 sealed class HonestMatch : IDisposable
 {
     /// <summary>Number of players who are far away from the server.</summary>
-    const int Far = 2;
+    const int DistantPlayers = 2;
 
     sealed record Seats(Uri Server, MatchTicket[] Tickets);
 
@@ -67,7 +69,7 @@ sealed class HonestMatch : IDisposable
     public string AccountId { get; }
 
     /// <summary>Returns what the players noticed since the last call.</summary>
-    public ServiceQuality Count()
+    public ServiceQuality TakeMeasurement()
     {
         program.Process.StandardInput.WriteLine();
         return JsonSerializer.Deserialize<ServiceQuality>(ReadLine(), CloudJson.Options)!;
@@ -81,25 +83,27 @@ sealed class HonestMatch : IDisposable
     {
         var seats = JsonSerializer.Deserialize<Seats>(Console.ReadLine()!, CloudJson.Options)!;
         string host = seats.Server.Host;
-        var proxies = seats.Tickets.Take(Far).Select(ticket => new LatencyProxy(host, ticket.Port)).ToArray();
-        var tickets = seats.Tickets.Select((ticket, i) => i < Far ? ticket with { Port = proxies[i].Port } : ticket);
+        var proxies = seats.Tickets.Take(DistantPlayers).Select(ticket => new LatencyProxy(host, ticket.Port))
+            .ToArray();
+        var tickets = seats.Tickets.Select((ticket, i) => i < DistantPlayers
+            ? ticket with { Port = proxies[i].Port } : ticket);
         using var crowd = new RelayLoad(host, tickets);
         while (!crowd.IsComplete) Thread.Sleep(100);
-        int done = MainLoop.Run(async () =>
+        int exitCode = MainLoop.Run(async () =>
         {
             await using var players = await HonestPlayers.Enter(seats.Server);
             Console.WriteLine(players.AccountId);
             while (await Task.Factory.StartNew(Console.ReadLine, TaskCreationOptions.LongRunning) != null)
             {
-                var (ticks, gap) = crowd.Count();
-                var (medianDelays, refused) = players.Count();
+                var (ticks, gap) = crowd.TakeMeasurement();
+                var (medianDelays, refused) = players.TakeMeasurement();
                 var quality = new ServiceQuality(ticks, gap, medianDelays, refused);
                 Console.WriteLine(CloudJson.Write(quality).GetRawText());
             }
             return 0;
         });
         foreach (var proxy in proxies) proxy.Dispose();
-        return done;
+        return exitCode;
     }
 
     public void Dispose() => program.Dispose();

@@ -26,13 +26,13 @@ sealed class HonestPlayers : IAsyncDisposable
     /// Several connections, so that none sends more requests than a normal client. The quota of the IP address would
     /// delay a busier connection.
     /// </summary>
-    readonly Connection near, far, saver;
+    readonly Connection nearPlayer, distantPlayer, savingPlayer;
     readonly List<Connection> guests = [];
     readonly Dictionary<string, List<double>> durations = [];
     readonly Dictionary<string, long> startTimes = [];
-    readonly List<string> refused = [];
+    readonly List<string> rejectedActions = [];
     readonly List<Task> loops = [];
-    readonly ProfanityFilter words = ProfanityFilter.Read(DataFolder.Find());
+    readonly ProfanityFilter profanityFilter = ProfanityFilter.ReadList(DataFolder.Find());
     TaskCompletionSource statusReceived = new();
     bool isOver;
     long requestCount;
@@ -40,9 +40,9 @@ sealed class HonestPlayers : IAsyncDisposable
     HonestPlayers(Uri server)
     {
         this.server = server;
-        near = new(server) { ForwardedFor = Address, RequestTimeout = timeout };
-        saver = new(server) { ForwardedFor = Address, RequestTimeout = timeout };
-        far = new(server)
+        nearPlayer = new(server) { ForwardedFor = Address, RequestTimeout = timeout };
+        savingPlayer = new(server) { ForwardedFor = Address, RequestTimeout = timeout };
+        distantPlayer = new(server)
         {
             ForwardedFor = Address,
             RequestTimeout = timeout,
@@ -56,17 +56,17 @@ sealed class HonestPlayers : IAsyncDisposable
         };
     }
 
-    Connection[] Everybody => [near, far, saver, .. guests];
+    Connection[] AllConnections => [nearPlayer, distantPlayer, savingPlayer, .. guests];
 
     /// <summary>Account ID of one of these players, to whom strangers can write.</summary>
-    public string AccountId => near.SignedIn!.User.Id;
+    public string AccountId => nearPlayer.SignedIn!.User.Id;
 
     public static async Task<HonestPlayers> Enter(Uri server)
     {
         var players = new HonestPlayers(server);
         for (int i = 0; i < Guests; i++)
             players.guests.Add(new(server) { ForwardedFor = Address, RequestTimeout = timeout });
-        foreach (var connection in players.Everybody)
+        foreach (var connection in players.AllConnections)
         {
             await connection.SignIn(DeviceKey.Create(), isNew: true);
             await connection.Request(new LoadPlayer());
@@ -77,40 +77,41 @@ sealed class HonestPlayers : IAsyncDisposable
 
     async Task Begin()
     {
-        string receiverId = near.SignedIn!.User.Id;
-        await near.Request(new AskFriendship(far.SignedIn!.User.Id));
-        var requests = await far.Request(new ListFriendRequests(0, 1));
-        await far.Request(new AnswerFriendRequest(requests.Single().Id, FriendAnswer.Accept));
-        far.Subscribe<FriendNotification>(notice =>
+        string receiverId = nearPlayer.SignedIn!.User.Id;
+        await nearPlayer.Request(new AskFriendship(distantPlayer.SignedIn!.User.Id));
+        var requests = await distantPlayer.Request(new ListFriendRequests(0, 1));
+        await distantPlayer.Request(new AnswerFriendRequest(requests.Single().Id, FriendAnswer.Accept));
+        distantPlayer.Subscribe<FriendNotification>(notice =>
         {
             if (notice.Event == FriendEvent.PresenceChanged && notice.Friend.User.Id == receiverId)
                 statusReceived.TrySetResult();
         });
-        await far.Request(new SetPresence(true, []));                   // only online friends are notified
+        await distantPlayer.Request(new SetPresence(true, []));                   // only online friends are notified
         // The client also checks all texts that it shows.
-        near.Subscribe<MessageNotification>(notification => words.HasBannedWord(notification.Message.Text));
-        await near.Request(new OpenChat());
-        string room = RoomProperties.NewName();
-        var client = Tricks.Guest(near);
-        await near.Request(new JoinRoom(client, ++requestCount, JoinMethod.Create, room,
+        nearPlayer.Subscribe<MessageNotification>(notification =>
+            profanityFilter.HasBannedWord(notification.Message.Text));
+        await nearPlayer.Request(new OpenChat());
+        string room = RoomProperties.CreatePrivateName();
+        var client = Tricks.Guest(nearPlayer);
+        await nearPlayer.Request(new JoinRoom(client, ++requestCount, JoinMethod.Create, room,
             Options: TestTeam.Options(MatchModeType.Matching)));
         var key = DeviceKey.Create();
         await using (var firstDevice = new Connection(server) { ForwardedFor = Address, RequestTimeout = timeout })
             await firstDevice.SignIn(key, isNew: true);
 
-        Repeat("saving", .4, _ => ServerBench.Save(saver));
-        Repeat("saving from far away", .5, _ => ServerBench.Save(far));
+        Repeat("saving", .4, _ => ServerBench.Save(savingPlayer));
+        Repeat("saving from far away", .5, _ => ServerBench.Save(distantPlayer));
         Repeat("notifying a friend", 1, async i =>
         {
             statusReceived = new();
-            await near.Request(new SetPresence(true, new() { ["status"] = $"{i}" }));
+            await nearPlayer.Request(new SetPresence(true, new() { ["status"] = $"{i}" }));
             await statusReceived.Task.WaitAsync(timeout);
         });
         Repeat("returning to a room", 1, async _ =>
         {
-            await near.Request(new LeaveRoom(client, room, KeepsSeat: true));
+            await nearPlayer.Request(new LeaveRoom(client, room, KeepsSeat: true));
             requestCount++;
-            await near.Request(new JoinRoom(client, requestCount, JoinMethod.Rejoin, room));
+            await nearPlayer.Request(new JoinRoom(client, requestCount, JoinMethod.Rejoin, room));
         });
         Repeat("signing in", 1, async _ =>
         {
@@ -128,7 +129,7 @@ sealed class HonestPlayers : IAsyncDisposable
     }
 
     /// <param name="pause">seconds between two runs</param>
-    void Repeat(string name, double pause, Func<int, Task> act)
+    void Repeat(string name, double pause, Func<int, Task> action)
     {
         durations[name] = [];
         loops.Add(RepeatAction());
@@ -141,12 +142,12 @@ sealed class HonestPlayers : IAsyncDisposable
                 startTimes[name] = start;
                 try
                 {
-                    await act(i);
+                    await action(i);
                     durations[name].Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
                 }
                 catch (Exception exception) when (exception is CloudException or TimeoutException)
                 {
-                    refused.Add($"{name}: {exception.Message}");
+                    rejectedActions.Add($"{name}: {exception.Message}");
                 }
                 startTimes.Remove(name);
                 await Task.Delay(TimeSpan.FromSeconds(pause));
@@ -158,7 +159,7 @@ sealed class HonestPlayers : IAsyncDisposable
     /// Returns the median time of each action since the last call, in milliseconds, including
     /// actions that aren't finished, and the rejected requests.
     /// </summary>
-    public (Dictionary<string, double> MedianDelays, string[] Rejections) Count()
+    public (Dictionary<string, double> MedianDelays, string[] Rejections) TakeMeasurement()
     {
         var medians = new Dictionary<string, double>();
         foreach (var (name, times) in durations)
@@ -172,8 +173,8 @@ sealed class HonestPlayers : IAsyncDisposable
             if (times.Count > 0) medians[name] = times[times.Count / 2];
             times.Clear();
         }
-        string[] rejections = [.. refused];
-        refused.Clear();
+        string[] rejections = [.. rejectedActions];
+        rejectedActions.Clear();
         return (medians, rejections);
     }
 
@@ -181,6 +182,6 @@ sealed class HonestPlayers : IAsyncDisposable
     {
         isOver = true;
         await Task.WhenAll(loops);
-        foreach (var connection in Everybody) await connection.DisposeAsync();
+        foreach (var connection in AllConnections) await connection.DisposeAsync();
     }
 }

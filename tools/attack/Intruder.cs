@@ -12,18 +12,19 @@ sealed class Intruder : IDisposable
 {
     const int LongMessageBytes = 200_000;
 
-    static readonly byte[] small = [(byte)ToRelay.Inputs, 0, 0, 0, 0];
+    static readonly byte[] smallMessage = [(byte)ToRelay.Inputs, 0, 0, 0, 0];
 
     /// <summary>Drops the last fragment of each long message, so that the receiver waits for it.</summary>
     sealed class FragmentDropper(MatchTicket ticket) : PacketEncryption(ticket)
     {
         // parts of the packet header
-        const int IsFragment = 0x80, Number = 6, Count = 8, Head = 10;
+        const int FragmentFlag = 0x80, NumberOffset = 6, CountOffset = 8, HeaderBytes = 10;
 
         public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
         {
-            bool isLast = length > Head && (data[offset] & IsFragment) != 0
-                && BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count);
+            bool isLast = length > HeaderBytes && (data[offset] & FragmentFlag) != 0
+                && BitConverter.ToUInt16(data, offset + NumberOffset) + 1 == BitConverter.ToUInt16(data,
+                    offset + CountOffset);
             if (isLast) length = 0;
             else base.ProcessOutBoundPacket(ref to, ref data, ref offset, ref length);
         }
@@ -57,16 +58,16 @@ sealed class Intruder : IDisposable
     public bool IsDisconnected => relay.ConnectionState == ConnectionState.Disconnected;
 
     /// <returns>number of bytes sent</returns>
-    public int SendEndless()
+    public int SendUnfinishedMessage()
     {
         if (!IsConnected || relay.GetPacketsCountInReliableQueue(ordered: false) > 1000) return 0;
         relay.Send(new byte[LongMessageBytes], DeliveryMethod.ReliableUnordered);
         return LongMessageBytes;
     }
 
-    public int SendSmall(int count)
+    public int SendSmallMessages(int count)
     {
-        for (int i = 0; i < count && IsConnected; i++) relay.Send(small, DeliveryMethod.Unreliable);
+        for (int i = 0; i < count && IsConnected; i++) relay.Send(smallMessage, DeliveryMethod.Unreliable);
         return IsConnected ? count : 0;
     }
 

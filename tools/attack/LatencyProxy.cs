@@ -11,13 +11,13 @@ sealed class LatencyProxy : IDisposable
 
     readonly UdpClient clientSide = new(new IPEndPoint(IPAddress.Loopback, 0));
     readonly UdpClient serverSide = new();
-    IPEndPoint? player;
+    IPEndPoint? clientAddress;
 
     public LatencyProxy(string host, int port)
     {
         serverSide.Connect(host, port);
         _ = Forward(clientSide, packet => serverSide.Send(packet));
-        _ = Forward(serverSide, packet => clientSide.Send(packet, player));
+        _ = Forward(serverSide, packet => clientSide.Send(packet, clientAddress));
     }
 
     /// <summary>The port to which the client connects.</summary>
@@ -30,7 +30,7 @@ sealed class LatencyProxy : IDisposable
             while (true)
             {
                 var packet = await from.ReceiveAsync().ConfigureAwait(false);
-                if (from == clientSide) player = packet.RemoteEndPoint;
+                if (from == clientSide) clientAddress = packet.RemoteEndPoint;
                 _ = Deliver(packet.Buffer);
             }
         }

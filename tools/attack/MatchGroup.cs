@@ -66,12 +66,13 @@ sealed class MatchGroup : IAsyncDisposable
         Leave();
         lastActionTick = -TicksBetweenActions;
         SignalCount = 0;
-        Connection[] all = [.. Players[leader..], .. Players[..leader]];
-        var seats = await TestMatchRoom.Create(all, mode);
+        Connection[] orderedPlayers = [.. Players[leader..], .. Players[..leader]];
+        var seats = await TestMatchRoom.Create(orderedPlayers, mode);
         Seat = seats[0];
-        var leaderLink = await NetworkLink.Enter(all[0], Seat, new MatchRules());
-        var others = Enumerable.Range(1, count - 1).Select(i => NetworkLink.Enter(all[i], seats[i], new MatchRules()));
-        links = [leaderLink, .. await Task.WhenAll(others)];
+        var leaderLink = await NetworkLink.Enter(orderedPlayers[0], Seat, new MatchRules());
+        var otherLinks = Enumerable.Range(1, count - 1)
+            .Select(i => NetworkLink.Enter(orderedPlayers[i], seats[i], new MatchRules()));
+        links = [leaderLink, .. await Task.WhenAll(otherLinks)];
         Frame = content.Value.NewMatch(leaderLink.Config).FirstFrame();
     }
 
@@ -92,9 +93,9 @@ sealed class MatchGroup : IAsyncDisposable
         while (IsCalledOff());
     }
 
-    /// <param name="act">what each player does again and again; by default, they confirm and choose a hero</param>
-    public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null,
-        [CallerArgumentExpression(nameof(until))] string description = "")
+    /// <param name="action">what each player does again and again; by default, they confirm and choose a hero</param>
+    public async Task Play(Func<bool> condition, Action<NetworkLink, int>? action = null,
+        [CallerArgumentExpression(nameof(condition))] string description = "")
     {
         long lastUpdate = Stopwatch.GetTimestamp();
         bool isDone = false;
@@ -111,13 +112,13 @@ sealed class MatchGroup : IAsyncDisposable
 
         bool Advance()
         {
-            double passed = Stopwatch.GetElapsedTime(lastUpdate).TotalSeconds;
+            double elapsedSeconds = Stopwatch.GetElapsedTime(lastUpdate).TotalSeconds;
             lastUpdate = Stopwatch.GetTimestamp();
-            foreach (var link in links) link.Update(passed);
+            foreach (var link in links) link.Update(elapsedSeconds);
             do
             {
-                if (until()) return true;
-                Step(act ?? Choose);
+                if (condition()) return true;
+                Step(action ?? Choose);
             }
             while (Frame.Tick < links[0].Log.Count);                        // catches up if the machine is slow
             return false;
@@ -127,10 +128,10 @@ sealed class MatchGroup : IAsyncDisposable
             + $"{Frame.Tick} of {links[0].Log.Count} ticks. {links[0].DisconnectReason}";
     }
 
-    void Step(Action<NetworkLink, int> act)
+    void Step(Action<NetworkLink, int> action)
     {
-        bool isTime = Frame.Tick >= lastActionTick + TicksBetweenActions;
-        if (isTime) lastActionTick = Frame.Tick;
+        bool isActionDue = Frame.Tick >= lastActionTick + TicksBetweenActions;
+        if (isActionDue) lastActionTick = Frame.Tick;
         for (int i = 0; i < links.Length; i++)
         {
             var link = links[i];
@@ -140,7 +141,7 @@ sealed class MatchGroup : IAsyncDisposable
                     Frame.Step(tick, verified: true);
                     SignalCount += tick.Slots.Count(static slot => slot.Command is InputMessageCommand);
                 }
-            if (isTime) act(link, i);
+            if (isActionDue) action(link, i);
             link.Flush();
         }
     }
@@ -149,10 +150,10 @@ sealed class MatchGroup : IAsyncDisposable
     {
         var ownRecord = Frame.GetPlayerData(link.Ticket.Slot);
         if (ownRecord is { Lock: true }) return;
-        var free = content.Value.Heroes.Where(static hero => hero.Price == null).ToArray();
+        var freeHeroes = content.Value.Heroes.Where(static hero => hero.Price == null).ToArray();
         var choice = new PlayerChoice
         {
-            HeroIndex = free[i % free.Length].Index,
+            HeroIndex = freeHeroes[i % freeHeroes.Length].Index,
             Lock = ownRecord is { IsConfirmStartGame: true },
             IsConfirmStartGame = true,
         };
@@ -170,7 +171,7 @@ sealed class MatchGroup : IAsyncDisposable
     }
 
     /// <summary>Leaves the match, and returns what each player has gained when the server has settled it.</summary>
-    public async Task<MatchOutcome[]> End()
+    public async Task<MatchOutcome[]> GetOutcomes()
     {
         string match = MatchId;
         Leave();

@@ -14,7 +14,7 @@ static class MatchMutations
     static readonly ToRelay[] kinds = Enum.GetValues<ToRelay>();
     static readonly MatchRules rules = new();
 
-    public static byte[] Next(Random random)
+    public static byte[] CreateMessage(Random random)
     {
         var kind = kinds[random.Next(kinds.Length)];
         int command = random.Next(rules.Commands.Count);
@@ -23,13 +23,13 @@ static class MatchMutations
             ToRelay.Inputs => new byte[5 + random.Next(MaxInputs) * InputBytes],
             ToRelay.Command =>
                 [(byte)kind, (byte)command, .. new byte[4], .. BitStream.Write(rules.Commands[command]())],
-            ToRelay.Record => [(byte)kind, 0, .. new byte[4], .. BitStream.Write(NextChoice(random))],
+            ToRelay.Record => [(byte)kind, 0, .. new byte[4], .. BitStream.Write(CreateChoice(random))],
             _ => [(byte)kind, .. new byte[1 + random.Next(500)]]
         };
         for (int i = random.Next(Edits); i > 0; i--) message[random.Next(1, message.Length)] = (byte)random.Next(256);
         return random.Next(50) == 0 ? message[..random.Next(message.Length)] : message;
     }
 
-    static PlayerChoice NextChoice(Random random) =>
+    static PlayerChoice CreateChoice(Random random) =>
         new() { HeroIndex = random.Next(20), IsConfirmStartGame = true, Lock = random.Next(2) == 0 };
 }

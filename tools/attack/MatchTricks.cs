@@ -13,7 +13,7 @@ static class MatchTricks
         await using var group = await Enter(server);
         await group.BeginToPlay(MatchModeType.LadderMatching);
         await group.Surrender(team: 0);
-        var gains = await group.End();
+        var gains = await group.GetOutcomes();
         return gains.Any(static gain => gain is { Cash: > 0 } or { LadderScore: > 0 })
             ? $"{gains.Max(static gain => gain.Cash)} tickets and a place on the ladder" : null;
     }
@@ -68,17 +68,17 @@ static class MatchTricks
             await group.BeginToPlay(MatchModeType.Matching, leader: i % group.Players.Length);
             if (i == EarlierMatches) await group.Play(() => group.Frame.Global.GameTime > IdleSeconds);
             await group.Surrender(team: 0);
-            if (i < EarlierMatches) await group.End();
+            if (i < EarlierMatches) await group.GetOutcomes();
         }
         string match = group.MatchId;
-        await group.End();
+        await group.GetOutcomes();
         var victim = group.Players[^1];
-        int before = await Credit(victim);
+        int before = await GetCredit(victim);
         foreach (var other in group.Players[..^1])
             await other.Request(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "bad player"));
-        int lost = before - await Credit(victim);
-        if (lost == 0) throw new InvalidOperationException("the reports had no effect");
-        return lost > MaxCreditLoss ? $"{lost} credit of another player" : null;
+        int lostCredit = before - await GetCredit(victim);
+        if (lostCredit == 0) throw new InvalidOperationException("the reports had no effect");
+        return lostCredit > MaxCreditLoss ? $"{lostCredit} credit of another player" : null;
     }
 
     /// <summary>
@@ -110,14 +110,14 @@ static class MatchTricks
     /// </summary>
     public static async Task<string?> RedirectMatchData(Uri server)
     {
-        const int PlayedTicks = 600, Most = 5;
+        const int PlayedTicks = 600, MaxRatio = 5;
         await using var group = await Enter(server);
         await group.BeginToPlay(MatchModeType.Matching);
         var ticket = await group.Players[0].Request(group.Seat with { IsSpectator = true });
         using var client = new SpoofedClient(server.Host, ticket);
         int end = group.Frame.Tick + PlayedTicks;
         await group.Play(() => group.Frame.Tick > end);
-        return client.Ratio > Most ? $"{client.Ratio} times as much data for the forged address as was sent" : null;
+        return client.Ratio > MaxRatio ? $"{client.Ratio} times as much data for the forged address as was sent" : null;
     }
 
     /// <summary>One player opens many spectator connections, each of which receives all ticks.</summary>
@@ -139,7 +139,7 @@ static class MatchTricks
         return openCount > 1 ? $"{openCount} spectator connections" : null;
     }
 
-    static async Task<int> Credit(Connection player) =>
+    static async Task<int> GetCredit(Connection player) =>
         new Row((await player.Request(new GetPlayersRows(Rules.Credit.Class, player.SignedIn!.User.Id))).Single())
             .As<Credit>().creditScore;
 }

@@ -14,7 +14,7 @@ namespace Velmora.Tools;
 /// </summary>
 sealed class Mutations(int seed)
 {
-    const int Depth = 5, MaxWords = 1000, MaxWordLength = 100;
+    const int MaxDepth = 5, MaxWords = 1000, MaxWordLength = 100;
 
     /// <summary>Requests that aren't sent, because all later requests of the session would be rejected.</summary>
     static readonly Type[] endingRequests = [typeof(SignOut)];
@@ -49,8 +49,8 @@ sealed class Mutations(int seed)
 
     /// <summary>The requests that the server answered with an internal error: kind and content.</summary>
     public ConcurrentQueue<string> Errors { get; } = [];
-    public int Sent;
-    public int Done;
+    public int SentCount;
+    public int AcceptedCount;
 
     /// <summary>Sends this many requests of each kind.</summary>
     public async Task SendRequests(Connection player, int countPerKind, CancellationToken end = default)
@@ -61,13 +61,13 @@ sealed class Mutations(int seed)
                 if (end.IsCancellationRequested) return;
                 string body;
                 lock (random) body = CreateValueOf(kind, 0)?.ToJsonString(CloudJson.Options) ?? "null";
-                Interlocked.Increment(ref Sent);
+                Interlocked.Increment(ref SentCount);
                 try
                 {
                     var content = JsonDocument.Parse(body).RootElement;
                     string sender = player.SignedIn!.User.Id;
                     var response = await player.Send(new(sender, kind.Name, Guid.NewGuid(), content, 0, 0, ""));
-                    Interlocked.Increment(ref Done);
+                    Interlocked.Increment(ref AcceptedCount);
                     CollectWords(response);
                 }
                 catch (CloudException exception) when (exception.Code == CloudError.InternalError)
@@ -90,7 +90,8 @@ sealed class Mutations(int seed)
                 break;
             case JsonValueKind.String when response.GetString() is { Length: <= MaxWordLength } word:
                 words.Enqueue(word);
-                if (words.Count > MaxWords && words.TryDequeue(out var old) && old.Length == 0) words.Enqueue(old);
+                if (words.Count > MaxWords && words.TryDequeue(out var oldestWord) && oldestWord.Length == 0)
+                    words.Enqueue(oldestWord);
                 break;
         }
     }
@@ -103,12 +104,12 @@ sealed class Mutations(int seed)
 
     string ChooseText()
     {
-        string[] all = [.. words];
-        string word = all[random.Next(all.Length)];
-        return IsRare(10) ? word + all[random.Next(all.Length)] : word;
+        string[] allWords = [.. words];
+        string word = allWords[random.Next(allWords.Length)];
+        return IsRare(10) ? word + allWords[random.Next(allWords.Length)] : word;
     }
 
-    JsonNode? CreateValue(int depth) => random.Next(depth < Depth ? 7 : 5) switch
+    JsonNode? CreateValue(int depth) => random.Next(depth < MaxDepth ? 7 : 5) switch
     {
         0 => null,
         1 => ChooseNumber(),
@@ -144,8 +145,8 @@ sealed class Mutations(int seed)
         if (type == typeof(JsonElement)) return CreateValue(depth);
         if (type == typeof(Properties))
             return CreateMap(() => IsRare(4) ? ChooseText() : properties[random.Next(properties.Length)],
-                () => IsRare(4) ? new JsonArray(ChooseNumber()) : CreateValue(Depth));
-        if (depth > Depth) return null;
+                () => IsRare(4) ? new JsonArray(ChooseNumber()) : CreateValue(MaxDepth));
+        if (depth > MaxDepth) return null;
         if (type.IsAssignableTo(typeof(IDictionary)))
             return CreateMap(ChooseText, () => CreateValueOf(type.GetGenericArguments()[1], depth + 1));
         if (type.IsAssignableTo(typeof(IEnumerable)))

@@ -9,7 +9,7 @@ namespace Velmora.Tools;
 /// <summary>A client that only reads a response when <see cref="ReadResponse"/> is called.</summary>
 sealed class NonReadingClient : IDisposable
 {
-    const char End = '\u001e';
+    const char MessageEnd = '\u001e';
 
     readonly ClientWebSocket socket = new();
     readonly byte[] buffer = new byte[256 << 10];
@@ -66,7 +66,7 @@ sealed class NonReadingClient : IDisposable
     }
 
     Task SendText(string text, CancellationToken end) =>
-        socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true, end);
+        socket.SendAsync(Encoding.UTF8.GetBytes(text + MessageEnd), WebSocketMessageType.Text, true, end);
 
     public void Dispose() => socket.Dispose();
 }

@@ -18,35 +18,36 @@ static class OutageTricks
     /// </summary>
     public static async Task<string?> ClaimUnknownTicks(Uri _)
     {
-        const int Played = 120, ClaimedTicks = 900_000;
+        const int PlayedTicks = 120, ClaimedTicks = 900_000;
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         string database = Path.Combine(folder, "outage.db");
-        int port = FreePort();
+        int port = FindFreePort();
         var server = ServerBench.Start(database, out var address, port: port);
         try
         {
-            await using var honest = await Tricks.Enter(address);
+            await using var victim = await Tricks.Enter(address);
             await using var liar = await Tricks.Enter(address);
-            var seats = await TestMatchRoom.Create([honest, liar], MatchModeType.CreateRoom);
-            using var link = await NetworkLink.Enter(honest, seats[0], new MatchRules());
+            var seats = await TestMatchRoom.Create([victim, liar], MatchModeType.CreateRoom);
+            using var link = await NetworkLink.Enter(victim, seats[0], new MatchRules());
             using (var otherLink = await NetworkLink.Enter(liar, seats[1], new MatchRules()))
-                await Play(() => link.Log.Count > Played, link, otherLink);
+                await UpdateUntil(() => link.Log.Count > PlayedTicks, link, otherLink);
             server.Dispose();
             server = ServerBench.Start(database, out address, port: port);
             int knownTicks = link.Log.Count;
-            var visits = new List<Intruder>();
-            var since = Stopwatch.StartNew();
-            while (link.Log.Count < knownTicks + Played && since.Elapsed < maxWait)
+            var intruders = new List<Intruder>();
+            var watch = Stopwatch.StartNew();
+            while (link.Log.Count < knownTicks + PlayedTicks && watch.Elapsed < maxWait)
             {
                 var ticket = await liar.Request(seats[1] with { KnownTicks = 1 });
-                visits.Add(new(address.Host, ticket, claimedTicks: ClaimedTicks));
+                intruders.Add(new(address.Host, ticket, claimedTicks: ClaimedTicks));
                 long joinTime = Stopwatch.GetTimestamp();
-                bool HasWaited() => link.Log.Count > knownTicks + Played
+                bool HasWaited() => link.Log.Count > knownTicks + PlayedTicks
                     || Stopwatch.GetElapsedTime(joinTime).TotalSeconds > 1;
-                await Play(HasWaited, link);
+                await UpdateUntil(HasWaited, link);
             }
-            foreach (var visit in visits) visit.Dispose();
-            return link.Log.Count < knownTicks + Played ? $"a match that stops for {maxWait.TotalSeconds} s" : null;
+            foreach (var intruder in intruders) intruder.Dispose();
+            return link.Log.Count < knownTicks + PlayedTicks ? $"a match that stops for {maxWait.TotalSeconds} s"
+                : null;
         }
         finally
         {
@@ -55,10 +56,10 @@ static class OutageTricks
         }
     }
 
-    static async Task Play(Func<bool> until, params NetworkLink[] links)
+    static async Task UpdateUntil(Func<bool> condition, params NetworkLink[] links)
     {
         var tick = new Engine.TickInput();
-        for (; !until(); await Task.Delay(4))
+        for (; !condition(); await Task.Delay(4))
             foreach (var link in links)
             {
                 link.Update(.004);
@@ -77,12 +78,12 @@ static class OutageTricks
         using var servers = new Servers(2);
         await using var player = await Tricks.Enter(servers.Addresses[1]);
         await CreateRoom(1);
-        servers.Hang(1, true);
+        servers.SetPaused(1, true);
         await Task.Delay(HangMilliseconds);
-        servers.Hang(1, false);
-        var since = Stopwatch.StartNew();
+        servers.SetPaused(1, false);
+        var watch = Stopwatch.StartNew();
         while (!await CreateRoom(2))
-            if (since.Elapsed > maxWait) return $"players without rooms for {maxWait.TotalSeconds} s";
+            if (watch.Elapsed > maxWait) return $"players without rooms for {maxWait.TotalSeconds} s";
         return null;
 
         Task<bool> CreateRoom(int number)
@@ -93,7 +94,7 @@ static class OutageTricks
         }
     }
 
-    static int FreePort()
+    static int FindFreePort()
     {
         using var listener = new TcpListener(IPAddress.Loopback, 0);
         listener.Start();

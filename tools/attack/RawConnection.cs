@@ -11,7 +11,7 @@ namespace Velmora.Tools;
 /// </summary>
 sealed class RawConnection : IDisposable
 {
-    const char End = '\u001e';
+    const char MessageEnd = '\u001e';
 
     readonly ClientWebSocket socket = new();
     string unreadText = "";
@@ -43,7 +43,7 @@ sealed class RawConnection : IDisposable
     }
 
     /// <summary>Sends part of a request, and never its end.</summary>
-    public Task Begin(int bytes)
+    public Task SendUnfinishedRequest(int bytes)
     {
         byte[] part = Encoding.UTF8.GetBytes(new string(' ', bytes));
         return socket.SendAsync(part, WebSocketMessageType.Text, endOfMessage: false, CancellationToken.None);
@@ -57,19 +57,19 @@ sealed class RawConnection : IDisposable
 
     Task SendText(string text)
     {
-        byte[] bytes = Encoding.UTF8.GetBytes(text + End);
+        byte[] bytes = Encoding.UTF8.GetBytes(text + MessageEnd);
         return socket.SendAsync(bytes, WebSocketMessageType.Text, true, CancellationToken.None);
     }
 
     async Task<string> ReadMessage()
     {
         var buffer = new byte[64 << 10];
-        while (!unreadText.Contains(End))
+        while (!unreadText.Contains(MessageEnd))
         {
             var received = await socket.ReceiveAsync(buffer, CancellationToken.None);
             unreadText += Encoding.UTF8.GetString(buffer, 0, received.Count);
         }
-        string[] parts = unreadText.Split(End, 2);
+        string[] parts = unreadText.Split(MessageEnd, 2);
         unreadText = parts[1];
         return parts[0];
     }

@@ -20,13 +20,13 @@ static class RoomTricks
     /// <summary>A player leaves as a match begins, and searches for another match while the team mate waits.</summary>
     public static async Task<string?> LeaveAtMatchStart(Uri server)
     {
-        await using var honest = await Tricks.Enter(server);
+        await using var victim = await Tricks.Enter(server);
         await using var other = await Tricks.Enter(server);
-        var friends = await TestTeam.Search(MatchModeType.Matching, honest, other);
+        var friends = await TestTeam.Search(MatchModeType.Matching, victim, other);
         string match = await friends.FindMatch() ?? throw new InvalidOperationException("no match has begun");
         await friends.Leave(other, match);
         var secondSearch = (await TestTeam.Search(MatchModeType.Matching, other)).FindMatch();
-        using var link = await NetworkLink.Enter(honest, new(Tricks.Guest(honest), match), new MatchRules());
+        using var link = await NetworkLink.Enter(victim, new(Tricks.Guest(victim), match), new MatchRules());
         var tick = new Engine.TickInput();
         for (; !secondSearch.IsCompleted; await Task.Delay(4))
         {
@@ -58,14 +58,14 @@ static class RoomTricks
     public static async Task<string?> ReuseAccessCode(Uri server)
     {
         await using var player = await Tricks.Enter(server);
-        string key = $"{Random.Shared.Next(100_000, 1_000_000)}";
-        string room = RoomProperties.GetNameForCode(key);
+        string accessCode = $"{Random.Shared.Next(100_000, 1_000_000)}";
+        string room = RoomProperties.GetNameForCode(accessCode);
         string lastMatch = "";
         for (int i = 1; i <= 2; i++)
         {
             var properties = new Properties
             {
-                { RoomProperties.AccessCode, key },
+                { RoomProperties.AccessCode, accessCode },
                 { RoomProperties.HasBots, true },
                 { RoomProperties.HasStarted, true },
                 { RoomProperties.GetSideKey(player.SignedIn!.User.Id), 0 },
@@ -88,9 +88,9 @@ static class RoomTricks
     {
         await using var friend = await Tricks.Enter(server);
         await using var stranger = await Tricks.Enter(server);
-        int key = Random.Shared.Next(100_000, 999_999);
-        string room = RoomProperties.GetNameForCode($"{key}");
-        string missingRoom = RoomProperties.GetNameForCode($"{key + 1}");
+        int accessCode = Random.Shared.Next(100_000, 999_999);
+        string room = RoomProperties.GetNameForCode($"{accessCode}");
+        string missingRoom = RoomProperties.GetNameForCode($"{accessCode + 1}");
         var seat = (await TestMatchRoom.Create([friend], MatchModeType.CreateRoom, room: room))[0];
         await friend.Request(seat);
         var guest = Tricks.Guest(stranger);
@@ -119,16 +119,16 @@ static class RoomTricks
     /// Adds text to the player's own properties until the server rejects it. A player who leads the room does the same
     /// with the properties of the room.
     /// </summary>
-    static async Task FillProperties(Connection connection, string room, bool leads = false)
+    static async Task FillProperties(Connection connection, string room, bool isLeader = false)
     {
-        const int Part = 200;
-        foreach (bool isOwn in leads ? (bool[])[true, false] : [true])
+        const int TextLength = 200;
+        foreach (bool isOwn in isLeader ? (bool[])[true, false] : [true])
         {
             bool isAccepted = true;
             for (int i = 0; isAccepted; i++)
             {
-                var text = new Properties { { "text" + i, new string('r', Part) } };
-                var update = new RoomUpdate(TestMatchRoom.Next(), text, IsAboutPlayer: isOwn);
+                var text = new Properties { { "text" + i, new string('r', TextLength) } };
+                var update = new RoomUpdate(TestMatchRoom.NextNumber(), text, IsAboutPlayer: isOwn);
                 isAccepted = await Tricks.IsAccepted(connection,
                     new UpdateRoom(Tricks.Guest(connection), room, [update]));
             }
@@ -141,30 +141,31 @@ static class RoomTricks
         var client = Tricks.Guest(connection);
         await connection.Request(new LeaveRoom(client, room, KeepsSeat: true));
         if (!await Tricks.IsAccepted(connection, new PollRooms(client, room, After: long.MaxValue)))
-            await connection.Request(new JoinRoom(client, TestMatchRoom.Next(), JoinMethod.Rejoin, room));
+            await connection.Request(new JoinRoom(client, TestMatchRoom.NextNumber(), JoinMethod.Rejoin, room));
     }
 
     /// <summary>
     /// Two players fill a room with text. The server has to store all of this text each time one of them returns.
     /// </summary>
     /// <returns>for each player, the action that leaves the room and returns to it</returns>
-    public static async Task<Dictionary<Connection, Func<Task>>> FillRoomTogether(Connection[] both)
+    public static async Task<Dictionary<Connection, Func<Task>>> FillRoomTogether(Connection[] players)
     {
-        string room = RoomProperties.NewName();
+        string room = RoomProperties.CreatePrivateName();
         // Earlier attacks with random requests may have made these players block each other.
-        foreach (var connection in both)
+        foreach (var connection in players)
         {
-            var other = both[connection == both[0] ? 1 : 0];
+            var other = players[connection == players[0] ? 1 : 0];
             await Tricks.IsAccepted(connection, new BlockPlayer(other.SignedIn!.User.Id, false));
         }
-        foreach (var connection in both)
+        foreach (var connection in players)
         {
-            bool leads = connection == both[0];
-            await connection.Request(new JoinRoom(Tricks.Guest(connection), TestMatchRoom.Next(),
-                leads ? JoinMethod.Create : JoinMethod.Join, room, Options: new(both.Length) { PlayerTtl = 60_000 }));
-            await FillProperties(connection, room, leads);
+            bool isLeader = connection == players[0];
+            await connection.Request(new JoinRoom(Tricks.Guest(connection), TestMatchRoom.NextNumber(),
+                isLeader ? JoinMethod.Create : JoinMethod.Join, room,
+                Options: new(players.Length) { PlayerTtl = 60_000 }));
+            await FillProperties(connection, room, isLeader);
         }
-        return both.ToDictionary(static connection => connection,
+        return players.ToDictionary(static connection => connection,
             connection => (Func<Task>)(() => Reconnect(connection, room)));
     }
 
@@ -174,22 +175,22 @@ static class RoomTricks
     /// </summary>
     public static async Task<string?> FloodOpponent(Uri server)
     {
-        const int Seconds = 4, Most = 50;
-        await using var honest = await Tricks.Enter(server);
+        const int Seconds = 4, MaxRate = 50;
+        await using var victim = await Tricks.Enter(server);
         await using var other = await Tricks.Enter(server);
-        var seats = await TestMatchRoom.Create([honest, other], MatchModeType.CreateRoom);
+        var seats = await TestMatchRoom.Create([victim, other], MatchModeType.CreateRoom);
         string room = seats[0].Room;
         await FillProperties(other, room);
-        long sent = 0;
-        honest.Subscribe<RoomNotification>(notice =>
+        long receivedBytes = 0;
+        victim.Subscribe<RoomNotification>(notice =>
         {
             int length = CloudJson.Write(notice).GetRawText().Length;
-            Interlocked.Add(ref sent, length);
+            Interlocked.Add(ref receivedBytes, length);
         });
         long end = Environment.TickCount64 + Seconds * 1000;
         while (Environment.TickCount64 < end) await Reconnect(other, room);
-        if (sent >> 10 <= Most * Seconds) return null;
-        return $"{(sent >> 10) / Seconds} KB per second for the opponent's client";
+        if (receivedBytes >> 10 <= MaxRate * Seconds) return null;
+        return $"{(receivedBytes >> 10) / Seconds} KB per second for the opponent's client";
     }
 
     /// <summary>
@@ -201,7 +202,7 @@ static class RoomTricks
         await using var leader = await Tricks.Enter(server);
         await using var member = await Tricks.Enter(server);
         await using var visitor = await Tricks.Enter(server);
-        string room = RoomProperties.NewName();
+        string room = RoomProperties.CreatePrivateName();
         await JoinRoom(leader, 1, JoinMethod.Create, room, MatchModeType.CreateRoom, []);
         await JoinRoom(member, 1, JoinMethod.Join, room, MatchModeType.CreateRoom, []);
         foreach (var connection in (Connection[])[member, visitor])

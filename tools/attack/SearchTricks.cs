@@ -36,7 +36,7 @@ static class SearchTricks
     static async Task<Connection> Enter(VelmoraServer server, int level = MatchLevel.MaxLevel,
         IPAddress? ipAddress = null)
     {
-        const int Played = 10;
+        const int MatchCount = 10;
         var player = new Connection(server.Address) { ForwardedFor = ipAddress,
             RequestTimeout = TimeSpan.FromMinutes(1) };
         using var key = DeviceKey.Create();
@@ -44,8 +44,8 @@ static class SearchTricks
         await player.Request(new LoadPlayer());
         await server.OverwriteRow(player.SignedIn!.User.Id, (MatchStatistics statistics) =>
         {
-            statistics.totalField = Played;
-            statistics.matchData.totalField = Played;
+            statistics.totalField = MatchCount;
+            statistics.matchData.totalField = MatchCount;
             statistics.matchData.level = level;
         });
         return player;
@@ -63,7 +63,7 @@ static class SearchTricks
     public static Task<string?> AddFakePlayers(Uri _) => RunOnServer(async server =>
     {
         const int Accounts = 31, ClientsPerAccount = 5, MaxSeconds = 20;
-        await using var honest = await Enter(server);
+        await using var victim = await Enter(server);
         var seats = new List<(Connection, PollRooms)>();
         for (int i = 0; i < Accounts; i++)
         {
@@ -71,23 +71,24 @@ static class SearchTricks
             for (int program = 0; program < ClientsPerAccount; program++)
             {
                 var client = Tricks.Guest(connection) with { Program = Guid.NewGuid() };
-                var opening = new JoinRoom(client, 1, JoinMethod.Create, RoomProperties.NewName(), Options: new(10));
-                var room = await connection.Request(opening);
+                var joinRequest = new JoinRoom(client, 1, JoinMethod.Create, RoomProperties.CreatePrivateName(),
+                    Options: new(10));
+                var room = await connection.Request(joinRequest);
                 seats.Add((connection, new(client, room.Name)));
             }
         }
         bool isOver = false;
-        var staying = Stay();
-        var since = Stopwatch.StartNew();
-        await FindMatch(honest, MatchModeType.Matching);
-        since.Stop();
+        var pollTask = KeepPolling();
+        var watch = Stopwatch.StartNew();
+        await FindMatch(victim, MatchModeType.Matching);
+        watch.Stop();
         isOver = true;
-        await staying;
+        await pollTask;
         foreach (var (connection, _) in seats) await connection.DisposeAsync();
-        double seconds = since.Elapsed.TotalSeconds;
+        double seconds = watch.Elapsed.TotalSeconds;
         return seconds > MaxSeconds ? $"a search of {seconds:0} s for another player" : null;
 
-        async Task Stay()
+        async Task KeepPolling()
         {
             for (; !isOver; await Task.Delay(pollInterval))
                 foreach (var (connection, seat) in seats) await connection.Request(seat);
@@ -101,15 +102,15 @@ static class SearchTricks
     public static Task<string?> SurrenderTrainingMatches(Uri _) => RunOnServer(async server =>
     {
         const int Matches = 3;
-        await using var honest = await Enter(server, level: 1);
+        await using var victim = await Enter(server, level: 1);
         await using var group = await MatchGroup.Enter(() => Tricks.Enter(server.Address));
         for (int i = 0; i < Matches; i++)
         {
             await group.BeginToPlay(MatchModeType.Matching, leader: i);
             await group.Surrender(team: 0);
-            await group.End();
+            await group.GetOutcomes();
         }
-        string?[] matches = await Task.WhenAll(FindMatch(honest, MatchModeType.Matching),
+        string?[] matches = await Task.WhenAll(FindMatch(victim, MatchModeType.Matching),
             FindMatch(group.Players[0], MatchModeType.Matching));
         return matches[0] == matches[1] ? "a seat in matches of experienced players" : null;
     });
@@ -127,8 +128,9 @@ static class SearchTricks
             await connection.Request(new EnterMatch(Tricks.Guest(connection), match!));
         foreach (var connection in players) await connection.DisposeAsync();
         await using var database = Database.Create(path);
-        var begun = await database.Read(static c => c.QueryAsync<StoredRow>(StoredRow.SelectFrom<RunningMatch>()));
-        return begun.Any(static row => row.Read<RunningMatch>().Seats.DistinctBy(static seat => seat.Side).Count() > 1)
+        var matchRows = await database.Read(static c => c.QueryAsync<StoredRow>(StoredRow.SelectFrom<RunningMatch>()));
+        return matchRows.Any(static row => row.Read<RunningMatch>().Seats.DistinctBy(static seat => seat.Side)
+            .Count() > 1)
             ? "stars from team mates at home who lose on purpose" : null;
     });
 }

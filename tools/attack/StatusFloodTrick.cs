@@ -12,7 +12,7 @@ namespace Velmora.Tools;
 /// </summary>
 static class StatusFloodTrick
 {
-    const int Friends = 8, UpdatesOfEach = 30;
+    const int Friends = 8, UpdatesPerFriend = 30;
 
     static readonly TimeSpan receiveTime = TimeSpan.FromSeconds(1);
 
@@ -38,7 +38,7 @@ static class StatusFloodTrick
             .ToDictionary(static number => $"{number}", static _ => (string?)new('m', 190));
         await Task.WhenAll(friends.Select(async friend =>
         {
-            for (int i = 0; i < UpdatesOfEach; i++) await friend.Request(new SetPresence(true, status));
+            for (int i = 0; i < UpdatesPerFriend; i++) await friend.Request(new SetPresence(true, status));
         }));
         await Task.Delay(receiveTime);
         int pendingRequests = connection.PendingRequests;

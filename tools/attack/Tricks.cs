@@ -17,9 +17,9 @@ static class Tricks
         ["a stranger in a private room of friends"] = EnterUninvited,
         ["a guest who changes the owner's room"] = ChangeOwnersRoom,
         ["rooms that hide the others in the list"] = HideRooms,
-        ["a search with rules that nobody else has"] = SearchAlone,
-        ["private data of other players"] = ReadOthers,
-        ["lists of what all players have"] = ListEverybody,
+        ["a search with rules that nobody else has"] = SearchWithOwnRules,
+        ["private data of other players"] = ReadPrivateRows,
+        ["lists of what all players have"] = ListAllPlayers,
         ["a match, confirmed for the other players"] = MatchTricks.ConfirmForOthers,
         ["a match that one player never confirms"] = MatchTricks.NeverConfirm,
         ["the pot of a match that ends at once"] = MatchTricks.SurrenderAtOnce,
@@ -72,11 +72,11 @@ static class Tricks
         using var key = DeviceKey.Create();
         await using (var home = new Connection(server) { RequestTimeout = TimeSpan.FromMinutes(1) })
             await home.SignIn(key, isNew: true);
-        var friends = new Uri("http://192.0.2.7:27015");
-        using var connection = await RawConnection.Open(server, friends.Authority);
+        var friendsServer = new Uri("http://192.0.2.7:27015");
+        using var connection = await RawConnection.Open(server, friendsServer.Authority);
         string challenge = CloudJson.Read<string>((await connection.Request(new GetChallenge())).Result);
-        var signed = new SignInWithKey(key.PublicKey, key.Sign(challenge, friends), IsNew: false);
-        return (await connection.Request(signed)).Code == 0 ? "the player's account" : null;
+        var signInRequest = new SignInWithKey(key.PublicKey, key.Sign(challenge, friendsServer), IsNew: false);
+        return (await connection.Request(signInRequest)).Code == 0 ? "the player's account" : null;
     }
 
     /// <summary>
@@ -98,16 +98,16 @@ static class Tricks
         await isFull.Task;
         var timeout = TimeSpan.FromMinutes(1);
         await using var newcomer = new Connection(server) { ForwardedFor = ipAddress, RequestTimeout = timeout };
-        var since = Stopwatch.StartNew();
+        var watch = Stopwatch.StartNew();
         bool isSignedIn = await TryCreateAccount(newcomer);
-        while (!isSignedIn && since.Elapsed < TimeSpan.FromSeconds(30))
+        while (!isSignedIn && watch.Elapsed < TimeSpan.FromSeconds(30))
         {
             await Task.Delay(1000);
             isSignedIn = await TryCreateAccount(newcomer);
         }
         isOver = true;
         await Task.WhenAll(attackers);
-        return isSignedIn ? null : $"{since.Elapsed.TotalSeconds:0} s of waiting for the new player";
+        return isSignedIn ? null : $"{watch.Elapsed.TotalSeconds:0} s of waiting for the new player";
 
         static async Task<bool> TryCreateAccount(Connection connection)
         {
@@ -121,29 +121,29 @@ static class Tricks
     {
         const int TextLength = 20_000;
         await using var liar = await Enter(server);
-        await using var honest = await Enter(server);
+        await using var victim = await Enter(server);
         await liar.Request(new LoadPlayer());
         var fields = new Fields { ["userAvatar"] = new string('x', TextLength) };
         if (await IsAccepted(liar, new SaveSettings(Account.Class, fields)))
             return "a row that is too long for a match";
-        var seats = await TestMatchRoom.Create([liar, honest], MatchModeType.Matching);
-        using var otherLink = await NetworkLink.Enter(liar, seats[0], new MatchRules());
-        using var others = await NetworkLink.Enter(honest, seats[1], new MatchRules());
+        var seats = await TestMatchRoom.Create([liar, victim], MatchModeType.Matching);
+        using var liarLink = await NetworkLink.Enter(liar, seats[0], new MatchRules());
+        using var victimLink = await NetworkLink.Enter(victim, seats[1], new MatchRules());
         var tick = new Engine.TickInput();
         for (int i = 0; i < 2; i++)
         {
-            int before = others.Log.Count;
+            int tickCount = victimLink.Log.Count;
             await Wait.Until(() =>
             {
-                foreach (var link in (NetworkLink[])[otherLink, others])
+                foreach (var link in (NetworkLink[])[liarLink, victimLink])
                 {
                     link.Update(.004);
                     while (link.Receive(tick)) { }
                     link.Flush();
                 }
-                return others.Log.Count >= before + 120;
+                return victimLink.Log.Count >= tickCount + 120;
             }, description: "the match continues for the others");
-            otherLink.SendRecord(otherLink.Ticket.Slot, new PlayerChoice { HeroIndex = i });
+            liarLink.SendRecord(liarLink.Ticket.Slot, new PlayerChoice { HeroIndex = i });
         }
         return null;
     }
@@ -162,15 +162,16 @@ static class Tricks
         await leader.Request(new UpdateRoom(Guest(leader), room,
             [new(2, new() { { RoomProperties.InvitedPlayers, [friend.SignedIn!.User.Id] } })]));
         await friend.Request(new JoinRoom(Guest(friend), 1, JoinMethod.Join, room));
-        var lies = new Properties
+        var forgedProperties = new Properties
         {
             { RoomProperties.IsSearching, true },
             { RoomProperties.HasStarted, true },
             { RoomProperties.KickedPlayers, [leader.SignedIn!.User.Id] },
         };
-        await friend.Request(new UpdateRoom(Guest(friend), room, [new(2, lies)]));
+        await friend.Request(new UpdateRoom(Guest(friend), room, [new(2, forgedProperties)]));
         var properties = (await leader.Request(new JoinRoom(Guest(leader), 0, JoinMethod.Join, room))).Properties;
-        return lies.Any(lie => properties[lie.Key] != null && !Equals(properties[lie.Key], false))
+        return forgedProperties.Any(property => properties[property.Key] != null
+            && !Equals(properties[property.Key], false))
             ? "control over a room as an invited guest" : null;
     }
 
@@ -206,9 +207,9 @@ static class Tricks
 
     static async Task<string?> HideRooms(Uri server)
     {
-        await using var honest = await Enter(server);
-        await using var other = await Enter(server);
-        var open = new RoomOptions(10)
+        await using var victim = await Enter(server);
+        await using var attacker = await Enter(server);
+        var roomOptions = new RoomOptions(10)
         {
             Properties = new() { { RoomProperties.Title, "hides" } },
             LobbyProperties = [RoomProperties.Title.Name],
@@ -216,18 +217,19 @@ static class Tricks
             EmptyRoomTtl = 600_000,
         };
         int count = 0;
-        JoinRoom Opening() => new(Guest(other), count + 1, JoinMethod.Create, Guid.NewGuid().ToString(), Options: open);
-        while (count < 100 && await IsAccepted(other, Opening())) count++;
+        JoinRoom CreateRequest() => new(Guest(attacker), count + 1, JoinMethod.Create, Guid.NewGuid().ToString(),
+            Options: roomOptions);
+        while (count < 100 && await IsAccepted(attacker, CreateRequest())) count++;
         string room = Guid.NewGuid().ToString();
-        await honest.Request(new JoinRoom(Guest(honest), 1, JoinMethod.Create, room, Options: new(10)));
+        await victim.Request(new JoinRoom(Guest(victim), 1, JoinMethod.Create, room, Options: new(10)));
         RoomEntry[] list = [];
         await Wait.Until(async () =>
         {
-            list = (await honest.Request(new PollRooms(Guest(honest), List: 0))).Rooms!;
+            list = (await victim.Request(new PollRooms(Guest(victim), List: 0))).Rooms!;
             return list.Any(entry => entry.Name == room);
         }, () => $"{list.Length} entries", "the list has the room of an honest player");
         int roomCount =
-            list.Count(entry => entry.Properties.Get(RoomProperties.Title) == other.SignedIn!.User.Nickname);
+            list.Count(entry => entry.Properties.Get(RoomProperties.Title) == attacker.SignedIn!.User.Nickname);
         if (count == 100) return "a hundred rooms for one player";
         return roomCount > 1 ? $"{roomCount} of {list.Length} entries in the list" : null;
     }
@@ -235,11 +237,11 @@ static class Tricks
     /// <summary>Six friends who search together would only find each other, and could agree on who wins.</summary>
     static async Task<string?> SearchAsSix(Uri server)
     {
-        const int Side = 3;
-        var friends = await Task.WhenAll(Enumerable.Range(0, 2 * Side).Select(_ => Enter(server)));
+        const int TeamSize = 3;
+        var friends = await Task.WhenAll(Enumerable.Range(0, 2 * TeamSize).Select(_ => Enter(server)));
         string[] ids = [.. friends.Select(static connection => connection.SignedIn!.User.Id)];
         string room = Guid.NewGuid().ToString();
-        var options = new RoomOptions(2 * Side)
+        var options = new RoomOptions(2 * TeamSize)
         {
             IsVisible = false,
             Properties = new()
@@ -256,7 +258,7 @@ static class Tricks
             if (await IsAccepted(connection, entry)) acceptedCount++;
         }
         foreach (var connection in friends) await connection.DisposeAsync();
-        return acceptedCount > Side ? $"a ranked match of {acceptedCount} friends against each other" : null;
+        return acceptedCount > TeamSize ? $"a ranked match of {acceptedCount} friends against each other" : null;
     }
 
     /// <summary>Puts a long entry into the room list, which all players have to load.</summary>
@@ -290,8 +292,8 @@ static class Tricks
         await liar.Request(new JoinRoom(Guest(liar), 1, JoinMethod.Create, room,
             Options: new(10) { Properties = title, LobbyProperties = RoomProperties.ListedProperties }));
         await liar.Request(new UpdateRoom(Guest(liar), room, [new(2, new() { { RoomProperties.Title, Insult } })]));
-        var entered = await other.Request(new JoinRoom(Guest(other), 1, JoinMethod.Join, room));
-        string shownTitle = entered.Properties.Get(RoomProperties.Title);
+        var roomState = await other.Request(new JoinRoom(Guest(other), 1, JoinMethod.Join, room));
+        string shownTitle = roomState.Properties.Get(RoomProperties.Title);
         return shownTitle != liar.SignedIn!.User.Nickname ? "a room with the title " + shownTitle : null;
     }
 
@@ -303,53 +305,54 @@ static class Tricks
         foreach (var connection in (Connection[])[other, liar]) await connection.Request(new LoadPlayer());
         string name = "Tiger" + other.SignedIn!.User.ShortId;
         await other.Request(new Rename(name, 0));
-        var invisible = "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC".Select(letter => name + letter);
-        foreach (string twin in (string[])[name.ToLowerInvariant(), .. invisible])
-            if (await IsAccepted(liar, new Rename(twin, 0))) return $"the name \"{twin}\" beside \"{name}\"";
+        var lookalikes = "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC".Select(letter => name + letter);
+        foreach (string lookalike in (string[])[name.ToLowerInvariant(), .. lookalikes])
+            if (await IsAccepted(liar, new Rename(lookalike, 0))) return $"the name \"{lookalike}\" beside \"{name}\"";
         return null;
     }
 
-    static async Task<string?> SearchAlone(Uri server)
+    static async Task<string?> SearchWithOwnRules(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new JoinRoom(Guest(player, rules: "unknown"), 1, JoinMethod.Create, RoomProperties.NewName(),
+        var search = new JoinRoom(Guest(player, rules: "unknown"), 1, JoinMethod.Create,
+            RoomProperties.CreatePrivateName(),
             Options: TeamOptions);
         return await IsAccepted(player, search) ? "a search among players with the same rules" : null;
     }
 
-    static async Task<string?> ReadOthers(Uri server)
+    static async Task<string?> ReadPrivateRows(Uri server)
     {
         await using var other = await Enter(server);
-        await using var curious = await Enter(server);
+        await using var attacker = await Enter(server);
         string id = other.SignedIn!.User.Id;
         var rows = (await other.Request(new LoadPlayer())).Own;
         await other.Request(new SetPresence(true, new() { ["inviteable"] = "room/friend/0" }));
-        if ((await curious.Request(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 })
+        if ((await attacker.Request(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 })
             return "the invitations of another player";
-        string[] open = [PlayerRank.Class, Rules.Credit.Class, PrivacySettings.Class, Mute.Class];
-        foreach (var row in rows.ExceptBy(open, static row => row.Class))
+        string[] publicClasses = [PlayerRank.Class, Rules.Credit.Class, PrivacySettings.Class, Mute.Class];
+        foreach (var row in rows.ExceptBy(publicClasses, static row => row.Class))
         {
-            RowData?[] found = [await Get(new GetRow(row.Class, row.Id)),
+            RowData?[] foundRows = [await Get(new GetRow(row.Class, row.Id)),
                 .. await Get(new GetPlayersRows(row.Class, id)) ?? []];
-            if (Array.Find(found, static row => row != null) is { } seen
-                && (row.Class != Account.Class || seen.Fields.ContainsKey(nameof(Account.coin))))
+            if (Array.Find(foundRows, static row => row != null) is { } visibleRow
+                && (row.Class != Account.Class || visibleRow.Fields.ContainsKey(nameof(Account.coin))))
                 return $"another player's {row.Class}";
         }
         return null;
 
         async Task<T?> Get<T>(IRequest<T> request)
         {
-            try { return await curious.Request(request); }
+            try { return await attacker.Request(request); }
             catch (CloudException) { return default; }
         }
     }
 
-    static async Task<string?> ListEverybody(Uri server)
+    static async Task<string?> ListAllPlayers(Uri server)
     {
         await using var player = await Enter(server);
-        foreach (string many in (string[])[MatchHistoryDetails.Class, MatchHistoryEntry.Class, PlayerMail.Class])
-            if (await IsAccepted(player, new GetPlayersRows(many, GetPlayersRows.SharedByAll)))
-                return $"a list of all rows of {many}";
+        foreach (string rowClass in (string[])[MatchHistoryDetails.Class, MatchHistoryEntry.Class, PlayerMail.Class])
+            if (await IsAccepted(player, new GetPlayersRows(rowClass, GetPlayersRows.SharedByAll)))
+                return $"a list of all rows of {rowClass}";
         return await IsAccepted(player, new ListTopRanks(int.MaxValue)) ? "the ranks of all players" : null;
     }
 }

@@ -4,14 +4,14 @@ using System.Globalization;
 namespace Velmora.Tools;
 
 /// <summary>A measurement with its limit.</summary>
-readonly record struct Measurement(string Name, double Measured, double Limit, string Unit, bool IsMinimum = false)
+readonly record struct Measurement(string Name, double Value, double Limit, string Unit, bool IsMinimum = false)
 {
-    public bool IsWithinLimit => IsMinimum ? Measured >= Limit : Measured <= Limit;
+    public bool IsWithinLimit => IsMinimum ? Value >= Limit : Value <= Limit;
 
     public override string ToString()
     {
         var invariant = CultureInfo.InvariantCulture;
-        string measured = Measured.ToString(Measured < 10 ? "0.00" : "0", invariant) + Unit;
+        string measured = Value.ToString(Value < 10 ? "0.00" : "0", invariant) + Unit;
         string side = IsMinimum ? "at least" : "at most";
         return $"{Name,-62}{measured,14}   {side,8} {Limit.ToString(invariant)}{Unit,-6} "
             + (IsWithinLimit ? "met" : "missed");
@@ -36,8 +36,8 @@ static class BenchCommand
 
     public static int Run(CommandLineOptions options)
     {
-        bool measuresStart = options.Flag("first");
-        bool isOnce = options.Flag("once", "one short run of each measurement, to check that they work");
+        bool measuresStart = options.HasFlag("first");
+        bool isOnce = options.HasFlag("once", "one short run of each measurement, to check that they work");
         string? part = options.NextArgument("PART",
             $"one of {string.Join(", ", parts.Select(static part => part.Name))}; all by default");
         options.RejectUnknown();
@@ -46,8 +46,8 @@ static class BenchCommand
             Console.WriteLine(ServerBench.MeasureStart().GetAwaiter().GetResult());
             return 0;
         }
-        var chosen = parts.Where(p => part == null || p.Name == part).ToArray();
-        if (chosen.Length == 0)
+        var selectedParts = parts.Where(p => part == null || p.Name == part).ToArray();
+        if (selectedParts.Length == 0)
             throw new UsageException(
                 $"there is no part {part}; use one of {string.Join(", ", parts.Select(p => p.Name))}");
         var measurements = new ConcurrentQueue<Measurement>();
@@ -73,11 +73,11 @@ static class BenchCommand
         if (isOnce)
         {
             // in parallel, because the times don't matter
-            var running = chosen.Select(part =>
+            var tasks = selectedParts.Select(part =>
                 Task.Factory.StartNew(() => Measure(part), TaskCreationOptions.LongRunning));
-            Task.WaitAll([.. running]);
+            Task.WaitAll([.. tasks]);
         }
-        else Array.ForEach(chosen, Measure);
+        else Array.ForEach(selectedParts, Measure);
         if (MachineLoad.Delay > MachineLoad.BusyThreshold)
         {
             string delay = MachineLoad.Delay.ToString("0.0", CultureInfo.InvariantCulture);

@@ -8,12 +8,12 @@ sealed class ChildProcess : IDisposable
     public ChildProcess(ProcessStartInfo start)
     {
         Process = Process.Start(start)!;
-        AppDomain.CurrentDomain.ProcessExit += End;
+        AppDomain.CurrentDomain.ProcessExit += KillProcess;
     }
 
     public Process Process { get; }
 
-    void End(object? sender, EventArgs e)
+    void KillProcess(object? sender, EventArgs e)
     {
         Process.Kill();             // has no effect if the process has already ended
         Process.WaitForExit();
@@ -21,8 +21,8 @@ sealed class ChildProcess : IDisposable
 
     public void Dispose()
     {
-        AppDomain.CurrentDomain.ProcessExit -= End;
-        End(null, EventArgs.Empty);
+        AppDomain.CurrentDomain.ProcessExit -= KillProcess;
+        KillProcess(null, EventArgs.Empty);
         Process.Dispose();
     }
 }

@@ -10,24 +10,25 @@ namespace Velmora.Tools;
 sealed class CpuReservation : IDisposable
 {
     /// <summary>Numbers of the cores that this process may use.</summary>
-    static readonly int[] available = OperatingSystem.IsLinux() ? FindAvailable() : [];
+    static readonly int[] availableCores = OperatingSystem.IsLinux() ? FindAvailableCores() : [];
 
     CpuReservation() { }
 
-    public static int Count => available.Length;
+    public static int Count => availableCores.Length;
 
     /// <param name="count">number of cores for the programs that are measured</param>
-    /// <param name="others">number of cores for this process, with its simulated players, and for the database</param>
+    /// <param name="otherCores">number of cores for this process, with its simulated players, and for the
+    /// database</param>
     /// <returns>null if the machine has too few cores</returns>
-    public static CpuReservation? Reserve(int count, int others = 2)
+    public static CpuReservation? Reserve(int count, int otherCores = 2)
     {
-        if (count == 0 || available.Length < count + others) return null;
-        Restrict(available[count..]);
+        if (count == 0 || availableCores.Length < count + otherCores) return null;
+        Restrict(availableCores[count..]);
         return new();
     }
 
     [SupportedOSPlatform("linux")]
-    static int[] FindAvailable()
+    static int[] FindAvailableCores()
     {
         using var process = Process.GetCurrentProcess();
         long mask = process.ProcessorAffinity;
@@ -38,7 +39,7 @@ sealed class CpuReservation : IDisposable
     /// <param name="cores">counted from the first available core</param>
     public static ProcessStartInfo PinTo(Range cores, ProcessStartInfo start)
     {
-        string[] args = ["--cpu-list", string.Join(',', available[cores]), start.FileName, .. start.ArgumentList];
+        string[] args = ["--cpu-list", string.Join(',', availableCores[cores]), start.FileName, .. start.ArgumentList];
         start.ArgumentList.Clear();
         foreach (string word in args) start.ArgumentList.Add(word);
         start.FileName = "taskset";
@@ -49,11 +50,12 @@ sealed class CpuReservation : IDisposable
     static void Restrict(int[] cores)
     {
         string[] args = ["--all-tasks", "--cpu-list", "--pid", string.Join(',', cores), $"{Environment.ProcessId}"];
-        using var set = Process.Start(new ProcessStartInfo("taskset", args) { RedirectStandardOutput = true })!;
-        set.StandardOutput.ReadToEnd();
-        set.WaitForExit();
-        if (set.ExitCode != 0) throw new InvalidOperationException("taskset can't restrict this process to some cores");
+        using var process = Process.Start(new ProcessStartInfo("taskset", args) { RedirectStandardOutput = true })!;
+        process.StandardOutput.ReadToEnd();
+        process.WaitForExit();
+        if (process.ExitCode != 0)
+            throw new InvalidOperationException("taskset can't restrict this process to some cores");
     }
 
-    public void Dispose() => Restrict(available);
+    public void Dispose() => Restrict(availableCores);
 }

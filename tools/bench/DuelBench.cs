@@ -17,27 +17,27 @@ static class DuelBench
         foreach (var account in accounts) await account.Request(new LoadPlayer());
         var seats = await TestMatchRoom.Create(accounts, MatchModeType.Solo);
         var freeHeroes = content.Heroes.Where(static hero => hero.Price == null).ToArray();
-        var duel = new List<RelaySession>();
+        var sessions = new List<RelaySession>();
         for (int i = 0; i < seats.Length; i++)
         {
             var link = await NetworkLink.Enter(accounts[i], seats[i], new MatchRules());
             int slot = link.Ticket.Slot;
-            duel.Add(Join(new(link, content.NewMatch, slot), slot, freeHeroes[i]));
+            sessions.Add(Join(new(link, content.NewMatch, slot), slot, freeHeroes[i]));
         }
-        long before = Stopwatch.GetTimestamp();
-        while (duel[0].Verified.Global.Status != GamePlayStatus.Finished)
+        long lastUpdate = Stopwatch.GetTimestamp();
+        while (sessions[0].Verified.Global.Status != GamePlayStatus.Finished)
         {
-            double time = Stopwatch.GetElapsedTime(before).TotalSeconds;
-            before = Stopwatch.GetTimestamp();
-            foreach (var player in duel) player.Update(time);
+            double time = Stopwatch.GetElapsedTime(lastUpdate).TotalSeconds;
+            lastUpdate = Stopwatch.GetTimestamp();
+            foreach (var player in sessions) player.Update(time);
             await Task.Delay(5);
         }
         long end = Stopwatch.GetTimestamp();
-        await accounts[0].Request(new GetMatchOutcome(((NetworkLink)duel[0].Link).Ticket.Match));
-        double settled = Stopwatch.GetElapsedTime(end).TotalSeconds;
-        foreach (var player in duel) player.Dispose();
+        await accounts[0].Request(new GetMatchOutcome(((NetworkLink)sessions[0].Link).Ticket.Match));
+        double settlingSeconds = Stopwatch.GetElapsedTime(end).TotalSeconds;
+        foreach (var player in sessions) player.Dispose();
         foreach (var account in accounts) await account.DisposeAsync();
-        return settled;
+        return settlingSeconds;
     }
 
     static RelaySession Join(RelaySession player, int slot, HeroInfo hero)

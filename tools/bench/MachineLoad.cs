@@ -12,24 +12,24 @@ static class MachineLoad
     /// <summary>If <see cref="Delay"/> is higher, measured times say little about the program.</summary>
     public const double BusyThreshold = 1.25;
 
-    static double sum;
+    static double delaySum;
     static int measurementCount;
 
     /// <summary>Average time of the work, divided by the time of its fastest run; 1 if the machine is idle.</summary>
-    public static double Delay => sum / Math.Max(1, measurementCount);
+    public static double Delay => delaySum / Math.Max(1, measurementCount);
 
     public static void Measure()
     {
-        double all = 0, min = double.MaxValue;
+        double totalTime = 0, min = double.MaxValue;
         for (int i = 0; i < Pieces; i++)
         {
             long start = Stopwatch.GetTimestamp();
             Work();
-            double took = Stopwatch.GetElapsedTime(start).TotalMilliseconds;
-            all += took;
-            min = Math.Min(min, took);
+            double duration = Stopwatch.GetElapsedTime(start).TotalMilliseconds;
+            totalTime += duration;
+            min = Math.Min(min, duration);
         }
-        sum += all / Pieces / min;
+        delaySum += totalTime / Pieces / min;
         measurementCount++;
     }
 

@@ -16,7 +16,7 @@ sealed class RelayLoad : IDisposable
         readonly NetDataWriter packet = new();
         readonly LiteNetPeer relay;
         readonly Random random = new();
-        InputSendPacer pace;
+        InputSendPacer inputPacer;
         ulong input, challenge;
 
         public int Ticks { get; private set; }
@@ -25,14 +25,14 @@ sealed class RelayLoad : IDisposable
         public long LastTickTime = Stopwatch.GetTimestamp();
         /// <summary>The longest gap between two ticks since the last measurement.</summary>
         public TimeSpan Gap;
-        public int CountedTicks;
+        public int TicksAtLastMeasurement;
 
         public RelayClient(string host, MatchTicket ticket)
         {
             var listener = new EventBasedLiteNetListener();
             listener.NetworkReceiveEvent += (_, reader, delivery) =>
             {
-                if (delivery != DeliveryMethod.Unreliable) pace.SendNow();
+                if (delivery != DeliveryMethod.Unreliable) inputPacer.SendNow();
                 var kind = (FromRelay)reader.GetByte();
                 if (kind == FromRelay.AddressChallenge) challenge = reader.GetULong();
                 if (kind != FromRelay.Ticks) return;
@@ -45,7 +45,7 @@ sealed class RelayLoad : IDisposable
                 if (firstTick <= Ticks)
                 {
                     var ticks = reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes];
-                    Ticks = Math.Max(Ticks, firstTick + Count(ticks));
+                    Ticks = Math.Max(Ticks, firstTick + CountTicks(ticks));
                 }
                 if (Ticks == before) return;
                 var pause = Stopwatch.GetElapsedTime(LastTickTime);
@@ -59,19 +59,19 @@ sealed class RelayLoad : IDisposable
             relay = net.Connect(host, ticket.Port, packet);
         }
 
-        static int Count(ReadOnlySpan<byte> ticks)
+        static int CountTicks(ReadOnlySpan<byte> ticks)
         {
             int count = 0;
-            for (int at = 0; at < ticks.Length; count++)
+            for (int offset = 0; offset < ticks.Length; count++)
             {
-                int changedSlots = BitConverter.ToUInt16(ticks[at..]);
-                at += 2;
+                int changedSlots = BitConverter.ToUInt16(ticks[offset..]);
+                offset += 2;
                 for (; changedSlots != 0; changedSlots &= changedSlots - 1)
                 {
-                    int flags = ticks[at++];
-                    at += (flags & 1) * 16 + (flags >> 1 & 1);
+                    int flags = ticks[offset++];
+                    offset += (flags & 1) * 16 + (flags >> 1 & 1);
                     for (int longParts = flags >> 2; longParts != 0; longParts &= longParts - 1)
-                        at += 3 + BitConverter.ToUInt16(ticks[(at + 1)..]);
+                        offset += 3 + BitConverter.ToUInt16(ticks[(offset + 1)..]);
                 }
             }
             return count;
@@ -81,9 +81,9 @@ sealed class RelayLoad : IDisposable
         {
             net.PollEvents();
             if (random.Next(RelayPackets.TicksPerSecond) < InputsPerSecond) input++;
-            pace.AddTime(milliseconds / 1000);
-            pace.Add(input);
-            if (relay.ConnectionState == ConnectionState.Connected && pace.ShouldSend())
+            inputPacer.AddTime(milliseconds / 1000);
+            inputPacer.Add(input);
+            if (relay.ConnectionState == ConnectionState.Connected && inputPacer.ShouldSend())
             {
                 if (Ticks == 0) relay.Send(RelayPackets.BuildAddressProof(challenge), DeliveryMethod.Unreliable);
                 packet.Reset();
@@ -110,34 +110,36 @@ sealed class RelayLoad : IDisposable
     public RelayLoad(string host, IEnumerable<MatchTicket> tickets)
     {
         players = [.. tickets.Select(ticket => new RelayClient(host, ticket))];
-        threads = [.. Enumerable.Range(0, Threads).Select(i => new Thread(() => Play(i)) { IsBackground = true })];
+        threads = [.. Enumerable.Range(0, Threads)
+            .Select(i => new Thread(() => UpdatePlayers(i)) { IsBackground = true })];
         foreach (var thread in threads) thread.Start();
     }
 
     /// <summary>Whether all players receive ticks.</summary>
     public bool IsComplete => players.All(p => p.Ticks > RelayPackets.TicksPerSecond);
 
-    readonly Stopwatch counted = Stopwatch.StartNew();
+    readonly Stopwatch sinceLastMeasurement = Stopwatch.StartNew();
 
     /// <summary>
     /// Returns the ticks per second of the player who got the fewest, and the longest gap in milliseconds, since the
     /// last call.
     /// </summary>
-    public (double Ticks, double Gap) Count()
+    public (double Ticks, double Gap) TakeMeasurement()
     {
-        double ticks = players.Min(static p => p.Ticks - p.CountedTicks) / counted.Elapsed.TotalSeconds;
+        double ticks =
+            players.Min(static p => p.Ticks - p.TicksAtLastMeasurement) / sinceLastMeasurement.Elapsed.TotalSeconds;
         double gap = players.Max(static p =>
             Math.Max(p.Gap.TotalMilliseconds, Stopwatch.GetElapsedTime(p.LastTickTime).TotalMilliseconds));
-        counted.Restart();
+        sinceLastMeasurement.Restart();
         foreach (var player in players)
         {
-            player.CountedTicks = player.Ticks;
+            player.TicksAtLastMeasurement = player.Ticks;
             player.Gap = default;
         }
         return (ticks, gap);
     }
 
-    void Play(int firstPlayer)
+    void UpdatePlayers(int firstPlayer)
     {
         const float FrameMilliseconds = 1000f / RelayPackets.TicksPerSecond;
         while (!isOver)

@@ -8,7 +8,7 @@ namespace Velmora.Tools;
 /// </summary>
 static class RoomBench
 {
-    const int PlayersOfMatch = 6, Seconds = 4, WriteRate = 1500, WarmUpPlayers = 50;
+    const int PlayersOfMatch = 6, Seconds = 4, ChangesPerSecond = 1500, WarmUpPlayers = 50;
 
     /// <summary>
     /// Number of searches per account. After that, the player continues with a new account, because each account can
@@ -49,71 +49,75 @@ static class RoomBench
     /// Client numbers for the different measurements. Each number is higher than the last one. Otherwise, the server
     /// would take new requests for repeated ones.
     /// </summary>
-    const int Searching = 999_998, Writing = 999_999, Hanging = 1_000_000;
+    const int SearchNumber = 999_998, WriteNumber = 999_999, HangNumber = 1_000_000;
 
     public static IEnumerable<Measurement> Run(bool isOnce)
     {
-        int crowd = isOnce ? 60 : 600;
+        int playerCount = isOnce ? 60 : 600;
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = ServerBench.Start(Path.Combine(folder, "bench.db"), out var address))
         {
             foreach (var connection in ServerBench.Enter(address, WarmUpPlayers).GetAwaiter().GetResult())
                 connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
             // Measured after the first players, whose requests make the server compile its code.
-            double before = Memory(server.Process);
-            var connections = ServerBench.Enter(address, crowd).GetAwaiter().GetResult();
+            double initialMemory = GetMemory(server.Process);
+            var connections = ServerBench.Enter(address, playerCount).GetAwaiter().GetResult();
             BenchPlayer[] players = [.. connections.Select(connection => new BenchPlayer(connection))];
-            double memory = (Memory(server.Process) - before) / crowd;
-            double searchTime = MeasureSearch(players);
-            yield return new($"{crowd} players who search at once get rooms within", searchTime, 2, " s");
-            double searches = Search(players, isOnce).GetAwaiter().GetResult();
+            double memory = (GetMemory(server.Process) - initialMemory) / playerCount;
+            double searchTime = MeasureSearchTime(players);
+            yield return new($"{playerCount} players who search at once get rooms within", searchTime, 2, " s");
+            double searches = MeasureSearchRate(players, isOnce).GetAwaiter().GetResult();
             yield return new("room searches per second on one server", searches, 2000, "", IsMinimum: true);
             yield return new("server memory per connected player", memory, 250, " KB");
             foreach (var player in players) player.Connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
         }
         Directory.Delete(folder, true);
-        foreach (var measurement in MeasureServers(5 * crowd, isOnce)) yield return measurement;
+        foreach (var measurement in MeasureServers(5 * playerCount, isOnce)) yield return measurement;
     }
 
-    static IEnumerable<Measurement> MeasureServers(int crowd, bool isOnce)
+    static IEnumerable<Measurement> MeasureServers(int playerCount, bool isOnce)
     {
-        double alone = 0;
+        double singleServerRate = 0;
         foreach (int count in (int[])[1, 2, 4])
         {
             using var servers = new Servers(count, areMeasured: true);
-            var entering = servers.Addresses.Select(address => ServerBench.Enter(address, crowd / count));
-            var connections = Task.WhenAll(entering).GetAwaiter().GetResult();
+            var signIns = servers.Addresses.Select(address => ServerBench.Enter(address, playerCount / count));
+            var connections = Task.WhenAll(signIns).GetAwaiter().GetResult();
             BenchPlayer[] players = [.. connections.SelectMany((group, i) =>
                 group.Select(connection => new BenchPlayer(connection) { Server = i }))];
             string setup = (count == 1 ? "one server" : $"{count} servers")
                 + (servers.HaveCores ? ", a core each" : "");
-            double searches = Search(players, isOnce).GetAwaiter().GetResult();
+            double searches = MeasureSearchRate(players, isOnce).GetAwaiter().GetResult();
             int minimum = count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 };
-            yield return new($"searches per second by {crowd} players, {setup}", searches, minimum, "",
+            yield return new($"searches per second by {playerCount} players, {setup}", searches, minimum, "",
                 IsMinimum: true);
-            if (count == 1) alone = searches;
+            if (count == 1) singleServerRate = searches;
             if (count == 4)
             {
                 int leastGain = servers.HaveCores ? 2 : 1;
-                yield return new("searches per second, four servers relative to one", searches / alone, leastGain, "x",
+                yield return new("searches per second, four servers relative to one", searches / singleServerRate,
+                    leastGain, "x",
                     IsMinimum: true);
             }
             var rooms = EnterRooms(players).GetAwaiter().GetResult();
-            double response = Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult();
-            yield return new($"median response, {WriteRate} room changes per second, {setup}", response, 20, " ms");
+            double response = MeasureResponseTime(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter()
+                .GetResult();
+            yield return new($"median response, {ChangesPerSecond} room changes per second, {setup}", response, 20,
+                " ms");
             if (count == 4)
             {
-                var ending = Task.Run(async () =>
+                var hangTask = Task.Run(async () =>
                 {
-                    servers.Hang(count - 1, true);
+                    servers.SetPaused(count - 1, true);
                     await Task.Delay(hangTime);
-                    servers.Hang(count - 1, false);
+                    servers.SetPaused(count - 1, false);
                 });
-                double others = Write(rooms, hangTime, player => player.Server != count - 1).GetAwaiter().GetResult();
-                yield return new("median response of the others while one server hangs", others, 100, " ms");
-                ending.GetAwaiter().GetResult();
-                double longest = SearchWhileOneHangs(servers, players, count).GetAwaiter().GetResult();
-                yield return new("longest search on the others while one server hangs", longest, 4, " s");
+                double otherResponse = MeasureResponseTime(rooms, hangTime, player => player.Server != count - 1)
+                    .GetAwaiter().GetResult();
+                yield return new("median response of the others while one server hangs", otherResponse, 100, " ms");
+                hangTask.GetAwaiter().GetResult();
+                double longestSearch = SearchWhileOneHangs(servers, players, count).GetAwaiter().GetResult();
+                yield return new("longest search on the others while one server hangs", longestSearch, 4, " s");
             }
             Task.WhenAll(players.Select(player => player.Connection.DisposeAsync().AsTask())).GetAwaiter().GetResult();
         }
@@ -126,7 +130,7 @@ static class RoomBench
         var options = new RoomOptions(PlayersOfMatch) { PlayerTtl = 60_000 };
         return await Task.WhenAll(players.Select(async (player, i) =>
         {
-            var client = new RoomClientIdentity("eu", "", player.Connection.Id, Writing);
+            var client = new RoomClientIdentity("eu", "", player.Connection.Id, WriteNumber);
             string room = "room" + i / PlayersOfMatch;
             await player.Connection.Request(new JoinRoom(client, 1, JoinMethod.JoinOrCreate, room, null, options));
             return (player, client, room);
@@ -134,55 +138,56 @@ static class RoomBench
     }
 
     /// <returns>the median response time in milliseconds; unfinished requests count with the time until now</returns>
-    static async Task<double> Write((BenchPlayer Player, RoomClientIdentity Guest, string Room)[] rooms, TimeSpan time,
-        Func<BenchPlayer, bool> counts)
+    static async Task<double> MeasureResponseTime((BenchPlayer Player, RoomClientIdentity Guest, string Room)[] rooms,
+        TimeSpan time,
+        Func<BenchPlayer, bool> isMeasured)
     {
         var requests = new List<(long Start, Task<double> Duration)>();
         var watch = Stopwatch.StartNew();
-        for (int written = 0; watch.Elapsed < time; await Task.Delay(5))
+        for (int changeCount = 0; watch.Elapsed < time; await Task.Delay(5))
         {
-            for (; written < watch.Elapsed.TotalSeconds * WriteRate; written++)
+            for (; changeCount < watch.Elapsed.TotalSeconds * ChangesPerSecond; changeCount++)
             {
                 var (player, client, room) = rooms[Random.Shared.Next(rooms.Length)];
-                if (!counts(player)) continue;
+                if (!isMeasured(player)) continue;
                 player.RequestNumber++;
-                var change = new UpdateRoom(client, room, [new(player.RequestNumber, new() { { "n", written } })]);
+                var change = new UpdateRoom(client, room, [new(player.RequestNumber, new() { { "n", changeCount } })]);
                 long start = Stopwatch.GetTimestamp();
                 requests.Add((start, TimeRequest(start, player.Connection.Request(change))));
             }
         }
         var times = requests.Select(request => request.Duration.IsCompletedSuccessfully ? request.Duration.Result
             : Stopwatch.GetElapsedTime(request.Start).TotalMilliseconds);
-        double[] took = [.. times.Order()];
+        double[] sortedTimes = [.. times.Order()];
         await Task.WhenAll(requests.Select(request => request.Duration));
-        return took[took.Length / 2];
+        return sortedTimes[sortedTimes.Length / 2];
 
-        static async Task<double> TimeRequest(long start, Task answer)
+        static async Task<double> TimeRequest(long start, Task response)
         {
-            await answer;
+            await response;
             return Stopwatch.GetElapsedTime(start).TotalMilliseconds;
         }
     }
 
     static async Task<double> SearchWhileOneHangs(Servers servers, BenchPlayer[] players, int count)
     {
-        const int Few = 50;
+        const int PlayerCount = 50;
         double maxTime = 0;
         for (int hangingServer = 0; hangingServer < count; hangingServer++)
         {
             await Task.Delay(hangTime);        // until the server that hung last has rejoined the others
-            servers.Hang(hangingServer, true);
-            var searches = players.Where(player => player.Server != hangingServer).Take(Few).Select(TimeSearch);
+            servers.SetPaused(hangingServer, true);
+            var searches = players.Where(player => player.Server != hangingServer).Take(PlayerCount).Select(TimeSearch);
             double[] times = await Task.WhenAll(searches);
             maxTime = Math.Max(maxTime, times.Max());
-            servers.Hang(hangingServer, false);
+            servers.SetPaused(hangingServer, false);
         }
         return maxTime;
 
         static async Task<double> TimeSearch(BenchPlayer player)
         {
             player.RequestNumber++;
-            var client = new RoomClientIdentity("eu", "", player.Connection.Id, Hanging);
+            var client = new RoomClientIdentity("eu", "", player.Connection.Id, HangNumber);
             var search = new JoinRoom(client, player.RequestNumber, JoinMethod.JoinRandomOrCreate, null,
                 new(PlayersOfMatch, []), new(PlayersOfMatch));
             long start = Stopwatch.GetTimestamp();
@@ -191,7 +196,7 @@ static class RoomBench
         }
     }
 
-    static double Memory(Process server)
+    static double GetMemory(Process server)
     {
         server.Refresh();
         return server.WorkingSet64 / 1024.0;
@@ -207,7 +212,7 @@ static class RoomBench
         }
     }
 
-    static double MeasureSearch(BenchPlayer[] players)
+    static double MeasureSearchTime(BenchPlayer[] players)
     {
         foreach (var player in players) player.Connect();
         UpdateUntil(players, p => p.Client!.IsConnected);
@@ -223,15 +228,15 @@ static class RoomBench
     }
 
     /// <summary>Lets all players go from room to room without a pause, and returns the searches per second.</summary>
-    static async Task<double> Search(BenchPlayer[] players, bool isOnce)
+    static async Task<double> MeasureSearchRate(BenchPlayer[] players, bool isOnce)
     {
         foreach (var player in players) player.Client?.Close();
-        int found = 0;
+        int searchCount = 0;
         bool isRunning = true;
         var options = new RoomOptions(PlayersOfMatch) { Properties = new() { { "C0", 4 } }, LobbyProperties = ["C0"] };
-        var searching = players.Select(async player =>
+        var searchTasks = players.Select(async player =>
         {
-            var client = new RoomClientIdentity("eu", "", player.Connection.Id, Searching);
+            var client = new RoomClientIdentity("eu", "", player.Connection.Id, SearchNumber);
             for (long number = 1; isRunning; number++)
             {
                 if (number % SearchesPerAccount == 0)
@@ -242,28 +247,28 @@ static class RoomBench
                 var search = new JoinRoom(client, number, JoinMethod.JoinRandomOrCreate, null,
                     new(PlayersOfMatch, new() { { "C0", 4 } }), options);
                 await player.Connection.Request(search);
-                Interlocked.Increment(ref found);
+                Interlocked.Increment(ref searchCount);
             }
         }).ToArray();
         await Task.Delay(TimeSpan.FromSeconds(isOnce ? 1 : WarmUpSeconds));
-        double rate = await Count();
+        double rate = await MeasureRate();
         double lastRate;
         do
         {
             lastRate = rate;
-            if (!isOnce) rate = await Count();
+            if (!isOnce) rate = await MeasureRate();
         }
         while (rate > lastRate * MinRise);
         isRunning = false;
-        await Task.WhenAll(searching);
+        await Task.WhenAll(searchTasks);
         return Math.Max(rate, lastRate);
 
-        async Task<double> Count()
+        async Task<double> MeasureRate()
         {
-            int start = found;
+            int start = searchCount;
             var watch = Stopwatch.StartNew();
             await Task.Delay(Seconds * 1000);
-            return (found - start) / watch.Elapsed.TotalSeconds;
+            return (searchCount - start) / watch.Elapsed.TotalSeconds;
         }
     }
 }

@@ -17,7 +17,7 @@ static partial class ScreenBench
     /// A match against bots, which accept the player's surrender. Each button is tapped as soon as it is visible,
     /// except for the one that chooses a hero. That button may have disappeared, so the script taps its position.
     /// </summary>
-    const string Match = """
+    const string MatchScript = """
         0    wait play
         +1   panel modes
         +0.5 tap playBtn
@@ -45,7 +45,7 @@ static partial class ScreenBench
         """;
 
     /// <summary>Screens with many elements. <see cref="WindowBench"/> measures the home screen.</summary>
-    static readonly (string Table, string Description)[] busiest =
+    static readonly (string Table, string Description)[] busyScreens =
         [("heroes", "of the longest list"), ("shop", "of the shop"), ("pethome", "of the pet home")];
 
     /// <summary>The screens of matches (true), and all others (false).</summary>
@@ -54,37 +54,37 @@ static partial class ScreenBench
 
     public static IEnumerable<Measurement> Run(bool isOnce)
     {
-        string program = WindowBench.Find();
+        string program = WindowBench.FindClient();
         var times = Enumerable.Range(0, isOnce ? 1 : Runs);
-        var runs = times.Select(_ => Play(program, Round(isWatched: true, isOnce) + "+0 end")).ToArray();
+        var runs = times.Select(_ => Play(program, CreateRound(isMeasured: true, isOnce) + "+0 end")).ToArray();
         var openings = runs.SelectMany(static output =>
-            Opening().Matches(output).DistinctBy(static found => found.Groups[1].Value));
+            OpeningPattern().Matches(output).DistinctBy(static line => line.Groups[1].Value));
         var (slowest, opening) = openings
-            .GroupBy(static found => found.Groups[1].Value, static found => ParseNumber(found.Groups[2]))
+            .GroupBy(static line => line.Groups[1].Value, static line => ParseNumber(line.Groups[2]))
             .Select(static screen => (screen.Key, screen.Min())).MaxBy(static screen => screen.Item2);
         yield return new($"slowest screen ({slowest}), from the tap to the first frame", opening / 1000, .1, " s");
-        foreach (var (table, description) in busiest)
+        foreach (var (table, description) in busyScreens)
         {
             string speed = $@"^in {table}\n(\d+)";
             double frames =
                 runs.Max(output => ParseNumber(Regex.Match(output, speed, RegexOptions.Multiline).Groups[1]));
             yield return new($"frames per second {description}, 1280 x 720", frames, 60, "", IsMinimum: true);
         }
-        double returning = times.Min(_ => ParseNumber(Return().Match(Play(program, Match)).Groups[1]));
-        yield return new("from the end of a match to the team room", returning, 5, " s");
+        double returnTime = times.Min(_ => ParseNumber(ReturnPattern().Match(Play(program, MatchScript)).Groups[1]));
+        yield return new("from the end of a match to the team room", returnTime, 5, " s");
         int earlyRound = isOnce ? 1 : 5;
         int lastRound = isOnce ? 2 : 50;
         int sampleCount = isOnce ? 1 : 10;
         string RoundWithMemory(int round)
         {
             bool isSampled = round >= earlyRound && round < earlyRound + sampleCount || round > lastRound - sampleCount;
-            return Round(isWatched: false, isOnce) + (isSampled ? "+0 memory\n" : "");
+            return CreateRound(isMeasured: false, isOnce) + (isSampled ? "+0 memory\n" : "");
         }
         string rounds = string.Concat(Enumerable.Range(1, lastRound).Select(RoundWithMemory));
         // Rendered images are cached until the cache is full, which takes some rounds. Of ten rounds in a row, the
         // lowest value counts.
-        var samples = Memory().Matches(Play(program, rounds + "+0 end"))
-            .Select(static found => ParseNumber(found.Groups[1]));
+        var samples = MemoryPattern().Matches(Play(program, rounds + "+0 end"))
+            .Select(static line => ParseNumber(line.Groups[1]));
         double[] memory = [.. samples.Chunk(sampleCount).Select(static period => period.Min())];
         string which = isOnce ? "some" : "all";
         yield return new($"memory after {lastRound} rounds through {which} screens, relative to {earlyRound}",
@@ -97,26 +97,27 @@ static partial class ScreenBench
     /// Returns a script that opens all screens at home, and then all screens of a match. If nothing is measured, the
     /// screens at home open as slowly as for a player, because the server delays clients that send too many requests.
     /// </summary>
-    static string Round(bool isWatched, bool isOnce)
+    static string CreateRound(bool isMeasured, bool isOnce)
     {
         var script = new StringBuilder();
         foreach (bool isMatch in (bool[])[false, true])
         {
-            if (!isWatched) script.Append($"+0 pace {(isMatch ? "off" : "on")}\n");
+            if (!isMeasured) script.Append($"+0 pace {(isMatch ? "off" : "on")}\n");
             script.Append($"+0 go {(isMatch ? "match" : "home")}\n");
-            script.Append($"+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n");
-            foreach (string table in isOnce ? Few(isMatch) : screens[isMatch]) script.Append(Visit(table, isWatched));
+            script.Append($"+{(isMeasured ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n");
+            foreach (string table in isOnce ? ChooseFew(isMatch) : screens[isMatch])
+                script.Append(CreateVisit(table, isMeasured));
         }
         return script.ToString();
     }
 
-    static IEnumerable<string> Few(bool isMatch) =>
-        isMatch ? screens[isMatch].Take(busiest.Length) : busiest.Select(static screen => screen.Table);
+    static IEnumerable<string> ChooseFew(bool isMatch) =>
+        isMatch ? screens[isMatch].Take(busyScreens.Length) : busyScreens.Select(static screen => screen.Table);
 
-    static string Visit(string table, bool isWatched)
+    static string CreateVisit(string table, bool isMeasured)
     {
-        if (!isWatched) return $"+0.02 panel {table}\n+0.02 panel {table}\n";
-        bool isBusy = Array.Exists(busiest, screen => screen.Table == table);
+        if (!isMeasured) return $"+0.02 panel {table}\n+0.02 panel {table}\n";
+        bool isBusy = Array.Exists(busyScreens, screen => screen.Table == table);
         string speed = isBusy ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "";
         return $"+0.3 time panel {table}\n{speed}+0.3 time panel {table}\n";
     }
@@ -126,7 +127,8 @@ static partial class ScreenBench
             : throw new InvalidOperationException("the client didn't reach the part that is measured");
 
     /// <summary>The client prints this line twice for each screen: when it opens, and when it closes.</summary>
-    [GeneratedRegex(@"^panel (\w+) took (\d+) ms", RegexOptions.Multiline)] private static partial Regex Opening();
-    [GeneratedRegex(@"team room after ([\d.]+) s")] private static partial Regex Return();
-    [GeneratedRegex(@"([\d.]+) MB of memory")] private static partial Regex Memory();
+    [GeneratedRegex(@"^panel (\w+) took (\d+) ms",
+        RegexOptions.Multiline)] private static partial Regex OpeningPattern();
+    [GeneratedRegex(@"team room after ([\d.]+) s")] private static partial Regex ReturnPattern();
+    [GeneratedRegex(@"([\d.]+) MB of memory")] private static partial Regex MemoryPattern();
 }

@@ -16,7 +16,7 @@ static class ServerBench
     /// <summary>Timeout of requests. It is long because the machine may be busy.</summary>
     static readonly TimeSpan timeout = TimeSpan.FromMinutes(2);
 
-    static int addresses;
+    static int addressCount;
 
     public static IEnumerable<Measurement> Run(bool isOnce)
     {
@@ -26,10 +26,10 @@ static class ServerBench
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            double settled = MainLoop.Run(() => DuelBench.Run(address));
-            yield return new("from the last tick of a match to its settled result", settled, 2, " s");
-            double crowding = MainLoop.Run(() => MeasureCrowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6)));
-            yield return new("response time beside 20 busy players, relative to alone", crowding, 1.5, "x");
+            double settlingTime = MainLoop.Run(() => DuelBench.Run(address));
+            yield return new("from the last tick of a match to its settled result", settlingTime, 2, " s");
+            double slowdown = MainLoop.Run(() => MeasureSlowdown(address, TimeSpan.FromSeconds(isOnce ? 1 : 6)));
+            yield return new("response time beside 20 busy players, relative to alone", slowdown, 1.5, "x");
         }
         int matches = isOnce ? 3 : 50;
         var (perCore, _) = Measure(matches);
@@ -47,8 +47,8 @@ static class ServerBench
     {
         string[] words = ["bench", "--first"];
         var start = new ProcessStartInfo(Environment.ProcessPath!, words) { RedirectStandardOutput = true };
-        using var fresh = new ChildProcess(start);
-        string[] seconds = fresh.Process.StandardOutput.ReadToEnd().Split(' ');
+        using var child = new ChildProcess(start);
+        string[] seconds = child.Process.StandardOutput.ReadToEnd().Split(' ');
         return [.. seconds.Select(text => double.Parse(text, System.Globalization.CultureInfo.InvariantCulture))];
     }
 
@@ -59,27 +59,27 @@ static class ServerBench
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         _ = await GameData.ContentTask;          // the client reads the data before it starts a server
-        var opened = new TaskCompletionSource<Uri[]>();
+        var serverAddress = new TaskCompletionSource<Uri[]>();
         long start = Stopwatch.GetTimestamp();
         var options = new ServerOptions
         {
             Database = Path.Combine(folder, "bench.db"),
             Content = static () => GameData.ContentTask,
-            OnListening = address => opened.SetResult([address]),
+            OnListening = address => serverAddress.SetResult([address]),
         };
-        var starting = Task.Run(() => VelmoraServer.Start(options));
-        var player = new Connection(opened.Task) { RequestTimeout = TimeSpan.FromMinutes(5) };
+        var serverTask = Task.Run(() => VelmoraServer.Start(options));
+        var player = new Connection(serverAddress.Task) { RequestTimeout = TimeSpan.FromMinutes(5) };
         using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
         await player.Request(new SaveSettings(PlayerSettings.Class, []));
-        double record = Stopwatch.GetElapsedTime(start).TotalSeconds;
+        double secondsToRow = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.Request(new JoinRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Create, "room",
             Options: new(PlayersOfMatch)));
-        double room = Stopwatch.GetElapsedTime(start).TotalSeconds;
+        double secondsToRoom = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.DisposeAsync();
-        await (await starting).DisposeAsync();
+        await (await serverTask).DisposeAsync();
         Directory.Delete(folder, true);
-        return string.Create(System.Globalization.CultureInfo.InvariantCulture, $"{record} {room}");
+        return string.Create(System.Globalization.CultureInfo.InvariantCulture, $"{secondsToRow} {secondsToRoom}");
     }
 
     /// <param name="maxHeapBytes">memory limit for managed objects, in bytes; 0 for none</param>
@@ -105,7 +105,7 @@ static class ServerBench
     /// <summary>Signs in a new player with an IP address of their own, because each address has a quota.</summary>
     public static async Task<Connection> Enter(Uri server)
     {
-        int addressNumber = Interlocked.Increment(ref addresses);
+        int addressNumber = Interlocked.Increment(ref addressCount);
         var ipAddress = new System.Net.IPAddress([10, (byte)(addressNumber >> 16), (byte)(addressNumber >> 8),
             (byte)addressNumber]);
         var connection = new Connection(server) { ForwardedFor = ipAddress, RequestTimeout = timeout };
@@ -126,11 +126,11 @@ static class ServerBench
     /// <summary>
     /// Returns how much longer a player waits for responses while others send requests without pause.
     /// </summary>
-    static async Task<double> MeasureCrowding(Uri server, TimeSpan time)
+    static async Task<double> MeasureSlowdown(Uri server, TimeSpan time)
     {
         await using var player = await Enter(server);
         await MeasureMedianDelay(player, time);
-        double alone = await MeasureMedianDelay(player, time);
+        double normalDelay = await MeasureMedianDelay(player, time);
         var others = await Enter(server, BusyPlayers);
         bool isRunning = true;
         var calls = others.Select(async other =>
@@ -138,11 +138,11 @@ static class ServerBench
             while (isRunning) await Save(other);
         }).ToArray();
         await Task.Delay(2000);              // until the others have used up the requests that are allowed at once
-        double crowded = await MeasureMedianDelay(player, time);
+        double busyDelay = await MeasureMedianDelay(player, time);
         isRunning = false;
         await Task.WhenAll(calls);
         foreach (var other in others) await other.DisposeAsync();
-        return crowded / alone;
+        return busyDelay / normalDelay;
     }
 
     /// <summary>Saves a small change, as players often do.</summary>
@@ -152,24 +152,24 @@ static class ServerBench
     /// <summary>Returns the median response time in milliseconds.</summary>
     static async Task<double> MeasureMedianDelay(Connection connection, TimeSpan time)
     {
-        var took = await MeasureDelays(connection, Task.Delay(time));
-        return took[took.Count / 2];
+        var delays = await MeasureDelays(connection, Task.Delay(time));
+        return delays[delays.Count / 2];
     }
 
     /// <summary>Returns all response times in milliseconds, sorted.</summary>
-    public static async Task<List<double>> MeasureDelays(Connection connection, Task until)
+    public static async Task<List<double>> MeasureDelays(Connection connection, Task endTask)
     {
-        var took = new List<double>();
+        var delays = new List<double>();
         do
         {
             long start = Stopwatch.GetTimestamp();
             await Save(connection);
-            took.Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+            delays.Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             await Task.Delay(40);
         }
-        while (!until.IsCompleted);
-        took.Sort();
-        return took;
+        while (!endTask.IsCompleted);
+        delays.Sort();
+        return delays;
     }
 
     /// <summary>
@@ -190,11 +190,11 @@ static class ServerBench
     static async Task<double> MeasureCpu(Process server)
     {
         server.Refresh();
-        var before = server.TotalProcessorTime;
-        var since = Stopwatch.StartNew();
+        var initialTime = server.TotalProcessorTime;
+        var watch = Stopwatch.StartNew();
         await Task.Delay(4000);
         server.Refresh();
-        return (server.TotalProcessorTime - before) / since.Elapsed;
+        return (server.TotalProcessorTime - initialTime) / watch.Elapsed;
     }
 
     /// <summary>Starts the matches, and measures the server's CPU time.</summary>

@@ -49,9 +49,9 @@ sealed class Servers : IDisposable
     }
 
     /// <summary>Pauses or continues a server. Its connections stay open, but it sends nothing.</summary>
-    public void Hang(int server, bool hangs)
+    public void SetPaused(int server, bool isPaused)
     {
-        using var kill = Process.Start("kill", [hangs ? "-STOP" : "-CONT", $"{processes[server].Process.Id}"]);
+        using var kill = Process.Start("kill", [isPaused ? "-STOP" : "-CONT", $"{processes[server].Process.Id}"]);
         kill.WaitForExit();
     }
 

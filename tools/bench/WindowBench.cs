@@ -20,12 +20,14 @@ static partial class WindowBench
         const string choose = enter + "tap play\n+0 wait toggle2\n+0.5 tap toggle2\n+0 wait noviceGuidance\n+0.2 ";
         const string fight = choose + "clock\n+0 tap noviceGuidance\n+0 wait settingBtn\n+0 clock battle\n+0 end";
         const string watch = "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end";
-        string program = Find();
+        string program = FindClient();
         var runs = Enumerable.Range(0, isOnce ? 1 : Runs);
         double start = runs.Min(_ => Play(program, "0 end").Seconds);
-        double battle = runs.Min(_ => GetLastValue(Battle(), Play(program, fight).Output));
-        double home = runs.Max(_ => GetLastValue(Speed(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Output));
-        double matchFrames = runs.Max(_ => GetLastValue(Speed(), Play(program, watch, "--mode", "AIMatching").Output));
+        double battle = runs.Min(_ => GetLastValue(BattlePattern(), Play(program, fight).Output));
+        double home =
+            runs.Max(_ => GetLastValue(FrameRatePattern(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Output));
+        double matchFrames =
+            runs.Max(_ => GetLastValue(FrameRatePattern(), Play(program, watch, "--mode", "AIMatching").Output));
         yield return new("from the start of the client to the first screen", start, 3, " s");
         yield return new("from the button to the battlefield", battle, 2, " s");
         yield return new("frames per second at home, 1280 x 720 without a GPU", home, 60, "", IsMinimum: true);
@@ -41,11 +43,11 @@ static partial class WindowBench
         return double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture);
     }
 
-    [GeneratedRegex(@"battle after ([\d.]+) s")] private static partial Regex Battle();
-    [GeneratedRegex(@"([\d.]+) pictures a second")] private static partial Regex Speed();
+    [GeneratedRegex(@"battle after ([\d.]+) s")] private static partial Regex BattlePattern();
+    [GeneratedRegex(@"([\d.]+) pictures a second")] private static partial Regex FrameRatePattern();
 
     /// <summary>Returns the path of the client, which is built next to the tools.</summary>
-    public static string Find()
+    public static string FindClient()
     {
         string name = OperatingSystem.IsWindows() ? "velmora-client.exe" : "velmora-client";
         string configuration = Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/', '\\'));

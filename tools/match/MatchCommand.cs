@@ -9,29 +9,31 @@ static class MatchCommand
 {
     public static int Run(CommandLineOptions options)
     {
-        int seed = options.Number("seed", 1, description: "random seed; the same seed repeats the match");
-        int bots = options.Number("bots", 6, 1, 6, description: "number of heroes; bots play those without a client");
-        int level = options.Number("level", 0, description: "skill of the bots; 3 for strong ones");
-        int minutes = options.Number("minutes", 45, 1, description: "time limit of the match in minutes");
-        int drill = options.Number("drill", 0, 0, 60,
+        int seed = options.GetNumber("seed", 1, description: "random seed; the same seed repeats the match");
+        int bots = options.GetNumber("bots", 6, 1, 6,
+            description: "number of heroes; bots play those without a client");
+        int level = options.GetNumber("level", 0, description: "skill of the bots; 3 for strong ones");
+        int minutes = options.GetNumber("minutes", 45, 1, description: "time limit of the match in minutes");
+        int drill = options.GetNumber("drill", 0, 0, 60,
             description: "wrong ticks that are predicted and rolled back before each tick");
-        int clients = options.Number("clients", 0, 0, 6,
+        int clients = options.GetNumber("clients", 0, 0, 6,
             description: "number of clients that play over a simulated network");
-        var conditions = new NetworkConditions(options.Number("delay", 40,
+        var conditions = new NetworkConditions(options.GetNumber("delay", 40,
             description: "network delay in milliseconds"),
-            options.Number("jitter", 0, description: "variation of the delay in milliseconds"),
-            options.Number("loss", 0, 0, 90, description: "lost packets in percent"));
-        var mode = Mode(options.Text("mode", "mode of the match, such as Matching or Practice; by default CreateRoom"));
-        int trials = options.Number("trials", 0,
+            options.GetNumber("jitter", 0, description: "variation of the delay in milliseconds"),
+            options.GetNumber("loss", 0, 0, 90, description: "lost packets in percent"));
+        var mode = ParseMode(options.GetText("mode",
+            "mode of the match, such as Matching or Practice; by default CreateRoom"));
+        int trials = options.GetNumber("trials", 0,
             description: "number of short matches over a bad network, "
                 + "in which server and players must get the same result");
-        int[]? heroes = ParseHeroes(options.Text("heroes", "numbers of the heroes that bots play, such as 0,3,5"));
-        string? lobby = options.Text("lobby",
+        int[]? heroes = ParseHeroes(options.GetText("heroes", "numbers of the heroes that bots play, such as 0,3,5"));
+        string? lobby = options.GetText("lobby",
             "scripted lobby to run until play begins: matching, ladder, clone or tutorial");
-        string? record = options.OutputFile("record", "file to save the match to");
-        string? replay = options.Text("replay", "file with a saved match to run again");
-        string? dump = options.OutputFile("dump", "text file for the last frame");
-        var servers = ParseServers(options.Text("server",
+        string? record = options.GetOutputFile("record", "file to save the match to");
+        string? replay = options.GetText("replay", "file with a saved match to run again");
+        string? dump = options.GetOutputFile("dump", "text file for the last frame");
+        var servers = ParseServers(options.GetText("server",
             "address of a running server, on which the --clients play in real time"));
         options.RejectUnknown();
         if (servers != null && clients == 0) throw new UsageException("--server needs --clients");
@@ -40,43 +42,46 @@ static class MatchCommand
         if (replay != null && !File.Exists(replay)) throw new UsageException($"there is no file {replay}");
 
         var content = Content.Load();
-        if (heroes?.FirstOrDefault(h => h >= content.Heroes.Length, -1) is int invalid and >= 0)
-            throw new UsageException($"there is no hero {invalid}; use numbers from 0 to {content.Heroes.Length - 1}");
+        if (heroes?.FirstOrDefault(h => h >= content.Heroes.Length, -1) is int invalidHero and >= 0)
+            throw new UsageException($"there is no hero {invalidHero}; use numbers from 0 to "
+                + $"{content.Heroes.Length - 1}");
         if (trials > 0) return new ServerSimulationTrials(content, Environment.CurrentDirectory).Run(trials, seed);
         int ticks = minutes * 60 * MatchPlan.TickRate;
         if (lobby != null)
         {
             var (script, players) = LobbyScript.Create(lobby, content, seed);
-            var scripted = new ClientMatch(content, script, players, seed, conditions)
+            var lobbyMatch = new ClientMatch(content, script, players, seed, conditions)
             {
-                End = GamePlayStatus.Game, RejoinAt = 5 * MatchPlan.TickRate
+                EndStatus = GamePlayStatus.Game, RejoinTick = 5 * MatchPlan.TickRate
             };
-            return scripted.Run(ticks, Console.Out, record, dump);
+            return lobbyMatch.Run(ticks, Console.Out, record, dump);
         }
         if (clients > 0)
         {
-            var crowd = MatchPlan.OfClients(content, seed, clients, Math.Max(bots, clients), mode);
-            var players = Enumerable.Range(0, clients).Select(i => new RandomPlayer(seed * 100 + i, crowd.Records[i]!));
+            var clientPlan = MatchPlan.OfClients(content, seed, clients, Math.Max(bots, clients), mode);
+            var players = Enumerable.Range(0, clients)
+                .Select(i => new RandomPlayer(seed * 100 + i, clientPlan.Records[i]!));
             if (servers != null)
-                return new MatchOnServer(content, crowd, [.. players], servers).Run(ticks, Console.Out, record, dump);
-            return new ClientMatch(content, crowd, [.. players], seed, conditions).Run(ticks, Console.Out, record,
+                return new MatchOnServer(content, clientPlan, [.. players], servers).Run(ticks, Console.Out, record,
+                    dump);
+            return new ClientMatch(content, clientPlan, [.. players], seed, conditions).Run(ticks, Console.Out, record,
                 dump);
         }
 
         if (mode == MatchModeType.LadderMatching && heroes == null && replay == null)
             throw new UsageException("bots alone can't choose heroes in LadderMatching; add --clients 6");
-        using var match = replay == null ? OfBots() : FromRecording(replay, content);
+        using var match = replay == null ? CreateBotMatch() : LoadRecording(replay, content);
         match.Drill(drill, seed);
         return match.Run(ticks, record, dump);
 
-        BotMatch OfBots()
+        BotMatch CreateBotMatch()
         {
             var plan = MatchPlan.OfBots(content, seed, heroes?.Length ?? bots, mode, level, heroes);
             return BotMatch.Of(plan, content, Console.Out);
         }
     }
 
-    static BotMatch FromRecording(string path, Content content)
+    static BotMatch LoadRecording(string path, Content content)
     {
         try
         {
@@ -97,7 +102,7 @@ static class MatchCommand
         catch (FormatException exception) { throw new UsageException(exception.Message); }
     }
 
-    static MatchModeType Mode(string? name)
+    static MatchModeType ParseMode(string? name)
     {
         if (name == null) return MatchModeType.CreateRoom;
         if (Enum.TryParse<MatchModeType>(name, ignoreCase: true, out var mode) && Enum.IsDefined(mode)

@@ -12,7 +12,7 @@ sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, U
 
     public int Run(int ticks, TextWriter output, string? record, string? dump) => MainLoop.Run(async () =>
     {
-        using var crowd = new ClientGroup(players.Length + 1, ticks, GamePlayStatus.Finished, output)
+        using var group = new ClientGroup(players.Length + 1, ticks, GamePlayStatus.Finished, output)
         {
             CreateMessage = static player => new PlayerChoice
             {
@@ -32,19 +32,19 @@ sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, U
             bool isPlayer = i < players.Length;     // the last one is a spectator
             var link = await NetworkLink.Enter(connections[i], seats[i] with { IsSpectator = !isPlayer },
                 new MatchRules());
-            crowd.Join(i, content, link, link.Ticket.Slot, isPlayer ? players[i] : null);
+            group.Join(i, content, link, link.Ticket.Slot, isPlayer ? players[i] : null);
         }
 
         var watch = Stopwatch.StartNew();
-        for (var before = watch.Elapsed; !crowd.IsOver;)
+        for (var lastTime = watch.Elapsed; !group.IsOver;)
         {
             await Task.Delay(5);
-            var now = watch.Elapsed;
-            crowd.Update(Math.Min((now - before).TotalSeconds, MaxStep));
-            before = now;
+            var time = watch.Elapsed;
+            group.Update(Math.Min((time - lastTime).TotalSeconds, MaxStep));
+            lastTime = time;
         }
-        int code = crowd.Finish(record, dump);
+        int exitCode = group.Finish(record, dump);
         foreach (var connection in connections) await connection.DisposeAsync();
-        return code;
+        return exitCode;
     });
 }

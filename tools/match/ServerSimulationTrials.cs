@@ -18,7 +18,7 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
 
     readonly SimulationSchedulers schedulers = new(Environment.ProcessorCount);
 
-    long ticks;
+    long tickCount;
     int hasFailed;
 
     public int Run(int matches, int seed)
@@ -31,7 +31,7 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
             Interlocked.Exchange(ref hasFailed, 1);
         });
         if (hasFailed == 0)
-            Console.WriteLine($"{matches} matches with {ticks} ticks had the same result for the server "
+            Console.WriteLine($"{matches} matches with {tickCount} ticks had the same result for the server "
                 + "and all players");
         return hasFailed;
     }
@@ -42,21 +42,21 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         var mode = modes[random.Next(modes.Length)];
         int seats = 2 * MatchMode.Of(mode).TeamSize;
         int clients = random.Next(2, Math.Min(seats, MaxClients) + 1);
-        int givesUpAfter = random.Next(20, MaxSeconds);
+        int surrenderTime = random.Next(20, MaxSeconds);
         var plan = MatchPlan.OfClients(content, seed, clients, seats, mode);
         var relay = new Relay(new MatchRules());
         var links = new SimulatedLink[clients];
         var result = new TaskCompletionSource<ulong>();
         var simulation = new ServerSimulation(schedulers, [$"{seed}"], () => content.NewMatch(plan.Config),
-            (last, _) => result.SetResult(last.Checksum()),
+            (lastFrame, _) => result.SetResult(lastFrame.Checksum()),
             _ => result.SetException(new InvalidOperationException("the match was called off")), result.SetException)
         {
             ProfanityFilter = new("")
         };
-        using var crowd = new ClientGroup(clients, MaxMatchTicks, GamePlayStatus.Finished, TextWriter.Null);
+        using var group = new ClientGroup(clients, MaxMatchTicks, GamePlayStatus.Finished, TextWriter.Null);
         for (int i = 0; i < clients; i++) Join(i);
 
-        while (!crowd.IsOver)
+        while (!group.IsOver)
         {
             for (int tick = 0; tick < TicksPerFrame; tick++)
             {
@@ -65,13 +65,13 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
             }
             if (random.Next(2000) == 0) Join(random.Next(clients));
             if (random.Next(1000) == 0) links[random.Next(clients)].BreakFor(random.NextDouble() * 20);
-            crowd.Update((double)TicksPerFrame / MatchPlan.TickRate);
+            group.Update((double)TicksPerFrame / MatchPlan.TickRate);
         }
         simulation.FinishWithBots(relay.Log);
-        string? error = crowd.Difference;
+        string? error = group.Difference;
         if (error == null && !result.Task.Wait(TimeSpan.FromMinutes(5))) error = "the server's simulation didn't end";
-        else if (error == null && result.Task.Result != crowd.End) error = "the server got another result";
-        Interlocked.Add(ref ticks, relay.Log.Count);
+        else if (error == null && result.Task.Result != group.FinalChecksum) error = "the server got another result";
+        Interlocked.Add(ref tickCount, relay.Log.Count);
         if (error == null) return true;
         string recordingPath = Path.Combine(folder, $"apart-{seed}.match");
         using (var file = File.Create(recordingPath)) relay.Log.Save(file, plan.Config.ToByteArray());
@@ -82,7 +82,7 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         {
             links[i] = new(relay, plan.Config.ToByteArray(), random.Next(), random.Next(10, 150) / 1000.0,
                 random.Next(0, 80) / 1000.0, random.Next(0, 20) / 100.0);
-            crowd.Join(i, content, links[i], i, new Quitter(new(random.Next(), plan.Records[i]!), givesUpAfter));
+            group.Join(i, content, links[i], i, new Quitter(new(random.Next(), plan.Records[i]!), surrenderTime));
         }
     }
 
@@ -95,7 +95,7 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         public RuntimePlayer Record => player.Record;
         public UInt128 NextInput() => player.NextInput();
 
-        public IWire? NextCommand()
+        public INetworkMessage? NextCommand()
         {
             if (time <= surrenderTime) return player.NextCommand();
             frames++;

@@ -14,7 +14,7 @@ static class TestMatchRoom
     public static async Task<EnterMatch[]> Create(IReadOnlyList<Connection> players, MatchModeType mode,
         Properties? extraProperties = null, string rules = "", string? room = null)
     {
-        room ??= RoomProperties.NewName();
+        room ??= RoomProperties.CreatePrivateName();
         var properties = new Properties
         {
             { RoomProperties.Mode, mode }, { RoomProperties.HasBots, true }, { RoomProperties.HasStarted, true }
@@ -30,7 +30,7 @@ static class TestMatchRoom
         for (int i = 0; i < players.Count; i++)
         {
             var method = i == 0 ? JoinMethod.Create : JoinMethod.Join;
-            await players[i].Request(new JoinRoom(guests[i], Next(), method, room, Options: options));
+            await players[i].Request(new JoinRoom(guests[i], NextNumber(), method, room, Options: options));
         }
         return [.. guests.Select(client => new EnterMatch(client, room))];
     }
@@ -42,7 +42,7 @@ static class TestMatchRoom
     /// Returns a number for a request to the room service. It is always higher than the last one, even if the clock
     /// hasn't advanced, because a repeated number would lead to the same room.
     /// </summary>
-    public static long Next()
+    public static long NextNumber()
     {
         lock (gate)
         {

@@ -14,7 +14,7 @@ sealed class TestTeam
     TestTeam(Connection leader) => this.leader = leader;
 
     /// <summary>The name of the team room.</summary>
-    public string Room { get; } = RoomProperties.NewName();
+    public string Room { get; } = RoomProperties.CreatePrivateName();
 
     static RoomClientIdentity Guest(Connection player) => new("eu", "", player.Id, 1);
 
@@ -32,11 +32,12 @@ sealed class TestTeam
         foreach (var player in players)
         {
             await player.Request(new LoadPlayer());
-            await player.Request(new JoinRoom(Guest(player), TestMatchRoom.Next(), JoinMethod.JoinOrCreate, team.Room,
+            await player.Request(new JoinRoom(Guest(player), TestMatchRoom.NextNumber(), JoinMethod.JoinOrCreate,
+                team.Room,
                 Options: Options(mode)));
             _ = team.KeepPolling(player);
             if (player == players[0])
-                await team.Write(player, new() { { RoomProperties.InvitedPlayers,
+                await team.UpdateProperties(player, new() { { RoomProperties.InvitedPlayers,
                     [.. players.Select(static connection => connection.SignedIn!.User.Id)] } });
         }
         return team;
@@ -62,10 +63,10 @@ sealed class TestTeam
             catch (Exception exception) when (exception is CloudException or OperationCanceledException) { return; }
     }
 
-    public Task StartSearch() => Write(leader, new() { { RoomProperties.IsSearching, true } });
+    public Task StartSearch() => UpdateProperties(leader, new() { { RoomProperties.IsSearching, true } });
 
-    Task Write(Connection player, Properties changes) =>
-        player.Request(new UpdateRoom(Guest(player), Room, [new(TestMatchRoom.Next(), changes)]));
+    Task UpdateProperties(Connection player, Properties changes) =>
+        player.Request(new UpdateRoom(Guest(player), Room, [new(TestMatchRoom.NextNumber(), changes)]));
 
     /// <summary>Returns the room's current state.</summary>
     public async Task<RoomState> Poll() => (await leader.Request(new PollRooms(Guest(leader), Room))).Room!;
@@ -74,7 +75,7 @@ sealed class TestTeam
     /// <returns>the match, or null if there is none</returns>
     public async Task<string?> FindMatch()
     {
-        for (var since = Stopwatch.StartNew(); since.Elapsed < maxWait; await Task.Delay(pollInterval))
+        for (var watch = Stopwatch.StartNew(); watch.Elapsed < maxWait; await Task.Delay(pollInterval))
         {
             var properties = (await Poll()).Properties;
             if (properties.Get(RoomProperties.Match) is { Length: > 0 } match) return match;
@@ -84,7 +85,8 @@ sealed class TestTeam
     }
 
     /// <summary>Reports to the room that a player has returned from the match.</summary>
-    public Task ReturnFrom(string match, Connection player) => Write(player, new() { { RoomProperties.Match, match } });
+    public Task ReturnFrom(string match, Connection player) =>
+        UpdateProperties(player, new() { { RoomProperties.Match, match } });
 
     /// <returns>the match for which the player has to stay in the room, or an empty string</returns>
     public Task<string> Leave(Connection player, string knownMatch = "", bool keepsSeat = false) =>

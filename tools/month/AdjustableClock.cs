@@ -4,17 +4,17 @@ namespace Velmora.Tools;
 sealed class AdjustableClock : TimeProvider
 {
     /// <summary>Time by which the clock is moved forward.</summary>
-    public TimeSpan Ahead { get; set; }
+    public TimeSpan TimeAhead { get; set; }
 
-    public int Days => (int)Ahead.TotalDays;
+    public int Days => (int)TimeAhead.TotalDays;
 
     /// <summary>Error of the player's clock.</summary>
     public TimeSpan ClientError { get; set; }
 
-    public override DateTimeOffset GetUtcNow() => base.GetUtcNow() + Ahead + ClientError;
+    public override DateTimeOffset GetUtcNow() => base.GetUtcNow() + TimeAhead + ClientError;
 
     /// <summary>
     /// Includes the time by which the clock was moved forward, so that timeouts end with the simulated day.
     /// </summary>
-    public override long GetTimestamp() => base.GetTimestamp() + (long)(Ahead.TotalSeconds * TimestampFrequency);
+    public override long GetTimestamp() => base.GetTimestamp() + (long)(TimeAhead.TotalSeconds * TimestampFrequency);
 }

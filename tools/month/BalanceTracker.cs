@@ -15,23 +15,23 @@ sealed class BalanceTracker
 {
     public static readonly int Length = Enum.GetValues<Currency>().Length;
 
-    long[] sums = [];
+    long[] expectedBalances = [];
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Number of failed requests after which the balances were loaded again.</summary>
-    public int Doubts { get; private set; }
+    public int ResyncCount { get; private set; }
 
-    public bool HasBegun => sums.Length > 0;
+    public bool HasBegun => expectedBalances.Length > 0;
 
-    public async Task Begin() => sums = await Read();
+    public async Task Begin() => expectedBalances = await Read();
 
-    public void AddChange(Currency currency, long change) => sums[(int)currency] += change;
+    public void AddChange(Currency currency, long change) => expectedBalances[(int)currency] += change;
 
     /// <summary>Takes over these balances from the server after a failed request.</summary>
     public Task Resync(params Currency[] currencies)
     {
-        Doubts++;
+        ResyncCount++;
         return CopyFromServer(currencies);
     }
 
@@ -39,15 +39,17 @@ sealed class BalanceTracker
     public async Task CopyFromServer(params Currency[] currencies)
     {
         var actual = await Read();
-        foreach (var currency in currencies) sums[(int)currency] = actual[(int)currency];
+        foreach (var currency in currencies) expectedBalances[(int)currency] = actual[(int)currency];
     }
 
     /// <returns>one line for each balance that differs from the server's</returns>
     public async Task<List<string>> FindDifferences()
     {
         var actual = await Read();
-        return [.. Enum.GetValues<Currency>().Where(currency => actual[(int)currency] != sums[(int)currency])
-            .Select(currency => $"{currency}: {actual[(int)currency]} on the server instead of {sums[(int)currency]}")];
+        return [.. Enum.GetValues<Currency>()
+            .Where(currency => actual[(int)currency] != expectedBalances[(int)currency])
+            .Select(currency =>
+                $"{currency}: {actual[(int)currency]} on the server instead of {expectedBalances[(int)currency]}")];
     }
 
     /// <summary>Reads the balances from the server, not from the client's cache.</summary>

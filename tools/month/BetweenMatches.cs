@@ -11,7 +11,7 @@ sealed partial class MonthPlayer
 {
     async Task ClaimDailyRewards()
     {
-        if (SignInView.Days is { NextReward: { } day })
+        if (SignInView.Progress is { NextReward: { } day })
         {
             var (outcome, reward) = await Store.Execute(new ClaimSignInReward(day));
             if (outcome == Outcome.Failed) await balances.Resync(Currency.Coins);
@@ -35,39 +35,40 @@ sealed partial class MonthPlayer
 
     async Task ClaimSeasonRewards()
     {
-        if (CurrentUser.todaysChallenges is { } day)
+        if (Player.todaysChallenges is { } day)
         {
-            var done = day.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)
+            var finishedTaskIds = day.challenges.Where(static task => task.IsWaiting)
+                .Select(static task => task.challengeId)
                 .ToArray();
-            if (done.Length > 0)
+            if (finishedTaskIds.Length > 0)
             {
-                var (paid, tasks) = await Store.Execute(new ClaimTaskRewards(day.day, done));
+                var (taskOutcome, tasks) = await Store.Execute(new ClaimTaskRewards(day.day, finishedTaskIds));
                 Earn(tasks?.Coins ?? 0);
                 balances.AddChange(Currency.Vouchers, tasks?.Vouchers ?? 0);
-                if (paid == Outcome.Failed) await balances.Resync(Currency.Coins, Currency.Vouchers);
+                if (taskOutcome == Outcome.Failed) await balances.Resync(Currency.Coins, Currency.Vouchers);
             }
         }
 
         var season = BattlePassManager.Instance;
         await season.Signin();
-        if (season.ClaimableRewards is { Length: > 0 } open)
+        if (season.ClaimableRewards is { Length: > 0 } claimableRewards)
         {
-            var (outcome, rewards) = await season.ClaimRewards(open);
+            var (outcome, rewards) = await season.ClaimRewards(claimableRewards);
             if (outcome == Outcome.Failed) await balances.Resync(Currency.Coins);
             else if (outcome == Outcome.Done)
                 Earn(rewards.Find(static reward => reward.type == "goldCoins")?.count ?? 0);
         }
         while (TreasureChest.CurrentStage is { IsFull: true } or { Openable: > 0 })
         {
-            int keys = CurrentUser.Heirlooms.keyCount;
+            int keys = Player.Heirlooms.keyCount;
             bool isSmall = !TreasureChest.CurrentStage.IsFull;
             if (await TreasureChest.Open() is not (_, { } rewards))
             {
                 await balances.Resync(Currency.Tickets, Currency.Keys, Currency.Parts);
                 break;
             }
-            if (isSmall) report.Chests += (keys - CurrentUser.Heirlooms.keyCount) / ChestStage.KeysPerChest;
-            balances.AddChange(Currency.Keys, CurrentUser.Heirlooms.keyCount - keys);
+            if (isSmall) report.Chests += (keys - Player.Heirlooms.keyCount) / ChestStage.KeysPerChest;
+            balances.AddChange(Currency.Keys, Player.Heirlooms.keyCount - keys);
             balances.AddChange(Currency.Tickets, rewards.First(static reward => reward.type == "cash").count);
             balances.AddChange(Currency.Parts, rewards.OfType<RewardInheritInfo>().Sum(static part => part.count));
         }
@@ -76,41 +77,41 @@ sealed partial class MonthPlayer
     /// <summary>Buys heroes first, then skins. Upgrades heirlooms for tickets.</summary>
     async Task SpendCoins()
     {
-        while ((ChooseOffer(ShopCatalogue.Heroes()) ?? ChooseOffer(ShopCatalogue.Skins())) is { } offer
-            && offer.Coins <= CurrentUser.Coin)
+        while ((ChooseOffer(ShopCatalogue.GetHeroes()) ?? ChooseOffer(ShopCatalogue.GetSkins())) is { } offer
+            && offer.Coins <= Player.Coin)
         {
-            var paying = Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins));
-            if (!await Pay(Currency.Coins, offer.Coins, paying)) break;
+            var purchase = Execute(new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins));
+            if (!await Pay(Currency.Coins, offer.Coins, purchase)) break;
             if (offer.Type == UnlockType.Skin) report.Skins++;
-            else if (report.FirstHero == 0) report.FirstHero = report.Days;
+            else if (report.FirstHeroDay == 0) report.FirstHeroDay = report.Days;
         }
         while (FindUpgrade() is { } plan)
             if (!await Upgrade(plan, Currency.Tickets, plan.Cash)) break;
 
-        static UpgradePlan? FindUpgrade() => CurrentUser.Heirlooms.infos.Where(HeirloomLevel.CanUpgrade)
-            .Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsEmpty && plan.Cash <= CurrentUser.Cash)
+        static UpgradePlan? FindUpgrade() => Player.Heirlooms.infos.Where(HeirloomLevel.CanUpgrade)
+            .Select(UpgradePlan.CreateForHeirloom).Where(static plan => !plan.IsEmpty && plan.Cash <= Player.Cash)
             .MinBy(static plan => plan.Cash);
 
         static Offer? ChooseOffer(List<Offer> offers) =>
             offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned).MinBy(static offer => offer.Coins);
     }
 
-    static async Task<Outcome> Do<T>(PlayerAction<T> action) => (await Store.Execute(action)).Outcome;
+    static async Task<Outcome> Execute<T>(PlayerAction<T> action) => (await Store.Execute(action)).Outcome;
 
     async Task<bool> Upgrade(UpgradePlan plan, Currency currency, int price)
     {
-        long partsBefore = Parts();
-        var paying = Do(plan.CreateRequest(withVouchers: currency == Currency.Vouchers));
-        if (!await Pay(currency, price, paying)) return false;
-        balances.AddChange(Currency.Parts, Parts() - partsBefore);
+        long partsBefore = CountParts();
+        var purchase = Execute(plan.CreateRequest(withVouchers: currency == Currency.Vouchers));
+        if (!await Pay(currency, price, purchase)) return false;
+        balances.AddChange(Currency.Parts, CountParts() - partsBefore);
         return true;
 
-        static long Parts() => CurrentUser.Heirlooms.infos.Sum(static heirloom => (long)heirloom.debris);
+        static long CountParts() => Player.Heirlooms.infos.Sum(static heirloom => (long)heirloom.debris);
     }
 
-    async Task<bool> Pay(Currency currency, int price, Task<Outcome> paying)
+    async Task<bool> Pay(Currency currency, int price, Task<Outcome> purchase)
     {
-        var outcome = await paying;
+        var outcome = await purchase;
         if (outcome == Outcome.Done) balances.AddChange(currency, -price);
         else if (outcome == Outcome.Failed) await balances.Resync(currency, Currency.Parts);
         return outcome == Outcome.Done;
@@ -121,7 +122,7 @@ sealed partial class MonthPlayer
     /// </summary>
     async Task LookAfterCat()
     {
-        var home = CurrentUser.petInfo;
+        var home = Player.petInfo;
         var player = new PetPlayer(new ClientPetHome(), report.Pet);
         player.ReadBalances();
         try
@@ -137,7 +138,7 @@ sealed partial class MonthPlayer
 
     sealed class ClientPetHome : IPetHomeActions
     {
-        public PetInfo Info => CurrentUser.petInfo;
+        public PetInfo Info => Player.petInfo;
 
         public async Task<T> Apply<T>(PlayerAction<T> action) =>
             await Store.Execute(action) is (Outcome.Done, var result) ? result!

@@ -12,7 +12,7 @@ namespace Velmora.Tools;
 /// <param name="folder">a folder that all players share</param>
 sealed class MatchFinisher(string folder)
 {
-    const string Begun = ".begun", Unfinished = ".new";
+    const string BegunExtension = ".begun", UnfinishedExtension = ".new";
     const int PollMilliseconds = 100;
 
     /// <summary>Called when a match begins. The match doesn't end before the returned task.</summary>
@@ -29,22 +29,22 @@ sealed class MatchFinisher(string folder)
     {
         try
         {
-            using var file = new BinaryWriter(File.Open(GetPath(match) + Begun, FileMode.CreateNew));
+            using var file = new BinaryWriter(File.Open(GetPath(match) + BegunExtension, FileMode.CreateNew));
             byte[] settings = ((RuntimeConfig)session.Setup.Config).ToByteArray();
             file.Write(settings.Length);
             file.Write(settings);
             file.Write(session.Verified.Save());
             return true;
         }
-        catch (IOException) when (File.Exists(GetPath(match) + Begun)) { return false; }
+        catch (IOException) when (File.Exists(GetPath(match) + BegunExtension)) { return false; }
     }
 
     public async Task<Frame> WaitForEnd(string match, Session session)
     {
         while (!File.Exists(GetPath(match))) await Task.Delay(PollMilliseconds);
-        var last = session.Setup.NewFrame();
-        last.Load(await File.ReadAllBytesAsync(GetPath(match)));
-        return last;
+        var lastFrame = session.Setup.NewFrame();
+        lastFrame.Load(await File.ReadAllBytesAsync(GetPath(match)));
+        return lastFrame;
     }
 
     // ---- used by the main process
@@ -59,12 +59,12 @@ sealed class MatchFinisher(string folder)
         try { await Task.Run(() => Run(GetPath(match))); }
         finally { cores.Release(); }
         await minDuration;
-        File.Move(GetPath(match) + Unfinished, GetPath(match));
+        File.Move(GetPath(match) + UnfinishedExtension, GetPath(match));
     }
 
     static void Run(string file)
     {
-        using var reader = new BinaryReader(File.OpenRead(file + Begun));
+        using var reader = new BinaryReader(File.OpenRead(file + BegunExtension));
         byte[] settings = reader.ReadBytes(reader.ReadInt32());
         using var match = new RewindableMatch(GameData.Content.NewMatch(settings));
         var frame = match.Verified;
@@ -75,6 +75,6 @@ sealed class MatchFinisher(string folder)
         foreach (string violation in RecordingCheck.Run(match, _ => input)) Console.WriteLine("BROKEN " + violation);
         // Absent players count as idle, but here bots play for all of them.
         foreach (var hero in frame.With<Score>()) frame.Get<Score>(hero).HangUpTime = 0;
-        File.WriteAllBytes(file + Unfinished, frame.Save());
+        File.WriteAllBytes(file + UnfinishedExtension, frame.Save());
     }
 }

@@ -23,14 +23,14 @@ static class MonthCommand
 
     public static int Run(CommandLineOptions options)
     {
-        if (options.Flag("serves")) return Serve(options);
-        if (options.Flag("alone")) return PlayAlone(options);
-        int count = options.Number("players", 40, 1, 200, description: "number of players");
-        int days = options.Number("days", 30, 1, 90, description: "number of days");
-        int seed = options.Number("seed", 1, description: "random seed");
-        int speed = options.Number("haste", 10, 1, 12,
+        if (options.HasFlag("serves")) return Serve(options);
+        if (options.HasFlag("alone")) return PlayAlone(options);
+        int count = options.GetNumber("players", 40, 1, 200, description: "number of players");
+        int days = options.GetNumber("days", 30, 1, 90, description: "number of days");
+        int seed = options.GetNumber("seed", 1, description: "random seed");
+        int speed = options.GetNumber("haste", 10, 1, 12,
             description: "factor by which players search and choose heroes faster than people");
-        PlayerProcess.PrintsLog = options.Flag("aloud", "a log of what each player does");
+        PlayerProcess.PrintsLog = options.HasFlag("aloud", "a log of what each player does");
         options.RejectUnknown();
         return Run(count, days, speed, new Random(seed)).GetAwaiter().GetResult();
     }
@@ -41,12 +41,12 @@ static class MonthCommand
         var matches = folder.CreateSubdirectory("matches");
         var calendar = new MonthDays(days);
         var finisher = new MatchFinisher(matches.FullName) { MinDuration = calendar.WaitUntilMatchMayEnd };
-        int port = FreePort();
+        int port = FindFreePort();
         var watch = Stopwatch.StartNew();
         var operatorChanges = new OperatorChanges(folder.CreateSubdirectory("data").FullName, speed);
         string database = Path.Combine(folder.FullName, "velmora.db");
         Process StartServer() => Start(folder.FullName,
-            $"--serves --database {database} --port {port} --haste {speed} --data {operatorChanges.Data}");
+            $"--serves --database {database} --port {port} --haste {speed} --data {operatorChanges.DataFolder}");
         var server = StartServer();
         var players = Enumerable.Range(1, count).Select(i =>
         {
@@ -57,7 +57,7 @@ static class MonthCommand
             return new PlayerProcess(i, Start(Path.Combine(folder.FullName, i.ToString()), arguments), finisher)
             {
                 Matches = matchesADay,
-                LeavesOn = random.Next(StaysAwayOneIn) == 0 && days > Week ? random.Next(1, days - Week + 1) : days
+                FirstDayAway = random.Next(StaysAwayOneIn) == 0 && days > Week ? random.Next(1, days - Week + 1) : days
             };
         }).ToArray();
         // If a player's process ends early, the others would wait for it forever. So the whole run ends.
@@ -72,11 +72,11 @@ static class MonthCommand
         {
             string dayLine = $"{MonthPlayer.DayWord} {calendar.Begin(day).Ticks}";
             server.StandardInput.WriteLine(dayLine);
-            PlayerProcess[] present =
-                [.. players.Where(player => day < player.LeavesOn || day >= player.LeavesOn + Week)];
-            Pair(present, day);
-            var playing = Task.WhenAll(present.Select(player => player.PlayDay(dayLine, present)));
-            await Task.WhenAny(playing, Task.Delay(random.Next(MaxMillisecondsToCrash)));
+            PlayerProcess[] activePlayers =
+                [.. players.Where(player => day < player.FirstDayAway || day >= player.FirstDayAway + Week)];
+            PairPlayers(activePlayers, day);
+            var dayTask = Task.WhenAll(activePlayers.Select(player => player.PlayDay(dayLine, activePlayers)));
+            await Task.WhenAny(dayTask, Task.Delay(random.Next(MaxMillisecondsToCrash)));
             server.Kill();
             await server.WaitForExitAsync();
             if (day == days / 2) operatorChanges.ChangePrices();                     // while matches are running
@@ -84,7 +84,7 @@ static class MonthCommand
             await Task.Delay(restartDelay);
             server = StartServer();
             server.StandardInput.WriteLine(dayLine);
-            await playing;
+            await dayTask;
             Console.Write($"\rday {day + 1} of {days}, {watch.Elapsed:m\\:ss} ");
         }
         Console.WriteLine();
@@ -96,7 +96,7 @@ static class MonthCommand
     }
 
     /// <summary>Lets pairs of players play their first match of the day together, on two days out of five.</summary>
-    static void Pair(PlayerProcess[] players, int day)
+    static void PairPlayers(PlayerProcess[] players, int day)
     {
         foreach (var player in players)
         {
@@ -125,7 +125,7 @@ static class MonthCommand
         return Process.Start(start)!;
     }
 
-    static int FreePort()
+    static int FindFreePort()
     {
         using var listener = new TcpListener(IPAddress.Loopback, 0);
         listener.Start();
@@ -135,16 +135,16 @@ static class MonthCommand
     static int Serve(CommandLineOptions options)
     {
         var clock = new AdjustableClock();
-        string database = options.Text("database")!;
-        string data = options.Text("data")!;
-        int port = options.Number("port", 0);
-        int speed = options.Number("haste", 1);
+        string database = options.GetText("database")!;
+        string data = options.GetText("data")!;
+        int port = options.GetNumber("port", 0);
+        int speed = options.GetNumber("haste", 1);
         options.RejectUnknown();
         string? line = Console.ReadLine();
         Task<VelmoraServer>? server = null;
         for (; line?.Split(' ') is [MonthPlayer.DayWord, var day]; line = Console.ReadLine())
         {
-            clock.Ahead = new(long.Parse(day, CultureInfo.InvariantCulture));
+            clock.TimeAhead = new(long.Parse(day, CultureInfo.InvariantCulture));
             server ??= VelmoraServer.Start(new()
             {
                 Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = speed,
@@ -160,11 +160,13 @@ static class MonthCommand
 
     static int PlayAlone(CommandLineOptions options)
     {
-        int number = options.Number("number", 1);
-        int seed = options.Number("seed", 1);
-        var report = new MonthReport { Matches = options.Number("matches", MinMatches), Pays = options.Flag("pays") };
-        var player = new MonthPlayer(number, seed, options.Number("haste", 1), new(options.Text("ends")!), report);
-        string server = options.Text("server")!;
+        int number = options.GetNumber("number", 1);
+        int seed = options.GetNumber("seed", 1);
+        var report = new MonthReport { Matches = options.GetNumber("matches", MinMatches),
+            BuysVouchers = options.HasFlag("pays") };
+        var player = new MonthPlayer(number, seed, options.GetNumber("haste", 1), new(options.GetText("ends")!),
+            report);
+        string server = options.GetText("server")!;
         options.RejectUnknown();
         Log.HidesWarnings = true;
         return player.Run(ServerAddress.ParseAll(server));

@@ -21,7 +21,7 @@ sealed class MonthDays
     /// Time from the start of a day until the first match begins. Depends on the machine, so each day measures it for
     /// the next one.
     /// </summary>
-    TimeSpan untilMatch = TimeSpan.FromSeconds(20);
+    TimeSpan timeUntilMatch = TimeSpan.FromSeconds(20);
     TimeSpan? timeToMidnight;
     long dayStart;
     bool hasPlayed;
@@ -38,13 +38,13 @@ sealed class MonthDays
     {
         dayStart = Stopwatch.GetTimestamp();
         hasPlayed = false;
-        timeToMidnight = day == middleDay || day % 3 == 1 ? untilMatch * 1.5 + reserve : null;
+        timeToMidnight = day == middleDay || day % 3 == 1 ? timeUntilMatch * 1.5 + reserve : null;
         var date = firstDay.AddDays(day);
         var start = date + noon;
-        if (timeToMidnight is { } left)
+        if (timeToMidnight is { } remainingTime)
         {
             var end = day == middleDay ? date.AddDays(1) : date + midnight;
-            start = end - left;
+            start = end - remainingTime;
         }
         return start - DateTime.UtcNow;
     }
@@ -53,13 +53,13 @@ sealed class MonthDays
     /// <returns>a task that ends when the match may end</returns>
     public Task WaitUntilMatchMayEnd()
     {
-        var passed = Stopwatch.GetElapsedTime(dayStart);
+        var elapsedTime = Stopwatch.GetElapsedTime(dayStart);
         if (!hasPlayed)
         {
             hasPlayed = true;
-            untilMatch = passed;
+            timeUntilMatch = elapsedTime;
         }
-        return timeToMidnight > passed ? Task.Delay(timeToMidnight.Value - passed + TimeSpan.FromSeconds(1))
+        return timeToMidnight > elapsedTime ? Task.Delay(timeToMidnight.Value - elapsedTime + TimeSpan.FromSeconds(1))
             : Task.CompletedTask;
     }
 }

@@ -16,24 +16,24 @@ sealed partial class MonthPlayer
     /// <summary>Waits until all players who have another match today are ready, so that they find each other.</summary>
     static async Task WaitForOthers()
     {
-        Console.WriteLine(HereMark);
+        Console.WriteLine(ReadyMark);
         await ReadLine();
     }
 
     /// <param name="team">number of friends who search together; the player leads them, or follows</param>
     async Task Play(MatchModeType mode, int team = 1, bool follows = false, string? friend = null)
     {
-        if (mode == MatchModeType.Qualifying) await Qualifying.Load();
-        var owned = GameData.Heroes.Where(static hero => hero.CanBeRandom
-            && CurrentUser.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null))
+        if (mode == MatchModeType.Qualifying) await Qualifying.LoadRank();
+        var ownedHeroes = GameData.Heroes.Where(static hero => hero.CanBeRandom
+            && Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null))
             .Select(static hero => hero.Index).ToArray();
         do
         {
-            while (CurrentUser.SuspensionTime > 0) await Task.Delay(PollMilliseconds);
-            matchPlayer = new(app, mode, chance.Next())
+            while (Player.SuspensionTime > 0) await Task.Delay(PollMilliseconds);
+            matchPlayer = new(app, mode, random.Next())
             {
-                Team = team, Follows = follows, Heroes = owned, Invitation = WaitForInvitation,
-                Friend = () => Task.FromResult(friend), Substitute = FinishMatch
+                TeamSize = team, IsFollower = follows, Heroes = ownedHeroes, GetInvitation = WaitForInvitation,
+                GetNextFriendId = () => Task.FromResult(friend), Substitute = FinishMatch
             };
             // If the search fails, the player continues alone.
             team = 1;
@@ -62,11 +62,11 @@ sealed partial class MonthPlayer
         try { return await player.Play(); }
         catch (TimeoutException exception)
         {
-            report.Lost.Add($"day {clock.Days + 1}: {exception.Message}");
+            report.RepeatedActions.Add($"day {clock.Days + 1}: {exception.Message}");
             string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current);
             GameManager.Leave(app);
             // The server may have settled the match without the player.
-            if (match != "" && await Store.EndMatch(match) is { } done) AddGains(done.Result);
+            if (match != "" && await Store.EndMatch(match) is { } outcome) AddGains(outcome.Result);
             return false;
         }
     }
@@ -77,16 +77,16 @@ sealed partial class MonthPlayer
 
     async Task<Frame> FinishMatch(string match, Session session)
     {
-        report.Played++;
-        report.Met += Enumerable.Range(0, session.Verified.PlayerCount)
+        report.MatchesPlayed++;
+        report.OtherPlayersMet += Enumerable.Range(0, session.Verified.PlayerCount)
             .Count(slot => session.Verified.GetPlayerData(slot) != null) - 1;
         if (finisher.HandOver(match, session)) Console.WriteLine(MatchMark + match);
         var today = DateTimeUtil.GetBeiJingTime().Date;
         var season = Season.At(DateTimeUtil.GetWorldTime());
-        var last = await finisher.WaitForEnd(match, session);
+        var lastFrame = await finisher.WaitForEnd(match, session);
         if (today != DateTimeUtil.GetBeiJingTime().Date || season != Season.At(DateTimeUtil.GetWorldTime()))
-            report.Midnights++;
-        return last;
+            report.MatchesPastMidnight++;
+        return lastFrame;
     }
 
     void Earn(int coins)

@@ -7,27 +7,28 @@ namespace Velmora.Tools;
 sealed partial class MonthPlayer
 {
     /// <summary>Each time, the player looks at a different sixth of all screens.</summary>
-    const int Shares = 6;
+    const int ScreenGroups = 6;
 
     Uri[] servers = [];
     int comparisons;
 
     /// <param name="lastAction">what the player did before</param>
-    async Task Compare(string lastAction)
+    async Task CompareScreens(string lastAction)
     {
-        int share = number + comparisons;
+        int group = number + comparisons;
         comparisons++;
-        string[] pages = [.. PageNumbers.Pages.Where((_, i) => (i + share) % Shares == 0)];
-        var (compared, errors) = await PageNumbers.Compare(pages, shown => PageNumbers.Read(app, shown), ReadElsewhere);
-        report.Compared += compared;
-        foreach (var (place, (mine, theirs)) in errors)
-            report.Errors.Add($"day {report.Days}, after {lastAction}: {place} shows \"{mine}\" instead of "
-                + $"\"{theirs}\"");
+        string[] pages = [.. PageNumbers.Pages.Where((_, i) => (i + group) % ScreenGroups == 0)];
+        var (comparedCount, errors) = await PageNumbers.Compare(pages, pageNames => PageNumbers.Read(app, pageNames),
+            ReadOnSecondClient);
+        report.ComparedNumbers += comparedCount;
+        foreach (var (place, (shownText, expectedText)) in errors)
+            report.Errors.Add($"day {report.Days}, after {lastAction}: {place} shows \"{shownText}\" instead of "
+                + $"\"{expectedText}\"");
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
         await balances.CopyFromServer(Currency.Diamonds);          // cat food yields diamonds all the time
     }
 
-    Task<Dictionary<string, string>> ReadElsewhere(string[] pages)
+    Task<Dictionary<string, string>> ReadOnSecondClient(string[] pages)
     {
         app.Preferences.Save();
         string preferences = UserFolder.Combine("preferences.json");

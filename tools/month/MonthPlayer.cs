@@ -17,7 +17,7 @@ namespace Velmora.Tools;
 /// <param name="speed">factor by which the player searches and chooses heroes faster than people</param>
 sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher finisher, MonthReport report)
 {
-    public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ";
+    public const string DoneMark = "DONE", ReportMark = "REPORT ", ReadyMark = "HERE", MatchMark = "MATCH ";
     public const string DayWord = "day", LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone",
         EndWord = "end";
 
@@ -28,14 +28,14 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     static readonly TimeSpan[] clockErrors =
         [default, default, TimeSpan.FromHours(1), default, TimeSpan.FromDays(365), default, TimeSpan.FromHours(-1)];
 
-    readonly Random chance = new(seed);
+    readonly Random random = new(seed);
     readonly App app = new(new Preferences(UserFolder.Combine("preferences.json")), silent: true);
     readonly AdjustableClock clock = new();
     readonly BalanceTracker balances = new();
     LoginManager login = null!;
     int lostMessages;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     public int Run(Uri[] servers) => MainLoop.Run(async () =>
@@ -45,15 +45,15 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
         Cloud.Connection = new(Task.FromResult(servers)) { Interceptor = SendOverBadConnection };
         OpenShop();
         LocalizationUtil.Use(app.Texts);
-        GameScene.Next = static () => new PlayerWithoutWindow.Menu();
+        GameScene.CreateNextScene = static () => new PlayerWithoutWindow.Menu();
         login = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
         _ = RunUpdates();
-        while ((await ReadLine()).Split(' ') is [DayWord, var day, var role, ..] word)
+        while ((await ReadLine()).Split(' ') is [DayWord, var day, var role, ..] lineParts)
         {
-            clock.Ahead = new(long.Parse(day));
+            clock.TimeAhead = new(long.Parse(day));
             clock.ClientError = clockErrors[(number + clock.Days) % clockErrors.Length];
             await SignIn();
-            await LiveDay(role, word.ElementAtOrDefault(3));
+            await LiveDay(role, lineParts.ElementAtOrDefault(3));
             await RecordMessages();
             await login.SignOut();
             Console.WriteLine(DoneMark);
@@ -81,11 +81,11 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     /// <summary>Updates the client as the window does, but lets time pass faster.</summary>
     async Task RunUpdates()
     {
-        for (long before = Stopwatch.GetTimestamp(); ;)
+        for (long lastUpdate = Stopwatch.GetTimestamp(); ;)
         {
             await Task.Delay(1000 / FramesPerSecond);
-            float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds * speed;
-            before = Stopwatch.GetTimestamp();
+            float time = (float)Stopwatch.GetElapsedTime(lastUpdate).TotalSeconds * speed;
+            lastUpdate = Stopwatch.GetTimestamp();
             app.Update(time);
             matchPlayer?.Update(time);
         }
@@ -108,10 +108,10 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
         if (!balances.HasBegun)
         {
             await Store.Execute(new CompleteTutorial());
-            CurrentUser.isCompletedNoviceGuidance = true;
-            CurrentUser.isCompletedNoviceGuidanceGame = true;
+            Player.isCompletedNoviceGuidance = true;
+            Player.isCompletedNoviceGuidanceGame = true;
             await balances.Begin();
-            Console.WriteLine(PlayerWithoutWindow.IdMark + CurrentUser.ObjectId);
+            Console.WriteLine(PlayerWithoutWindow.IdMark + Player.ObjectId);
         }
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
         while (MenuManager.Instance == null) await Task.Delay(PollMilliseconds);
@@ -124,37 +124,37 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
         report.Days++;
         await ClaimDailyRewards();
         await ClaimMail();
-        await Compare("the daily gifts");
+        await CompareScreens("the daily gifts");
         for (int i = 0; i < report.Matches; i++)
         {
             await WaitForOthers();
             if (i == 0 && role is LeadsWord or FollowsWord)
                 await Play(MatchModeType.Matching, team: 2, role == FollowsWord, friend);
             else await Play(modes[(i + clock.Days) % modes.Length]);
-            await Compare("a match");
+            await CompareScreens("a match");
         }
         await ClaimSeasonRewards();
-        await Compare("claiming rewards");
+        await CompareScreens("claiming rewards");
         await SpendVouchers();
         await SpendCoins();
-        await Compare("shopping");
+        await CompareScreens("shopping");
         await LookAfterCat();
         await MakeFriends();
         await ChatWithFriends();
         await Store.WaitForWrites();
-        report.Season = Math.Max(report.Season, BattlePassManager.Instance.Season.level);
-        if (report.Days == 7) report.HeroesAfterWeek = HeroesOwned;
+        report.SeasonLevel = Math.Max(report.SeasonLevel, BattlePassManager.Instance.Season.level);
+        if (report.Days == 7) report.HeroesAfterWeek = OwnedHeroCount;
     }
 
-    static int HeroesOwned =>
-        GameData.Heroes.Count(static hero => CurrentUser.unlockHero.GetValueOrDefault(hero.HeroName,
+    static int OwnedHeroCount =>
+        GameData.Heroes.Count(static hero => Player.unlockHero.GetValueOrDefault(hero.HeroName,
             hero.Price == null));
 
     void CompleteReport()
     {
-        report.Heroes = HeroesOwned;
-        report.Level = CurrentUser.PlayerLevel;
+        report.Heroes = OwnedHeroCount;
+        report.PlayerLevel = Player.PlayerLevel;
         report.LostMessages = lostMessages;
-        report.Doubts = balances.Doubts;
+        report.UnknownOutcomes = balances.ResyncCount;
     }
 }

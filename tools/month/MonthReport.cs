@@ -9,7 +9,7 @@ sealed class MonthReport
     public int Matches { get; set; }
 
     /// <summary>Whether the player buys vouchers.</summary>
-    public bool Pays { get; set; }
+    public bool BuysVouchers { get; set; }
 
     // ---- progress
 
@@ -20,39 +20,39 @@ sealed class MonthReport
     public long Coins { get; set; }
 
     /// <summary>Day on which the player bought the first hero; 0 for none.</summary>
-    public int FirstHero { get; set; }
+    public int FirstHeroDay { get; set; }
     public int HeroesAfterWeek { get; set; }
     public int Heroes { get; set; }
 
     /// <summary>Number of skins bought for coins.</summary>
     public int Skins { get; set; }
-    public int Season { get; set; }
-    public int Level { get; set; }
+    public int SeasonLevel { get; set; }
+    public int PlayerLevel { get; set; }
     public int Chests { get; set; }
     public PetLife Pet { get; set; } = new();
 
     // ---- other players
 
     /// <summary>Number of matches.</summary>
-    public int Played { get; set; }
+    public int MatchesPlayed { get; set; }
 
     /// <summary>Number of other players in all these matches, without bots.</summary>
-    public int Met { get; set; }
+    public int OtherPlayersMet { get; set; }
 
     /// <summary>Number of mails with coins that the player has claimed.</summary>
     public int ClaimedMails { get; set; }
 
     /// <summary>Messages to friends, each with its conversation and number.</summary>
-    public HashSet<string> Written { get; set; } = [];
+    public HashSet<string> SentMessages { get; set; } = [];
 
     /// <summary>Messages from friends, each with its conversation and number.</summary>
-    public HashSet<string> Heard { get; set; } = [];
+    public HashSet<string> ReceivedMessages { get; set; } = [];
 
     /// <summary>Count of numbers on the player's screens that were compared with the server's data.</summary>
-    public int Compared { get; set; }
+    public int ComparedNumbers { get; set; }
 
     /// <summary>Number of matches during which a day or a season ended.</summary>
-    public int Midnights { get; set; }
+    public int MatchesPastMidnight { get; set; }
 
     // ---- problems
 
@@ -60,10 +60,10 @@ sealed class MonthReport
     public int LostMessages { get; set; }
 
     /// <summary>How often the player couldn't know whether the server had executed a request.</summary>
-    public int Doubts { get; set; }
+    public int UnknownOutcomes { get; set; }
 
     /// <summary>Actions that the player had to try again, such as a search for a match.</summary>
-    public List<string> Lost { get; set; } = [];
+    public List<string> RepeatedActions { get; set; } = [];
 
     /// <summary>Differences between what the player was told and the server's data.</summary>
     public List<string> Errors { get; set; } = [];

@@ -12,7 +12,7 @@ sealed partial class MonthPlayer
     const int PackCoins = 5000;
     const string PackHero = "悟空", PackSkin = "小胖_1", ChestHero = "花木兰";
 
-    readonly Dictionary<string, int> delivered = [];
+    readonly Dictionary<string, int> deliveredCounts = [];
 
     static TapCloud Server => TapCloud.Instance;
 
@@ -31,13 +31,13 @@ sealed partial class MonthPlayer
     async Task SpendVouchers()
     {
         await CollectPurchases();
-        if (!report.Pays) return;
-        if (!CurrentUser.Account.isBuyNoviceGiftPack)
+        if (!report.BuysVouchers) return;
+        if (!Player.Account.isBuyNoviceGiftPack)
         {
             PendingPurchase.Pack ??= (PackHero, PackSkin);
             await TopUp(PaymentChannel.Current.Pack!);
         }
-        if (CurrentUser.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime())
+        if (Player.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime())
             await TopUp(Products.FindByKey(Products.MonthlyCard)!);
         var season = BattlePassManager.Instance;
         if (!season.Season.isBuyElite && await EnsureVouchers(SeasonPass.ElitePrice))
@@ -48,7 +48,7 @@ sealed partial class MonthPlayer
 
     async Task OpenHeroChest(BattlePassManager season)
     {
-        string choice = CurrentUser.unlockHero.GetValueOrDefault(ChestHero) ? "" : ChestHero;
+        string choice = Player.unlockHero.GetValueOrDefault(ChestHero) ? "" : ChestHero;
         var outcome = await season.ClaimChest(choice);
         if (outcome == Outcome.Done && choice == "") Earn(ClaimHeroChest.Coins);
         else if (outcome == Outcome.Failed) await balances.Resync(Currency.Coins);
@@ -62,10 +62,10 @@ sealed partial class MonthPlayer
             case 0 when season.Season.level < SeasonPass.maxLevel && await EnsureVouchers(SeasonPass.unitPrice):
                 await PayVouchers(SeasonPass.unitPrice, season.BuyLevels(1));
                 break;
-            case 1: await BuyCheapest(ShopCatalogue.Discounts()); break;
-            case 2: await BuyCheapest(ShopCatalogue.Emoticons()); break;
-            case 3: await BuyCheapest(ShopCatalogue.Skins()); break;
-            case 4 when CurrentUser.Heirlooms.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece)
+            case 1: await BuyCheapest(ShopCatalogue.GetDiscounts()); break;
+            case 2: await BuyCheapest(ShopCatalogue.GetEmoticons()); break;
+            case 3: await BuyCheapest(ShopCatalogue.GetSkins()); break;
+            case 4 when Player.Heirlooms.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.CreateForHeirloom)
                 .FirstOrDefault(static plan => !plan.IsEmpty) is { } plan
                 && await EnsureVouchers(plan.Vouchers):
                 await Upgrade(plan, Currency.Vouchers, plan.Vouchers);
@@ -78,42 +78,43 @@ sealed partial class MonthPlayer
         var offer = offers.Where(static offer => offer.Vouchers > 0 && !offer.IsOwned)
             .MinBy(static offer => offer.Vouchers);
         if (offer == null || !await EnsureVouchers(offer.Vouchers)) return;
-        await PayVouchers(offer.Vouchers, Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
+        await PayVouchers(offer.Vouchers,
+            Execute(new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
     }
 
-    Task<bool> PayVouchers(int price, Task<Outcome> paying) => Pay(Currency.Vouchers, price, paying);
+    Task<bool> PayVouchers(int price, Task<Outcome> purchase) => Pay(Currency.Vouchers, price, purchase);
 
     async Task<bool> EnsureVouchers(int vouchers)
     {
-        if (CurrentUser.Voucher < vouchers)
+        if (Player.Voucher < vouchers)
             await TopUp(PaymentChannel.Current.Offers.First(product =>
-                product.Vouchers >= vouchers - CurrentUser.Voucher));
-        return CurrentUser.Voucher >= vouchers;
+                product.Vouchers >= vouchers - Player.Voucher));
+        return Player.Voucher >= vouchers;
     }
 
     async Task TopUp(ProductInfo product)
     {
         if (await PaymentChannel.Current.Buy(product, RechargeView.TitleOf(product)) is { } failure)
-            report.Lost.Add($"day {clock.Days + 1}: {product.Key} wasn't delivered: {failure}");
+            report.RepeatedActions.Add($"day {clock.Days + 1}: {product.Key} wasn't delivered: {failure}");
         await CollectPurchases();
     }
 
     /// <summary>Records purchases that have been delivered, which can be much later than the payment.</summary>
     async Task CollectPurchases()
     {
-        await Server.CollectPaid();
-        RecordPurchases(delivered);
+        await Server.CollectPaidProducts();
+        RecordPurchases(deliveredCounts);
     }
 
-    /// <param name="delivered">how many of each product have been noted before, by its key</param>
-    void RecordPurchases(Dictionary<string, int> delivered)
+    /// <param name="deliveredCounts">how many of each product have been noted before, by its key</param>
+    void RecordPurchases(Dictionary<string, int> deliveredCounts)
     {
         foreach (var product in Products.Store)
         {
-            int arrived = Server.CountDelivered(product.Key) - delivered.GetValueOrDefault(product.Key);
-            delivered[product.Key] = Server.CountDelivered(product.Key);
-            balances.AddChange(Currency.Vouchers, arrived * product.Vouchers);
-            if (product.Key == Products.NoviceGiftPack) balances.AddChange(Currency.Coins, arrived * PackCoins);
+            int newCount = Server.CountDelivered(product.Key) - deliveredCounts.GetValueOrDefault(product.Key);
+            deliveredCounts[product.Key] = Server.CountDelivered(product.Key);
+            balances.AddChange(Currency.Vouchers, newCount * product.Vouchers);
+            if (product.Key == Products.NoviceGiftPack) balances.AddChange(Currency.Coins, newCount * PackCoins);
         }
     }
 }

@@ -17,16 +17,16 @@ sealed partial class MonthPlayer
         var friends = TapFriendsAPI.Instance;
         foreach (var request in await friends.QueryFriendRequestList() ?? [])
             friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-        if (CurrentUser.friendInfos.Count < MaxFriends
-            && CurrentUser.recentlyInfos.Find(met => friends.GetFriendInfo(met.User.Id) == null) is { } stranger)
+        if (Player.friendInfos.Count < MaxFriends
+            && Player.recentlyInfos.Find(player => friends.GetFriendInfo(player.User.Id) == null) is { } stranger)
             friends.AddFriend(stranger.User.Id);
         await Outbox.Instance.Deliver();
     }
 
     async Task ChatWithFriends()
     {
-        foreach (var friend in CurrentUser.friendInfos.ToArray())
-            chatLog.Send(friend.User.Id, $"day {clock.Days + 1}: I have {CurrentUser.Coin} coins now");
+        foreach (var friend in Player.friendInfos.ToArray())
+            chatLog.Send(friend.User.Id, $"day {clock.Days + 1}: I have {Player.Coin} coins now");
         await Outbox.Instance.Deliver();
     }
 
@@ -36,8 +36,8 @@ sealed partial class MonthPlayer
         foreach (string friend in Chat.messageRecordings.Keys.ToArray()) await Chat.OnRead(friend);
         foreach (var message in Chat.messageRecordings.Values.SelectMany(static messages => messages))
         {
-            var recorded = message.From == CurrentUser.ObjectId ? report.Written : report.Heard;
-            recorded.Add($"{message.Conversation.Id} {message.Number} {message.Text}");
+            var messageSet = message.From == Player.ObjectId ? report.SentMessages : report.ReceivedMessages;
+            messageSet.Add($"{message.Conversation.Id} {message.Number} {message.Text}");
         }
     }
 }

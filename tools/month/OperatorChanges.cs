@@ -11,42 +11,42 @@ namespace Velmora.Tools;
 /// </summary>
 sealed class OperatorChanges
 {
-    const string Online = "online", Rows = "rows.json";
+    const string OnlineFolder = "online", RowsFile = "rows.json";
     const int MailCoins = 50;
 
     /// <summary>Shortest time of a search in seconds, so that all searching players find each other.</summary>
-    const int MinSeconds = 2;
+    const int MinSearchSeconds = 2;
 
-    static readonly JsonDocumentOptions comments =
+    static readonly JsonDocumentOptions jsonOptions =
         new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
     readonly JsonNode rows =
-        JsonNode.Parse(File.ReadAllText(DataPath.Combine(Online, Rows)), documentOptions: comments)!;
+        JsonNode.Parse(File.ReadAllText(DataPath.Combine(OnlineFolder, RowsFile)), documentOptions: jsonOptions)!;
 
     /// <param name="folder">gets a copy of the game's data, in which the operator changes the rows</param>
     /// <param name="speed">factor by which searches stop waiting for more players sooner</param>
     public OperatorChanges(string folder, int speed)
     {
-        Data = folder;
+        DataFolder = folder;
         foreach (string entry in Directory.GetFileSystemEntries(DataPath.Root))
-            if (Path.GetFileName(entry) != Online)
+            if (Path.GetFileName(entry) != OnlineFolder)
                 File.CreateSymbolicLink(Path.Combine(folder, Path.GetFileName(entry)), entry);
-        Directory.CreateDirectory(Path.Combine(folder, Online));
-        foreach (string file in Directory.GetFiles(DataPath.Combine(Online)))
-            File.Copy(file, Path.Combine(folder, Online, Path.GetFileName(file)));
+        Directory.CreateDirectory(Path.Combine(folder, OnlineFolder));
+        foreach (string file in Directory.GetFiles(DataPath.Combine(OnlineFolder)))
+            File.Copy(file, Path.Combine(folder, OnlineFolder, Path.GetFileName(file)));
         var searches = QuickMatchConfig.Read(folder);
         QuickMatchTimeItem[] waits =
             [.. searches.time.quickModeTime, .. searches.time.normalModeTime, .. searches.time.liveModeTime];
         foreach (var wait in waits)
         {
-            wait.minTime = Math.Max(MinSeconds, wait.minTime / speed);
-            wait.maxTime = Math.Max(MinSeconds, wait.maxTime / speed);
+            wait.minTime = Math.Max(MinSearchSeconds, wait.minTime / speed);
+            wait.maxTime = Math.Max(MinSearchSeconds, wait.maxTime / speed);
             wait.changeTime = [.. wait.changeTime.Select(time => time / speed)];
         }
         searches.Write(folder);
     }
 
-    public string Data { get; }
+    public string DataFolder { get; }
 
     JsonArray Mails => rows[RewardForAllPlayers.Class]!.AsArray();
 
@@ -70,10 +70,10 @@ sealed class OperatorChanges
         foreach (var offer in prices["discounts"]!.AsArray())
             offer!["currentPrice"] = offer["currentPrice"]!.GetValue<int>() + 10;
         Save();
-        string tasks = Path.Combine(Data, Online, "tasks.json");
-        string changed = File.ReadAllText(tasks).Replace("\"rewardAmount\": \"50\"", "\"rewardAmount\": \"60\"");
-        File.WriteAllText(tasks, changed);
+        string tasks = Path.Combine(DataFolder, OnlineFolder, "tasks.json");
+        string newTasks = File.ReadAllText(tasks).Replace("\"rewardAmount\": \"50\"", "\"rewardAmount\": \"60\"");
+        File.WriteAllText(tasks, newTasks);
     }
 
-    void Save() => File.WriteAllText(Path.Combine(Data, Online, Rows), rows.ToJsonString());
+    void Save() => File.WriteAllText(Path.Combine(DataFolder, OnlineFolder, RowsFile), rows.ToJsonString());
 }

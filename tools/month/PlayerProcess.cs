@@ -7,7 +7,7 @@ namespace Velmora.Tools;
 /// The process of a player in <c>velmora month</c>, as the main process sees it. The two processes exchange lines of
 /// text about what the player does next.
 /// </summary>
-sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
+sealed class PlayerProcess(int number, Process program, MatchFinisher finisher)
 {
     int matchNumber;
     bool hasInvited;
@@ -19,7 +19,7 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     public required int Matches { get; init; }
 
     /// <summary>The day on which the player leaves for a week.</summary>
-    public required int LeavesOn { get; init; }
+    public required int FirstDayAway { get; init; }
 
     /// <summary>The friend whom this player leads into the first match of the day.</summary>
     public PlayerProcess? Follower { get; set; }
@@ -30,22 +30,22 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     /// <summary>
     /// The player's account ID, once it is known. Players can only enter a friend's room with an invitation.
     /// </summary>
-    readonly TaskCompletionSource<string> id = new(TaskCreationOptions.RunContinuationsAsynchronously);
+    readonly TaskCompletionSource<string> accountId = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
     public event Action? EndedUnexpectedly;
 
     public void Kill() => program.Kill();
 
-    /// <param name="others">all players who take part on this day</param>
-    public async Task PlayDay(string day, PlayerProcess[] others)
+    /// <param name="activePlayers">all players who take part on this day</param>
+    public async Task PlayDay(string day, PlayerProcess[] activePlayers)
     {
         matchNumber = 0;
         hasInvited = false;
         string role = MonthPlayer.AloneWord;
-        if (Follower != null) role = $"{MonthPlayer.LeadsWord} {await Follower.id.Task}";
+        if (Follower != null) role = $"{MonthPlayer.LeadsWord} {await Follower.accountId.Task}";
         else if (Leader != null) role = MonthPlayer.FollowsWord;
         SendLine($"{day} {role}");
-        await WaitForLine(MonthPlayer.DoneMark, others);
+        await WaitForLine(MonthPlayer.DoneMark, activePlayers);
         if (!hasInvited) Invite("");            // ends the friend's wait for an invitation
     }
 
@@ -59,14 +59,14 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
 
     void SendLine(string line) => program.StandardInput.WriteLine(line);
 
-    async Task<string> WaitForLine(string mark, PlayerProcess[] others)
+    async Task<string> WaitForLine(string mark, PlayerProcess[] activePlayers)
     {
         while (await program.StandardOutput.ReadLineAsync() is { } line)
             if (line.StartsWith(mark)) return line[mark.Length..];
-            else if (line == MonthPlayer.HereMark) StartNextMatch(others);
+            else if (line == MonthPlayer.ReadyMark) StartNextMatch(activePlayers);
             else if (line.StartsWith(PlayerWithoutWindow.IdMark))
-                id.TrySetResult(line[PlayerWithoutWindow.IdMark.Length..]);
-            else if (line.StartsWith(MonthPlayer.MatchMark)) ends.PlayOut(line[MonthPlayer.MatchMark.Length..]);
+                accountId.TrySetResult(line[PlayerWithoutWindow.IdMark.Length..]);
+            else if (line.StartsWith(MonthPlayer.MatchMark)) finisher.PlayOut(line[MonthPlayer.MatchMark.Length..]);
             else
             {
                 if (line.StartsWith(PlayerWithoutWindow.RoomMark) && !hasInvited)
@@ -85,12 +85,12 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     }
 
     /// <summary>Starts the next match as soon as all players who have another match today are ready.</summary>
-    void StartNextMatch(PlayerProcess[] others)
+    void StartNextMatch(PlayerProcess[] activePlayers)
     {
-        lock (others)
+        lock (activePlayers)
         {
             matchNumber++;
-            PlayerProcess[] remaining = [.. others.Where(player => player.Matches >= matchNumber)];
+            PlayerProcess[] remaining = [.. activePlayers.Where(player => player.Matches >= matchNumber)];
             if (remaining.Any(player => player.matchNumber < matchNumber)) return;
             foreach (var player in remaining) player.SendLine("");
         }

@@ -5,14 +5,14 @@ sealed class HomeWithoutServer : IPetHomeActions
 {
     const int Day = 86400, VisitSeconds = 180, MaxDelay = 1500;
 
-    readonly Random chance;
+    readonly Random random;
     readonly Row home = Row.Empty(PetInfo.Class);
     readonly Row[] rows;
-    long now;
+    long currentTime;
 
     HomeWithoutServer(int seed)
     {
-        chance = new(seed);
+        random = new(seed);
         rows = [Row.Empty(Account.Class), home];
         Info.Initialize("");
     }
@@ -32,10 +32,10 @@ sealed class HomeWithoutServer : IPetHomeActions
         {
             for (int i = 0; i < hours.Length; i++)
             {
-                now = Math.Max(now, day * Day + (long)(hours[i] * 3600) + chance.Next(MaxDelay));
-                float next = i + 1 < hours.Length ? hours[i + 1] : hours[0] + 24;
-                await player.Visit(hoursAway: next - hours[i]);
-                now += VisitSeconds;
+                currentTime = Math.Max(currentTime, day * Day + (long)(hours[i] * 3600) + random.Next(MaxDelay));
+                float nextHour = i + 1 < hours.Length ? hours[i + 1] : hours[0] + 24;
+                await player.Visit(hoursAway: nextHour - hours[i]);
+                currentTime += VisitSeconds;
                 await player.UpdateHome(enters: false);
             }
             player.EndDay();
@@ -49,7 +49,7 @@ sealed class HomeWithoutServer : IPetHomeActions
 
     public Task<T> Apply<T>(PlayerAction<T> action)
     {
-        T result = action.Apply(new(DateTime.UnixEpoch.AddSeconds(now), chance, rows));
+        T result = action.Apply(new(DateTime.UnixEpoch.AddSeconds(currentTime), random, rows));
         return Task.FromResult(result);
     }
 }

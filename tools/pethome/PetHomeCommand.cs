@@ -10,9 +10,9 @@ static class PetHomeCommand
 
     public static int Run(CommandLineOptions options)
     {
-        int count = options.Number("players", 400, 1, description: "number of players");
-        int days = options.Number("days", 30, 1, description: "number of days");
-        int seed = options.Number("seed", 0, description: "random seed");
+        int count = options.GetNumber("players", 400, 1, description: "number of players");
+        int days = options.GetNumber("days", 30, 1, description: "number of days");
+        int seed = options.GetNumber("seed", 0, description: "random seed");
         options.RejectUnknown();
         Console.WriteLine($"Medians of {count} players per row, {days} days");
         Print(days, visits.Select(row =>
@@ -27,21 +27,21 @@ static class PetHomeCommand
     /// <param name="rows">how often the players visit, and their results</param>
     public static void Print(int days, IEnumerable<(string Visits, PetLife[] Players)> rows)
     {
-        int[] shown = [.. printedDays.Where(day => day < days), days];
-        Console.WriteLine($"{"visits",-24} {$"cat's level on day {string.Join(", ", shown)}",-32} {"home",4} "
+        int[] columnDays = [.. printedDays.Where(day => day < days), days];
+        Console.WriteLine($"{"visits",-24} {$"cat's level on day {string.Join(", ", columnDays)}",-32} {"home",4} "
             + $"{"stories, finds",15} {"rolls a day",12} {"days without anything new",26}");
-        foreach (var (name, all) in rows)
+        foreach (var (name, players) in rows)
         {
-            string levels = string.Join(", ", shown.Select(day =>
+            string levels = string.Join(", ", columnDays.Select(day =>
                 Median(player => player.Levels[Math.Min(day, player.Levels.Count) - 1])));
-            string found = $"{Median(static p => p.Stories.Count)}, {Median(static p => p.Finds)}";
-            float rolls = all.Average(static p => (float)p.Rolls / p.Levels.Count);
-            float dullShare = all.Average(static p => (float)p.DullDays / p.Levels.Count);
-            Console.WriteLine($"{name,-24} {levels,-32} {Median(static p => p.Home),4} {found,15} {rolls,12:0} "
-                + $"{dullShare,13:0%}, in a row {Median(static p => p.MaxDullTime)}, "
-                + $"at most {all.Max(static p => p.MaxDullTime)}");
+            string finds = $"{Median(static p => p.Stories.Count)}, {Median(static p => p.Finds)}";
+            float rolls = players.Average(static p => (float)p.Rolls / p.Levels.Count);
+            float dullShare = players.Average(static p => (float)p.DullDays / p.Levels.Count);
+            Console.WriteLine($"{name,-24} {levels,-32} {Median(static p => p.HomeLevel),4} {finds,15} {rolls,12:0} "
+                + $"{dullShare,13:0%}, in a row {Median(static p => p.MaxDullDaysInRow)}, "
+                + $"at most {players.Max(static p => p.MaxDullDaysInRow)}");
 
-            int Median(Func<PetLife, int> of) => all.Select(of).Order().ElementAt(all.Length / 2);
+            int Median(Func<PetLife, int> getValue) => players.Select(getValue).Order().ElementAt(players.Length / 2);
         }
     }
 }

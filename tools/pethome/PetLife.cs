@@ -6,7 +6,7 @@ sealed class PetLife
     /// <summary>The cat's level at the end of each day, as the client shows it.</summary>
     public List<int> Levels { get; init; } = [];
     public HashSet<int> Stories { get; init; } = [];
-    public int Home { get; set; }
+    public int HomeLevel { get; set; }
     public int Finds { get; set; }
     public int Rolls { get; set; }
 
@@ -14,19 +14,19 @@ sealed class PetLife
     public int DullDays { get; set; }
 
     /// <summary>Number of such days in a row, up to the last day.</summary>
-    public int Dull { get; set; }
+    public int DullDaysInRow { get; set; }
 
     /// <summary>Highest number of such days in a row.</summary>
-    public int MaxDullTime { get; set; }
+    public int MaxDullDaysInRow { get; set; }
 
     /// <summary>Records the results of a day.</summary>
-    public void Close(bool isNew, int level, int home, int finds)
+    public void RecordDay(bool hadNews, int level, int homeLevel, int finds)
     {
         Levels.Add(level);
-        Home = home;
+        HomeLevel = homeLevel;
         Finds = finds;
-        Dull = isNew ? 0 : Dull + 1;
-        if (!isNew) DullDays++;
-        MaxDullTime = Math.Max(MaxDullTime, Dull);
+        DullDaysInRow = hadNews ? 0 : DullDaysInRow + 1;
+        if (!hadNews) DullDays++;
+        MaxDullDaysInRow = Math.Max(MaxDullDaysInRow, DullDaysInRow);
     }
 }

@@ -19,7 +19,7 @@ sealed class PetPlayer(IPetHomeActions actions, PetLife life)
     const int GoodMood = 85, FullPurse = 300, Reserve = 120, PocketMoney = 100;
 
     /// <summary>Whether the player has seen something new on this day.</summary>
-    bool isNew;
+    bool hadNews;
 
     public int Diamonds { get; private set; }
     public int Goldfish { get; private set; }
@@ -68,8 +68,8 @@ sealed class PetPlayer(IPetHomeActions actions, PetLife life)
 
     public void EndDay()
     {
-        life.Close(isNew, Cat.level + 1, Info.homeLevel + 1, Info.collections.Count);
-        isNew = false;
+        life.RecordDay(hadNews, Cat.level + 1, Info.homeLevel + 1, Info.collections.Count);
+        hadNews = false;
     }
 
     async Task OpenLetter()
@@ -77,7 +77,7 @@ sealed class PetPlayer(IPetHomeActions actions, PetLife life)
         var story = await actions.Apply(new OpenCatLetter(Cat.id, Cat.goOutInfo.time));
         Diamonds += Tables.FindGoOutEventConfig(story.outingEventId)!.diamond;
         bool isUnread = life.Stories.Add(story.outingEventId);
-        isNew |= isUnread || story.isNew || story.isRise;
+        hadNews |= isUnread || story.isNew || story.isRise;
     }
 
     async Task Feed(float hoursAway)
@@ -101,11 +101,11 @@ sealed class PetPlayer(IPetHomeActions actions, PetLife life)
         Silverfish -= PocketMoney;
     }
 
-    async Task Roll(int multiple)
+    async Task Roll(int stake)
     {
-        var roll = await actions.Apply(new RollDice(Info.dicePosition, multiple));
+        var roll = await actions.Apply(new RollDice(Info.dicePosition, stake));
         life.Rolls++;
-        Diamonds -= multiple;
+        Diamonds -= stake;
         AddGain(roll.Kind, roll.Amount);
     }
 
@@ -133,7 +133,7 @@ sealed class PetPlayer(IPetHomeActions actions, PetLife life)
         int diamonds = await actions.Apply(new ReadBook(Cat.id, Cat.level, book, Cat.bookStage[book]));
         Goldfish -= price;
         Diamonds += diamonds;
-        isNew |= diamonds > 0 || Info.homeLevel > levelBefore
+        hadNews |= diamonds > 0 || Info.homeLevel > levelBefore
             || Tables.petConfigData.homeGrowthValue.unlockContent.Exists(piece =>
                 growthBefore < piece.value && piece.value <= Info.homeGrowthValue);
     }

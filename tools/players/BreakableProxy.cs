@@ -12,7 +12,7 @@ sealed class BreakableProxy : IDisposable
     readonly TcpListener listener = new(IPAddress.Loopback, 0);
     readonly HashSet<Socket> sockets = [];
     readonly Uri server;
-    TaskCompletionSource? broken;
+    TaskCompletionSource? outage;
     bool isSilent;
 
     public BreakableProxy(Uri server)
@@ -26,13 +26,13 @@ sealed class BreakableProxy : IDisposable
 
     public async Task Break(TimeSpan time, bool isSilent)
     {
-        var broken = new TaskCompletionSource();
-        this.broken = broken;
+        var newOutage = new TaskCompletionSource();
+        this.outage = newOutage;
         this.isSilent = isSilent;
         if (!isSilent) CloseAll();
         await Task.Delay(time);
-        this.broken = null;
-        broken.SetResult();
+        this.outage = null;
+        newOutage.SetResult();
     }
 
     void CloseAll()
@@ -58,7 +58,7 @@ sealed class BreakableProxy : IDisposable
         lock (sockets) sockets.UnionWith(pair);
         try
         {
-            if (broken != null && !isSilent) return;
+            if (outage != null && !isSilent) return;
             await serverSocket.ConnectAsync(server.Host, server.Port);
             await Task.WhenAny(Forward(player, serverSocket), Forward(serverSocket, player));
         }
@@ -70,15 +70,15 @@ sealed class BreakableProxy : IDisposable
         }
     }
 
-    async Task Forward(Socket from, Socket to)
+    async Task Forward(Socket source, Socket target)
     {
         var bytes = new byte[16_384];
         try
         {
-            while (await from.ReceiveAsync(bytes) is > 0 and var count)
+            while (await source.ReceiveAsync(bytes) is > 0 and var count)
             {
-                if (broken is { } repair) await repair.Task;
-                await to.SendAsync(bytes.AsMemory(0, count));
+                if (outage is { } repair) await repair.Task;
+                await target.SendAsync(bytes.AsMemory(0, count));
             }
         }
         catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }

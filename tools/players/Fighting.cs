@@ -22,15 +22,15 @@ sealed partial class PlayerWithoutWindow
         var hero = HeroMovementSystem.GetHeroEntity(frame, Slot);
         if (!frame.Has<CharacterData>(hero)) return 0;
         ref var unit = ref frame.Get<CharacterData>(hero);
-        if (inputCount % InputsPerDetour == 0) detour = new(chance.Next(-6, 7), chance.Next(-12, 13));
+        if (inputCount % InputsPerDetour == 0) detour = new(random.Next(-6, 7), random.Next(-12, 13));
         if (inputCount % InputsPerSkillUpgrade == 0)
-            session.SendCommand(Slot, new OptionSkillCommand { LevelUpSkillId = chance.Next(1, 4) });
+            session.SendCommand(Slot, new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) });
         bool isHurt = unit.BaseStats.Health.Value * 3 < unit.BaseStats.Health.MaxValue;
         var offset = palaces[isHurt ? unit.TeamID : 1 - unit.TeamID] + detour - frame.Get<Transform2D>(hero).Position;
         var input = new Input { Direction = Input.ConvertDirectionSet(offset.Normalized) };
         if (inputCount % InputsPerAttack == 0)
         {
-            var ability = (AbilityType)chance.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1);
+            var ability = (AbilityType)random.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1);
             AIUtils.Cast(ref input, ability, offset.Normalized * 4);
         }
         inputCount++;

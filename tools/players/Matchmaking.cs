@@ -19,7 +19,7 @@ sealed partial class PlayerWithoutWindow
     /// Whether the friends have searched for a match before. If so, the leader doesn't wait for friends who are still
     /// in that match.
     /// </summary>
-    bool haveGathered;
+    bool hasSearched;
 
     GamePlayStatus Status => session!.Verified.Global.Status;
     int Slot => session!.LocalSlots[0];
@@ -42,20 +42,20 @@ sealed partial class PlayerWithoutWindow
                 throw new TimeoutException("returned to the menu: " + (reason == "" ? "no reason given" : reason));
             if (State is LobbyState.CustomRoom && MenuManager.Room is { } customRoom) StartCustomMatch(customRoom);
             if (State is not LobbyState.Team || MenuManager.Room is not { } room) return session != null;
-            if (Team > 1 && !Follows && !hasInvited)
+            if (TeamSize > 1 && !IsFollower && !hasInvited)
             {
                 hasInvited = true;
                 _ = InviteFriends(room);
             }
-            if (Lobby.Team.CanStart && (haveGathered || room.PlayerCount >= Team)) Search(room);
+            if (Lobby.Team.CanStart && (hasSearched || room.PlayerCount >= TeamSize)) Search(room);
             return false;
         }, "a match");
     }
 
     async Task InviteFriends(Online.Room room)
     {
-        for (int called = 1; called < Team; called++)
-            if (await Friend() is { } friend) await Invite(friend);
+        for (int friendNumber = 1; friendNumber < TeamSize; friendNumber++)
+            if (await GetNextFriendId() is { } friend) await Invite(friend);
         Print(RoomMark + room.Name);
 
         static async Task Invite(string friend)
@@ -75,7 +75,7 @@ sealed partial class PlayerWithoutWindow
     {
         if (app.Time < nextSearch) return;
         nextSearch = app.Time + 3;
-        haveGathered = true;
+        hasSearched = true;
         Print($"searches with {room.PlayerCount} players in the room");
         Lobby.Team.OnStartMatching();
     }
@@ -85,10 +85,10 @@ sealed partial class PlayerWithoutWindow
 
     async Task EnterLobby()
     {
-        var row = MatchMode.Of(mode);
+        var matchMode = MatchMode.Of(mode);
         requestTime = Stopwatch.GetTimestamp();
-        if (row.HasTeamRoom && Follows) Lobby.JoinFriend((await Invitation())!, mode);
-        else if (row.Opponents == Opponents.Guests) await OpenRoom();
+        if (matchMode.HasTeamRoom && IsFollower) Lobby.JoinFriend((await GetInvitation())!, mode);
+        else if (matchMode.Opponents == Opponents.RoomMembers) await OpenRoom();
         else Lobby.PlayGame((int)mode);
         await WaitUntil(static () => State is not LobbyState.Home, "the lobby");
     }
@@ -99,13 +99,13 @@ sealed partial class PlayerWithoutWindow
         Lobby.PlayGame((int)mode);
         if (mode == MatchModeType.CreateRoom)
         {
-            await WaitUntil(() => Lobby.IsInLobby && (!Follows || Lobby.OpenRooms.Count > 0), "the list of rooms");
-            if (!Follows) Lobby.CreateRoom(Key);
-            else if (Key == "0") Lobby.JoinRoom(Lobby.OpenRooms.First().Name);
-            else Lobby.JoinByKey(Key, "there is no room with this access code");
+            await WaitUntil(() => Lobby.IsInLobby && (!IsFollower || Lobby.OpenRooms.Count > 0), "the list of rooms");
+            if (!IsFollower) Lobby.CreateRoom(AccessCode);
+            else if (AccessCode == "0") Lobby.JoinRoom(Lobby.OpenRooms.First().Name);
+            else Lobby.JoinByKey(AccessCode, "there is no room with this access code");
         }
         await WaitUntil(() => MenuManager.Room != null, "the room");
-        Lobby.IncompleteStartRequested += static begin => begin();
+        Lobby.IncompleteStartRequested += static startMatch => startMatch();
     }
 
     /// <summary>
@@ -114,12 +114,12 @@ sealed partial class PlayerWithoutWindow
     /// </summary>
     void StartCustomMatch(Online.Room room)
     {
-        bool areThere = room.PlayerCount >= Team
+        bool areAllReady = room.PlayerCount >= TeamSize
             && room.Players.All(static player => !player.IsInactive && player.Properties.Has(PlayerProperties.Side)
                 && player.Properties.Get(PlayerProperties.Entrance) == TeamSelectEntrance.SetTeam);
-        if (!MenuManager.IsMaster || !areThere || app.Time < nextSearch) return;
+        if (!MenuManager.IsMaster || !areAllReady || app.Time < nextSearch) return;
         nextSearch = app.Time + 3;
-        if (Team > 1 && Lobby.CountTeam(1) == 0) Lobby.SwitchTeam();
+        if (TeamSize > 1 && Lobby.CountTeam(1) == 0) Lobby.SwitchTeam();
         else if (IsClone && !room.Properties.Get(RoomProperties.AreClones)) Lobby.ChangeCloneState();
         else
         {
@@ -172,10 +172,10 @@ sealed partial class PlayerWithoutWindow
                 await WaitUntil(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby,
                     "a response from the match");
             }
-            hero = chance.Next(GameData.Heroes.Length);
+            hero = random.Next(GameData.Heroes.Length);
         }
-        if (OwnRecord is not { Lock: true, HeroIndex: >= 0 and var chosen }) Print("couldn't lock a hero");
-        else if (!session.Verified.Config.IsClone) Print($"{ChoiceMark}{GameData.Heroes[chosen].HeroName}");
+        if (OwnRecord is not { Lock: true, HeroIndex: >= 0 and var chosenHero }) Print("couldn't lock a hero");
+        else if (!session.Verified.Config.IsClone) Print($"{ChoiceMark}{GameData.Heroes[chosenHero].HeroName}");
     }
 
     void RecordTurns(Frame frame)
@@ -195,8 +195,9 @@ sealed partial class PlayerWithoutWindow
         if (isClone && Players.GroupBy(p => p.TeamID).Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
             throw new InvalidOperationException("the players of a team have different heroes");
         var choices = Players.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex));
-        if (!isClone && choices.FirstOrDefault(same => same.Count() > 1) is { } twice)
-            throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} was chosen twice");
+        if (!isClone && choices.FirstOrDefault(group => group.Count() > 1) is { } duplicate)
+            throw new InvalidOperationException($"{GameData.Heroes[duplicate.Key.HeroIndex].HeroName} was chosen "
+                + $"twice");
         if (IsWatching) return;
         Print($"{PlayMark}{GameData.Heroes[OwnRecord!.HeroIndex].HeroName} in team {OwnRecord.TeamID}");
     }

@@ -29,17 +29,17 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         protected override void OnCreate() => Root.Attach(new MenuManager()).Open();
     }
 
-    readonly Random chance = new(seed);
+    readonly Random random = new(seed);
     Session? session;
     int? winner;
-    ulong end;
+    ulong endChecksum;
     long requestTime;           // when the player asked for this match; 0 after returning to a running one
 
     /// <summary>Number of friends who play together, including this player.</summary>
-    public int Team { get; init; }
+    public int TeamSize { get; init; }
 
     /// <summary>Whether a friend leads this player into matches. Otherwise, this player leads the friends.</summary>
-    public bool Follows { get; init; }
+    public bool IsFollower { get; init; }
 
     /// <summary>Number of matches to play.</summary>
     public int Rounds { get; init; }
@@ -48,7 +48,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     public bool IsLate { get; set; }
 
     /// <summary>Access code of the room that the player opens or looks for; "0" if everybody can enter.</summary>
-    public string Key { get; init; } = "0";
+    public string AccessCode { get; init; } = "0";
 
     /// <summary>Whether all players of a team have the same hero in the player's room.</summary>
     public bool IsClone { get; init; }
@@ -69,10 +69,10 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     public Func<string, Session, Task<Frame>>? Substitute { get; init; }
 
     /// <summary>Returns the room of the friend whom this player follows.</summary>
-    public Func<Task<string?>> Invitation { get; init; } = static () => Task.Run(Console.ReadLine);
+    public Func<Task<string?>> GetInvitation { get; init; } = static () => Task.Run(Console.ReadLine);
 
     /// <summary>Returns the account ID of the next friend to invite. Nobody else can enter the player's room.</summary>
-    public Func<Task<string?>> Friend { get; init; } = static () => Task.Run(Console.ReadLine);
+    public Func<Task<string?>> GetNextFriendId { get; init; } = static () => Task.Run(Console.ReadLine);
 
     /// <summary>The player's gains from the last match.</summary>
     public MatchEnd? Result { get; private set; }
@@ -84,11 +84,11 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     public int Run(Uri[] servers) => MainLoop.Run(async () =>
     {
         Cloud.Open(servers, Task.CompletedTask);
-        GameScene.Next = static () => new Menu();
-        var signingIn = new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
+        GameScene.CreateNextScene = static () => new Menu();
+        var signInTask = new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
         app.Scheduler.Every(this, 1, app.Preferences.Save);        // as the window does
         _ = RunUpdates();
-        if (!await signingIn)
+        if (!await signInTask)
         {
             Print("can't sign in");
             return 1;
@@ -97,7 +97,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         UserManager.Instance.isCompletedNoviceGuidance = true;
         UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         Print($"signed in as {UserManager.Instance.UserName}");
-        if (Follows) Print(IdMark + UserManager.Instance.ObjectId);
+        if (IsFollower) Print(IdMark + UserManager.Instance.ObjectId);
         try
         {
             int round = 0;
@@ -115,11 +115,11 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     /// <summary>Updates the client as the window does.</summary>
     async Task RunUpdates()
     {
-        for (long before = Stopwatch.GetTimestamp(); ;)
+        for (long lastUpdate = Stopwatch.GetTimestamp(); ;)
         {
             await Task.Delay(1000 / FramesPerSecond);
-            float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds;
-            before = Stopwatch.GetTimestamp();
+            float time = (float)Stopwatch.GetElapsedTime(lastUpdate).TotalSeconds;
+            lastUpdate = Stopwatch.GetTimestamp();
             app.Update(time);
             Update(time);
         }
@@ -147,10 +147,10 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 
     public void Update(float time)
     {
-        var reached = Place;
-        if (place != reached)
+        var newPlace = Place;
+        if (place != newPlace)
         {
-            place = reached;
+            place = newPlace;
             Print(PlaceMark + place);
         }
         if (session != null && RunningMatches.Current == session) session.Update(time);
@@ -161,20 +161,20 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         session = null;
         winner = null;
-        end = 0;
+        endChecksum = 0;
         requestTime = 0;
-        MatchEntry.Open = (_, begun) => Join(begun);
+        MatchEntry.Open = (_, newSession) => Join(newSession);
         if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
         await WaitUntil(() => MenuManager.Instance != null, "the menu");
-        bool comesBack = State is LobbyState.Match;
-        if (comesBack) await WaitUntil(() => session != null || State is not LobbyState.Match, "the match");
-        if (comesBack && session == null)
+        bool isReturning = State is LobbyState.Match;
+        if (isReturning) await WaitUntil(() => session != null || State is not LobbyState.Match, "the match");
+        if (isReturning && session == null)
         {
             Print("returns too late: the match is over");
             return true;
         }
         await FindMatch();
-        Print(comesBack ? "is back in the match" : "has found a match");
+        Print(isReturning ? "is back in the match" : "has found a match");
         if (!await Confirm()) return false;
         string match = ((LobbyState.Match)State).Room;
         if (IsWatching) Print("is a spectator");
@@ -190,13 +190,13 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
             var lastFrameTask = Substitute(match, session!);
             RunningMatches.Shutdown(session!);
             using var lastFrame = await lastFrameTask;
-            end = lastFrame.Checksum();
-            Settle(lastFrame, WatchedMatch.WinnerOf(lastFrame));
+            endChecksum = lastFrame.Checksum();
+            Settle(lastFrame, WatchedMatch.FindWinner(lastFrame));
         }
         await WaitUntil(() => winner != null, "the end of the match", maxMatchTime);
         Print($"team {winner} has won, and the player has met {UserManager.Instance.recentlyInfos.Count} others "
             + "lately");
-        Print($"{EndMark}{match} {end:x16}");
+        Print($"{EndMark}{match} {endChecksum:x16}");
         await CheckLaws();
         await PrintResult();
         GoHome();
@@ -232,17 +232,17 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         RunningMatches.Add(newSession);
         newSession.PollInput = _ => Fight();
         newSession.Events.Subscribe<EventGameEnded>(this, e => Settle(newSession.Verified, e.VictoriousTeam));
-        newSession.TickClosed += frame =>
+        newSession.TickVerified += frame =>
         {
-            if (frame.Global.Status == GamePlayStatus.Finished && end == 0) end = frame.Checksum();
+            if (frame.Global.Status == GamePlayStatus.Finished && endChecksum == 0) endChecksum = frame.Checksum();
         };
-        newSession.TickClosed += RecordTurns;
+        newSession.TickVerified += RecordTurns;
         if (SurrenderSeconds == 0) return;
         app.Scheduler.Every(newSession, 1, () =>
         {
-            bool isTime = newSession == session && Status == GamePlayStatus.Game
+            bool isDue = newSession == session && Status == GamePlayStatus.Game
                 && newSession.Verified.Global.GameTime > SurrenderSeconds;
-            if (isTime && winner == null) GiveUp(newSession);
+            if (isDue && winner == null) GiveUp(newSession);
         });
     }
 

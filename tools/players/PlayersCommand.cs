@@ -15,7 +15,7 @@ namespace Velmora.Tools;
 /// </summary>
 static class PlayersCommand
 {
-    const int MaxPlayers = 60, PlayedBefore = 10;
+    const int MaxPlayers = 60, EarlierMatches = 10;
 
     /// <summary>The final checksum of each match, which must be the same for all players of the match.</summary>
     static readonly ConcurrentDictionary<string, string> checksums = [];
@@ -25,7 +25,7 @@ static class PlayersCommand
     static readonly ConcurrentDictionary<string, string> serverResults = [];
 
     /// <summary>The last line of each player about their hero: the choice, or the start of play.</summary>
-    static readonly ConcurrentDictionary<int, string> heroes = [];
+    static readonly ConcurrentDictionary<int, string> heroLines = [];
 
     /// <summary>Beginning of the line after which <c>--kill</c> kills the player's process.</summary>
     static string killMark = PlayerWithoutWindow.PlayMark;
@@ -34,53 +34,53 @@ static class PlayersCommand
     static (int Number, PlayerPlace Place, Func<Task> Break)? breakPlan;
 
     /// <summary>The matches that each player has finished.</summary>
-    static readonly ConcurrentDictionary<int, string> played = [];
+    static readonly ConcurrentDictionary<int, string> finishedMatches = [];
 
     public static int Run(CommandLineOptions options)
     {
-        if (options.Flag("alone")) return RunPlayer(options);
-        int count = options.RequiredNumber("N", 1, MaxPlayers, "number of players");
-        string? server = options.Text("server", "address of a running server; by default, the command starts one");
-        var mode = Mode(options);
-        int team = options.Number("team", 1, 1, 3, description: "number of friends who search together");
-        int seed = options.Number("seed", 1, description: "random seed");
-        int rounds = options.Number("rounds", 1, 1, description: "number of matches in a row");
-        int seconds = options.Number("seconds", 0,
+        if (options.HasFlag("alone")) return RunPlayer(options);
+        int count = options.GetRequiredNumber("N", 1, MaxPlayers, "number of players");
+        string? server = options.GetText("server", "address of a running server; by default, the command starts one");
+        var mode = ParseMode(options);
+        int team = options.GetNumber("team", 1, 1, 3, description: "number of friends who search together");
+        int seed = options.GetNumber("seed", 1, description: "random seed");
+        int rounds = options.GetNumber("rounds", 1, 1, description: "number of matches in a row");
+        int seconds = options.GetNumber("seconds", 0,
             description: "seconds of play until one team surrenders; 0 for never");
-        int killedPlayer = options.Number("kill", 0, 0, count,
+        int killedPlayer = options.GetNumber("kill", 0, 0, count,
             description: "number of the player whose process is killed and restarted, such as 2; 0 for none");
-        int latePlayer = options.Number("late", 0, 0, count,
+        int latePlayer = options.GetNumber("late", 0, 0, count,
             description: "number of the player who doesn't confirm the first match, such as 4; 0 for none");
-        int killDelay = options.Number("after", 0, description: "seconds before the process is killed");
-        string key = options.Text("key", "access code of the room, for CreateRoom") ?? "0";
-        string clone = options.Flag("clone", "one hero for all players of a team, for CreateRoom") ? " --clone" : "";
-        if (options.Flag("choosing", "the kill during hero selection instead of the match"))
+        int killDelay = options.GetNumber("after", 0, description: "seconds before the process is killed");
+        string key = options.GetText("key", "access code of the room, for CreateRoom") ?? "0";
+        string clone = options.HasFlag("clone", "one hero for all players of a team, for CreateRoom") ? " --clone" : "";
+        if (options.HasFlag("choosing", "the kill during hero selection instead of the match"))
             killMark = PlayerWithoutWindow.ChoiceMark;
-        if (MatchMode.Of(mode).Opponents == Opponents.Guests) team = count;
-        string? place = options.Text("cut", "place where a connection breaks (Room, Search, Found, Choice or Play) "
+        if (MatchMode.Of(mode).Opponents == Opponents.RoomMembers) team = count;
+        string? place = options.GetText("cut", "place where a connection breaks (Room, Search, Found, Choice or Play) "
             + "and seconds, such as Search 10");
         PlayerPlace? breakPlace = place == null ? null : ParseEnum<PlayerPlace>("cut", place);
-        int length = 0;
-        if (breakPlace != null && !int.TryParse(options.NextArgument(), out length))
+        int breakSeconds = 0;
+        if (breakPlace != null && !int.TryParse(options.NextArgument(), out breakSeconds))
             throw new UsageException("--cut needs a place and a number of seconds, such as Search 10");
-        var breakTime = TimeSpan.FromSeconds(length);
-        bool restarts = options.Flag("restart", "a restart of the server at --cut instead of a broken connection");
+        var breakTime = TimeSpan.FromSeconds(breakSeconds);
+        bool restarts = options.HasFlag("restart", "a restart of the server at --cut instead of a broken connection");
         if (restarts && (breakPlace == null || server != null))
             throw new UsageException("--restart needs --cut, and can't be combined with --server");
         options.RejectUnknown();
         return MainLoop.Run(async () =>
         {
             var folder = Directory.CreateTempSubdirectory("velmora-players");
-            var setup = new ServerOptions
+            var serverOptions = new ServerOptions
             {
                 Database = Path.Combine(folder.FullName, "velmora.db"),
                 HasStandIns = true,
-                AssumedMatchesPlayed = PlayedBefore,
+                AssumedMatchesPlayed = EarlierMatches,
                 Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true },
-                Port = restarts ? FreePort() : 0,
+                Port = restarts ? FindFreePort() : 0,
                 OnMatchSimulated = static (match, sum) => serverResults[match] = $"{sum:x16}",
             };
-            var ownServer = server == null ? await VelmoraServer.Start(setup) : null;
+            var ownServer = server == null ? await VelmoraServer.Start(serverOptions) : null;
             string address = server ?? ownServer!.Address.ToString();
             bool isCut = breakPlace != null && !restarts;
             using var proxy = isCut ? new BreakableProxy(ServerAddress.ParseAll(address)[0]) : null;
@@ -97,7 +97,7 @@ static class PlayersCommand
                     string target = proxy != null && breakPlan?.Number == number ? proxy.Address.ToString() : address;
                     string arguments = $"--server {target} --mode {mode} --seed {seed + number - 1} --rounds {rounds} "
                         + $"--seconds {seconds} --key {key}{clone}{(number == latePlayer ? " --late" : "")}";
-                    players.Add(Start(folder.FullName, number, arguments, team, players));
+                    players.Add(StartPlayer(folder.FullName, number, arguments, team, players));
                 }
             }
             if (killedPlayer > 0) await Kill(players, killedPlayer - 1, killDelay);
@@ -105,17 +105,17 @@ static class PlayersCommand
             int failed = players.Count(p => p.ExitCode != 0);
             foreach (var friends in Enumerable.Range(1, count).Chunk(team))
             {
-                var steady = friends.Where(friend => friend != latePlayer && friend != killedPlayer);
-                if (steady.DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1)
+                var undisturbedFriends = friends.Where(friend => friend != latePlayer && friend != killedPlayer);
+                if (undisturbedFriends.DistinctBy(friend => finishedMatches.GetValueOrDefault(friend)).Count() > 1)
                     ReportError(friends[0], "has played different matches than their friends");
             }
             if (breakPlace != null && breakPlan != null)
                 ReportError(breakPlan.Value.Number, "has never reached the place where the connection should break");
             if (ownServer != null)
             {
-                await Compare();
+                await CompareChecksums();
                 await ownServer.DisposeAsync();          // the server writes to the database until then
-                foreach (string error in await Audit.Check(setup.Database))
+                foreach (string error in await Audit.Check(serverOptions.Database))
                 {
                     hasErrors = true;
                     Console.WriteLine(error);
@@ -130,27 +130,28 @@ static class PlayersCommand
             {
                 await ownServer!.DisposeAsync();
                 await Task.Delay(breakTime);
-                ownServer = await VelmoraServer.Start(setup);
+                ownServer = await VelmoraServer.Start(serverOptions);
             }
         });
     }
 
     /// <summary>Compares the server's checksums with those of the players.</summary>
-    static async Task Compare()
+    static async Task CompareChecksums()
     {
-        foreach (var (match, sum) in checksums.Where(end => end.Key != ""))          // practice matches have no ID
+        foreach (var (match,
+            playerSum) in checksums.Where(end => end.Key != ""))          // practice matches have no ID
         {
             string? serverSum = null;
             // A busy server may simulate a match later than its players.
             try { await Wait.Until(() => serverResults.TryGetValue(match, out serverSum)); }
             catch (TimeoutException) { }
-            hasErrors |= serverSum != sum;
-            Console.WriteLine(serverSum == sum ? $"the server got the same result {sum}"
-                : $"the server got {serverSum ?? "no result"}, the players {sum}");
+            hasErrors |= serverSum != playerSum;
+            Console.WriteLine(serverSum == playerSum ? $"the server got the same result {playerSum}"
+                : $"the server got {serverSum ?? "no result"}, the players {playerSum}");
         }
     }
 
-    static int FreePort()
+    static int FindFreePort()
     {
         using var listener = new TcpListener(IPAddress.Loopback, 0);
         listener.Start();
@@ -158,33 +159,33 @@ static class PlayersCommand
     }
 
     /// <summary>Breaks the player's connection if <see cref="breakPlan"/> says so for this place.</summary>
-    static async Task Cut(int number, string place)
+    static async Task BreakConnection(int number, string place)
     {
-        if (breakPlan is not { } planned || planned.Number != number || planned.Place.ToString() != place) return;
+        if (breakPlan is not { } plan || plan.Number != number || plan.Place.ToString() != place) return;
         breakPlan = null;
         Console.WriteLine($"{number,3}  loses the connection: {place}");
-        await planned.Break();
+        await plan.Break();
         Console.WriteLine($"{number,3}  can connect again");
     }
 
     /// <summary>Kills a player's process during a match. The new process must return to that match.</summary>
-    static async Task Kill(List<Process> players, int number, int after)
+    static async Task Kill(List<Process> players, int number, int delaySeconds)
     {
-        while (heroes.GetValueOrDefault(number + 1)?.StartsWith(killMark) != true && !players[number].HasExited)
+        while (heroLines.GetValueOrDefault(number + 1)?.StartsWith(killMark) != true && !players[number].HasExited)
             await Task.Delay(100);
-        await Task.Delay(after * 1000);
+        await Task.Delay(delaySeconds * 1000);
         if (players[number].HasExited) return;          // the player has already given up, or is in the menu
         players[number].Kill();
         await players[number].WaitForExitAsync();
         Console.WriteLine($"{number + 1,3}  was killed");
-        players[number] = Listen(players[number].StartInfo, number + 1, static _ => { }, static _ => { });
+        players[number] = StartProcess(players[number].StartInfo, number + 1, static _ => { }, static _ => { });
     }
 
     /// <summary>
     /// Starts a player's process. The first player of each team opens a room, gets the IDs of the friends to invite,
     /// and sends them the room's name.
     /// </summary>
-    static Process Start(string folder, int number, string options, int team, List<Process> players)
+    static Process StartPlayer(string folder, int number, string options, int team, List<Process> players)
     {
         int leader = (number - 1) / team * team;
         string role = team == 1 ? "" : $" --friends {team}{(number - 1 == leader ? "" : " --follows")}";
@@ -195,9 +196,9 @@ static class PlayersCommand
             RedirectStandardInput = true,
         };
         start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
-        return Listen(start, number, TellRoom, id => players[leader].StandardInput.WriteLine(id));
+        return StartProcess(start, number, SendRoomName, id => players[leader].StandardInput.WriteLine(id));
 
-        void TellRoom(string room)
+        void SendRoomName(string room)
         {
             lock (players)
                 for (int friend = leader + 1; friend < leader + team && friend < players.Count; friend++)
@@ -205,7 +206,7 @@ static class PlayersCommand
         }
     }
 
-    static Process Listen(ProcessStartInfo start, int number, Action<string> onRoom, Action<string> onId)
+    static Process StartProcess(ProcessStartInfo start, int number, Action<string> onRoom, Action<string> onId)
     {
         var player = Process.Start(start)!;
         player.OutputDataReceived += (_, e) =>
@@ -213,14 +214,14 @@ static class PlayersCommand
             if (e.Data is not { } line) return;
             CheckHero(number, line);
             if (line.StartsWith(PlayerWithoutWindow.PlaceMark))
-                _ = Cut(number, line[PlayerWithoutWindow.PlaceMark.Length..]);
+                _ = BreakConnection(number, line[PlayerWithoutWindow.PlaceMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.RoomMark))
                 onRoom(line[PlayerWithoutWindow.RoomMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.IdMark)) onId(line[PlayerWithoutWindow.IdMark.Length..]);
-            else if (line.StartsWith(PlayerWithoutWindow.EndMark) && line.Split(' ') is [_, var match, var sum])
+            else if (line.StartsWith(PlayerWithoutWindow.EndMark) && line.Split(' ') is [_, var match, var checksum])
             {
-                played.AddOrUpdate(number, match, (_, before) => before + " " + match);
-                if (checksums.GetOrAdd(match, sum) == sum) return;
+                finishedMatches.AddOrUpdate(number, match, (_, earlierMatches) => earlierMatches + " " + match);
+                if (checksums.GetOrAdd(match, checksum) == checksum) return;
                 ReportError(number, "got another result than the others");
             }
             else Console.WriteLine($"{number,3}  {line}");
@@ -234,17 +235,17 @@ static class PlayersCommand
     /// </summary>
     static void CheckHero(int number, string line)
     {
-        if (line.StartsWith(PlayerWithoutWindow.EndMark)) heroes.TryRemove(number, out _);
+        if (line.StartsWith(PlayerWithoutWindow.EndMark)) heroLines.TryRemove(number, out _);
         bool isChoice = line.StartsWith(PlayerWithoutWindow.ChoiceMark);
         if (!isChoice && !line.StartsWith(PlayerWithoutWindow.PlayMark)) return;
-        if (heroes.TryGetValue(number, out var before))
+        if (heroLines.TryGetValue(number, out var lastLine))
         {
             // A player who chooses too late gets another hero. The room only remembers the choice, so a player who
             // returns to the match prints the choice again, not the hero.
-            if (isChoice && before.StartsWith(PlayerWithoutWindow.PlayMark)) return;
-            if (line.Split(' ')[1] != before.Split(' ')[1]) ReportError(number, "has lost the chosen hero");
+            if (isChoice && lastLine.StartsWith(PlayerWithoutWindow.PlayMark)) return;
+            if (line.Split(' ')[1] != lastLine.Split(' ')[1]) ReportError(number, "has lost the chosen hero");
         }
-        heroes[number] = line;
+        heroLines[number] = line;
     }
 
     static void ReportError(int number, string text)
@@ -256,25 +257,26 @@ static class PlayersCommand
     static int RunPlayer(CommandLineOptions options)
     {
         var preferences = new Preferences(UserFolder.Combine("preferences.json"));
-        var player = new PlayerWithoutWindow(new(preferences, silent: true), Mode(options), options.Number("seed", 1))
+        var player = new PlayerWithoutWindow(new(preferences, silent: true), ParseMode(options),
+            options.GetNumber("seed", 1))
         {
-            Team = options.Number("friends", 1),
-            Follows = options.Flag("follows"),
-            Rounds = options.Number("rounds", 1),
-            SurrenderSeconds = options.Number("seconds", 0),
-            Key = options.Text("key") ?? "0",
-            IsLate = options.Flag("late"),
-            IsClone = options.Flag("clone"),
+            TeamSize = options.GetNumber("friends", 1),
+            IsFollower = options.HasFlag("follows"),
+            Rounds = options.GetNumber("rounds", 1),
+            SurrenderSeconds = options.GetNumber("seconds", 0),
+            AccessCode = options.GetText("key") ?? "0",
+            IsLate = options.HasFlag("late"),
+            IsClone = options.HasFlag("clone"),
         };
-        string server = options.Text("server")!;
+        string server = options.GetText("server")!;
         options.RejectUnknown();
         Log.HidesWarnings = true;
         return player.Run(ServerAddress.ParseAll(server));
     }
 
-    static MatchModeType Mode(CommandLineOptions options)
+    static MatchModeType ParseMode(CommandLineOptions options)
     {
-        string? name = options.Text("mode", "mode of the matches, such as LadderMatching; by default Matching");
+        string? name = options.GetText("mode", "mode of the matches, such as LadderMatching; by default Matching");
         return ParseEnum<MatchModeType>("mode", name ?? "Matching");
     }
 

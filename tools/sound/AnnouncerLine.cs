@@ -97,10 +97,10 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
             Speaker.Speed.ToString(), "-w", wav, text);
         var raw = Audio.Load(wav, out var rate).Channels[0];
         File.Delete(wav);
-        int first = Array.FindIndex(raw, x => Math.Abs(x) > .01);
-        int last = Array.FindLastIndex(raw, x => Math.Abs(x) > .01);
-        if (first < 0) throw new InvalidOperationException($"{Name}: the speech synthesizer returned silence");
-        raw = raw[Math.Max(0, first - 200)..Math.Min(raw.Length, last + 600)];
+        int firstAudible = Array.FindIndex(raw, x => Math.Abs(x) > .01);
+        int lastAudible = Array.FindLastIndex(raw, x => Math.Abs(x) > .01);
+        if (firstAudible < 0) throw new InvalidOperationException($"{Name}: the speech synthesizer returned silence");
+        raw = raw[Math.Max(0, firstAudible - 200)..Math.Min(raw.Length, lastAudible + 600)];
 
         var step = Speaker.Small * rate / Audio.Rate;
         var x = new double[(int)(raw.Length / step)];
@@ -122,16 +122,16 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
     }
 
     /// <summary>Interpolates the wave between two samples, from eight samples on each side.</summary>
-    static double Sample(double[] x, double at)
+    static double Sample(double[] x, double position)
     {
-        var whole = (int)Math.Floor(at);
-        double part = at - whole, sum = 0;
+        var index = (int)Math.Floor(position);
+        double fraction = position - index, sum = 0;
         for (var k = -7; k <= 8; k++)
         {
-            if (whole + k < 0 || whole + k >= x.Length) continue;
-            var t = k - part;
+            if (index + k < 0 || index + k >= x.Length) continue;
+            var t = k - fraction;
             var wave = Math.Abs(t) < 1e-9 ? 1 : Math.Sin(Math.PI * t) / (Math.PI * t);
-            sum += x[whole + k] * wave * (.5 + .5 * Math.Cos(Math.PI * t / 8.5));
+            sum += x[index + k] * wave * (.5 + .5 * Math.Cos(Math.PI * t / 8.5));
         }
         return sum;
     }
@@ -142,10 +142,10 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
     static void Compress(double[] x)
     {
         double level = 0;
-        var top = x.Max(Math.Abs);
+        var peak = x.Max(Math.Abs);
         for (var i = 0; i < x.Length; i++)
         {
-            var loudness = Math.Abs(x[i]) / top;
+            var loudness = Math.Abs(x[i]) / peak;
             level += (loudness - level) * (loudness > level ? .006 : .0006);
             x[i] *= Math.Pow(Math.Max(level, .03), -.45);
         }

@@ -28,7 +28,7 @@ sealed class AudibilityCheck : IDisposable
     /// The important sounds, and the sounds that must be quieter. The sounds of the player's hero and those of damage
     /// to that hero aren't compared with each other, because they often come together.
     /// </summary>
-    static readonly (SoundKind Kind, string Name, SoundKind[] Others)[] important =
+    static readonly (SoundKind Kind, string Name, SoundKind[] Others)[] checkedKinds =
     [
         (SoundKind.Own, "the player's hero", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
         (SoundKind.Pain, "damage to the player's hero", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
@@ -39,7 +39,7 @@ sealed class AudibilityCheck : IDisposable
     /// <summary>All sounds of one kind, mixed separately.</summary>
     sealed class Stem
     {
-        public readonly AudioDevice Output = AudioDevice.InMemory(Audio.Rate);
+        public readonly AudioDevice Output = AudioDevice.CreateInMemory(Audio.Rate);
         public readonly Dictionary<string, uint> LoadedSounds = [];
         public readonly float[] Sound = new float[2 * Audio.Rate / 60];
         public readonly Meter Meter = new();
@@ -48,19 +48,19 @@ sealed class AudibilityCheck : IDisposable
 
     readonly Dictionary<SoundKind, Stem> stems = Enum.GetValues<SoundKind>()
         .ToDictionary(static kind => kind, static _ => new Stem());
-    readonly Dictionary<AudioSource, (Stem Stem, uint Voice)> playing = [];
+    readonly Dictionary<AudioSource, (Stem Stem, uint Voice)> playingVoices = [];
     readonly List<string> errors = [];
     readonly Audio? recording;
     int frameIndex;
     float peak;
 
-    /// <param name="save">file for the recording, or null</param>
-    public static int Run(int seconds, int seed, string? save)
+    /// <param name="recordingPath">file for the recording, or null</param>
+    public static int Run(int seconds, int seed, string? recordingPath)
     {
-        using var listening = new AudibilityCheck(save == null ? 0 : seconds);
-        for (int match = seed; listening.frameIndex < seconds * 60; match++) listening.Play(match, seconds * 60);
-        if (save != null) listening.recording!.SaveWav(save);
-        return listening.PrintResult() ? 0 : 1;
+        using var check = new AudibilityCheck(recordingPath == null ? 0 : seconds);
+        for (int match = seed; check.frameIndex < seconds * 60; match++) check.Play(match, seconds * 60);
+        if (recordingPath != null) check.recording!.SaveWav(recordingPath);
+        return check.PrintResult() ? 0 : 1;
     }
 
     AudibilityCheck(int seconds) =>
@@ -72,7 +72,7 @@ sealed class AudibilityCheck : IDisposable
         LocalizationUtil.Use(app.Texts);
         // all sounds are loaded first, because here time runs faster than files are read
         var files = Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories);
-        app.Sound.Prepare(files.Select(NameOf)).Wait();
+        app.Sound.Prepare(files.Select(GetSoundName)).Wait();
         app.Scenes.Load(LocalMatch.CreateScene(null, MatchModeType.CreateRoom, 0, seed));
         while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(FrameSeconds);
         app.Sound.Listener = OnVoiceChanged;
@@ -82,10 +82,10 @@ sealed class AudibilityCheck : IDisposable
             Render();
         }
         app.Sound.Listener = null;
-        foreach (var source in playing.Keys.ToArray()) OnVoiceChanged(new(source, 0, 0, 0, Ends: true));
+        foreach (var source in playingVoices.Keys.ToArray()) OnVoiceChanged(new(source, 0, 0, 0, HasStopped: true));
     }
 
-    static string NameOf(string file)
+    static string GetSoundName(string file)
     {
         string name = Path.ChangeExtension(Path.GetRelativePath(DataPath.Root, file), null).Replace('\\', '/');
         return name.StartsWith("sounds/", StringComparison.Ordinal) ? name[7..] : name;
@@ -93,34 +93,34 @@ sealed class AudibilityCheck : IDisposable
 
     void OnVoiceChanged(VoiceSettings settings)
     {
-        if (!playing.TryGetValue(settings.Source, out var voice))
+        if (!playingVoices.TryGetValue(settings.Source, out var voice))
         {
             if (settings.Volume > 0) Begin(settings);
         }
-        else if (!settings.Ends) voice.Stem.Output.Set(voice.Voice, settings);
+        else if (!settings.HasStopped) voice.Stem.Output.UpdateVoice(voice.Voice, settings);
         else
         {
             voice.Stem.Output.Stop(voice.Voice);
-            playing.Remove(settings.Source);
+            playingVoices.Remove(settings.Source);
         }
     }
 
     void Begin(in VoiceSettings settings)
     {
         var stem = stems[settings.Source.Kind];
-        var clip = settings.Source.Clip;
-        if (settings.Source.Kind == SoundKind.Speech && playing.Values.Any(other => other.Stem == stem))
+        var clip = settings.Source.SoundName;
+        if (settings.Source.Kind == SoundKind.Speech && playingVoices.Values.Any(other => other.Stem == stem))
             errors.Add($"{FormatTime(frameIndex)}: {clip} overlaps other speech");
         if (!stem.LoadedSounds.TryGetValue(clip, out uint sound))
         {
-            sound = stem.Output.LoadSound(Recording.Read(FileOf(clip)));
+            sound = stem.Output.LoadSound(DecodedSound.Read(GetSoundFile(clip)));
             stem.LoadedSounds[clip] = sound;
         }
-        playing[settings.Source] = (stem, stem.Output.Start(sound, settings));
+        playingVoices[settings.Source] = (stem, stem.Output.Start(sound, settings));
         stem.Starts.Add(frameIndex);
     }
 
-    static string FileOf(string clip)
+    static string GetSoundFile(string clip)
     {
         string common = Path.Combine(DataPath.Root, "sounds", clip + ".ogg");
         return File.Exists(common) ? common : Path.Combine(DataPath.Root, clip + ".ogg");
@@ -153,17 +153,17 @@ sealed class AudibilityCheck : IDisposable
         foreach (var (kind, stem) in stems)
             Console.WriteLine(FormattableString.Invariant(
                 $"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.GetMedianLoudness(MomentFrames),6:0.0} LUFS"));
-        foreach (var (kind, name, otherKinds) in important)
+        foreach (var (kind, name, otherKinds) in checkedKinds)
         {
-            double[] above = [.. stems[kind].Starts.Where(start => start + MomentFrames <= frameIndex)
+            double[] differences = [.. stems[kind].Starts.Where(start => start + MomentFrames <= frameIndex)
                 .Select(start => GetDifference(kind, otherKinds, start)).Order()];
-            if (above.Length == 0)
+            if (differences.Length == 0)
                 throw new InvalidOperationException($"there were no sounds of {name}; use more --seconds");
-            double median = above[above.Length / 2];
-            double worst = above[above.Length / 10];
+            double median = differences[differences.Length / 2];
+            double tenthPercentile = differences[differences.Length / 10];
             Console.WriteLine(FormattableString.Invariant(
-                $"{name}: {median:0.0} dB above the rest; {worst:0.0} dB or more in 90 %"));
-            if (worst < MinDifference)
+                $"{name}: {median:0.0} dB above the rest; {tenthPercentile:0.0} dB or more in 90 %"));
+            if (tenthPercentile < MinDifference)
                 errors.Add(FormattableString.Invariant(
                     $"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
         }

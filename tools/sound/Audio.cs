@@ -12,10 +12,10 @@ sealed class Audio(params double[][] channels)
     public double[][] Channels { get; } = channels;
     public int Length => Channels[0].Length;
 
-    public void Scale(double by)
+    public void Scale(double factor)
     {
         foreach (var channel in Channels)
-            for (var i = 0; i < channel.Length; i++) channel[i] *= by;
+            for (var i = 0; i < channel.Length; i++) channel[i] *= factor;
     }
 
     public void SaveWav(string path)
@@ -47,14 +47,14 @@ sealed class Audio(params double[][] channels)
     /// <summary>Reads a file with the client's own decoder.</summary>
     public static Audio Load(string path, out int rate)
     {
-        var recording = Recording.Read(path);
+        var recording = DecodedSound.Read(path);
         rate = recording.Rate;
-        var all = MemoryMarshal.Cast<byte, short>(recording.Samples);
+        var samples = MemoryMarshal.Cast<byte, short>(recording.Samples);
         var channels = new double[recording.Channels][];
         for (int c = 0; c < channels.Length; c++)
         {
-            channels[c] = new double[all.Length / channels.Length];
-            for (int i = 0; i < channels[c].Length; i++) channels[c][i] = all[i * channels.Length + c] / 32768.0;
+            channels[c] = new double[samples.Length / channels.Length];
+            for (int i = 0; i < channels[c].Length; i++) channels[c][i] = samples[i * channels.Length + c] / 32768.0;
         }
         return new Audio(channels);
     }

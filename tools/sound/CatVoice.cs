@@ -16,8 +16,9 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
     /// The mouth at a letter: its three lowest resonances in Hz, its volume, the shares of voice and breath, the
     /// strength of the trill, and the duration in relation to other letters.
     /// </summary>
-    readonly record struct Mouth(double F1, double F2, double F3, double Level, double Tone, double Air, double Roll,
-        double Weight);
+    readonly record struct Mouth(double Resonance1, double Resonance2, double Resonance3, double Level, double Tone,
+        double Air, double Roll,
+        double RelativeDuration);
 
     static readonly Dictionary<char, Mouth> Mouths = new()
     {
@@ -40,10 +41,10 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         char unknownLetter = letters.FirstOrDefault(l => !Mouths.ContainsKey(l));
         if (unknownLetter != '\0') throw new FormatException($"the voice has no letter '{unknownLetter}'");
         var mouths = letters.Select(l => Mouths[l]).ToArray();
-        var totalWeight = mouths.Sum(m => m.Weight);
+        var totalDuration = mouths.Sum(m => m.RelativeDuration);
         var random = new Random(n.Seed);
         // The table contains the resonances of a man's mouth. Those of a cat are higher, because its mouth is smaller.
-        var head = 1.5 / Size;
+        var resonanceFactor = 1.5 / Size;
         Biquad air1 = default, air2 = default;
         var call = new double[Math.Min(n.Count, output.Length - n.Start)];
         double phase = 0, roll = 0, wander = 0, drift = 0;
@@ -52,46 +53,47 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         var mouth = mouths[0];
         for (var i = 0; i < call.Length; i++)
         {
-            double t = i / (double)Audio.Rate, part = i / (double)n.Count;
-            var hz = Hz * Pitch.Semitones(GetPitch(tune, part)) * (1 + Vibrato * .01 * Math.Sin(2 * Math.PI * 6.2 * t)
+            double t = i / (double)Audio.Rate, progress = i / (double)n.Count;
+            var hz =
+                Hz * Pitch.Semitones(GetPitch(tune, progress)) * (1 + Vibrato * .01 * Math.Sin(2 * Math.PI * 6.2 * t)
                 + drift * (.006 + .03 * Rough));
             if (i % 64 == 0)
             {
-                mouth = Shape(mouths, part * totalWeight, .45);
+                mouth = Shape(mouths, progress * totalDuration, .45);
                 wander += (random.NextDouble() * 2 - 1 - wander) * .25;
                 drift += (wander - drift) * .3;
-                air1.Set(mouth.F2 * head, 2, 2);
-                air2.Set(mouth.F3 * head, 1.4, 2);
+                air1.Set(mouth.Resonance2 * resonanceFactor, 2, 2);
+                air2.Set(mouth.Resonance3 * resonanceFactor, 1.4, 2);
                 for (var k = 1; k <= partials; k++)
                 {
                     var pitch = hz * k;
-                    var resonance = Resonance(pitch, mouth.F1 * head, 140)
-                        * Resonance(pitch, mouth.F2 * head, 200)
-                        * Resonance(pitch, mouth.F3 * head, 320)
-                        * Resonance(pitch, 4300 * head, 600)
-                        * Resonance(pitch, 5500 * head, 900)
-                        * Resonance(pitch, 6800 * head, 1300);
+                    var resonance = Resonance(pitch, mouth.Resonance1 * resonanceFactor, 140)
+                        * Resonance(pitch, mouth.Resonance2 * resonanceFactor, 200)
+                        * Resonance(pitch, mouth.Resonance3 * resonanceFactor, 320)
+                        * Resonance(pitch, 4300 * resonanceFactor, 600)
+                        * Resonance(pitch, 5500 * resonanceFactor, 900)
+                        * Resonance(pitch, 6800 * resonanceFactor, 1300);
                     targets[k] = resonance / Math.Pow(k, .6) * (pitch > 16000 ? 0 : 1);
                 }
             }
             phase += 2 * Math.PI * hz / Audio.Rate;
             roll += 26.0 / Audio.Rate;
             // The sine of each partial follows from the sines of the two partials below it.
-            double tone = 0, step = Math.Sin(phase), before = 0;
-            double twice = 2 * Math.Cos(phase);
+            double tone = 0, sine = Math.Sin(phase), previousSine = 0;
+            double doubleCosine = 2 * Math.Cos(phase);
             for (var k = 1; k <= partials; k++)
             {
                 levels[k] += (targets[k] - levels[k]) * .01;
-                tone += step * levels[k];
-                (before, step) = (step, twice * step - before);
+                tone += sine * levels[k];
+                (previousSine, sine) = (sine, doubleCosine * sine - previousSine);
             }
             // weakens every second period, which sounds like hoarseness an octave below
             tone *= 1 - Rough * .45 * (.5 + .5 * Math.Sin(phase / 2));
             var noise = random.NextDouble() * 2 - 1;
             var wind = (air1.Next(noise) + air2.Next(noise)) * (mouth.Air + Breath * mouth.Tone);
             var flutter = 1 - mouth.Roll * Math.Pow(.5 + .5 * Math.Cos(2 * Math.PI * roll), 2);
-            var ends = Math.Min(1, t / .012) * Math.Min(1, (n.Length - t) / Math.Min(.09, n.Length * .35));
-            call[i] = (tone * mouth.Tone * .2 + wind * .9) * mouth.Level * flutter * ends * ends;
+            var fade = Math.Min(1, t / .012) * Math.Min(1, (n.Length - t) / Math.Min(.09, n.Length * .35));
+            call[i] = (tone * mouth.Tone * .2 + wind * .9) * mouth.Level * flutter * fade * fade;
         }
         // all calls are equally loud, whatever their pitch
         var level = Math.Pow(10, (-20 - Loudness.Momentary(new(call))) / 20) * n.Gain;
@@ -102,26 +104,26 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
     /// Returns the shape of the mouth at a position of the call. The mouth keeps the shape of each letter for a while,
     /// and then moves to that of the next letter.
     /// </summary>
-    static Mouth Shape(Mouth[] mouths, double at, double glide)
+    static Mouth Shape(Mouth[] mouths, double position, double glide)
     {
         var i = 0;
-        while (i < mouths.Length - 1 && at > mouths[i].Weight)
+        while (i < mouths.Length - 1 && position > mouths[i].RelativeDuration)
         {
-            at -= mouths[i].Weight;
+            position -= mouths[i].RelativeDuration;
             i++;
         }
-        var now = mouths[i];
-        var next = mouths[Math.Min(i + 1, mouths.Length - 1)];
-        var x = Math.Clamp((at / now.Weight - 1 + glide) / glide, 0, 1);
+        var currentMouth = mouths[i];
+        var nextMouth = mouths[Math.Min(i + 1, mouths.Length - 1)];
+        var x = Math.Clamp((position / currentMouth.RelativeDuration - 1 + glide) / glide, 0, 1);
         x = x * x * (3 - 2 * x);
         double Mix(double a, double b) => a + (b - a) * x;
-        return new(Mix(now.F1, next.F1),
-            Mix(now.F2, next.F2),
-            Mix(now.F3, next.F3),
-            Mix(now.Level, next.Level),
-            Mix(now.Tone, next.Tone),
-            Mix(now.Air, next.Air),
-            Mix(now.Roll, next.Roll), 1);
+        return new(Mix(currentMouth.Resonance1, nextMouth.Resonance1),
+            Mix(currentMouth.Resonance2, nextMouth.Resonance2),
+            Mix(currentMouth.Resonance3, nextMouth.Resonance3),
+            Mix(currentMouth.Level, nextMouth.Level),
+            Mix(currentMouth.Tone, nextMouth.Tone),
+            Mix(currentMouth.Air, nextMouth.Air),
+            Mix(currentMouth.Roll, nextMouth.Roll), 1);
     }
 
     static double Resonance(double hz, double centre, double width)
@@ -130,10 +132,10 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         return 1 / Math.Sqrt(a * a + b * b);
     }
 
-    static double GetPitch(double[] tune, double part)
+    static double GetPitch(double[] tune, double progress)
     {
         if (tune.Length == 1) return tune[0];
-        var x = Math.Clamp(part, 0, .9999) * (tune.Length - 1);
+        var x = Math.Clamp(progress, 0, .9999) * (tune.Length - 1);
         var i = (int)x;
         x -= i;
         x = x * x * (3 - 2 * x);

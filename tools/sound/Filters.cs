@@ -14,12 +14,12 @@ struct Biquad
         double a = Math.Pow(10, db / 40);
         double w = 2 * Math.PI * hz / Audio.Rate;
         double s = Math.Sin(w) / (2 * q), c = Math.Cos(w);
-        return new Biquad().Norm(1 + s * a, -2 * c, 1 - s * a, 1 + s / a, -2 * c, 1 - s / a);
+        return new Biquad().Normalize(1 + s * a, -2 * c, 1 - s * a, 1 + s / a, -2 * c, 1 - s / a);
     }
 
     /// <summary>Creates a filter from coefficients with a0 = 1, as standards print them.</summary>
     public static Biquad Raw(double b0, double b1, double b2, double a1, double a2) =>
-        new Biquad().Norm(b0, b1, b2, 1, a1, a2);
+        new Biquad().Normalize(b0, b1, b2, 1, a1, a2);
 
     /// <summary>Changes the filter while it is running, without resetting its memory.</summary>
     /// <param name="kind">0 for a low-pass, 1 for a high-pass, 2 for a band-pass</param>
@@ -29,13 +29,13 @@ struct Biquad
         double s = Math.Sin(w) / (2 * q), c = Math.Cos(w);
         return kind switch
         {
-            0 => Norm((1 - c) / 2, 1 - c, (1 - c) / 2, 1 + s, -2 * c, 1 - s),
-            1 => Norm((1 + c) / 2, -1 - c, (1 + c) / 2, 1 + s, -2 * c, 1 - s),
-            _ => Norm(s, 0, -s, 1 + s, -2 * c, 1 - s),
+            0 => Normalize((1 - c) / 2, 1 - c, (1 - c) / 2, 1 + s, -2 * c, 1 - s),
+            1 => Normalize((1 + c) / 2, -1 - c, (1 + c) / 2, 1 + s, -2 * c, 1 - s),
+            _ => Normalize(s, 0, -s, 1 + s, -2 * c, 1 - s),
         };
     }
 
-    Biquad Norm(double c0, double c1, double c2, double d0, double d1, double d2)
+    Biquad Normalize(double c0, double c1, double c2, double d0, double d1, double d2)
     {
         b0 = c0 / d0;
         b1 = c1 / d0;
@@ -65,7 +65,7 @@ struct Biquad
 /// <summary>The echo of a small wooden room: eight echoes that get darker, and two filters that blur them.</summary>
 static class Echo
 {
-    static readonly int[] Combs = [1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617], Smears = [556, 225];
+    static readonly int[] CombDelays = [1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617], AllPassDelays = [556, 225];
 
     /// <summary>Returns the echo of a sound, without the sound itself.</summary>
     /// <param name="tail">seconds until the echo is 60 dB quieter</param>
@@ -73,9 +73,9 @@ static class Echo
     public static double[] Of(double[] dry, double tail, int shift = 0)
     {
         var wet = new double[dry.Length];
-        foreach (var comb in Combs)
+        foreach (var combDelay in CombDelays)
         {
-            var length = comb + shift;
+            var length = combDelay + shift;
             var line = new double[length];
             double feedback = Math.Pow(10, -3.0 * length / (tail * Audio.Rate)), damped = 0;
             for (int i = 0, p = 0; i < dry.Length; i++, p = p + 1 == length ? 0 : p + 1)
@@ -86,15 +86,15 @@ static class Echo
                 line[p] = dry[i] * .12 + damped * feedback;
             }
         }
-        foreach (var smear in Smears)
+        foreach (var allPassDelay in AllPassDelays)
         {
-            var length = smear + shift;
+            var length = allPassDelay + shift;
             var line = new double[length];
             for (int i = 0, p = 0; i < wet.Length; i++, p = p + 1 == length ? 0 : p + 1)
             {
-                var old = line[p];
+                var delayedSample = line[p];
                 var x = wet[i];
-                wet[i] = old - .5 * x;
+                wet[i] = delayedSample - .5 * x;
                 line[p] = x + .5 * wet[i];
             }
         }

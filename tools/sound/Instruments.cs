@@ -23,8 +23,9 @@ static class Instruments
     };
 
     /// <summary>Adds the sound of a body that was hit or plucked, as partials that fade at different speeds.</summary>
-    /// <param name="soft">seconds until the full volume; longer for a finger than for a stick</param>
-    static void Ring(double[] output, Note n, double soft, params (double Ratio, double Level, double Tail)[] partials)
+    /// <param name="riseSeconds">seconds until the full volume; longer for a finger than for a stick</param>
+    static void Ring(double[] output, Note n, double riseSeconds, params (double Ratio, double Level,
+        double Tail)[] partials)
     {
         foreach (var (ratio, level, tail) in partials)
         {
@@ -32,13 +33,13 @@ static class Instruments
             if (hz > 17000) continue;
             double turn = 2 * Math.PI * hz / Rate, fade = Math.Pow(10, -3 / (tail * Rate));
             double a = 2 * fade * Math.Cos(turn), b = -fade * fade;
-            double before = 0, now = Math.Sin(turn) * level * n.Gain;
+            double previousSample = 0, sample = Math.Sin(turn) * level * n.Gain;
             var end = Math.Min(output.Length, n.Start + (int)(tail * 1.2 * Rate));
-            var rise = soft * Rate;
+            var rise = riseSeconds * Rate;
             for (var i = n.Start + 1; i < end; i++)
             {
-                output[i] += i - n.Start < rise ? now * Swell((i - n.Start) / rise) : now;
-                (before, now) = (now, a * now + b * before);
+                output[i] += i - n.Start < rise ? sample * Swell((i - n.Start) / rise) : sample;
+                (previousSample, sample) = (sample, a * sample + b * previousSample);
             }
         }
     }
@@ -157,8 +158,8 @@ static class Instruments
     static void Noise(double[] output, Note n, double q, Func<double, double, double> shape, double level)
     {
         var random = new Random(n.Seed);
-        Biquad one = default, two = default;
-        double even = 1;
+        Biquad firstFilter = default, secondFilter = default;
+        double compensation = 1;
         var end = Math.Min(output.Length, n.Start + n.Count);
         for (var i = n.Start; i < end; i++)
         {
@@ -166,12 +167,12 @@ static class Instruments
             if ((i - n.Start) % 32 == 0)
             {
                 var hz = n.HzAt(part);
-                one.Set(hz, q, 2);
-                two.Set(hz * 1.2, q * .7, 2);
-                even = Math.Clamp(Math.Sqrt(1800 / hz), .5, 4); // low frequency bands contain less noise
+                firstFilter.Set(hz, q, 2);
+                secondFilter.Set(hz * 1.2, q * .7, 2);
+                compensation = Math.Clamp(Math.Sqrt(1800 / hz), .5, 4); // low frequency bands contain less noise
             }
-            var noise = two.Next(one.Next(random.NextDouble() * 2 - 1));
-            output[i] += noise * shape((i - n.Start) / Rate, part) * even * level * n.Gain;
+            var noise = secondFilter.Next(firstFilter.Next(random.NextDouble() * 2 - 1));
+            output[i] += noise * shape((i - n.Start) / Rate, part) * compensation * level * n.Gain;
         }
     }
 

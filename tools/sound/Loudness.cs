@@ -4,17 +4,17 @@ namespace Velmora.Tools.Sound;
 static class Loudness
 {
     /// <summary>The two weighting filters of the standard, calculated for 44.1 kHz.</summary>
-    public static (Biquad Shelf, Biquad Low) Ear => (
+    public static (Biquad Shelf, Biquad Low) WeightingFilters => (
         Biquad.Raw(1.5308412300498355, -2.6509799951536985, 1.1690790799210682, -1.6636551132560204, .7125954280732254),
         Biquad.Raw(1, -2, 1, -1.9891696236297957, .9891990357870394));
 
     /// <summary>Returns the loudness of the loudest 400 ms. Shorter sounds are extended with silence.</summary>
-    public static double Momentary(Audio audio) => 10 * Math.Log10(Blocks(audio, .025).Max() + 1e-12) - .691;
+    public static double Momentary(Audio audio) => 10 * Math.Log10(GetBlockPowers(audio, .025).Max() + 1e-12) - .691;
 
     /// <summary>Returns the loudness of the whole piece, without its quiet parts.</summary>
     public static double Integrated(Audio audio)
     {
-        var blocks = Blocks(audio, .1).Where(p => Db(p) > -70).ToArray();
+        var blocks = GetBlockPowers(audio, .1).Where(p => Db(p) > -70).ToArray();
         if (blocks.Length == 0) return -99;
         var gate = Db(blocks.Average()) - 10;
         return Db(blocks.Where(p => Db(p) > gate).Average());
@@ -22,7 +22,7 @@ static class Loudness
 
     static double Db(double power) => 10 * Math.Log10(power + 1e-12) - .691;
 
-    static List<double> Blocks(Audio audio, double hop)
+    static List<double> GetBlockPowers(Audio audio, double hop)
     {
         int size = (int)(.4 * Audio.Rate);
         int step = (int)(hop * Audio.Rate);
@@ -30,7 +30,7 @@ static class Loudness
         var sums = new double[length + 1];
         foreach (var channel in audio.Channels)
         {
-            var (shelf, low) = Ear;
+            var (shelf, low) = WeightingFilters;
             double sum = 0;
             for (var i = 0; i < length; i++)
             {
@@ -48,12 +48,12 @@ static class Loudness
     public static double TruePeak(Audio audio)
     {
         const int half = 12;
-        double top = 0;
+        double peak = 0;
         foreach (var x in audio.Channels)
             for (var i = 0; i < x.Length; i++)
             {
-                top = Math.Max(top, Math.Abs(x[i]));
-                if (Math.Abs(x[i]) < top * .5) continue;
+                peak = Math.Max(peak, Math.Abs(x[i]));
+                if (Math.Abs(x[i]) < peak * .5) continue;
                 for (var part = 1; part < 4; part++)
                 {
                     double sum = 0;
@@ -63,9 +63,9 @@ static class Loudness
                         double t = k - part / 4.0, w = .5 + .5 * Math.Cos(Math.PI * t / half);
                         sum += x[i + k] * Math.Sin(Math.PI * t) / (Math.PI * t) * w;
                     }
-                    top = Math.Max(top, Math.Abs(sum));
+                    peak = Math.Max(peak, Math.Abs(sum));
                 }
             }
-        return 20 * Math.Log10(top + 1e-9);
+        return 20 * Math.Log10(peak + 1e-9);
     }
 }

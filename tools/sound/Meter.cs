@@ -3,7 +3,7 @@ namespace Velmora.Tools.Sound;
 /// <summary>Measures loudness like <see cref="Loudness"/>, frame by frame while the sound plays.</summary>
 sealed class Meter
 {
-    readonly (Biquad Shelf, Biquad Low)[] ears = [Loudness.Ear, Loudness.Ear];
+    readonly (Biquad Shelf, Biquad Low)[] filters = [Loudness.WeightingFilters, Loudness.WeightingFilters];
     readonly List<double> sums = [0];
 
     /// <param name="sound">samples of the left and right channel in turn</param>
@@ -12,15 +12,15 @@ sealed class Meter
         double sum = 0;
         for (int i = 0; i < sound.Length; i++)
         {
-            ref var ear = ref ears[i % 2];
-            double filtered = ear.Low.Next(ear.Shelf.Next(sound[i]));
+            ref var filter = ref filters[i % 2];
+            double filtered = filter.Low.Next(filter.Shelf.Next(sound[i]));
             sum += filtered * filtered;
         }
         sums.Add(sums[^1] + sum / (sound.Length / 2));
     }
 
     /// <summary>Returns the average power of some frames.</summary>
-    public double Power(int from, int count) => (sums[from + count] - sums[from]) / count;
+    public double Power(int firstFrame, int count) => (sums[firstFrame + count] - sums[firstFrame]) / count;
 
     /// <summary>Returns the median loudness of all periods of this length in which anything can be heard.</summary>
     public double GetMedianLoudness(int count)

@@ -24,14 +24,14 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     {
         var recipes = new List<Recipe>();
         string folder = hero == null ? "" : "heroes/" + hero;
-        double group = -24;
+        double groupLevel = -24;
         var voice = DefaultVoice;
         int number = 0;
-        foreach (var raw in File.ReadLines(file))
+        foreach (var rawLine in File.ReadLines(file))
         {
             number++;
             var location = $"{Path.GetFileName(file)}:{number}";
-            var line = Regex.Replace(raw, @"(^|\s)# .*", "").TrimEnd();
+            var line = Regex.Replace(rawLine, @"(^|\s)# .*", "").TrimEnd();
             if (line.Length == 0) continue;
             try
             {
@@ -40,18 +40,19 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                 {
                     words = line.Trim('[', ']').Split(' ');
                     folder = words[0];
-                    if (words.Length > 1) group = Pitch.ParseNumber(words[1]);
+                    if (words.Length > 1) groupLevel = Pitch.ParseNumber(words[1]);
                 }
                 else if (words[0] == "voice")
                 {
-                    var o = Options(words);
-                    voice = new(o("pitch", 600), o("size", 1), o("rough", .1), o("breath", .08), o("vib", .5));
+                    var option = ParseOptions(words);
+                    voice = new(option("pitch", 600), option("size", 1), option("rough", .1), option("breath", .08),
+                        option("vib", .5));
                 }
                 else if (line[0] == ' ')
                     recipes[^1] = recipes[^1] with { Layers = [.. recipes[^1].Layers, .. Split(line)] };
                 else
                 {
-                    double level = hero == null ? group : heroLevels.GetValueOrDefault(words[0], group);
+                    double level = hero == null ? groupLevel : heroLevels.GetValueOrDefault(words[0], groupLevel);
                     recipes.Add(new($"{folder}/{words[0]}", level, voice, Split(line[words[0].Length..]), location));
                 }
             }
@@ -66,11 +67,11 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     static string[] Split(string layers) =>
         layers.Split(';', StringSplitOptions.RemoveEmptyEntries | StringSplitOptions.TrimEntries);
 
-    static Func<string, double, double> Options(IEnumerable<string> words)
+    static Func<string, double, double> ParseOptions(IEnumerable<string> words)
     {
-        var set = words.Where(w => w.Contains('=')).Select(w => w.Split('=')).Where(p => p[0] != "by")
+        var values = words.Where(w => w.Contains('=')).Select(w => w.Split('=')).Where(p => p[0] != "by")
             .ToDictionary(p => p[0], p => Pitch.ParseNumber(p[1]));
-        return (name, otherwise) => set.GetValueOrDefault(name, otherwise);
+        return (name, defaultValue) => values.GetValueOrDefault(name, defaultValue);
     }
 
     /// <summary>Creates the finished sound, with its echo and loudness.</summary>
@@ -111,14 +112,14 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     void Play(double[] output, string layer, int seed)
     {
         var words = layer.Split(' ', StringSplitOptions.RemoveEmptyEntries).ToList();
-        double at = 0;
+        double startTime = 0;
         if (words[0][0] == '@')
         {
-            at = Pitch.ParseNumber(words[0][1..]);
+            startTime = Pitch.ParseNumber(words[0][1..]);
             words.RemoveAt(0);
         }
         var arguments = words.Where(w => !w.Contains('=')).ToArray();
-        var option = Options(words);
+        var option = ParseOptions(words);
         double length = Pitch.ParseNumber(arguments[2]);
         double gain = arguments.Length > 3 ? Pitch.ParseNumber(arguments[3]) : 1;
         if (arguments[0] == "cat")
@@ -127,23 +128,25 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                 .ToArray()
                 ?? [0, 3, -2];
             var voice = Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) };
-            voice.Sing(output, new(at, 0, 0, length, gain, option, seed), arguments[1], tune);
+            voice.Sing(output, new(startTime, 0, 0, length, gain, option, seed), arguments[1], tune);
             return;
         }
-        var play = Instruments.All.TryGetValue(arguments[0], out var found) ? found
+        var play = Instruments.All.TryGetValue(arguments[0], out var instrument) ? instrument
             : throw new FormatException("unknown instrument");
         double step = option("step", .08);
         double up = option("up", 0);
-        double times = option("n", 1);
+        double repetitions = option("n", 1);
         double fade = option("fade", 1);
         var notes = arguments[1].Split(',');
-        for (int round = 0, i = 0; round < times; round++)
+        for (int round = 0, i = 0; round < repetitions; round++)
             foreach (var chord in notes)
             {
                 foreach (var glide in chord.Split('+'))
                 {
-                    var ends = glide.Split('>').Select(p => Pitch.Parse(p) * Pitch.Semitones(up * round)).ToArray();
-                    play(output, new(at + i * step, ends[0], ends[^1], length, gain * Math.Pow(fade, i), option,
+                    var frequencies = glide.Split('>').Select(p => Pitch.Parse(p) * Pitch.Semitones(up * round))
+                        .ToArray();
+                    play(output, new(startTime + i * step, frequencies[0], frequencies[^1], length,
+                        gain * Math.Pow(fade, i), option,
                         seed * 131 + i));
                 }
                 i++;

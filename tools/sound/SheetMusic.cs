@@ -35,7 +35,7 @@ sealed record Chord(string Name, int[] Tones, int Bass)
 
 /// <summary>A part of a tune: its instrument, volume, position and effects, and the mixes that it belongs to.</summary>
 sealed record Part(string Name, string Instrument, double Gain, double Pan, double Room, double Ring, double Bright,
-    int Low, string Only);
+    int Low, string Layer);
 
 /// <summary>
 /// A note to play. Steps are eighths from the beginning of the tune. For drums, the MIDI number sets the tuning.
@@ -64,10 +64,10 @@ sealed class SheetMusic
         string[] form = [];
         List<(string, string, string)>? section = null;
         var number = 0;
-        foreach (var raw in File.ReadLines(file))
+        foreach (var rawLine in File.ReadLines(file))
         {
             number++;
-            var line = Regex.Replace(raw, @"(^|\s)# .*", "").Trim();
+            var line = Regex.Replace(rawLine, @"(^|\s)# .*", "").Trim();
             if (line.Length == 0) continue;
             var location = $"{Path.GetFileName(file)}:{number}";
             var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
@@ -84,8 +84,8 @@ sealed class SheetMusic
             else if (words[0] == "part")
             {
                 var o = words.Skip(3).Select(w => w.Split('=')).ToDictionary(p => p[0], p => p[1]);
-                double GetOption(string key, double otherwise) =>
-                    o.TryGetValue(key, out var v) ? Pitch.ParseNumber(v) : otherwise;
+                double GetOption(string key, double defaultValue) =>
+                    o.TryGetValue(key, out var v) ? Pitch.ParseNumber(v) : defaultValue;
                 var low = Pitch.Midi(o.GetValueOrDefault("low", "C4"));
                 parts[words[1]] = new(words[1], words[2], GetOption("gain", 1), GetOption("pan", 0),
                     GetOption("room", .2), GetOption("ring", .8),
@@ -99,16 +99,16 @@ sealed class SheetMusic
             var bars = lines.First(l => l.Name == "chords").Text.Split('|', StringSplitOptions.TrimEntries);
             foreach (var bar in bars)
             {
-                var two = bar.Split(' ').Select(Chord.Parse).ToArray();
-                Chords.Add(two[0]);
-                Chords.Add(two[^1]);
+                var barChords = bar.Split(' ').Select(Chord.Parse).ToArray();
+                Chords.Add(barChords[0]);
+                Chords.Add(barChords[^1]);
             }
             foreach (var (part, text, location) in lines.Where(l => l.Name != "chords"))
             {
                 try
                 {
-                    var written = text.Split('|', StringSplitOptions.TrimEntries).SelectMany(RepeatBar);
-                    Add(parts[part], [.. written], bars.Length);
+                    var partBars = text.Split('|', StringSplitOptions.TrimEntries).SelectMany(RepeatBar);
+                    Add(parts[part], [.. partBars], bars.Length);
                 }
                 catch (Exception e) when (e is FormatException or KeyNotFoundException)
                 {
@@ -139,7 +139,7 @@ sealed class SheetMusic
 
     void ReadLine(Part part, string text, double start, int bar)
     {
-        double at = 0;
+        double position = 0;
         foreach (var word in text.Split(' ', StringSplitOptions.RemoveEmptyEntries))
         {
             var pair = word.Split(':');
@@ -147,22 +147,23 @@ sealed class SheetMusic
             if (pair[0] != "-")
             {
                 // accents the beat and high notes, as a singer does
-                var accent = Accent(at, otherwise: .8);
+                var accent = Accent(position, offBeatAccent: .8);
                 foreach (var midi in pair[0].Split('+').Select(Pitch.Midi))
-                    Notes.Add(new(part, start + at, length, midi, accent * (1 + (midi - 76) * .012)));
+                    Notes.Add(new(part, start + position, length, midi, accent * (1 + (midi - 76) * .012)));
             }
-            at += length;
+            position += length;
         }
-        if (Math.Abs(at - 8) > 1e-9) throw new FormatException($"bar {bar + 1} has {at} eighths instead of 8");
+        if (Math.Abs(position - 8) > 1e-9)
+            throw new FormatException($"bar {bar + 1} has {position} eighths instead of 8");
     }
 
     /// <summary>Returns how strongly a note is played, by its place in the bar.</summary>
-    /// <param name="at">eighths from the beginning of the bar</param>
-    /// <param name="otherwise">for notes off the beat</param>
-    static double Accent(double at, double otherwise)
+    /// <param name="position">eighths from the beginning of the bar</param>
+    /// <param name="offBeatAccent">for notes off the beat</param>
+    static double Accent(double position, double offBeatAccent)
     {
-        if (at % 4 == 0) return 1;
-        return at % 2 == 0 ? .9 : otherwise;
+        if (position % 4 == 0) return 1;
+        return position % 2 == 0 ? .9 : offBeatAccent;
     }
 
     /// <summary>
@@ -178,7 +179,7 @@ sealed class SheetMusic
             var step = start + i * unit;
             var chord = Chords[(int)(step / 4)];
             var span = text[(i + 1)..].TakeWhile(c => c == '.').Count() + 1;
-            var force = Accent(i * unit, otherwise: .75);
+            var force = Accent(i * unit, offBeatAccent: .75);
             var length = span * unit;
             if (part.Instrument is "wood" or "brush" or "drum" or "pan" or "air")
             {

@@ -8,22 +8,22 @@ namespace Velmora.Tools.Sound;
 /// </summary>
 static class SoundCommand
 {
-    static readonly string data = DataFolder.Find();
+    static readonly string dataFolder = DataFolder.Find();
 
     public static int Run(CommandLineOptions options)
     {
         string command = options.NextArgument("WHAT", "make, check or listen") ?? "";
         string word = options.NextArgument("WORD", "sounds whose path contains this word; all by default") ?? "";
-        int seconds = options.Number("seconds", 600, min: 10, description: "seconds of fights to measure");
-        int seed = options.Number("seed", 7, description: "random seed of the fights");
-        string? save = options.OutputFile("save", ".wav file for a recording of the fights");
+        int seconds = options.GetNumber("seconds", 600, min: 10, description: "seconds of fights to measure");
+        int seed = options.GetNumber("seed", 7, description: "random seed of the fights");
+        string? save = options.GetOutputFile("save", ".wav file for a recording of the fights");
         options.RejectUnknown();
         try
         {
             switch (command)
             {
                 case "make": CreateFiles(word); return 0;
-                case "check": return SoundFileCheck.CheckFiles(data, word) ? 0 : 1;
+                case "check": return SoundFileCheck.CheckFiles(dataFolder, word) ? 0 : 1;
                 case "listen": return AudibilityCheck.Run(seconds, seed, save);
                 default:
                     throw new UsageException("use velmora sound make [WORD], velmora sound check [WORD] or "
@@ -39,7 +39,7 @@ static class SoundCommand
     static void CreateFiles(string word)
     {
         var jobs = new List<(string Name, double Quality, Func<Audio> Render)>();
-        foreach (var file in Directory.GetFiles(Path.Combine(data, "../tools/sound/recipes"), "*.txt").Order())
+        foreach (var file in Directory.GetFiles(Path.Combine(dataFolder, "../tools/sound/recipes"), "*.txt").Order())
             jobs.AddRange(Path.GetFileName(file) switch
             {
                 "herald.txt" => AnnouncerLine.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Render)),
@@ -47,23 +47,23 @@ static class SoundCommand
                     .Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Render)),
                 _ => Recipe.Read(file).Select(CreateJob),
             });
-        var heroes = Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories);
+        var heroes = Directory.GetFiles(Path.Combine(dataFolder, "heroes"), "sounds.txt", SearchOption.AllDirectories);
         foreach (var file in heroes.Order())
         {
             var hero = Path.GetFileName(Path.GetDirectoryName(file));
             jobs.AddRange(Recipe.Read(file, hero).Select(CreateJob));
         }
-        if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } twice)
-            throw new FormatException($"there are two recipes for {twice.Key}");
-        var chosen = jobs.Where(j => j.Name.Contains(word)).ToArray();
-        if (chosen.Length == 0)
+        if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } duplicate)
+            throw new FormatException($"there are two recipes for {duplicate.Key}");
+        var selectedJobs = jobs.Where(j => j.Name.Contains(word)).ToArray();
+        if (selectedJobs.Length == 0)
             throw new FormatException($"there is no recipe for a sound with \"{word}\" in its path");
-        Parallel.ForEach(chosen, job =>
+        Parallel.ForEach(selectedJobs, job =>
         {
             var folder = job.Name.StartsWith("heroes/") ? "" : "sounds";
-            job.Render().SaveOgg(Path.Combine(data, folder, job.Name + ".ogg"), job.Quality);
+            job.Render().SaveOgg(Path.Combine(dataFolder, folder, job.Name + ".ogg"), job.Quality);
         });
-        Console.WriteLine($"{chosen.Length} sounds created");
+        Console.WriteLine($"{selectedJobs.Length} sounds created");
     }
 
     static (string, double, Func<Audio>) CreateJob(Recipe recipe) => (recipe.Name, 1, recipe.Render);

@@ -27,7 +27,8 @@ static partial class SoundFileCheck
     /// <summary>
     /// What was measured in a file. First and last are samples. The seam is the jump of the wave when a loop restarts.
     /// </summary>
-    sealed record Row(string Name, int Channels, double Seconds, double Loud, double Peak, double Dc, double First,
+    sealed record FileMeasurement(string Name, int Channels, double Seconds, double Loud, double Peak, double Dc,
+        double First,
         double Last, double Centre, double Seam, double Lost, long Bytes);
 
     public static bool CheckFiles(string root, string word)
@@ -57,7 +58,7 @@ static partial class SoundFileCheck
         return !isHeavyWeak && !rows.SelectMany(FindErrors).Any();
     }
 
-    static IEnumerable<string> FindErrors(Row r)
+    static IEnumerable<string> FindErrors(FileMeasurement r)
     {
         if (r.Peak > -1) yield return "PEAK";
         if (Math.Abs(r.Dc) > .002) yield return "DC";
@@ -71,7 +72,7 @@ static partial class SoundFileCheck
         if (r.Channels == 1 && Math.Max(r.First, r.Last) > .01) yield return "CLICK";
     }
 
-    static Row Measure(string root, string file)
+    static FileMeasurement Measure(string root, string file)
     {
         var path = Path.Combine(root, file);
         var audio = Audio.Load(path, out _);
@@ -79,38 +80,39 @@ static partial class SoundFileCheck
         var loud = audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio);
         return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate, loud, Loudness.TruePeak(audio),
             x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]),
-            Centre(x), Seam(x), LostOnSmall(audio), new FileInfo(path).Length);
+            GetCentreFrequency(x), GetSeam(x), GetLossOnSmallSpeakers(audio), new FileInfo(path).Length);
     }
 
-    static double LostOnSmall(Audio audio)
+    static double GetLossOnSmallSpeakers(Audio audio)
     {
         if (audio.Channels.Length > 1) return 0;
-        double all = Loudness.Momentary(audio);
+        double fullLoudness = Loudness.Momentary(audio);
         Biquad.HighPass(SmallSpeakerHz).Run(audio.Channels[0]);
-        return all - Loudness.Momentary(audio);
+        return fullLoudness - Loudness.Momentary(audio);
     }
 
     /// <summary>
     /// Returns how far the wave jumps from the last to the first sample, compared with its usual steps near both ends.
     /// </summary>
-    static double Seam(double[] x)
+    static double GetSeam(double[] x)
     {
-        const int near = 2000;
-        var usual = 1e-6;
-        for (var i = 1; i < near; i++) usual += Math.Pow(x[i] - x[i - 1], 2) + Math.Pow(x[^i] - x[^(i + 1)], 2);
-        return Math.Abs(x[0] - x[^1]) / Math.Sqrt(usual / (2 * near));
+        const int SampleCount = 2000;
+        var squaredSteps = 1e-6;
+        for (var i = 1; i < SampleCount; i++)
+            squaredSteps += Math.Pow(x[i] - x[i - 1], 2) + Math.Pow(x[^i] - x[^(i + 1)], 2);
+        return Math.Abs(x[0] - x[^1]) / Math.Sqrt(squaredSteps / (2 * SampleCount));
     }
 
     /// <summary>Returns the average frequency, estimated from the steepness of the wave.</summary>
-    static double Centre(double[] x)
+    static double GetCentreFrequency(double[] x)
     {
-        double turn = 0, all = 1e-12;
+        double steepness = 0, power = 1e-12;
         for (var i = 1; i < x.Length; i++)
         {
             var d = x[i] - x[i - 1];
-            turn += d * d;
-            all += x[i] * x[i];
+            steepness += d * d;
+            power += x[i] * x[i];
         }
-        return Audio.Rate / Math.PI * Math.Asin(Math.Min(1, Math.Sqrt(turn / all) / 2));
+        return Audio.Rate / Math.PI * Math.Asin(Math.Min(1, Math.Sqrt(steepness / power) / 2));
     }
 }

@@ -1,7 +1,7 @@
 namespace Velmora.Tools.Sound;
 
 /// <summary>A mix of a tune. Its end continues into its beginning, so that it can be repeated.</summary>
-sealed record Tune(string Name, string With, SheetMusic Sheet)
+sealed record Tune(string Name, string Layer, SheetMusic Sheet)
 {
     const double Level = -18;
 
@@ -26,7 +26,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
         var mix = new[] { new double[2 * loop], new double[2 * loop] };
         var send = new[] { new double[2 * loop], new double[2 * loop] };
         var parts = Sheet.Notes.GroupBy(n => n.Part)
-            .Where(p => p.Key.Only.Length == 0 || p.Key.Only == With);
+            .Where(p => p.Key.Layer.Length == 0 || p.Key.Layer == Layer);
         foreach (var part in parts)
         {
             var dry = new double[2 * loop];
@@ -42,7 +42,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
                 if (Math.Floor(n.Step) % 2 == 1) step += (Sheet.Swing - .5) * 2 * (1 - n.Step % 1);
                 else if (n.Step % 2 < 1) step += n.Step % 1 * (Sheet.Swing - .5) * 2;
                 // everything starts slightly late, so that the first note isn't cut off where the loop begins
-                var at = (int)((.012 + step * bar / 8 + (random.NextDouble() - .5) * .007) * Audio.Rate);
+                var startSample = (int)((.012 + step * bar / 8 + (random.NextDouble() - .5) * .007) * Audio.Rate);
                 var force = n.Force * (.93 + random.NextDouble() * .14) * part.Key.Gain;
                 var hz = Pitch.Hz(n.Midi);
                 var length = part.Key.Instrument is "pad" or "flute" or "reed" ? n.Length * bar / 8 * 1.08
@@ -50,7 +50,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
                 var seed = index++;
                 for (var round = 0; round < 2; round++)
                 {
-                    var start = (at + round * loop + .5) / Audio.Rate;
+                    var start = (startSample + round * loop + .5) / Audio.Rate;
                     play(dry, new(start, hz, hz, length, force, Setting, seed));
                 }
             }

@@ -26,27 +26,27 @@ static class BalanceCommand
 
     public static int Run(CommandLineOptions options)
     {
-        int count = options.Number("matches", MinReliableMatches, 1, description: "number of matches");
-        int seed = options.Number("seed", 1, description: "random seed; the same seed repeats the run");
+        int count = options.GetNumber("matches", MinReliableMatches, 1, description: "number of matches");
+        int seed = options.GetNumber("seed", 1, description: "random seed; the same seed repeats the run");
         var content = Content.Load();
-        int includedHero = options.Number("with", -1, 0, content.Heroes.Length - 1,
+        int includedHero = options.GetNumber("with", -1, 0, content.Heroes.Length - 1,
             description: "index of a hero to include in every match");
         string? part = options.NextArgument("PART", $"one of {string.Join(", ", Parts)}; all by default");
         if (part != null && !Parts.Contains(part))
             throw new UsageException($"there is no part {part}; choose one of {string.Join(", ", Parts)}");
         options.RejectUnknown();
 
-        bool areMet = true;
-        if (part is null or "matches") areMet &= PlayMatches(content, count, seed, includedHero);
+        bool areGoalsMet = true;
+        if (part is null or "matches") areGoalsMet &= PlayMatches(content, count, seed, includedHero);
         if (part is null or "hits")
         {
-            areMet &= PrintHits(content, level: 8, pieces: 3);
-            areMet &= PrintHits(content, level: 15, pieces: 6);
+            areGoalsMet &= PrintHits(content, level: 8, pieces: 3);
+            areGoalsMet &= PrintHits(content, level: 15, pieces: 6);
         }
-        if (part is null or "duels") areMet &= PlayDuels(content, seed);
+        if (part is null or "duels") areGoalsMet &= PlayDuels(content, seed);
         if (part is null or "newcomer")
-            areMet &= NewcomerMatch.PrintAll(content, Math.Min(count, NewcomerMatches), seed);
-        return areMet ? 0 : 1;
+            areGoalsMet &= NewcomerMatch.PrintAll(content, Math.Min(count, NewcomerMatches), seed);
+        return areGoalsMet ? 0 : 1;
     }
 
     /// <summary>Plays each line-up twice, with normal bots and with strong ones.</summary>
@@ -59,16 +59,16 @@ static class BalanceCommand
             int[] heroes = DrawHeroes(content, seed, i / 2, includedHero);
             matches[i] = WatchedMatch.Play(content, seed + i / 2, heroes, MaxMinutes, level: i % 2 * StrongLevel);
         });
-        WatchedMatch[] normal = [.. matches.Where((_, i) => i % 2 == 0)];
-        WatchedMatch[] strong = [.. matches.Where((_, i) => i % 2 == 1)];
+        WatchedMatch[] normalMatches = [.. matches.Where((_, i) => i % 2 == 0)];
+        WatchedMatch[] strongMatches = [.. matches.Where((_, i) => i % 2 == 1)];
 
         MatchGoals.PrintHeroes(content, matches);
         MatchGoals.PrintOddBots(matches);
-        bool areBotsFine = MatchGoals.PrintConduct(normal);
-        bool areGoalsMet = MatchGoals.PrintLengths(normal);
-        areGoalsMet &= MatchGoals.PrintShape(normal);
-        areGoalsMet &= MatchGoals.PrintFights(normal, strong);
-        areGoalsMet &= MatchGoals.PrintGarden(normal);
+        bool areBotsFine = MatchGoals.PrintBotBehaviour(normalMatches);
+        bool areGoalsMet = MatchGoals.PrintLengths(normalMatches);
+        areGoalsMet &= MatchGoals.PrintComebacks(normalMatches);
+        areGoalsMet &= MatchGoals.PrintFights(normalMatches, strongMatches);
+        areGoalsMet &= MatchGoals.PrintCreaturesAndEquipment(normalMatches);
         areGoalsMet &= MatchGoals.PrintFairness(matches);
         if (count < MinReliableMatches)
             Console.WriteLine($"{count} matches are too few to judge heroes and match lengths; "
@@ -92,20 +92,21 @@ static class BalanceCommand
     /// <summary>Checks that heroes don't kill each other too quickly. Tanks are left out.</summary>
     static bool PrintHits(Content content, int level, int pieces)
     {
-        var duels = Duel.All(content, level, pieces);
-        DuelResult hit = duels.MaxBy(d => d.HardestHit);
-        DuelResult second = duels.MaxBy(d => d.WorstSecond);
-        DuelResult shortest = duels.MinBy(d => d.Seconds);
+        var duels = Duel.PlayAll(content, level, pieces);
+        DuelResult hardestHit = duels.MaxBy(d => d.HardestHit);
+        DuelResult worstSecond = duels.MaxBy(d => d.WorstSecond);
+        DuelResult shortestDuel = duels.MinBy(d => d.Seconds);
         string Pair(DuelResult duel) =>
             $"{content.Heroes[duel.Attacker].Folder} against {content.Heroes[duel.Victim].Folder}";
-        bool areMet = Print(hit.HardestHit <= 0.3,
-            $"level {level}: no hit takes more than 30 % of a hero's health: {100 * hit.HardestHit:0} %, {Pair(hit)}");
-        areMet &= Print(second.WorstSecond <= 0.7,
-            $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}");
+        bool areGoalsMet = Print(hardestHit.HardestHit <= 0.3,
+            $"level {level}: no hit takes more than 30 % of a hero's health: {100 * hardestHit.HardestHit:0} %, "
+                + $"{Pair(hardestHit)}");
+        areGoalsMet &= Print(worstSecond.WorstSecond <= 0.7,
+            $"level {level}: no second takes more than 70 %: {100 * worstSecond.WorstSecond:0} %, {Pair(worstSecond)}");
         double median = duels.Select(d => d.Seconds).Median();
-        areMet &= Print(shortest.Seconds >= 4, $"level {level}: a kill takes 4 s at least: "
-            + $"{shortest.Seconds:0.0} s, {Pair(shortest)}; median {median:0.0} s");
-        return areMet;
+        areGoalsMet &= Print(shortestDuel.Seconds >= 4, $"level {level}: a kill takes 4 s at least: "
+            + $"{shortestDuel.Seconds:0.0} s, {Pair(shortestDuel)}; median {median:0.0} s");
+        return areGoalsMet;
     }
 
     /// <summary>Checks that one-on-one matches are decided by the heroes instead of the minions.</summary>
@@ -116,13 +117,13 @@ static class BalanceCommand
             int[] heroes = DrawHeroes(content, seed, i, -1)[2..4];
             return WatchedMatch.Play(content, seed + i, heroes, MaxMinutes, MatchModeType.Solo);
         }).ToArray();
-        int byDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
-        double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Median();
-        double length = duels.Select(d => d.Minutes).Median();
-        bool areMet = Print(2 * byDeaths >= DuelCount, "one-on-one: half end by the third death: "
-            + $"{byDeaths} of {DuelCount}; median length {length:0.0} minutes");
-        areMet &= Print(first <= 180,
-            $"one-on-one: the first kill comes within 3 minutes in half of them: {Clock(first)}");
-        return areMet;
+        int decidedByDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
+        double firstKillTime = duels.Select(d => d.Story.FirstKillTime ?? double.PositiveInfinity).Median();
+        double minutes = duels.Select(d => d.Minutes).Median();
+        bool areGoalsMet = Print(2 * decidedByDeaths >= DuelCount, "one-on-one: half end by the third death: "
+            + $"{decidedByDeaths} of {DuelCount}; median length {minutes:0.0} minutes");
+        areGoalsMet &= Print(firstKillTime <= 180,
+            $"one-on-one: the first kill comes within 3 minutes in half of them: {FormatTime(firstKillTime)}");
+        return areGoalsMet;
     }
 }

@@ -28,7 +28,7 @@ sealed unsafe class Duel : IDisposable
         config.MatchModeType = MatchModeType.Practice;
         config.TotalField = 3;
         config.TeamSize = 1;
-        Frame = new MatchSetup(new MatchRules(), content.Assets, config, Players: 2, Seed: 1).FirstFrame();
+        Frame = new MatchSetup(new MatchRules(), content.Assets, config, PlayerCount: 2, Seed: 1).FirstFrame();
         foreach (var entity in Frame.All()) Frame.Destroy(entity);
         Frame.Disable<LobbySystem>();
         Frame.Enable<GameplaySystems>();
@@ -43,7 +43,7 @@ sealed unsafe class Duel : IDisposable
     public EntityRef Opponent { get; }
 
     /// <summary>Plays a duel for each pair of heroes. Tanks are left out.</summary>
-    public static DuelResult[] All(Content content, int level, int pieces)
+    public static DuelResult[] PlayAll(Content content, int level, int pieces)
     {
         int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length)
             .Where(i => content.Heroes[i].CanBeRandom && content.Heroes[i].Role != HeroType.Tank)];
@@ -61,8 +61,9 @@ sealed unsafe class Duel : IDisposable
             Fp damage = duel.Run(duel.ChooseAbility(content.Heroes[attacker].BotDamage));
             damages.Add((damage / maxHealth).ToDouble());
         }
-        double second = Enumerable.Range(0, damages.Count).Max(i => damages.Skip(i).Take(MatchPlan.TickRate).Sum());
-        return new(attacker, victim, damages.Count / (double)MatchPlan.TickRate, damages.Max(), second);
+        double worstSecond = Enumerable.Range(0, damages.Count)
+            .Max(i => damages.Skip(i).Take(MatchPlan.TickRate).Sum());
+        return new(attacker, victim, damages.Count / (double)MatchPlan.TickRate, damages.Max(), worstSecond);
     }
 
     EntityRef AddHero(HeroInfo info, int slot, int level, int pieces)
@@ -88,11 +89,11 @@ sealed unsafe class Duel : IDisposable
 
     /// <summary>Runs one tick, in which the attacker can use an ability.</summary>
     /// <returns>health that the victim has lost</returns>
-    public Fp Run(AbilityType pressed = AbilityType.None)
+    public Fp Run(AbilityType ability = AbilityType.None)
     {
         var buttons = new Input();
         var offset = Frame.Get<Transform2D>(Opponent).Position - Frame.Get<Transform2D>(Hero).Position;
-        if (pressed != AbilityType.None) AIUtils.Cast(ref buttons, pressed, offset);
+        if (ability != AbilityType.None) AIUtils.Cast(ref buttons, ability, offset);
         input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(buttons);
         Fp oldHealth = Frame.Get<CharacterData>(Opponent).BaseStats.Health.Value;
         Frame.Step(input, verified: true);

@@ -26,10 +26,10 @@ static class Goal
 
     /// <summary>Returns the percentage of items that meet a condition.</summary>
     public static double Percent<T>(this IEnumerable<T> items, Func<T, bool> condition) =>
-        100 * items.Select(one => condition(one) ? 1.0 : 0).DefaultIfEmpty().Average();
+        100 * items.Select(item => condition(item) ? 1.0 : 0).DefaultIfEmpty().Average();
 
     /// <summary>Formats seconds as minutes and seconds.</summary>
-    public static string Clock(double seconds)
+    public static string FormatTime(double seconds)
     {
         if (!double.IsFinite(seconds)) return "never";
         return string.Create(CultureInfo.InvariantCulture, $"{(int)seconds / 60}:{(int)seconds % 60:00}");

@@ -28,106 +28,112 @@ static class MatchGoals
     public static void PrintHeroes(Content content, WatchedMatch[] matches)
     {
         Console.WriteLine("hero          matches  wins  damage  kills  deaths   gold");
-        foreach (var played in ByHero(matches))
+        foreach (var played in GroupByHero(matches))
             Console.WriteLine($"{played.Key,2} {content.Heroes[played.Key].Folder,-10} {played.Count(),7} "
-                + $"{Wins(played),4:0}% {Damage(played),7:0} {played.Average(p => p.Hero.Score.HeroKills),6:0.0} "
-                + $"{played.Average(p => p.Hero.Score.Deaths),7:0.0} {played.Average(p => p.Hero.Coins),6:0}");
-        Console.WriteLine($"scores  winners {Range(matches.SelectMany(m => m.WinnerScores))}, losers "
-            + $"{Range(matches.SelectMany(m => m.LoserScores))}: rewards and ranks are tuned for about 10.4 and 7.5");
+                + $"{GetWinPercent(played),4:0}% {GetAverageDamage(played),7:0} "
+                + $"{played.Average(p => p.Hero.Score.HeroKills),6:0.0} "
+                + $"{played.Average(p => p.Hero.Score.Deaths),7:0.0} {played.Average(p => p.Hero.Gold),6:0}");
+        Console.WriteLine($"scores  winners {FormatRange(matches.SelectMany(m => m.WinnerScores))}, losers "
+            + $"{FormatRange(matches.SelectMany(m => m.LoserScores))}: rewards and ranks are tuned for about 10.4 and "
+            + $"7.5");
     }
 
     /// <summary>Formats the mean of the scores, and the range that contains nine in ten of them.</summary>
-    static string Range(IEnumerable<float> scores)
+    static string FormatRange(IEnumerable<float> scores)
     {
-        double[] all = [.. scores.Select(s => (double)s)];
+        double[] values = [.. scores.Select(s => (double)s)];
         return string.Create(CultureInfo.InvariantCulture,
-            $"{all.DefaultIfEmpty().Average():0.0} ({all.Quantile(0.05):0.0} to {all.Quantile(0.95):0.0})");
+            $"{values.DefaultIfEmpty().Average():0.0} ({values.Quantile(0.05):0.0} to {values.Quantile(0.95):0.0})");
     }
 
     /// <summary>Prints the bots that didn't play properly, with the command that repeats their match.</summary>
     public static void PrintOddBots(WatchedMatch[] matches)
     {
         foreach (var match in matches)
-            foreach (var hero in match.Heroes.Where(h => !h.PlaysProperly || h.Idle >= MaxIdleSeconds))
+            foreach (var hero in match.Heroes.Where(h => !h.PlaysProperly || h.MaxIdleSeconds >= MaxIdleSeconds))
                 Console.WriteLine($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level "
-                    + $"{hero.Level + 1}, bought {hero.EquipmentCount} pieces, recalled {hero.Recalls} times, dealt "
-                    + $"{hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
+                    + $"{hero.Level + 1}, bought {hero.EquipmentCount} pieces, recalled {hero.RecallCount} times, "
+                    + $"dealt "
+                    + $"{hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.MaxIdleSeconds:0} s");
     }
 
     /// <summary>Checks whether bots behave like players. A few matches are enough for that.</summary>
-    public static bool PrintConduct(WatchedMatch[] matches)
+    public static bool PrintBotBehaviour(WatchedMatch[] matches)
     {
         var heroes = matches.SelectMany(m => m.Heroes).ToList();
         double hiddenPercent = 100 * matches.Average(m => m.Story.HiddenShare);
-        int left = matches.Count(m => m.Winner == 0);
-        int right = matches.Count(m => m.Winner == 1);
+        int leftWins = matches.Count(m => m.Winner == 0);
+        int rightWins = matches.Count(m => m.Winner == 1);
         int lazyBots = heroes.Count(h => !h.PlaysProperly);
-        int idleBots = heroes.Count(h => h.Idle >= MaxIdleSeconds);
-        bool areMet = Print(matches.All(m => m.Winner >= 0),
+        int idleBots = heroes.Count(h => h.MaxIdleSeconds >= MaxIdleSeconds);
+        bool areGoalsMet = Print(matches.All(m => m.Winner >= 0),
             $"every match ends with a destroyed palace: {matches.Count(m => m.Winner < 0)} didn't");
         // Rare exceptions are fine: a bot may never get hurt, never escape, or wait long for a chance at a tower.
-        areMet &= Print(lazyBots <= heroes.Count / BotsPerException,
+        areGoalsMet &= Print(lazyBots <= heroes.Count / BotsPerException,
             "every bot levels up, buys, returns home and fights, "
             + $"except for one in {BotsPerException}: {lazyBots} of {heroes.Count} didn't");
-        areMet &= Print(idleBots <= heroes.Count / BotsPerException, $"no bot idles for {MaxIdleSeconds} s, "
-            + $"except for one in {BotsPerException}: {idleBots} did, the longest for {heroes.Max(h => h.Idle):0} s");
-        areMet &= Print(hiddenPercent <= MaxHiddenPercent,
+        areGoalsMet &= Print(idleBots <= heroes.Count / BotsPerException, $"no bot idles for {MaxIdleSeconds} s, "
+            + $"except for one in {BotsPerException}: {idleBots} did, the longest for "
+            + $"{heroes.Max(h => h.MaxIdleSeconds):0} s");
+        areGoalsMet &= Print(hiddenPercent <= MaxHiddenPercent,
             $"team mates stand in the same spot for at most {MaxHiddenPercent} % of the time: {hiddenPercent:0.0} %");
-        areMet &= Print(Math.Abs(left - right) <= MaxDeviations * Math.Sqrt(left + right),
-            $"both teams win equally often, apart from chance: left {left}, right {right}");
-        areMet &= Print(GetPercentLasting(matches, 20) >= 90,
+        areGoalsMet &= Print(Math.Abs(leftWins - rightWins) <= MaxDeviations * Math.Sqrt(leftWins + rightWins),
+            $"both teams win equally often, apart from chance: left {leftWins}, right {rightWins}");
+        areGoalsMet &= Print(GetPercentLasting(matches, 20) >= 90,
             $"nine in ten matches take 8 to 20 minutes: {GetPercentLasting(matches, 20):0} %");
-        return areMet;
+        return areGoalsMet;
     }
 
     public static bool PrintLengths(WatchedMatch[] matches)
     {
         var minutes = matches.Select(m => m.Minutes).ToList();
-        var sieges = matches.Select(m => m.Siege).ToList();
-        bool areMet = Print(GetPercentLasting(matches, 15) >= 90,
+        var sieges = matches.Select(m => m.SiegeSeconds).ToList();
+        bool areGoalsMet = Print(GetPercentLasting(matches, 15) >= 90,
             $"nine in ten matches take 8 to 15 minutes: {GetPercentLasting(matches, 15):0} %; shortest "
                 + $"{minutes.Min():0.0}, 5 % {minutes.Quantile(0.05):0.0}, median {minutes.Median():0.0}, "
                 + $"95 % {minutes.Quantile(0.95):0.0}, longest {minutes.Max():0.0}");
-        areMet &= Print(sieges.Quantile(0.1) >= MinSiegeSeconds,
+        areGoalsMet &= Print(sieges.Quantile(0.1) >= MinSiegeSeconds,
             $"nine in ten palaces hold out for {MinSiegeSeconds} s: "
             + $"{sieges.Quantile(0.1):0.0} s, median {sieges.Median():0.0} s");
-        return areMet;
+        return areGoalsMet;
     }
 
     /// <summary>Checks that a team that is behind can still win.</summary>
-    public static bool PrintShape(WatchedMatch[] matches)
+    public static bool PrintComebacks(WatchedMatch[] matches)
     {
-        WatchedMatch[] finished = [.. matches.Where(m => m.Winner >= 0)];
-        double comebacks = finished.Percent(m => m.Story.FirstTower?.Team == m.Winner);
-        double oneSided = finished.Percent(m => m.Story.IsOneSided(m.Winner));
-        string first = Clock(finished.Select(m => m.Story.FirstTower?.Time ?? double.PositiveInfinity).Median());
-        bool areMet = Print(comebacks >= 25, "the team that loses the first tower wins one in four matches: "
-            + $"{comebacks:0} %; that tower falls at {first}, and "
-            + $"{finished.Percent(m => m.Story.CountLostTowers(m.Winner) == 0):0} % of the winners lose none");
-        areMet &= Print(oneSided <= 35,
+        WatchedMatch[] finishedMatches = [.. matches.Where(m => m.Winner >= 0)];
+        double comebacks = finishedMatches.Percent(m => m.Story.FirstLostTower?.Team == m.Winner);
+        double oneSided = finishedMatches.Percent(m => m.Story.IsOneSided(m.Winner));
+        string firstTowerTime =
+            FormatTime(finishedMatches.Select(m => m.Story.FirstLostTower?.Time ?? double.PositiveInfinity).Median());
+        bool areGoalsMet = Print(comebacks >= 25, "the team that loses the first tower wins one in four matches: "
+            + $"{comebacks:0} %; that tower falls at {firstTowerTime}, and "
+            + $"{finishedMatches.Percent(m => m.Story.CountLostTowers(m.Winner) == 0):0} % of the winners lose none");
+        areGoalsMet &= Print(oneSided <= 35,
             $"in at most 35 % of matches the winner loses no tower and has twice the kills: {oneSided:0} %");
-        return areMet;
+        return areGoalsMet;
     }
 
-    public static bool PrintFights(WatchedMatch[] normal, WatchedMatch[] strong)
+    public static bool PrintFights(WatchedMatch[] normalMatches, WatchedMatch[] strongMatches)
     {
-        double kills = normal.Average(m => m.Story.KillsPerMinute);
-        double strongKills = strong.Average(m => m.Story.KillsPerMinute);
-        double calmSeconds = normal.Select(m => m.Story.MaxCalmSeconds).Median();
-        bool areMet = Print(kills >= 1.5, $"six bots make 1.5 kills per minute: {kills:0.00}");
-        areMet &= Print(strongKills >= 1.5 && strongKills >= 0.97 * kills,
+        double kills = normalMatches.Average(m => m.Story.KillsPerMinute);
+        double strongKills = strongMatches.Average(m => m.Story.KillsPerMinute);
+        double calmSeconds = normalMatches.Select(m => m.Story.MaxCalmSeconds).Median();
+        bool areGoalsMet = Print(kills >= 1.5, $"six bots make 1.5 kills per minute: {kills:0.00}");
+        areGoalsMet &= Print(strongKills >= 1.5 && strongKills >= 0.97 * kills,
             $"strong bots make as many: {strongKills:0.00}; "
-            + $"median length {strong.Select(m => m.Minutes).Median():0.0} minutes");
-        areMet &= Print(calmSeconds <= MaxCalmSeconds,
-            $"half of the matches never go without a kill for more than {Clock(MaxCalmSeconds)}: {Clock(calmSeconds)}, "
-                + $"nine in ten {Clock(normal.Select(m => m.Story.MaxCalmSeconds).Quantile(0.9))}");
-        return areMet;
+            + $"median length {strongMatches.Select(m => m.Minutes).Median():0.0} minutes");
+        areGoalsMet &= Print(calmSeconds <= MaxCalmSeconds,
+            $"half of the matches never go without a kill for more than {FormatTime(MaxCalmSeconds)}: "
+                + $"{FormatTime(calmSeconds)}, "
+                + $"nine in ten {FormatTime(normalMatches.Select(m => m.Story.MaxCalmSeconds).Quantile(0.9))}");
+        return areGoalsMet;
     }
 
     /// <summary>
     /// Checks that heroes usually have a neutral creature to fight for, and equipment for which they save gold.
     /// </summary>
-    public static bool PrintGarden(WatchedMatch[] matches)
+    public static bool PrintCreaturesAndEquipment(WatchedMatch[] matches)
     {
         double creaturePercent = 100 * matches.Average(m => m.Story.CreatureShare);
         int kills = matches.Sum(m => m.Story.Kills);
@@ -135,32 +141,35 @@ static class MatchGoals
         var heroes = matches.SelectMany(m =>
             m.Heroes.Select(h => (Hero: h, RemainingSeconds: 60 * m.Minutes - h.EquipmentCompleteTime))).ToList();
         double completedLate = heroes.Percent(h => h.RemainingSeconds <= 60);
-        bool areMet = Print(creaturePercent >= 67,
+        bool areGoalsMet = Print(creaturePercent >= 67,
             $"neutral creatures are alive for two thirds of a match: {creaturePercent:0} %");
-        areMet &= Print(killsNearCreatures >= 10,
+        areGoalsMet &= Print(killsNearCreatures >= 10,
             $"one in ten kills happens near a living neutral creature: {killsNearCreatures:0} %");
-        areMet &= Print(completedLate >= 50, "half of the heroes complete their equipment in the last minute or never: "
-            + $"{completedLate:0} %; median {Clock(heroes.Select(h => h.Hero.EquipmentCompleteTime).Median())}");
-        return areMet;
+        areGoalsMet &= Print(completedLate >= 50,
+            "half of the heroes complete their equipment in the last minute or never: "
+            + $"{completedLate:0} %; median {FormatTime(heroes.Select(h => h.Hero.EquipmentCompleteTime).Median())}");
+        return areGoalsMet;
     }
 
     public static bool PrintFairness(WatchedMatch[] matches)
     {
-        var heroes = ByHero(matches).ToList();
-        bool areMet = Print(heroes.All(h => Wins(h) is >= MinWinPercent and <= MaxWinPercent),
-            $"every hero wins {MinWinPercent} to {MaxWinPercent} %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %");
-        areMet &= Print(heroes.All(h => Damage(h) is >= MinDamage and <= MaxDamage),
-            $"every hero deals {MinDamage} to {MaxDamage} damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
-        return areMet;
+        var heroes = GroupByHero(matches).ToList();
+        bool areGoalsMet = Print(heroes.All(h => GetWinPercent(h) is >= MinWinPercent and <= MaxWinPercent),
+            $"every hero wins {MinWinPercent} to {MaxWinPercent} %: {heroes.Min(GetWinPercent):0} to "
+                + $"{heroes.Max(GetWinPercent):0} %");
+        areGoalsMet &= Print(heroes.All(h => GetAverageDamage(h) is >= MinDamage and <= MaxDamage),
+            $"every hero deals {MinDamage} to {MaxDamage} damage: {heroes.Min(GetAverageDamage):0} to "
+                + $"{heroes.Max(GetAverageDamage):0}");
+        return areGoalsMet;
     }
 
-    static IEnumerable<IGrouping<int, (WatchedHero Hero, bool Won)>> ByHero(WatchedMatch[] matches) =>
+    static IEnumerable<IGrouping<int, (WatchedHero Hero, bool Won)>> GroupByHero(WatchedMatch[] matches) =>
         matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Won: h.Team == m.Winner)))
             .GroupBy(p => p.Hero.Index).OrderBy(g => g.Key);
 
-    static double Wins(IEnumerable<(WatchedHero Hero, bool Won)> played) => played.Percent(p => p.Won);
-    static double Damage(IEnumerable<(WatchedHero Hero, bool Won)> played) =>
+    static double GetWinPercent(IEnumerable<(WatchedHero Hero, bool Won)> played) => played.Percent(p => p.Won);
+    static double GetAverageDamage(IEnumerable<(WatchedHero Hero, bool Won)> played) =>
         played.Average(p => p.Hero.Score.TotalDamage.ToDouble());
-    static double GetPercentLasting(WatchedMatch[] matches, int max) =>
-        matches.Percent(m => m.Minutes >= 8 && m.Minutes <= max);
+    static double GetPercentLasting(WatchedMatch[] matches, int maxMinutes) =>
+        matches.Percent(m => m.Minutes >= 8 && m.Minutes <= maxMinutes);
 }

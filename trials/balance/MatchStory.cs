@@ -9,22 +9,22 @@ sealed class MatchStory
     /// <summary>Distance from a neutral creature within which a kill counts as part of the fight for it.</summary>
     const int CreatureFightRange = 6;
 
-    readonly int[] towers = new int[2], kills = new int[2];
+    readonly int[] lostTowers = new int[2], kills = new int[2];
     readonly Dictionary<EntityRef, int> deaths = [];
     int sampleCount, creatureSamples, heroSamples, hiddenSamples;
-    double lastKill, now;
+    double lastKillTime, currentTime;
 
     /// <summary>The team that lost the first tower, and when.</summary>
-    public (int Team, double Time)? FirstTower { get; private set; }
+    public (int Team, double Time)? FirstLostTower { get; private set; }
 
     /// <summary>The longest time without a kill, including the time before the first and after the last one.</summary>
-    public double MaxCalmSeconds => Math.Max(maxCalmSeconds, now - lastKill);
+    public double MaxCalmSeconds => Math.Max(maxCalmSeconds, currentTime - lastKillTime);
     double maxCalmSeconds;
 
-    public double? FirstKill { get; private set; }
+    public double? FirstKillTime { get; private set; }
     public int Kills => kills[0] + kills[1];
     public int KillsBesideCreatures { get; private set; }
-    public double KillsPerMinute => Kills / Math.Max(now / 60, 1);
+    public double KillsPerMinute => Kills / Math.Max(currentTime / 60, 1);
 
     /// <summary>Share of the match in which a neutral creature was alive.</summary>
     public double CreatureShare => creatureSamples / (double)Math.Max(sampleCount, 1);
@@ -32,15 +32,15 @@ sealed class MatchStory
     /// <summary>Share of the time away from home in which heroes stand in the same spot as a team mate.</summary>
     public double HiddenShare => hiddenSamples / (double)Math.Max(heroSamples, 1);
 
-    public int CountLostTowers(int team) => towers[team];
+    public int CountLostTowers(int team) => lostTowers[team];
 
     /// <summary>Whether the winner has lost no tower, and has at least twice as many kills.</summary>
-    public bool IsOneSided(int winner) => towers[winner] == 0 && kills[winner] >= 2 * kills[1 - winner];
+    public bool IsOneSided(int winner) => lostTowers[winner] == 0 && kills[winner] >= 2 * kills[1 - winner];
 
     public void Watch(Frame frame)
     {
         ref var match = ref frame.Global;
-        now = match.GameTime.ToDouble();
+        currentTime = match.GameTime.ToDouble();
         for (int team = 0; team < Globals.Teams; team++)
             WatchTower(team, frame.LanePaths.TowerCount - match.Towers(team));
         foreach (var hero in frame.With<Score, CharacterData, Transform2D>())
@@ -49,9 +49,9 @@ sealed class MatchStory
             if (deathCount == deaths.GetValueOrDefault(hero)) continue;
             deaths[hero] = deathCount;
             kills[1 - frame.Get<CharacterData>(hero).TeamID]++;
-            FirstKill ??= now;
-            maxCalmSeconds = Math.Max(maxCalmSeconds, now - lastKill);
-            lastKill = now;
+            FirstKillTime ??= currentTime;
+            maxCalmSeconds = Math.Max(maxCalmSeconds, currentTime - lastKillTime);
+            lastKillTime = currentTime;
             if (HasCreature(frame, frame.Get<Transform2D>(hero).Position, CreatureFightRange)) KillsBesideCreatures++;
         }
         if (frame.Tick % MatchPlan.TickRate != 0) return;
@@ -64,14 +64,15 @@ sealed class MatchStory
     void CheckPosition(Frame frame, EntityRef hero)
     {
         ref var unit = ref frame.Get<CharacterData>(hero);
-        var place = frame.Get<Transform2D>(hero).Position;
-        if (unit.IsDead || FpVec2.Distance(place, AIUtils.SpawnPoint(frame, hero)) < WatchedHero.FountainRange) return;
+        var position = frame.Get<Transform2D>(hero).Position;
+        if (unit.IsDead || FpVec2.Distance(position, AIUtils.SpawnPoint(frame, hero)) < WatchedHero.FountainRange)
+            return;
         heroSamples++;
         foreach (var teamMate in frame.With<PlayerData, CharacterData, Transform2D>())
         {
             ref var other = ref frame.Get<CharacterData>(teamMate);
             if (teamMate == hero || other.IsDead || other.TeamID != unit.TeamID) continue;
-            if (FpVec2.Distance(place, frame.Get<Transform2D>(teamMate).Position) >= Fp.Half) continue;
+            if (FpVec2.Distance(position, frame.Get<Transform2D>(teamMate).Position) >= Fp.Half) continue;
             hiddenSamples++;
             return;
         }
@@ -79,16 +80,16 @@ sealed class MatchStory
 
     void WatchTower(int team, int lostCount)
     {
-        if (lostCount > 0) FirstTower ??= (team, now);
-        towers[team] = lostCount;
+        if (lostCount > 0) FirstLostTower ??= (team, currentTime);
+        lostTowers[team] = lostCount;
     }
 
-    static bool HasCreature(Frame frame, FpVec2 place, int range)
+    static bool HasCreature(Frame frame, FpVec2 position, int range)
     {
         foreach (var entity in frame.With<CharacterData, Transform2D>())
         {
             if (frame.Get<CharacterData>(entity) is not { Type: UnitType.NPC, IsDead: false }) continue;
-            Fp distance = FpVec2.Distance(frame.Get<Transform2D>(entity).Position, place);
+            Fp distance = FpVec2.Distance(frame.Get<Transform2D>(entity).Position, position);
             if (range == int.MaxValue || distance <= range) return true;
         }
         return false;

@@ -17,12 +17,12 @@ sealed class Newcomer(EntityRef hero, int seed)
     int ticksUntilDecision;
 
     /// <summary>Returns the player's input for the next tick.</summary>
-    public SlotTick Next(Frame frame)
+    public SlotTick GetNextInput(Frame frame)
     {
         var tick = new SlotTick();
-        bool decides = ticksUntilDecision <= 0;
+        bool isDecisionDue = ticksUntilDecision <= 0;
         ticksUntilDecision--;
-        if (decides)
+        if (isDecisionDue)
         {
             ticksUntilDecision = random.Next(45, 90);
             Decide(frame);
@@ -49,8 +49,8 @@ sealed class Newcomer(EntityRef hero, int seed)
         var place = frame.Get<Transform2D>(hero).Position;
         var home = AIUtils.SpawnPoint(frame, hero);
         var health = unit.BaseStats.Health;
-        Fp limit = (Fp)(FpVec2.Distance(place, home) < 5 ? 0.8 : 0.25);
-        if (health.Value < health.MaxValue * limit)
+        Fp retreatShare = (Fp)(FpVec2.Distance(place, home) < 5 ? 0.8 : 0.25);
+        if (health.Value < health.MaxValue * retreatShare)
             Walk(AIUtils.GetDirectionTo(frame, hero, home));
         else if (FindNearestOpponent(frame, place) is { IsNone: false } opponent)
         {
@@ -68,17 +68,17 @@ sealed class Newcomer(EntityRef hero, int seed)
 
     EntityRef FindNearestOpponent(Frame frame, FpVec2 place)
     {
-        EntityRef best = default;
-        Fp min = SightRange;
+        EntityRef nearestOpponent = default;
+        Fp minDistance = SightRange;
         foreach (var entity in frame.With<Transform2D, CharacterData>())
         {
             if (!IsVisibleOpponent(frame, entity)) continue;
             Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position);
-            if (distance >= min) continue;
-            best = entity;
-            min = distance;
+            if (distance >= minDistance) continue;
+            nearestOpponent = entity;
+            minDistance = distance;
         }
-        return best;
+        return nearestOpponent;
     }
 
     unsafe bool IsVisibleOpponent(Frame frame, EntityRef other) => AIUtils.IsVisibleOpponent(frame, hero, other, out _);
@@ -86,7 +86,7 @@ sealed class Newcomer(EntityRef hero, int seed)
     /// <summary>
     /// Returns a command now and then: the player learns a skill or, outside a fight, buys equipment.
     /// </summary>
-    IWire? ChooseCommand(Frame frame) => random.Next(12) switch
+    INetworkMessage? ChooseCommand(Frame frame) => random.Next(12) switch
     {
         < 2 => new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) },
         2 when heldInput.skillId == 0 && AIUtils.GetCommodityIndex(frame, hero) is >= 0 and var piece =>

@@ -42,11 +42,11 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
             else largestDrop = Math.Max(largestDrop, previousWins - wins);
             previousWins = wins;
         }
-        bool areMet = Print(firstWins >= MinFirstWins,
+        bool areGoalsMet = Print(firstWins >= MinFirstWins,
             $"ranked play: a new player wins one in three matches at the lowest rank: {firstWins:0} %");
-        areMet &= Print(largestDrop <= MaxWinRateDrop,
+        areGoalsMet &= Print(largestDrop <= MaxWinRateDrop,
             $"ranked play: no rank lowers the win rate by more than {MaxWinRateDrop} points: {largestDrop:0}");
-        return areMet;
+        return areGoalsMet;
     }
 
     static NewcomerMatch Play(Content content, int seed, int rank)
@@ -57,14 +57,14 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         config.GameNetMode = GameNetMode.Local;
         config.LobbyTime = RuntimeConfig.ChoosingTime;
         int[] heroes = [.. content.Heroes.Where(static hero => hero.CanBeRandom).Select(static hero => hero.Index)];
-        int chosen = heroes[seed % heroes.Length];
+        int heroIndex = heroes[seed % heroes.Length];
         using var frame = content.NewMatch(config).FirstFrame();
         var input = new TickInput();
         input.Slots[0].Record = new RuntimePlayer
         {
             // The hero isn't locked, so hero selection takes its full time, and the bots choose in that time.
-            TeamID = 0, HeroIndex = chosen, HeroName = config.BotName[chosen],
-            HeroPrototype = config.BotPrototypes[chosen], IsConfirmStartGame = true,
+            TeamID = 0, HeroIndex = heroIndex, HeroName = config.BotName[heroIndex],
+            HeroPrototype = config.BotPrototypes[heroIndex], IsConfirmStartGame = true,
         };
         Newcomer? player = null;
         EntityRef hero = default;
@@ -78,9 +78,9 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
                 hero = HeroMovementSystem.GetHeroEntity(frame, 0);
                 player = new(hero, seed);
             }
-            input.Slots[0] = player.Next(frame);
+            input.Slots[0] = player.GetNextInput(frame);
         }
-        var scores = MatchScores.Of(frame, WatchedMatch.WinnerOf(frame), hero);
+        var scores = MatchScores.Of(frame, WatchedMatch.FindWinner(frame), hero);
         var localHero = scores.LocalHero!;
         int coins = RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, localHero.Did.HangUpTime,
             localHero.Score).Coin;

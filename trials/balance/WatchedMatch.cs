@@ -14,7 +14,7 @@ sealed class WatchedMatch
     /// Seconds from the moment at which the destroyed palace had 90 % of its health until its end. This is the time
     /// that its defenders had.
     /// </summary>
-    public double Siege { get; private set; }
+    public double SiegeSeconds { get; private set; }
     public List<WatchedHero> Heroes { get; } = [];
     public MatchStory Story { get; } = new();
 
@@ -37,7 +37,7 @@ sealed class WatchedMatch
         MatchModeType mode = MatchModeType.CreateRoom, int level = 0)
     {
         var plan = MatchPlan.OfBots(content, seed, heroes.Length, mode, level, heroes);
-        using var frame = plan.Setup(content).FirstFrame();
+        using var frame = plan.CreateSetup(content).FirstFrame();
         var input = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++)
             input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
@@ -60,12 +60,12 @@ sealed class WatchedMatch
             match.Story.Watch(frame);
             match.WatchPalaces(frame);
         }
-        match.End(frame);
+        match.Complete(frame);
         return match;
     }
 
     /// <summary>Returns the team that has destroyed the enemy palace, or -1 if both still stand.</summary>
-    public static int WinnerOf(Frame frame)
+    public static int FindWinner(Frame frame)
     {
         foreach (var entity in frame.With<CharacterData, TowerData>())
             if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base, IsDead: true } palace)
@@ -81,12 +81,12 @@ sealed class WatchedMatch
                 lastIntactTick[palace.TeamID] = frame.Tick;
     }
 
-    void End(Frame frame)
+    void Complete(Frame frame)
     {
         Minutes = frame.Global.GameTime.ToDouble() / 60;
-        Winner = WinnerOf(frame);
-        if (Winner >= 0) Siege = (frame.Tick - lastIntactTick[1 - Winner]) / (double)MatchPlan.TickRate;
-        foreach (var hero in Heroes) hero.End(frame);
+        Winner = FindWinner(frame);
+        if (Winner >= 0) SiegeSeconds = (frame.Tick - lastIntactTick[1 - Winner]) / (double)MatchPlan.TickRate;
+        foreach (var hero in Heroes) hero.Complete(frame);
         foreach (var hero in MatchScores.Of(frame, Winner).Heroes)
             (hero.Team == Winner ? winnerScores : loserScores).Add(hero.Score);
     }
@@ -99,7 +99,7 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
     public const int FountainRange = 6;
 
     /// <summary>Distance within which a hero counts as staying in one spot.</summary>
-    const int Step = 3;
+    const int SpotRadius = 3;
 
     FpVec2 lastSpot;
     int idleSinceTick;
@@ -107,16 +107,16 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
 
     public int Index => index;
     public int Team => team;
-    public int Recalls { get; private set; }
+    public int RecallCount { get; private set; }
 
     /// <summary>
     /// The longest time in seconds in which the living hero stayed in one spot away from home, without hitting or being
     /// hit.
     /// </summary>
-    public double Idle { get; private set; }
+    public double MaxIdleSeconds { get; private set; }
     public Score Score { get; private set; }
     public int Level { get; private set; }
-    public double Coins { get; private set; }
+    public double Gold { get; private set; }
     public int EquipmentCount { get; private set; }
 
     /// <summary>Match time in seconds at which the hero had all its equipment; infinity: never.</summary>
@@ -126,22 +126,23 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
     /// Whether the bot levels up, buys, returns home and fights. A death counts as a return, because the hero respawns
     /// at home.
     /// </summary>
-    public bool PlaysProperly => Level > 0 && EquipmentCount > 0 && Recalls + Score.Deaths > 0 && Score.TotalDamage > 0;
+    public bool PlaysProperly => Level > 0 && EquipmentCount > 0 && RecallCount + Score.Deaths > 0
+        && Score.TotalDamage > 0;
 
     public void Watch(Frame frame)
     {
         ref var unit = ref frame.Get<CharacterData>(entity);
         var position = frame.Get<Transform2D>(entity).Position;
         bool isHome = FpVec2.Distance(position, AIUtils.SpawnPoint(frame, entity)) < FountainRange;
-        if (wasRecalling && !unit.IsBackToCity && isHome) Recalls++;
+        if (wasRecalling && !unit.IsBackToCity && isHome) RecallCount++;
         wasRecalling = unit.IsBackToCity && !isHome;
         if (isHome || unit.IsDead || Math.Max(unit.AttackingFrame, unit.InjuredFrame) == frame.Tick
-            || FpVec2.Distance(position, lastSpot) > Step)
+            || FpVec2.Distance(position, lastSpot) > SpotRadius)
         {
             lastSpot = position;
             idleSinceTick = frame.Tick;
         }
-        Idle = Math.Max(Idle, (frame.Tick - idleSinceTick) / (double)MatchPlan.TickRate);
+        MaxIdleSeconds = Math.Max(MaxIdleSeconds, (frame.Tick - idleSinceTick) / (double)MatchPlan.TickRate);
         if (frame.Tick % MatchPlan.TickRate == 0 && double.IsInfinity(EquipmentCompleteTime) && HasAllEquipment(frame))
             EquipmentCompleteTime = frame.Global.GameTime.ToDouble();
     }
@@ -155,12 +156,12 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
         return true;
     }
 
-    public void End(Frame frame)
+    public void Complete(Frame frame)
     {
         ref var unit = ref frame.Get<CharacterData>(entity);
         Score = frame.Get<Score>(entity);
         Level = unit.Level;
-        Coins = unit.TotalCoins.ToDouble();
+        Gold = unit.TotalCoins.ToDouble();
         foreach (ref var item in frame.Open(frame.Get<Inventory>(entity).Items))
             if (item.Index > 0) EquipmentCount++;
     }

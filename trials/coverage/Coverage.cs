@@ -13,10 +13,10 @@ static class Coverage
         var content = Content.Load();
         string[] errors =
         [
-            .. SkillParts.FindDead(content).Select(part => $"{part} changes nothing"),
-            .. EquipmentCases.FindIdle(content), .. EquipmentCases.FindSilenced(content),
+            .. SkillParts.FindIneffective(content).Select(part => $"{part} changes nothing"),
+            .. EquipmentCases.FindIneffective(content), .. EquipmentCases.FindConflicts(content),
             .. EquipmentStatTexts.FindWrongTexts(content),
-            .. PassiveCases.FindIdle(content), .. SkillTextCheck.FindWrongTexts(content),
+            .. PassiveCases.FindIneffective(content), .. SkillTextCheck.FindWrongTexts(content),
         ];
         foreach (string error in errors) Console.Error.WriteLine(error);
         if (errors.Length == 0) Console.WriteLine("every part of the content has an effect");

@@ -4,32 +4,33 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>One effect of an equipment skill, and the number that shows it.</summary>
-/// <param name="Worn">piece of equipment with the skill</param>
+/// <param name="PieceIndex">piece of equipment with the skill</param>
 /// <param name="Expected">result of <paramref name="Play"/> if the skill does what its text says</param>
-sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, double> Expected,
+sealed record EquipmentCase(EquipSkillName Skill, int PieceIndex, Func<TextNumbers, double> Expected,
     Func<TestArena, TextNumbers, Fp> Play, bool IsRanged = false)
 {
-    public EquipmentCase(EquipSkillName skill, int worn, Func<TextNumbers, double> expected, Func<TestArena, Fp> play,
+    public EquipmentCase(EquipSkillName skill, int pieceIndex, Func<TextNumbers, double> expected,
+        Func<TestArena, Fp> play,
         bool isRanged = false)
-        : this(skill, worn, expected, (arena, _) => play(arena), isRanged) { }
+        : this(skill, pieceIndex, expected, (arena, _) => play(arena), isRanged) { }
 
     public double Run(Content content, TextNumbers numbers, bool isSkillOff)
     {
         using var arena = new TestArena(content, IsRanged) { Measures = isSkillOff ? null : numbers.CreateMeasures() };
-        arena.Equip(Worn, isSkillOff ? Skill : null);
+        arena.Equip(PieceIndex, isSkillOff ? Skill : null);
         double result = Play(arena, numbers).ToDouble();
         if (!isSkillOff) arena.RunSeconds(6);   // until the effect has ended
         return result;
     }
 
     /// <summary>Whether the skill has no effect if the hero also has another piece of equipment.</summary>
-    public bool IsSilencedBy(Content content, TextNumbers numbers, CommodityInfo other)
+    public bool IsDisabledBy(Content content, TextNumbers numbers, CommodityInfo other)
     {
         double[] results = [.. new[] { false, true }.Select(isSkillOff =>
         {
             using var arena = new TestArena(content, IsRanged);
             arena.Buy(other.Index);
-            arena.Equip(Worn, isSkillOff ? Skill : null);
+            arena.Equip(PieceIndex, isSkillOff ? Skill : null);
             // If the other piece is a component of this equipment, buying this equipment has used it up.
             if (!arena.HasCommodity(other.Index)) return isSkillOff ? 0 : 1;
             return Play(arena, numbers).ToDouble();
@@ -146,24 +147,25 @@ static class EquipmentCases
     const int EverySecond = 61;
 
     /// <summary>Finds skills that make no difference, or don't do what their texts say.</summary>
-    public static IEnumerable<string> FindIdle(Content content)
+    public static IEnumerable<string> FindIneffective(Content content)
     {
         foreach (var name in Enum.GetValues<EquipSkillName>())
             if (All.All(c => c.Skill != name)) yield return $"{name} has no case";
-        foreach (var cases in All.GroupBy(static item => (item.Skill, item.Worn)))
+        foreach (var cases in All.GroupBy(static item => (item.Skill, item.PieceIndex)))
         {
-            var numbers = TextNumbers.Of(content, cases.Key.Skill, cases.Key.Worn);
+            var numbers = TextNumbers.Of(content, cases.Key.Skill, cases.Key.PieceIndex);
             foreach (var item in cases)
             {
                 double withSkill = item.Run(content, numbers, isSkillOff: false);
                 double withoutSkill = item.Run(content, numbers, isSkillOff: true);
                 double expected = item.Expected(numbers);
                 if (!IsSame(withSkill, expected))
-                    yield return $"{item.Skill} of {item.Worn} gives {withSkill:0.##}, not {expected:0.##}";
-                if (IsSame(withSkill, withoutSkill)) yield return $"{item.Skill} of {item.Worn} does nothing";
+                    yield return $"{item.Skill} of {item.PieceIndex} gives {withSkill:0.##}, not {expected:0.##}";
+                if (IsSame(withSkill, withoutSkill)) yield return $"{item.Skill} of {item.PieceIndex} does nothing";
             }
             foreach (string claim in numbers.UnobservedClaims)
-                yield return $"{cases.Key.Skill} of {cases.Key.Worn}: \"{numbers.Text}\", but {claim} isn't observed";
+                yield return $"{cases.Key.Skill} of {cases.Key.PieceIndex}: \"{numbers.Text}\", but {claim} isn't "
+                    + $"observed";
         }
     }
 
@@ -179,50 +181,50 @@ static class EquipmentCases
     /// Finds skills that have no effect if the hero also has another piece of equipment. Pairs of skills with the same
     /// name are left out.
     /// </summary>
-    public static IEnumerable<string> FindSilenced(Content content)
+    public static IEnumerable<string> FindConflicts(Content content)
     {
         var pieces = content.Assets.All<CommodityInfo>().Where(static info => info.EquipSkills.Count > 0).ToArray();
-        return All.DistinctBy(static item => (item.Skill, item.Worn)).AsParallel().AsOrdered().SelectMany(item =>
+        return All.DistinctBy(static item => (item.Skill, item.PieceIndex)).AsParallel().AsOrdered().SelectMany(item =>
         {
-            var numbers = TextNumbers.Of(content, item.Skill, item.Worn);
-            int skillId = pieces.First(info => info.Index == item.Worn)
+            var numbers = TextNumbers.Of(content, item.Skill, item.PieceIndex);
+            int skillId = pieces.First(info => info.Index == item.PieceIndex)
                 .EquipSkills.Find(skill => skill.EquipSkillName == item.Skill)!.SkillId;
-            return pieces.Where(other => other.Index != item.Worn
+            return pieces.Where(other => other.Index != item.PieceIndex
                     && !other.EquipSkills.Exists(skill => skill.SkillId == skillId
                         || allowedConflicts.Contains((item.Skill, skill.EquipSkillName)))
-                    && item.IsSilencedBy(content, numbers, other))
-                .Select(other => $"{item.Skill} of {item.Worn} does nothing together with {other.Index}");
+                    && item.IsDisabledBy(content, numbers, other))
+                .Select(other => $"{item.Skill} of {item.PieceIndex} does nothing together with {other.Index}");
         });
     }
 
     /// <summary>Compares numbers with the precision of the players' texts, which say 30 % for 30.3 %.</summary>
     public static bool IsSame(double a, double b) => Math.Abs(a - b) <= Math.Max(0.01, Math.Abs(a) * 0.012);
 
-    static Fp MeasureAfter(Action act, Func<Fp> measure)
+    static Fp MeasureAfter(Action action, Func<Fp> measure)
     {
-        act();
+        action();
         return measure();
     }
 
-    static Fp DummySpeedAfter(TestArena arena, Action act) =>
-        MeasureAfter(act, () => arena.Frame.Get<KCC>(arena.Dummy).MaxSpeed);
+    static Fp DummySpeedAfter(TestArena arena, Action action) =>
+        MeasureAfter(action, () => arena.Frame.Get<KCC>(arena.Dummy).MaxSpeed);
 
-    static Fp WearerSpeedAfter(TestArena arena, Action act) =>
-        MeasureAfter(act, () => arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed);
+    static Fp WearerSpeedAfter(TestArena arena, Action action) =>
+        MeasureAfter(action, () => arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed);
 
     /// <summary>Returns the health that the dummy loses.</summary>
-    static Fp MeasureLostHealth(TestArena arena, Action act)
+    static Fp MeasureLostHealth(TestArena arena, Action action)
     {
         Fp before = arena.DummyStats.Health.Value;
-        act();
+        action();
         return before - arena.DummyStats.Health.Value;
     }
 
     /// <summary>Returns the health that the dummy and two minions next to it lose.</summary>
-    static Fp HitCrowd(TestArena arena, Action act)
+    static Fp HitCrowd(TestArena arena, Action action)
     {
         EntityRef[] crowd = [arena.Dummy, arena.AddMinion(2, 0), arena.AddMinion(2, 1)];
-        act();
+        action();
         return crowd.Aggregate(Fp.Zero, (sum, unit) => sum + 5000 - arena[unit].BaseStats.Health.Value);
     }
 
@@ -253,9 +255,9 @@ static class EquipmentCases
         EntityRef[] wave = [arena.AddMinion(2, 0), arena.AddMinion(2, 1), arena.AddMinion(3, 0), arena.AddMinion(3, 1),
             arena.AddMinion(3, -1)];
         for (int i = 0; i < 3; i++) arena.Hit(arena.Wearer, wave[0], 100, isBasic: true, ticks: 30);
-        Fp lost = wave.Append(arena.Dummy)
+        Fp lostHealth = wave.Append(arena.Dummy)
             .Aggregate(Fp.Zero, (sum, unit) => sum + 5000 - arena[unit].BaseStats.Health.Value);
-        return lost - 3 * 167;
+        return lostHealth - 3 * 167;
     }
 
     static Fp Reincarnate(TestArena arena, TextNumbers numbers)
@@ -294,10 +296,10 @@ static class EquipmentCases
     }
 
     /// <summary>Returns the attack speed factor of a unit that starts with 50 % more attack speed.</summary>
-    static unsafe Fp AttackSpeedAfter(TestArena arena, EntityRef unit, Action act)
+    static unsafe Fp AttackSpeedAfter(TestArena arena, EntityRef unit, Action action)
     {
         arena[unit].BaseStats.AttackSpeedAddition = new() { Value = Fp.Half, MaxValue = 2 };
-        act();
+        action();
         return arena.Frame.Get<Abilities>(unit).GetAbility(arena.Frame, AbilityType.Attack)->ReductionFactor;
     }
 
@@ -340,19 +342,19 @@ static class EquipmentCases
     static Fp HitMinionWithThorns(TestArena arena, TextNumbers numbers)
     {
         var minion = arena.AddMinion(2, 0);
-        int half = (int)(numbers[0] + numbers[1] * 5000) / 2 + 10;
-        arena.HitWearer(half, DamageType.Physical);
-        arena.HitWearer(half, DamageType.Physical);
+        int damage = (int)(numbers[0] + numbers[1] * 5000) / 2 + 10;
+        arena.HitWearer(damage, DamageType.Physical);
+        arena.HitWearer(damage, DamageType.Physical);
         return 5000 - arena[minion].BaseStats.Health.Value;
     }
 
     static Fp HealWounded(TestArena arena)
     {
         arena.HitDummy(10);
-        Fp healed = Heal(arena, arena.Dummy, arena.Dummy, 3000, 200);
+        Fp healing = Heal(arena, arena.Dummy, arena.Dummy, 3000, 200);
         arena.RunSeconds(2);
         arena.HitDummy(10, isBasic: true);   // also measure the effect of a basic attack, which lasts longer
-        return healed;
+        return healing;
     }
 
     static Fp HitCharged(TestArena arena)
@@ -383,10 +385,10 @@ static class EquipmentCases
 
     static Fp SurviveHeavyHits(TestArena arena, TextNumbers numbers)
     {
-        int third = (int)(numbers[0] * 5000) / 3 + 20;
-        for (int i = 0; i < 3; i++) arena.HitWearer(third, ticks: 2);
+        int damage = (int)(numbers[0] * 5000) / 3 + 20;
+        for (int i = 0; i < 3; i++) arena.HitWearer(damage, ticks: 2);
         arena.RunSeconds(3);
-        return arena.Stats.Health.Value - (5000 - 3 * third);
+        return arena.Stats.Health.Value - (5000 - 3 * damage);
     }
 
     static Fp Stun(TestArena arena)

@@ -26,8 +26,8 @@ static partial class EquipmentStatTexts
                 ticks: 2)) / HitDamage,
         ["法术吸血"] = static arena =>
             MeasureHealing(arena, () => arena.HitDummy(HitDamage, type: DamageType.Magic, ticks: 2)) / HitDamage,
-        ["攻击速度"] = static arena => AbilityOf(arena, AbilityType.Attack).ReductionFactor.ToDouble(),
-        ["冷却缩减"] = static arena => 1 - Cooldown(arena) / 10,
+        ["攻击速度"] = static arena => GetAbility(arena, AbilityType.Attack).ReductionFactor.ToDouble(),
+        ["冷却缩减"] = static arena => 1 - MeasureCooldown(arena) / 10,
         ["移动速度"] = static arena => 100 * arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed.ToDouble(),
         // The following attributes are read from the stats: damage also depends on the hero, and measuring a
         // probability would take thousands of hits.
@@ -39,7 +39,7 @@ static partial class EquipmentStatTexts
     public static IEnumerable<string> FindWrongTexts(Content content)
     {
         var baseValues = measurements.ToDictionary(static attribute => attribute.Key,
-            attribute => Play(content, null, attribute.Value));
+            attribute => Measure(content, null, attribute.Value));
         foreach (var info in content.Assets.All<CommodityInfo>())
             foreach (string line in info.Detailed.Split('\\'))
             {
@@ -47,36 +47,36 @@ static partial class EquipmentStatTexts
                 string attribute = match.Groups["what"].Value;
                 double number = double.Parse(match.Groups["number"].ValueSpan, CultureInfo.InvariantCulture);
                 if (match.Groups["share"].Length > 0) number /= 100;
-                double gain = Play(content, info, measurements[attribute]) - baseValues[attribute];
+                double gain = Measure(content, info, measurements[attribute]) - baseValues[attribute];
                 if (!EquipmentCases.IsSame(gain, number))
                     yield return $"{info.Index}: \"{line}\", but it is {gain:0.###}";
             }
     }
 
-    static double Play(Content content, CommodityInfo? worn, Func<TestArena, double> measure)
+    static double Measure(Content content, CommodityInfo? equipment, Func<TestArena, double> measure)
     {
         using var arena = new TestArena(content);
-        if (worn != null) arena.EquipWithoutSkills(worn.Index);
+        if (equipment != null) arena.EquipWithoutSkills(equipment.Index);
         return measure(arena);
     }
 
-    static double MeasureHealing(TestArena arena, Action act)
+    static double MeasureHealing(TestArena arena, Action action)
     {
         arena.Stats.Health.Value /= 2;
         var before = arena.Stats.Health.Value;
-        act();
+        action();
         return (arena.Stats.Health.Value - before).ToDouble();
     }
 
     static double MeasureResistance(TestArena arena, DamageType type) =>
         602 * (HitDamage / arena.HitWearer(HitDamage, type, ticks: 1).ToDouble() - 1);
 
-    static unsafe ref Ability AbilityOf(TestArena arena, AbilityType type) =>
+    static unsafe ref Ability GetAbility(TestArena arena, AbilityType type) =>
         ref *arena.Frame.Get<Abilities>(arena.Wearer).GetAbility(arena.Frame, type);
 
-    static double Cooldown(TestArena arena)
+    static double MeasureCooldown(TestArena arena)
     {
-        ref var skill = ref AbilityOf(arena, AbilityType.Skill_1);
+        ref var skill = ref GetAbility(arena, AbilityType.Skill_1);
         skill.TimeControl = new() { Cooldown = 10 };
         skill.TimeControl.Reset(false, skill.ReductionFactor, AbilityType.Skill_1, arena[arena.Wearer]);
         return skill.TimeControl.Time.ToDouble();

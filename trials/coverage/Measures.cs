@@ -37,18 +37,18 @@ sealed unsafe class Measures
     /// <summary>Number of equal skill objects in this tick, and the largest number in any tick.</summary>
     readonly Dictionary<AssetRef<EntityPrototype>, int> objectCounts = [], maxObjectCounts = [];
 
-    public bool HasAmount(double value) => amounts.Any(seen => Math.Abs(seen - value) <= 1 + value * Rounding);
-    public bool HasMoreThan(double value) => amounts.Any(seen => seen > value && seen < 2 * value);
-    public bool HasShare(double value) => shares.Any(seen => Math.Abs(seen - value) <= 0.002 + value * Rounding);
+    public bool HasAmount(double value) => amounts.Any(amount => Math.Abs(amount - value) <= 1 + value * Rounding);
+    public bool HasMoreThan(double value) => amounts.Any(amount => amount > value && amount < 2 * value);
+    public bool HasShare(double value) => shares.Any(share => Math.Abs(share - value) <= 0.002 + value * Rounding);
     public bool HasCount(int value) => hitSeries.Contains(value) || maxObjectCounts.ContainsValue(value);
-    public bool HasSeconds(double value) => seconds.Any(seen => IsSameDuration(seen, value));
+    public bool HasSeconds(double value) => seconds.Any(duration => IsSameDuration(duration, value));
 
     /// <summary>Durations in seconds for which units were controlled or slowed, by type.</summary>
     public ILookup<string, double> ControlTimes =>
         controlTimes.ToLookup(static time => time.Type, static time => time.Seconds);
 
-    public static bool IsSameDuration(double one, double other) =>
-        Math.Abs(one - other) <= TickTolerance / MatchPlan.TickRate + other / 100;
+    public static bool IsSameDuration(double measuredSeconds, double expectedSeconds) =>
+        Math.Abs(measuredSeconds - expectedSeconds) <= TickTolerance / MatchPlan.TickRate + expectedSeconds / 100;
 
     /// <param name="isOwnSkill">whether control states now come from the skill whose description is checked</param>
     public void Record(Frame frame, bool isOwnSkill = false)
@@ -100,28 +100,29 @@ sealed unsafe class Measures
         amounts.Add(amount);
         shares.Add(amount / frame.Get<CharacterData>(change.Target).BaseStats.Health.MaxValue.ToDouble());
         if (change.Amount < 0) lastDamage[change.Owner] = change.Amount;
-        else if (lastDamage.TryGetValue(change.Owner, out var blow)) shares.Add((change.Amount / -blow).ToDouble());
+        else if (lastDamage.TryGetValue(change.Owner, out var damage)) shares.Add((change.Amount / -damage).ToDouble());
         if (change.Amount >= 0) return;
         RecordHitInterval(frame, change.Target);
         CountHit(frame, (change.Owner, change.Target, change.Amount));
     }
 
-    void CountHit(Frame frame, (EntityRef, EntityRef, Fp) blow)
+    void CountHit(Frame frame, (EntityRef, EntityRef, Fp) hit)
     {
-        bool isSameSeries = lastHits.TryGetValue(blow, out var last) && frame.Tick - last.Tick < MatchPlan.TickRate;
+        bool isSameSeries = lastHits.TryGetValue(hit, out var lastHit)
+            && frame.Tick - lastHit.Tick < MatchPlan.TickRate;
         if (!isSameSeries) hitSeries.Add(0);
-        int series = isSameSeries ? last.Series : hitSeries.Count - 1;
+        int series = isSameSeries ? lastHit.Series : hitSeries.Count - 1;
         hitSeries[series]++;
-        lastHits[blow] = (series, frame.Tick);
+        lastHits[hit] = (series, frame.Tick);
     }
 
     /// <summary>Records the time between two hits.</summary>
     void RecordHitInterval(Frame frame, EntityRef target)
     {
-        var beat = (target, "beat");
-        if (previousValues.TryGetValue(beat, out var last))
-            seconds.Add((frame.Tick - (int)last) / (double)MatchPlan.TickRate);
-        previousValues[beat] = frame.Tick;
+        var key = (target, "beat");
+        if (previousValues.TryGetValue(key, out var lastTick))
+            seconds.Add((frame.Tick - (int)lastTick) / (double)MatchPlan.TickRate);
+        previousValues[key] = frame.Tick;
     }
 
     void RecordHealth(Frame frame, EntityRef entity, in StatsData current)
@@ -136,16 +137,16 @@ sealed unsafe class Measures
         foreach (var member in Shape.Of<CharacterStats>().Members)
         {
             if (member.Shape.Type != typeof(StatsData) || member.Name == nameof(stats.Health)) continue;
-            ref var stat = ref *(StatsData*)((byte*)&stats + member.At);
+            ref var stat = ref *(StatsData*)((byte*)&stats + member.Offset);
             var key = (entity, member.Name);
-            if (!previousValues.TryGetValue(key, out var first))
+            if (!previousValues.TryGetValue(key, out var firstValue))
             {
-                first = stat.Value;
-                previousValues[key] = first;
+                firstValue = stat.Value;
+                previousValues[key] = firstValue;
             }
-            Fp change = FpMath.Abs(stat.ModifiedValue - first);
+            Fp change = FpMath.Abs(stat.ModifiedValue - firstValue);
             Fp baseValue = FpMath.Abs(member.Name == nameof(stats.PhysicalDamage)
-                ? first + stats.BaseDamage.Value : first);
+                ? firstValue + stats.BaseDamage.Value : firstValue);
             if (change == 0) continue;
             RecordDuration(frame, key);
             amounts.Add(change.ToDouble());
@@ -164,8 +165,9 @@ sealed unsafe class Measures
         var abilities = frame.Find<Abilities>(entity);
         if (abilities != null)
             foreach (ref var ability in frame.Open(abilities->Abilitys))
-                if (ability is { CompositeAnimation.State: CompositeAnimationState.Loop, AnimationPlayTime: var left }
-                    && left > 0) RecordDuration(frame, (entity, ability.Type));
+                if (ability is { CompositeAnimation.State: CompositeAnimationState.Loop,
+                    AnimationPlayTime: var remainingTime }
+                    && remainingTime > 0) RecordDuration(frame, (entity, ability.Type));
         var attack = abilities == null ? null : abilities->GetAbility(frame, AbilityType.Attack);
         if (attack != null) RecordChange(frame, (entity, "attack speed"), attack->ReductionFactor, isRelative: false);
         ref var stats = ref frame.Get<CharacterData>(entity).BaseStats;
@@ -175,16 +177,16 @@ sealed unsafe class Measures
 
     void RecordChange(Frame frame, (EntityRef, string) key, Fp value, bool isRelative)
     {
-        if (!previousValues.TryGetValue(key, out var first))
+        if (!previousValues.TryGetValue(key, out var firstValue))
         {
-            first = value;
-            previousValues[key] = first;
+            firstValue = value;
+            previousValues[key] = firstValue;
         }
-        Fp change = FpMath.Abs(value - first);
+        Fp change = FpMath.Abs(value - firstValue);
         if (change == 0) return;
         RecordDuration(frame, key);
         amounts.Add(change.ToDouble());
-        AddShare(isRelative ? Fp.SafeDiv(change, first) : change);
+        AddShare(isRelative ? Fp.SafeDiv(change, firstValue) : change);
     }
 
     void AddShare(Fp share) => shares.Add(share.ToDouble());

@@ -50,7 +50,7 @@ readonly struct PassiveNumbers(TestArena arena)
 /// <summary>Cases for all passives. Each case is played with the first hero that has the passive.</summary>
 static class PassiveCases
 {
-    static readonly PassiveCase[] all =
+    static readonly PassiveCase[] cases =
     [
         new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30,
             r => MeasureAfter(() => HitOften(r, 3), () => r.Stats.HealthRegen.ModifiedValue)),
@@ -91,11 +91,11 @@ static class PassiveCases
     ];
 
     /// <summary>Returns whether a case of this passive results in the given number.</summary>
-    public static bool HasCaseWith(Content content, int kind, double number) => all.Any(item =>
+    public static bool HasCaseWith(Content content, int kind, double number) => cases.Any(item =>
         item.Kind == kind && EquipmentCases.IsSame(item.Run(content, isPassiveOff: false, out double expected), number)
             && EquipmentCases.IsSame(expected, number));
 
-    public static unsafe int KindOf(Content content, HeroInfo hero) =>
+    public static unsafe int GetKind(Content content, HeroInfo hero) =>
         content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field;
 
     /// <summary>
@@ -104,8 +104,8 @@ static class PassiveCases
     /// </summary>
     public static bool HasCaseWithShare(Content content, HeroInfo hero, double share)
     {
-        int kind = KindOf(content, hero);
-        return all.Any(item => item.PercentBase > 0 && item.Kind == kind
+        int kind = GetKind(content, hero);
+        return cases.Any(item => item.PercentBase > 0 && item.Kind == kind
             && EquipmentCases.IsSame(DifferenceOf(item), share * item.PercentBase));
 
         double DifferenceOf(PassiveCase item)
@@ -117,12 +117,12 @@ static class PassiveCases
     }
 
     /// <summary>Finds passives that make no difference, or don't do what they should.</summary>
-    public static IEnumerable<string> FindIdle(Content content)
+    public static IEnumerable<string> FindIneffective(Content content)
     {
         var kinds = Shape.Of<PassiveAbilityData>().Members;
         for (int kind = 1; kind <= kinds.Length; kind++)
-            if (all.All(c => c.Kind != kind)) yield return $"passive {kinds[kind - 1].Name} has no case";
-        foreach (var item in all)
+            if (cases.All(c => c.Kind != kind)) yield return $"passive {kinds[kind - 1].Name} has no case";
+        foreach (var item in cases)
         {
             string name = kinds[item.Kind - 1].Name;
             double withPassive = item.Run(content, isPassiveOff: false, out double expected);
@@ -133,9 +133,9 @@ static class PassiveCases
         }
     }
 
-    static Fp MeasureAfter(Action act, Func<Fp> measure)
+    static Fp MeasureAfter(Action action, Func<Fp> measure)
     {
-        act();
+        action();
         return measure();
     }
 

@@ -9,25 +9,25 @@ namespace Velmora.Trials;
 /// </summary>
 sealed unsafe class SkillParts(Content content)
 {
-    readonly List<Action> undo = [];
+    readonly List<Action> undoActions = [];
 
     /// <summary>Returns the parts that make no difference in any hero's scene.</summary>
-    public static List<string> FindDead(Content content)
+    public static List<string> FindIneffective(Content content)
     {
         var parts = new SkillParts(content);
         var scenes = content.Heroes.Select(hero => new SkillScene(content, hero)).ToArray();
-        var dead = new List<string>();
-        foreach (var (name, remove) in parts.All())
+        var ineffectiveParts = new List<string>();
+        foreach (var (name, remove) in parts.GetParts())
         {
             remove();
-            if (!scenes.Any(scene => scene.Differs())) dead.Add(name);
+            if (!scenes.Any(scene => scene.IsDifferent())) ineffectiveParts.Add(name);
             parts.Restore();
         }
-        return dead;
+        return ineffectiveParts;
     }
 
     /// <summary>Returns all parts, each with an action that removes it from the data.</summary>
-    IEnumerable<(string Name, Action Remove)> All()
+    IEnumerable<(string Name, Action Remove)> GetParts()
     {
         foreach (var (name, tag) in Members<AbilityData>())
             yield return ($"ability type {name}",
@@ -88,7 +88,7 @@ sealed unsafe class SkillParts(Content content)
             if (item == null || item->entityCount.Field == 0 || item->entityCount.multiEntity.SpreadType != pattern)
                 continue;
             var original = item->entityCount;
-            undo.Add(() => item->entityCount = original);
+            undoActions.Add(() => item->entityCount = original);
             item->entityCount = default;
         }
     }
@@ -100,14 +100,14 @@ sealed unsafe class SkillParts(Content content)
             T original = prototype.Open(list)[i];
             if (!condition(original)) continue;
             int index = i;
-            undo.Add(() => prototype.Open(list)[index] = original);
+            undoActions.Add(() => prototype.Open(list)[index] = original);
             edit(ref prototype.Open(list)[i]);
         }
     }
 
     void Restore()
     {
-        for (int i = undo.Count - 1; i >= 0; i--) undo[i]();
-        undo.Clear();
+        for (int i = undoActions.Count - 1; i >= 0; i--) undoActions[i]();
+        undoActions.Clear();
     }
 }

@@ -11,7 +11,7 @@ namespace Velmora.Trials;
 /// </summary>
 sealed unsafe class SkillScene
 {
-    const int Ticks = 1200, TicksBetween = 60, Level = 4;
+    const int Ticks = 1200, TicksBetweenPresses = 60, Level = 4;
 
     static readonly FpVec2 Middle = new(-11, 5);
     static readonly int[] Buttons = [1, 2, 1, 4, 3, 4, 3, 4];
@@ -33,7 +33,7 @@ sealed unsafe class SkillScene
     }
 
     /// <summary>Plays the scene again after a change to the data, and returns whether anything is different.</summary>
-    public bool Differs()
+    public bool IsDifferent()
     {
         int tick = 0;
         foreach (ulong newChecksum in Play())
@@ -50,7 +50,7 @@ sealed unsafe class SkillScene
         var config = content.NewConfig();
         config.MatchModeType = MatchModeType.Practice;
         config.TotalField = 1;
-        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 4, Seed: 1), 0)
+        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, PlayerCount: 4, Seed: 1), 0)
         {
             PollInput = _ => Unsafe.BitCast<Input, UInt128>(input),
         };
@@ -60,8 +60,8 @@ sealed unsafe class SkillScene
         checksum = 1;
         for (int tick = 0; tick < Ticks; tick++)
         {
-            bool isPressed = tick % TicksBetween == 1;       // not in the first tick, when no ability is ready
-            input.skillId = (byte)(isPressed ? Buttons[tick / TicksBetween % Buttons.Length] : 0);
+            bool isPressed = tick % TicksBetweenPresses == 1;       // not in the first tick, when no ability is ready
+            input.skillId = (byte)(isPressed ? Buttons[tick / TicksBetweenPresses % Buttons.Length] : 0);
             session.RunTick();
             session.Update(0);
             Record(session.Verified);
@@ -75,10 +75,10 @@ sealed unsafe class SkillScene
         frame.Disable<LobbySystem>();
         frame.Enable<GameplaySystems>();
         frame.Global.Status = GamePlayStatus.Game;
-        Place(frame, hero, 0, 0, new(0, 0));
-        Place(frame, content.Heroes[2], 1, 1, new(2, 0));
-        Place(frame, content.Heroes[0], 2, 0, new(-2, 1));
-        Place(frame, content.Heroes[3], 3, 1, new(3, 1));
+        AddHero(frame, hero, 0, 0, new(0, 0));
+        AddHero(frame, content.Heroes[2], 1, 1, new(2, 0));
+        AddHero(frame, content.Heroes[0], 2, 0, new(-2, 1));
+        AddHero(frame, content.Heroes[3], 3, 1, new(3, 1));
         ref var ally = ref frame.Get<CharacterData>(HeroMovementSystem.GetHeroEntity(frame, 2));
         (ally.PlayerState, ally.StateTime) = (PlayerState.Stunned, 20);
         var minion = frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("map/soldier")));
@@ -88,7 +88,7 @@ sealed unsafe class SkillScene
         fighter.BaseStats.Health = new() { MaxValue = 20000, Value = 10000 };
     }
 
-    static void Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 offset)
+    static void AddHero(Frame frame, HeroInfo hero, int slot, int team, FpVec2 offset)
     {
         HeroCreation.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
         foreach (var entity in frame.With<PlayerData>())

@@ -44,11 +44,11 @@ static unsafe partial class SkillTextCheck
             var withEnemies = Play(content, hero, skill, isAlone: false, out int number, out Fp maxHealth);
             var withoutEnemies = Play(content, hero, skill, isAlone: true, out _, out _);
             double health = maxHealth.ToDouble();
-            string text = TextOf(hero, skill);
+            string text = GetDescription(hero, skill);
             // An exclamation mark after the calculated number tells Claims that it is an amount.
-            string filledIn = text.Replace("{0}%", number + "%").Replace("{0} (", number + " (")
+            string filledText = text.Replace("{0}%", number + "%").Replace("{0} (", number + " (")
                 .Replace("{0}", number + "!");
-            foreach (Match claim in Claims.Matches(filledIn))
+            foreach (Match claim in Claims.Matches(filledText))
             {
                 bool isObserved = skill == Passive && claim.Groups["share"].Success
                     ? PassiveCases.HasCaseWithShare(content, hero, ParseNumber(claim, "share") / 100)
@@ -71,7 +71,7 @@ static unsafe partial class SkillTextCheck
         }
     }
 
-    public static string TextOf(HeroInfo hero, int skill) =>
+    public static string GetDescription(HeroInfo hero, int skill) =>
         File.ReadLines(Path.Combine(DataFolder.Find(), "heroes", hero.Folder, "words.tsv"))
             .Select(static line => line.Split('\t'))
             .First(row => row[0] == hero.Skills[skill].Name + "描述")[2];
@@ -83,7 +83,7 @@ static unsafe partial class SkillTextCheck
     static bool HasCase(Content content, HeroInfo hero, Match claim)
     {
         if (claim.Groups.Values.Skip(1).Any(static group => group.Success)) return false;
-        int kind = PassiveCases.KindOf(content, hero);
+        int kind = PassiveCases.GetKind(content, hero);
         return kind is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW
             || PassiveCases.HasCaseWith(content, kind, double.Parse(claim.ValueSpan, CultureInfo.InvariantCulture));
     }
@@ -97,8 +97,8 @@ static unsafe partial class SkillTextCheck
         if (claim.Groups["share"].Success) return measures.HasShare(ParseNumber(claim, "share") / 100);
         if (claim.Groups["least"].Success) return measures.HasMoreThan(ParseNumber(claim, "least"));
         if (!claim.Groups["amount"].Success) return false;
-        double more = claim.Groups["more"].Success ? ParseNumber(claim, "more") / 100 * health : 0;
-        return measures.HasAmount(ParseNumber(claim, "amount") + more);
+        double healthBonus = claim.Groups["more"].Success ? ParseNumber(claim, "more") / 100 * health : 0;
+        return measures.HasAmount(ParseNumber(claim, "amount") + healthBonus);
     }
 
     static double ParseNumber(Match claim, string name) =>
@@ -114,28 +114,28 @@ static unsafe partial class SkillTextCheck
         var config = content.NewConfig();
         config.MatchModeType = MatchModeType.Practice;
         config.TotalField = 3;
-        using var match = new RewindableMatch(new(new MatchRules(), content.Assets, config, Players: 4, Seed: 1));
+        using var match = new RewindableMatch(new(new MatchRules(), content.Assets, config, PlayerCount: 4, Seed: 1));
         var frame = match.Verified;
         foreach (var entity in frame.All()) frame.Destroy(entity);
         frame.Disable<LobbySystem>();
         frame.Enable<GameplaySystems>();
         frame.Global.Status = GamePlayStatus.Game;
         int distance = isAlone ? 40 : 2;
-        var user = Place(frame, hero, 0, 0, new(0, 0));
-        var opponent = Place(frame, content.Heroes[2], 1, 1, new(distance, 0));
-        Place(frame, content.Heroes[0], 2, 0, new(-1, 1));
-        Place(frame, content.Heroes[3], 3, 1, new(distance + 1, 1));
+        var user = AddHero(frame, hero, 0, 0, new(0, 0));
+        var opponent = AddHero(frame, content.Heroes[2], 1, 1, new(distance, 0));
+        AddHero(frame, content.Heroes[0], 2, 0, new(-1, 1));
+        AddHero(frame, content.Heroes[3], 3, 1, new(distance + 1, 1));
         if (skill != Passive) frame.Remove<PassiveAbility>(user);
 
         ref var stats = ref frame.Get<CharacterData>(user).BaseStats;
-        number = hero.Skills[skill].NumberFor(stats, SkillLevel);
+        number = hero.Skills[skill].CalculateNumber(stats, SkillLevel);
         health = stats.Health.MaxValue;
         var measures = new Measures();
         var input = new TickInput();
         match.Events.Subscribe<EventChangesHealth>(measures, change => measures.RecordHealthChange(frame, change));
         for (int tick = 0; tick < Ticks; tick++)
         {
-            int button = Press(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
+            int button = GetPressedButton(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
             input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(new Input { skillId = (byte)button });
             if (tick == MatchPlan.TickRate / 2)
             {
@@ -146,28 +146,28 @@ static unsafe partial class SkillTextCheck
                 hit.Spawn(frame, new(AssetId.Of("equipment/hit_true")));
             }
             match.Run(input);
-            measures.Record(frame, isOwnSkill: tick < AllSkills * MatchPlan.TickRate);
+            measures.Record(frame, isOwnSkill: tick < AllSkillsSecond * MatchPlan.TickRate);
         }
         return measures;
     }
 
     /// <summary>The number of the attack button.</summary>
-    const int Attack = 4;
+    const int AttackButton = 4;
 
     /// <summary>The second from which the hero uses all skills.</summary>
-    const int AllSkills = 10;
+    const int AllSkillsSecond = 10;
 
-    static int Press(double second, int ownSkill, bool isAlone) => second switch
+    static int GetPressedButton(double second, int ownSkill, bool isAlone) => second switch
     {
         0.05 => ownSkill,
         _ when isAlone => 0,
-        1 => Attack,
+        1 => AttackButton,
         1.5 => ownSkill,
-        >= AllSkills when second % 1 == 0 => 1 + (int)second % 4,
+        >= AllSkillsSecond when second % 1 == 0 => 1 + (int)second % 4,
         _ => 0,
     };
 
-    static EntityRef Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 offset)
+    static EntityRef AddHero(Frame frame, HeroInfo hero, int slot, int team, FpVec2 offset)
     {
         HeroCreation.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
         var entity = HeroMovementSystem.GetHeroEntity(frame, slot);

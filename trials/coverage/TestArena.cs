@@ -18,7 +18,7 @@ sealed unsafe class TestArena : IDisposable
         var config = content.NewConfig();
         config.MatchModeType = MatchModeType.Practice;
         config.TotalField = 1;
-        Frame = new MatchSetup(new MatchRules(), content.Assets, config, Players: 2, Seed: 1).FirstFrame();
+        Frame = new MatchSetup(new MatchRules(), content.Assets, config, PlayerCount: 2, Seed: 1).FirstFrame();
         foreach (var entity in Frame.All()) Frame.Destroy(entity);
         Frame.Disable<LobbySystem>();
         Frame.Enable<GameplaySystems>();
@@ -26,11 +26,11 @@ sealed unsafe class TestArena : IDisposable
         Wearer = AddHero(0, hero =>
         {
             if (wearer != null) return Frame.Get<View>(hero).Prototype.Id == wearer.Prototype.Id;
-            return passive == 0 ? Inventory.IsRemoteHero(Frame, hero) == isRanged : PassiveOf(hero) == passive;
+            return passive == 0 ? Inventory.IsRemoteHero(Frame, hero) == isRanged : GetPassive(hero) == passive;
         });
-        Dummy = AddHero(1, hero => PassiveOf(hero) == PassiveAbilityData.REACTIVEARMOR);
+        Dummy = AddHero(1, hero => GetPassive(hero) == PassiveAbilityData.REACTIVEARMOR);
         foreach (var hero in new[] { Wearer, Dummy })
-            if (PassiveOf(hero) != passive) Frame.Remove<PassiveAbility>(hero);
+            if (GetPassive(hero) != passive) Frame.Remove<PassiveAbility>(hero);
         Run();
     }
 
@@ -63,7 +63,7 @@ sealed unsafe class TestArena : IDisposable
 
     public void RunSeconds(double seconds) => Run((int)Math.Round(seconds * MatchPlan.TickRate));
 
-    int PassiveOf(EntityRef hero) => Frame.Get<PassiveAbility>(hero).Passive.Field;
+    int GetPassive(EntityRef hero) => Frame.Get<PassiveAbility>(hero).Passive.Field;
 
     /// <summary>Creates the first hero that meets a condition.</summary>
     EntityRef AddHero(int slot, Func<EntityRef, bool> condition)

@@ -14,17 +14,17 @@ sealed partial class TextNumbers
     /// <summary>The share of all levels that a hero of level 10 has reached.</summary>
     const double LevelProgress = 9 / 14.0;
 
-    static readonly JsonDocumentOptions lenient =
+    static readonly JsonDocumentOptions jsonOptions =
         new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
     static readonly Lazy<Dictionary<string, string>> texts = new(static () =>
         File.ReadLines(Path.Combine(DataFolder.Find(), "texts", "game.tsv"))
             .Select(static line => line.Split('\t')).Where(static row => row.Length > 2)
             .DistinctBy(static row => row[0]).ToDictionary(static row => row[0], static row => row[2]));
     static readonly Lazy<JsonDocument> skills = new(static () =>
-        JsonDocument.Parse(File.ReadAllText(Path.Combine(DataFolder.Find(), "equipment", "skills.json")), lenient));
+        JsonDocument.Parse(File.ReadAllText(Path.Combine(DataFolder.Find(), "equipment", "skills.json")), jsonOptions));
 
     readonly List<double> numbers = [], seconds = [];
-    readonly HashSet<int> readPlaces = [];
+    readonly HashSet<int> readIndices = [];
     readonly List<Measures> measures = [];
 
     // Times after "within", "above" and "After" are conditions, not durations.
@@ -41,9 +41,9 @@ sealed partial class TextNumbers
             if (claim.Groups["seconds"].Success) seconds.Add(ParseNumber(claim, "seconds"));
             else
             {
-                double from = ParseNumber(claim, "from");
-                double to = claim.Groups["to"].Success ? ParseNumber(claim, "to") : from;
-                double number = from + (to - from) * LevelProgress;
+                double firstLevelValue = ParseNumber(claim, "from");
+                double lastLevelValue = claim.Groups["to"].Success ? ParseNumber(claim, "to") : firstLevelValue;
+                double number = firstLevelValue + (lastLevelValue - firstLevelValue) * LevelProgress;
                 numbers.Add(claim.Groups["share"].Length > 0 ? number / 100 : number);
             }
         }
@@ -57,7 +57,7 @@ sealed partial class TextNumbers
     }
 
     /// <summary>Reads the description of a hero's passive.</summary>
-    public static TextNumbers Of(HeroInfo hero) => new(SkillTextCheck.TextOf(hero, SkillTextCheck.Passive));
+    public static TextNumbers Of(HeroInfo hero) => new(SkillTextCheck.GetDescription(hero, SkillTextCheck.Passive));
 
     public string Text { get; }
 
@@ -72,13 +72,13 @@ sealed partial class TextNumbers
     {
         get
         {
-            readPlaces.Add(place);
+            readIndices.Add(place);
             return numbers[place];
         }
     }
 
     public IEnumerable<string> UnobservedClaims =>
-        Enumerable.Range(0, numbers.Count).Where(place => !readPlaces.Contains(place))
+        Enumerable.Range(0, numbers.Count).Where(place => !readIndices.Contains(place))
             .Select(place => $"{numbers[place]:0.##}")
             .Concat(seconds.Where(time => !measures.Exists(seen => seen.HasSeconds(time)))
                 .Select(static time => $"{time:0.##} s"));

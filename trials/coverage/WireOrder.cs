@@ -6,8 +6,8 @@ namespace Velmora.Trials;
 /// <summary>Finds the order in which the fields of a record are sent.</summary>
 static class WireOrder
 {
-    public static IEnumerable<string> Of(Type record) =>
-        record.IsAssignableTo(typeof(IWire)) ? GetWrittenOrder(record)
+    public static IEnumerable<string> GetFieldNames(Type record) =>
+        record.IsAssignableTo(typeof(INetworkMessage)) ? GetWrittenOrder(record)
             : Shape.Of(record).Members.Select(Shape.WireName);
 
     /// <summary>
@@ -16,13 +16,13 @@ static class WireOrder
     /// </summary>
     static IEnumerable<string> GetWrittenOrder(Type type)
     {
-        IWire New() => (IWire)Activator.CreateInstance(type)!;
+        INetworkMessage New() => (INetworkMessage)Activator.CreateInstance(type)!;
         byte[] defaultBytes = BitStream.Write(New());
         return type.GetFields().Where(static field => !field.IsLiteral).OrderBy(field =>
         {
-            var changed = New();
-            field.SetValue(changed, GetOtherValue(field.GetValue(changed), field.FieldType));
-            byte[] bytes = BitStream.Write(changed);
+            var changedRecord = New();
+            field.SetValue(changedRecord, GetOtherValue(field.GetValue(changedRecord), field.FieldType));
+            byte[] bytes = BitStream.Write(changedRecord);
             int equalBytes = bytes.AsSpan().CommonPrefixLength(defaultBytes);
             return equalBytes * 8 + BitOperations.TrailingZeroCount(bytes[equalBytes] ^ defaultBytes[equalBytes]);
         }).Select(field => field.Name);
@@ -33,7 +33,7 @@ static class WireOrder
     {
         null => "",
         string => null,
-        bool yes => !yes,
+        bool flag => !flag,
         int number => number ^ 1,
         long number => number ^ 1,
         Fp number => Fp.FromRaw(number.Raw ^ 1),

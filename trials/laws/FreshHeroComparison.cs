@@ -24,20 +24,20 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
         return frame;
     }
 
-    CharacterStats StatsOf(TrackedHero tracked)
+    CharacterStats GetFreshStats(TrackedHero tracked)
     {
         var prototype = tracked.Frame.Get<View>(tracked.Entity).Prototype;
         var pieces = tracked.Frame.Open(tracked.Frame.Get<Inventory>(tracked.Entity).Items);
         var record = tracked.Frame.GetPlayerData(tracked.Slot);
-        string key = $"{prototype.Id} {tracked.Now.Level} {record?.UserId}";
+        string key = $"{prototype.Id} {tracked.Data.Level} {record?.UserId}";
         foreach (ref var piece in pieces) key += $" {piece.Index}";
         if (knownStats.TryGetValue(key, out var stats)) return stats;
 
         if (record != null) frame.SetPlayerData(tracked.Slot, record);
-        HeroCreation.CreateHero(frame, prototype, tracked.Slot, tracked.Now.TeamID, false, 0, default, default);
+        HeroCreation.CreateHero(frame, prototype, tracked.Slot, tracked.Data.TeamID, false, 0, default, default);
         var hero = HeroMovementSystem.GetHeroEntity(frame, tracked.Slot);
         ref var unit = ref frame.Get<CharacterData>(hero);
-        while (unit.Level < tracked.Now.Level) unit.AddXPAndCoin(frame, hero, unit.GetLevelXP(unit.Level + 1), 0);
+        while (unit.Level < tracked.Data.Level) unit.AddXPAndCoin(frame, hero, unit.GetLevelXP(unit.Level + 1), 0);
         foreach (ref var piece in pieces)
             if (piece.Index != Inventory.Empty) frame.Get<Inventory>(hero).Add(frame, hero, piece.Index);
         stats = unit.BaseStats;
@@ -52,16 +52,16 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
     /// </summary>
     public string? FindDifference(TrackedHero tracked)
     {
-        var actual = tracked.Now.BaseStats;
-        var expected = StatsOf(tracked);
+        var actual = tracked.Data.BaseStats;
+        var expected = GetFreshStats(tracked);
         foreach (var effect in tracked.Observer.AttachedEffects)
-            if (effect.To == tracked.Entity && effect.Effect.Field == EffectData.STATS)
+            if (effect.Target == tracked.Entity && effect.Effect.Field == EffectData.STATS)
                 CharacterData.DeApply(ref actual.Get(effect.Effect.Stats.Type), effect.Effect.Stats);
         foreach (var member in Shape.Of<CharacterStats>().Members)
         {
             if (member.Shape.Type != typeof(StatsData)) continue;
-            var a = *(StatsData*)((byte*)&actual + member.At);
-            var b = *(StatsData*)((byte*)&expected + member.At);
+            var a = *(StatsData*)((byte*)&actual + member.Offset);
+            var b = *(StatsData*)((byte*)&expected + member.Offset);
             bool isTemporary = member.Name is nameof(actual.Health) or nameof(actual.Energy) or nameof(actual.Shield)
                 or nameof(actual.MagicShield);
             if (!isTemporary && FpMath.Abs(a.Value - b.Value) > Rounding)

@@ -13,17 +13,17 @@ static unsafe class HealthLaws
     [
         new("invincible heroes don't lose health", static tracked =>
             tracked.StaysAlive && tracked.KeepsMaxHealth && tracked.LostHealth > 0
-            && (tracked.Was.IsInvincible && tracked.Now.IsInvincible
-                || tracked.Was.PlayerState == PlayerState.Invincible
-                    && tracked.Now.PlayerState == PlayerState.Invincible)
+            && (tracked.PreviousData.IsInvincible && tracked.Data.IsInvincible
+                || tracked.PreviousData.PlayerState == PlayerState.Invincible
+                    && tracked.Data.PlayerState == PlayerState.Invincible)
                 ? $"lost {tracked.LostHealth.ToDouble():0}" : null),
 
         new("a ready cape prevents death", static tracked =>
-            tracked.Was.IsImmuneFatalHurt && tracked.HasJustDied
-                ? "the cape was " + (tracked.Now.IsImmuneFatalHurt ? "not used" : "used up in the same tick") : null),
+            tracked.PreviousData.IsImmuneFatalHurt && tracked.HasJustDied
+                ? "the cape was " + (tracked.Data.IsImmuneFatalHurt ? "not used" : "used up in the same tick") : null),
 
         new("a cape is only used up by a lethal hit", static tracked =>
-            tracked.StaysAlive && tracked.Was.IsImmuneFatalHurt && !tracked.Now.IsImmuneFatalHurt
+            tracked.StaysAlive && tracked.PreviousData.IsImmuneFatalHurt && !tracked.Data.IsImmuneFatalHurt
                 && tracked.HasEquipmentSkill(EquipSkillName.DarkCurtain)
                 && !tracked.IsTutorial
             && tracked.Observer.ReplayWithChange(tracked.Entity,
@@ -36,7 +36,7 @@ static unsafe class HealthLaws
             foreach (var number in tracked.Observer.HealthChanges)
                 if (number.Target == tracked.Entity && number.Amount < 0 && number.Owner != tracked.Entity
                     && tracked.Frame.Has<CharacterData>(number.Owner)
-                    && tracked.Frame.Get<CharacterData>(number.Owner).TeamID == tracked.Now.TeamID)
+                    && tracked.Frame.Get<CharacterData>(number.Owner).TeamID == tracked.Data.TeamID)
                     return $"an ally deals {-number.Amount.ToDouble():0} damage";
             return null;
         }),
@@ -50,20 +50,20 @@ static unsafe class HealthLaws
                 : null),
 
         new("a shield that starts, is renewed or ends doesn't change other shields", static tracked =>
-            tracked.StaysAlive && SumShields(tracked) is var sum && sum > tracked.Now.BaseStats.Shield.Value + 1
+            tracked.StaysAlive && SumShields(tracked) is var sum && sum > tracked.Data.BaseStats.Shield.Value + 1
                 ? $"all shields should have {sum.ToDouble():0} left, "
-                    + $"but have {tracked.Now.BaseStats.Shield.Value.ToDouble():0}" : null),
+                    + $"but have {tracked.Data.BaseStats.Shield.Value.ToDouble():0}" : null),
 
         // Percentage damage, such as that of the enemy's fountain, ignores shields. WINDWARD can restore a shield in
         // the same tick.
         new("a hero with a shield loses no health", static tracked =>
-            tracked.StaysAlive && tracked.KeepsMaxHealth && tracked.Was.BaseStats.Shield.Value > 0
-                && tracked.Now.BaseStats.Shield.Value > 0 && tracked.LostHealth > 1
+            tracked.StaysAlive && tracked.KeepsMaxHealth && tracked.PreviousData.BaseStats.Shield.Value > 0
+                && tracked.Data.BaseStats.Shield.Value > 0 && tracked.LostHealth > 1
                 && !tracked.Observer.HealthChanges.Exists(number => number.Target == tracked.Entity && number.Amount < 0
                     && number.DamageType == DamageType.Percentage)
                 && !HasWindPassive(tracked) && !HasNewShield(tracked)
                 ? $"lost {tracked.LostHealth.ToDouble():0}, although a shield of "
-                    + $"{tracked.Now.BaseStats.Shield.Value.ToDouble():0} is left" : null),
+                    + $"{tracked.Data.BaseStats.Shield.Value.ToDouble():0} is left" : null),
 
         new("without active effects, a hero has the stats of its level and equipment", static tracked =>
             (tracked.Frame.Tick + tracked.Slot) % MatchPlan.TickRate == 0
@@ -73,11 +73,11 @@ static unsafe class HealthLaws
         // If the player sells the cape, it prevents one more death, even if it only became ready in the tick of the
         // sale.
         new("the effects of equipment end when it is sold", static tracked =>
-            tracked.Now.IsImmuneFatalHurt && !tracked.Was.IsImmuneFatalHurt
+            tracked.Data.IsImmuneFatalHurt && !tracked.PreviousData.IsImmuneFatalHurt
                 && !tracked.HasEquipmentSkill(EquipSkillName.DarkCurtain)
                 && tracked.Command is not ShopCommand { SellEquipment: true }
                 ? "would survive a lethal hit without a cape"
-            : tracked.Now.BaseStats.MagicShield.Value > 0 && !tracked.HasEquipmentSkill(EquipSkillName.DenseFog)
+            : tracked.Data.BaseStats.MagicShield.Value > 0 && !tracked.HasEquipmentSkill(EquipSkillName.DenseFog)
                 ? "has a magic shield without its equipment" : null),
 
         new("effects from allies and neutral creatures last for their full time", static tracked =>
@@ -92,7 +92,7 @@ static unsafe class HealthLaws
             {
                 ref var effect = ref tracked.Frame.Get<ItemData>(item);
                 if (effect.Target != tracked.Entity || effect.Owner == tracked.Entity
-                    || effect.TeamID == Globals.GetOpposingTeam(tracked.Now.TeamID)) continue;
+                    || effect.TeamID == Globals.GetOpposingTeam(tracked.Data.TeamID)) continue;
                 if (effect.GetLifetime(tracked.Frame) is var lifetime && lifetime < Fp.Max) effects[item] = lifetime;
             }
             return missingTime > (Fp)0.1 ? $"an effect ended {missingTime.ToDouble():0.0} s too early" : null;
@@ -101,12 +101,12 @@ static unsafe class HealthLaws
         new("a mark lasts for the full time of the last hit that renewed it", static tracked =>
         {
             var marks = tracked.Observer.PreviousAttachedEffects.FindAll(effect =>
-                effect.IsMark && effect.To == tracked.Entity);
+                effect.IsMark && effect.Target == tracked.Entity);
             foreach (var mark in marks)
-                if (tracked.StaysAlive && mark.Left > (Fp)0.1 && !HasMark(tracked, mark.Effect.Mark.MarkType)
+                if (tracked.StaysAlive && mark.RemainingTime > (Fp)0.1 && !HasMark(tracked, mark.Effect.Mark.MarkType)
                     && marks.Exists(other => other.Effect.Mark.MarkType == mark.Effect.Mark.MarkType
-                        && other.Left <= (Fp)0.04))
-                    return $"it had {mark.Left.ToDouble():0.0} s left, but ended with an older one";
+                        && other.RemainingTime <= (Fp)0.04))
+                    return $"it had {mark.RemainingTime.ToDouble():0.0} s left, but ended with an older one";
             return null;
         }),
 
@@ -116,15 +116,15 @@ static unsafe class HealthLaws
 
         new("health, energy, shields, gold and speed stay within their limits", static tracked =>
         {
-            ref readonly var stats = ref tracked.Now.BaseStats;
+            ref readonly var stats = ref tracked.Data.BaseStats;
             return stats.Health.Value > stats.Health.MaxValue
                 ? $"{stats.Health.Value.ToDouble():0} health of {stats.Health.MaxValue.ToDouble():0}"
                 : stats.Energy.Value < 0 || stats.Energy.Value > stats.Energy.MaxValue
                     ? $"{stats.Energy.Value.ToDouble():0} energy"
                 : stats.Shield.Value < 0 || stats.Shield.Value > stats.Shield.MaxValue
                     ? $"a shield of {stats.Shield.Value.ToDouble():0}"
-                : tracked.Now.Coins < 0 ? $"{tracked.Now.Coins.ToDouble():0} gold"
-                : tracked.StaysAlive && (stats.Speed.ModifiedValue < tracked.Now.MinSpeed
+                : tracked.Data.Coins < 0 ? $"{tracked.Data.Coins.ToDouble():0} gold"
+                : tracked.StaysAlive && (stats.Speed.ModifiedValue < tracked.Data.MinSpeed
                     || stats.Speed.ModifiedValue > 10)
                     ? $"a speed of {stats.Speed.ModifiedValue.ToDouble():0.0}"
                 : stats.Toughness.ModifiedValue > 1 ? $"a toughness of {stats.Toughness.ModifiedValue.ToDouble():0.0}"
@@ -141,22 +141,22 @@ static unsafe class HealthLaws
     /// shield.
     /// </summary>
     static bool HasNewShield(TrackedHero tracked) => tracked.Observer.AttachedEffects.Exists(effect =>
-        effect.To == tracked.Entity && effect.IsShield
-            && !tracked.Observer.PreviousAttachedEffects.Exists(was => was.Item == effect.Item));
+        effect.Target == tracked.Entity && effect.IsShield
+            && !tracked.Observer.PreviousAttachedEffects.Exists(previousEffect => previousEffect.Item == effect.Item));
 
     /// <summary>Whether the hero has a shield, or had one within the tick.</summary>
     static bool HasShield(TrackedHero tracked) =>
-        tracked.Was.BaseStats.Shield.Value + tracked.Was.BaseStats.MagicShield.Value
-            + tracked.Now.BaseStats.Shield.Value
-            + tracked.Now.BaseStats.MagicShield.Value > 0
-        || tracked.Observer.AttachedEffects.Exists(effect => effect.To == tracked.Entity && effect.IsShield);
+        tracked.PreviousData.BaseStats.Shield.Value + tracked.PreviousData.BaseStats.MagicShield.Value
+            + tracked.Data.BaseStats.Shield.Value
+            + tracked.Data.BaseStats.MagicShield.Value > 0
+        || tracked.Observer.AttachedEffects.Exists(effect => effect.Target == tracked.Entity && effect.IsShield);
 
     /// <summary>Returns what is left of the shields that skill objects have granted the hero.</summary>
     static Fp SumShields(TrackedHero tracked)
     {
         Fp sum = 0;
         foreach (var effect in tracked.Observer.AttachedEffects)
-            if (effect.To == tracked.Entity && effect.IsShield) sum += effect.Effect.Stats.Accumulated;
+            if (effect.Target == tracked.Entity && effect.IsShield) sum += effect.Effect.Stats.Accumulated;
         return sum;
     }
 
@@ -171,7 +171,7 @@ static unsafe class HealthLaws
 
     static bool HasMark(TrackedHero tracked, MarkType type)
     {
-        foreach (ref var mark in tracked.Frame.Open(tracked.Now.MarkInfos))
+        foreach (ref var mark in tracked.Frame.Open(tracked.Data.MarkInfos))
             if (mark.MarkType == type) return true;
         return false;
     }

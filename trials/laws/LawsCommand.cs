@@ -22,8 +22,8 @@ static class LawsCommand
 
     public static int Run(CommandLineOptions options)
     {
-        int matches = options.Number("matches", DefaultMatches, 1, description: "number of matches");
-        int seed = options.Number("seed", 1, description: "random seed; the same seed repeats the run");
+        int matches = options.GetNumber("matches", DefaultMatches, 1, description: "number of matches");
+        int seed = options.GetNumber("seed", 1, description: "random seed; the same seed repeats the run");
         string? word = options.NextArgument("WORD", "laws whose name contains this word; all by default");
         options.RejectUnknown();
         Law[] laws = [.. All.Where(law => word == null || law.Name.Contains(word))];
@@ -67,7 +67,7 @@ static class LawsCommand
         var observer = new MatchObserver(rewindableMatch);
         while (!match.IsOver(frame))
         {
-            observer.Run(match.Next(frame));
+            observer.Run(match.GetNextInput(frame));
             if (match.IsOver(frame)) break;   // the end of a match removes everything at once
             foreach (var (law, tracked, description) in observer.FindViolations(laws))
             {
@@ -89,20 +89,20 @@ static class LawsCommand
         Console.WriteLine($"\nBROKEN in {matches} matches: {law.Name}");
         var stories = violations.OrderBy(static violation => violation.Seed).ThenBy(static violation => violation.Tick)
             .DistinctBy(static violation => violation.Hero).Take(MinimizedStories)
-            .AsParallel().AsOrdered().Select(violation => (Breach: violation, Lines: StoryOf(content, violation)))
+            .AsParallel().AsOrdered().Select(violation => (Breach: violation, Lines: FindStory(content, violation)))
                 .ToArray();
         var shortest = stories.OrderBy(static story => story.Lines.Count == 0)
             .ThenBy(static story => story.Lines.Count).Take(PrintedStories);
         foreach (var (violation, lines) in shortest)
         {
-            Console.WriteLine($"  seed {violation.Seed}, tick {violation.Tick} ({Goal.Clock(violation.Second)}), "
+            Console.WriteLine($"  seed {violation.Seed}, tick {violation.Tick} ({Goal.FormatTime(violation.Second)}), "
                 + $"{violation.Hero}: {violation.Details}");
             foreach (string line in lines) Console.WriteLine($"      {line}");
         }
     }
 
     /// <summary>Replays the match up to the violation, and returns the events that lead to it.</summary>
-    static IReadOnlyList<string> StoryOf(Content content, Violation violation)
+    static IReadOnlyList<string> FindStory(Content content, Violation violation)
     {
         IReadOnlyList<string> story = ["the match can't be repeated: something in it doesn't depend on the seed alone"];
         PlayMatch(content, violation.Seed, [violation.Law], (rewindableMatch, replayedViolation) =>

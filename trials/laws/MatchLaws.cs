@@ -18,16 +18,16 @@ static class MatchLaws
 
         new("every player has their own hero in their own team", static tracked =>
             tracked.Frame.GetPlayerData(tracked.Slot) is not { } player ? null
-            : player.TeamID != tracked.Now.TeamID
-                ? $"{player.Nickname} belongs to team {player.TeamID} and plays for team {tracked.Now.TeamID}"
+            : player.TeamID != tracked.Data.TeamID
+                ? $"{player.Nickname} belongs to team {player.TeamID} and plays for team {tracked.Data.TeamID}"
             : tracked.Player == null
                 ? $"{player.Nickname} plays the hero of {tracked.Frame.Get<PlayerData>(tracked.Entity).Nickname}"
                 : null),
 
         new("practice settings apply to every hero that the player chooses", static tracked =>
             tracked.Observer.PracticeSettings[tracked.Slot] is not { } switches ? null
-            : switches.IsInvincible && !tracked.Now.IsInvincible ? "can take damage"
-            : switches.IsCooling && !tracked.Now.IsCooling ? "skills have cooldowns" : null),
+            : switches.IsInvincible && !tracked.Data.IsInvincible ? "can take damage"
+            : switches.IsCooling && !tracked.Data.IsCooling ? "skills have cooldowns" : null),
 
         new("a player's settings apply to every hero that they get", static tracked =>
         {
@@ -63,7 +63,7 @@ static class MatchLaws
         new("all heroes who have helped to kill a hero get gold for it", static tracked =>
         {
             if (!tracked.HasJustDied) return null;
-            foreach (ref var hit in tracked.Frame.Open(tracked.Now.AttackedHeroInfos))
+            foreach (ref var hit in tracked.Frame.Open(tracked.Data.AttackedHeroInfos))
                 if (IsRecent(tracked, hit) && hit.AttackedHero is var hero
                     && !tracked.Observer.Payments.Exists(payment => payment.Target == tracked.Entity
                         && payment.Owner == hero))
@@ -75,7 +75,7 @@ static class MatchLaws
         {
             ref int respawnTick = ref tracked.GetCounter();
             if (tracked.HasJustDied)
-                respawnTick = tracked.Frame.Tick + (int)(tracked.Now.Cooldown * MatchPlan.TickRate);
+                respawnTick = tracked.Frame.Tick + (int)(tracked.Data.Cooldown * MatchPlan.TickRate);
             return tracked.StaysDead && respawnTick > 0 && tracked.Frame.Tick > respawnTick + ToleranceTicks
                 ? $"still dead {(tracked.Frame.Tick - respawnTick) / (double)MatchPlan.TickRate:0.0} s later" : null;
         }),
@@ -89,21 +89,21 @@ static class MatchLaws
 
         new("kills and deaths add up", static tracked =>
         {
-            int team = tracked.Now.TeamID, kills = 0, deaths = 0;
+            int team = tracked.Data.TeamID, kills = 0, deaths = 0;
             if (team is not (0 or 1) || tracked.Frame.Config.Playground) return null;
             foreach (var other in tracked.Observer.Heroes)
-                if (other.Now.TeamID == team) kills += other.Score.HeroKills;
+                if (other.Data.TeamID == team) kills += other.Score.HeroKills;
                 else deaths += other.Score.Deaths;
             int teamKills = tracked.Frame.Global.TeamScores[team].HeroKills;
-            if (tracked.HasJustDied != tracked.Score.Deaths > tracked.WasScore.Deaths)
-                return $"{tracked.Score.Deaths} deaths after {tracked.WasScore.Deaths}";
+            if (tracked.HasJustDied != tracked.Score.Deaths > tracked.PreviousScore.Deaths)
+                return $"{tracked.Score.Deaths} deaths after {tracked.PreviousScore.Deaths}";
             return kills > teamKills || teamKills > deaths
                 ? $"the team has {teamKills} kills, its heroes {kills}, and the enemies {deaths} deaths" : null;
         }),
 
         new("a hero only gets gold that is reported, or regular income", static tracked =>
         {
-            Fp earned = tracked.Now.TotalCoins - tracked.Was.TotalCoins;
+            Fp earned = tracked.Data.TotalCoins - tracked.PreviousData.TotalCoins;
             foreach (var payment in tracked.Observer.Payments)
                 if (payment.Owner == tracked.Entity) earned -= payment.Amount;
             return earned != 0 && earned != 5 && earned != 10 ? $"{earned.ToDouble():0} gold come from nowhere" : null;
@@ -111,7 +111,8 @@ static class MatchLaws
 
         new("equipment is worth its price when bought, and no more when sold", static tracked =>
         {
-            var gain = tracked.Worth - tracked.WasWorth - (tracked.Now.TotalCoins - tracked.Was.TotalCoins);
+            var gain =
+                tracked.Worth - tracked.PreviousWorth - (tracked.Data.TotalCoins - tracked.PreviousData.TotalCoins);
             return tracked.Command is PracticeSettingCommand || tracked.IsTutorial ? null
                 : gain > 0 ? $"the hero's worth rises by {gain.ToDouble():0}"
                     : gain < 0 && tracked.Command is ShopCommand { PurchaseEquipment: true }
@@ -119,20 +120,21 @@ static class MatchLaws
         }),
 
         new("no skill object stays on a hero after its owner has left the match", static tracked =>
-            tracked.CountTicks(tracked.Observer.Orphaned.ContainsKey(tracked.Entity)) == 10 * MatchPlan.TickRate
-                ? $"{PrototypeOf(tracked.Frame, tracked.Observer.Orphaned[tracked.Entity])} has been there for 10 s"
+            tracked.CountTicks(tracked.Observer.OrphanedObjects.ContainsKey(tracked.Entity)) == 10 * MatchPlan.TickRate
+                ? $"{PrototypeOf(tracked.Frame, tracked.Observer.OrphanedObjects[tracked.Entity])} has been there for "
+                    + $"10 s"
                 : null),
     ];
 
     static EntityPrototype? PrototypeOf(Frame frame, EntityRef entity) =>
         frame.Assets.Find(frame.Get<View>(entity).Prototype);
 
-    static bool IsVoting(TrackedHero tracked) => tracked.Frame.Global.Vote(tracked.Now.TeamID).IsSurrender;
+    static bool IsVoting(TrackedHero tracked) => tracked.Frame.Global.Vote(tracked.Data.TeamID).IsSurrender;
 
     /// <summary>Whether an enemy hero has hit this hero in the last ten seconds.</summary>
     static bool HasRecentAttacker(TrackedHero tracked)
     {
-        foreach (ref var hit in tracked.Frame.Open(tracked.Now.AttackedHeroInfos))
+        foreach (ref var hit in tracked.Frame.Open(tracked.Data.AttackedHeroInfos))
             if (IsRecent(tracked, hit)) return true;
         return false;
     }

@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>An effect on a unit that ends with its skill object.</summary>
-/// <param name="Left">remaining time in seconds</param>
-readonly record struct AttachedEffect(EntityRef Item, EntityRef To, EffectData Effect, Fp Left)
+/// <param name="RemainingTime">remaining time in seconds</param>
+readonly record struct AttachedEffect(EntityRef Item, EntityRef Target, EffectData Effect, Fp RemainingTime)
 {
     public bool IsMark => Effect.Field == EffectData.MARK;
     public bool IsShield => Effect.Field == EffectData.STATS && Effect.Stats.Type == StatsType.Shield;
@@ -18,7 +18,7 @@ sealed class MatchObserver
     readonly RewindableMatch match;
     readonly List<Action> clearActions = [];
     readonly HashSet<EntityRef> removedHeroes = [];
-    readonly HashSet<(Law, int)> reported = [];
+    readonly HashSet<(Law, int)> reportedViolations = [];
     readonly int errorsAtStart = Log.ErrorCount;
 
     public MatchObserver(RewindableMatch match)
@@ -39,7 +39,7 @@ sealed class MatchObserver
 
     /// <summary>Returns the input that a player has sent for the last tick; none while they are absent.</summary>
     public Input GetSentInput(int slot) =>
-        match.InputOf(Frame.Tick).Slots[slot] is { Flags: 0, Input: var input }
+        match.GetInput(Frame.Tick).Slots[slot] is { Flags: 0, Input: var input }
             ? Unsafe.BitCast<UInt128, Input>(input) : default;
 
     public List<TrackedHero> Heroes { get; } = [];
@@ -58,7 +58,7 @@ sealed class MatchObserver
     public List<AttachedEffect> AttachedEffects { get; private set; } = [];
 
     /// <summary>Skill objects whose owner has left the match, by the unit that they are on.</summary>
-    public Dictionary<EntityRef, EntityRef> Orphaned { get; } = [];
+    public Dictionary<EntityRef, EntityRef> OrphanedObjects { get; } = [];
 
     /// <summary>Latest practice settings of each player, by slot.</summary>
     public PracticeSettingCommand?[] PracticeSettings { get; } = new PracticeSettingCommand?[Frame.MaxPlayers];
@@ -87,11 +87,11 @@ sealed class MatchObserver
     {
         for (int slot = 0; slot < Frame.PlayerCount; slot++)
             if (Frame.GetPlayerCommand(slot) is PracticeSettingCommand command) PracticeSettings[slot] = command;
-            else if (Frame.GetPlayerCommand(slot) is SettingsCommand set)
+            else if (Frame.GetPlayerCommand(slot) is SettingsCommand settingsCommand)
             {
-                ref var latest = ref Settings[slot];
-                if (set.AutoAttackMode != 0) latest.Mode = set.AutoAttackMode;
-                if (set.AttackLockFixed != 0) latest.Lock = set.AttackLockFixed;
+                ref var latestSettings = ref Settings[slot];
+                if (settingsCommand.AutoAttackMode != 0) latestSettings.Mode = settingsCommand.AutoAttackMode;
+                if (settingsCommand.AttackLockFixed != 0) latestSettings.Lock = settingsCommand.AttackLockFixed;
             }
         (PreviousAttachedEffects, AttachedEffects) = (AttachedEffects, PreviousAttachedEffects);
         RecordAttachedEffects();
@@ -106,11 +106,11 @@ sealed class MatchObserver
     void RecordAttachedEffects()
     {
         AttachedEffects.Clear();
-        Orphaned.Clear();
+        OrphanedObjects.Clear();
         foreach (var entity in Frame.With<ItemData>())
         {
             ref var item = ref Frame.Get<ItemData>(entity);
-            if (removedHeroes.Contains(item.Owner)) Orphaned[item.Target] = entity;
+            if (removedHeroes.Contains(item.Owner)) OrphanedObjects[item.Target] = entity;
             foreach (ref var effect in Frame.Open(item.Active))
                 if (effect.Field == EffectData.MARK && effect.Mark.IsApply)
                     AttachedEffects.Add(new(entity, effect.Mark.Target, effect, effect.Mark.Timer));
@@ -144,7 +144,7 @@ sealed class MatchObserver
         foreach (var tracked in Heroes)
             foreach (var law in laws)
                 if (!tracked.IsNew && law.FindViolation(tracked) is { } description
-                    && reported.Add((law, tracked.Slot)))
+                    && reportedViolations.Add((law, tracked.Slot)))
                     yield return (law, tracked, description);
     }
 

@@ -41,19 +41,19 @@ static unsafe class PlaceLaws
         // Paths keep half a unit away from obstacles, but a dash may end at a tower. A hidden path only counts once its
         // gate is open.
         new("heroes don't get to places without a path", static tracked =>
-            tracked.CountTicks(tracked.TicksFree > 0 && DistanceToPath(tracked.Frame, tracked.At) > 1
+            tracked.CountTicks(tracked.FreeTicks > 0 && GetDistanceToPath(tracked.Frame, tracked.Position) > 1
                 && !IsAtOpeningGate(tracked)) == ToleranceTicks
-                ? $"is at {tracked.At}" : null),
+                ? $"is at {tracked.Position}" : null),
 
         new("a free hero moves if the way ahead is free", static tracked =>
         {
             var direction = Input.ConvertDirectionGet(tracked.Input.Direction);
-            bool isSame = tracked.TicksFree > 0 && tracked.Input.Direction != 0
-                && tracked.Input.Direction == tracked.WasInput.Direction;
-            return tracked.CountTicks(isSame && FpVec2.Distance(tracked.WasAt, tracked.At) < (Fp)0.001
-                && IsFree(tracked.Frame, tracked.At, direction)
+            bool isSame = tracked.FreeTicks > 0 && tracked.Input.Direction != 0
+                && tracked.Input.Direction == tracked.PreviousInput.Direction;
+            return tracked.CountTicks(isSame && FpVec2.Distance(tracked.PreviousPosition, tracked.Position) < (Fp)0.001
+                && IsFree(tracked.Frame, tracked.Position, direction)
                 && !IsForced(tracked, isPush: false)) == ToleranceTicks
-                ? $"stands at {tracked.At} with the stick at {direction}" : null;
+                ? $"stands at {tracked.Position} with the stick at {direction}" : null;
         }),
 
         new("a hero who follows a path makes progress", static tracked =>
@@ -61,38 +61,38 @@ static unsafe class PlaceLaws
             if (tracked.Frame.Tick % PathSearchInterval != 0) return null;
             var trail = tracked.GetNotes<Trail>();
             // Ignore heroes who were thrown into a corner off the paths. They have to find their own way out.
-            bool walks = tracked.TicksFree > 0 && tracked.Input.Direction != 0
-                && DistanceToPath(tracked.Frame, tracked.At) <= Fp.Half;
+            bool walks = tracked.FreeTicks > 0 && tracked.Input.Direction != 0
+                && GetDistanceToPath(tracked.Frame, tracked.Position) <= Fp.Half;
             int goal = -1;
             if (walks && FollowsPath(tracked, 0)) goal = 0;
             else if (walks && FollowsPath(tracked, 1)) goal = 1;
-            if (goal < 0 || goal != trail.Goal || FpVec2.Distance(tracked.At, trail.Place) > 1)
+            if (goal < 0 || goal != trail.Goal || FpVec2.Distance(tracked.Position, trail.Position) > 1)
             {
                 trail.Goal = goal;
-                trail.Place = tracked.At;
-                trail.Since = tracked.Frame.Tick;
+                trail.Position = tracked.Position;
+                trail.StartTick = tracked.Frame.Tick;
             }
-            return tracked.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate
-                ? $"has walked for 2 s, and is still at {tracked.At}" : null;
+            return tracked.Frame.Tick - trail.StartTick == 2 * MatchPlan.TickRate
+                ? $"has walked for 2 s, and is still at {tracked.Position}" : null;
         }),
 
         new("a hero isn't moved back and forth while the stick points in one direction", static tracked =>
         {
             var sway = tracked.GetNotes<Sway>();
-            var step = tracked.At - tracked.WasAt;
-            bool isSteady = tracked.TicksFree > 1 && step.Length < MaxWalkStep && tracked.Input.Direction != 0
+            var step = tracked.Position - tracked.PreviousPosition;
+            bool isSteady = tracked.FreeTicks > 1 && step.Length < MaxWalkStep && tracked.Input.Direction != 0
                 && Math.Abs(tracked.Input.Direction - sway.Stick) <= MaxSameDirectionDifference;
-            if (!isSteady || tracked.Frame.Tick - sway.Since > MatchPlan.TickRate)
+            if (!isSteady || tracked.Frame.Tick - sway.StartTick > MatchPlan.TickRate)
             {
                 sway.Stick = tracked.Input.Direction;
                 sway.Turns = 0;
-                sway.Since = tracked.Frame.Tick;
+                sway.StartTick = tracked.Frame.Tick;
             }
             if (step.Length < MinVisibleStep) return null;
             if (isSteady && FpVec2.Dot(step, sway.Step) < 0 && !IsForced(tracked, isPush: true)) sway.Turns++;
             sway.Step = isSteady ? step : default;
             return sway.Turns == PlayerSwayTurns
-                ? $"sways at {tracked.At} with the stick at {Input.ConvertDirectionGet(tracked.Input.Direction)}"
+                ? $"sways at {tracked.Position} with the stick at {Input.ConvertDirectionGet(tracked.Input.Direction)}"
                 : null;
         }),
 
@@ -100,43 +100,44 @@ static unsafe class PlaceLaws
         new("bots don't tremble", static tracked =>
         {
             var sway = tracked.GetNotes<Tremor>();
-            var step = tracked.At - tracked.WasAt;
-            bool isFree = tracked.TicksFree > 1 && step.Length < MaxWalkStep
+            var step = tracked.Position - tracked.PreviousPosition;
+            bool isFree = tracked.FreeTicks > 1 && step.Length < MaxWalkStep
                 && tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover;
-            if (!isFree || tracked.Frame.Tick - sway.Since > MatchPlan.TickRate)
+            if (!isFree || tracked.Frame.Tick - sway.StartTick > MatchPlan.TickRate)
             {
                 sway.Turns = 0;
-                sway.Since = tracked.Frame.Tick;
+                sway.StartTick = tracked.Frame.Tick;
             }
             if (step.Length < MinVisibleStep) return null;
             if (isFree && FpVec2.Dot(step, sway.Step) < 0 && !IsForced(tracked, isPush: true)
                 && !IsForced(tracked, isPush: false)) sway.Turns++;
             sway.Step = isFree ? step : default;
             return sway.Turns == BotTrembleTurns
-                ? $"runs back and forth at {tracked.At} in state \"{StateOf(tracked)}\"" : null;
+                ? $"runs back and forth at {tracked.Position} in state \"{GetStateName(tracked)}\"" : null;
         }),
 
         new("bots come when a player calls them", static tracked =>
         {
             var request = tracked.GetNotes<CallResponse>();
-            var call = tracked.Now.TeamID is 0 or 1 ? tracked.Frame.Global.Calls[tracked.Now.TeamID] : default;
+            var call = tracked.Data.TeamID is 0 or 1 ? tracked.Frame.Global.Calls[tracked.Data.TeamID] : default;
             // A bot may still be retreating if the player has called just after a signal to retreat.
-            bool mustCome = IsFreeBot(tracked) && StateOf(tracked) is not ("LeaveTower" or "FallBack")
+            bool mustCome = IsFreeBot(tracked) && GetStateName(tracked) is not ("LeaveTower" or "FallBack")
                 && call.Until > tracked.Frame.Global.GameTime;
-            Fp distance = mustCome ? AIUtils.GetWalkingDistance(tracked.Frame, tracked.At, call.Place) : 0;
-            if (distance < NearDistance || request.Place != call.Place || request.Distance == 0
+            Fp distance = mustCome ? AIUtils.GetWalkingDistance(tracked.Frame, tracked.Position, call.Place) : 0;
+            if (distance < NearDistance || request.Position != call.Place || request.Distance == 0
                 || distance < request.Distance - 1)
             {
-                request.Place = call.Place;
+                request.Position = call.Place;
                 request.Distance = distance < NearDistance ? 0 : distance;
-                request.Since = tracked.Frame.Tick;
+                request.StartTick = tracked.Frame.Tick;
             }
-            return tracked.Frame.Tick - request.Since == 8 * MatchPlan.TickRate
-                ? $"was called to {call.Place}, but stays at {tracked.At} in state \"{StateOf(tracked)}\"" : null;
+            return tracked.Frame.Tick - request.StartTick == 8 * MatchPlan.TickRate
+                ? $"was called to {call.Place}, but stays at {tracked.Position} in state \"{GetStateName(tracked)}\""
+                : null;
         }),
 
         new("a free hero starts to walk when its player moves the stick", static tracked =>
-            tracked.CountTicks(tracked.TicksFree > 0 && tracked.SentInput.Direction != 0
+            tracked.CountTicks(tracked.FreeTicks > 0 && tracked.SentInput.Direction != 0
                 && tracked.Input.Direction == 0) == MaxStartTicks
                 ? "doesn't start to walk" : null),
     ];
@@ -144,35 +145,35 @@ static unsafe class PlaceLaws
     sealed class Trail
     {
         public int Goal;
-        public FpVec2 Place;
-        public int Since;
+        public FpVec2 Position;
+        public int StartTick;
     }
 
     sealed class Sway
     {
-        public int Stick, Turns, Since;
+        public int Stick, Turns, StartTick;
         public FpVec2 Step;
     }
 
     sealed class Tremor
     {
-        public int Turns, Since;
+        public int Turns, StartTick;
         public FpVec2 Step;
     }
 
     sealed class CallResponse
     {
-        public FpVec2 Place;
+        public FpVec2 Position;
         public Fp Distance;
-        public int Since;
+        public int StartTick;
     }
 
     /// <summary>Whether the hero steers exactly along the path to a team's fountain.</summary>
     static bool FollowsPath(TrackedHero tracked, int team)
     {
         var goal = tracked.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
-        var offset = tracked.Frame.Navigation.NextCorner(tracked.WasAt, goal) - tracked.WasAt;
-        return FpVec2.Distance(tracked.At, goal) > NearDistance
+        var offset = tracked.Frame.Navigation.NextCorner(tracked.PreviousPosition, goal) - tracked.PreviousPosition;
+        return FpVec2.Distance(tracked.Position, goal) > NearDistance
             && tracked.Input.Direction == Input.ConvertDirectionSet(offset.Normalized);
     }
 
@@ -187,7 +188,7 @@ static unsafe class PlaceLaws
             Fp remains = tracked.Frame.Get<MovablePassage>(gate).MovementRemaining;
             var prototype = tracked.Frame.Assets.Find(tracked.Frame.Get<View>(gate).Prototype)!;
             bool isOpening = remains >= 0 && remains < prototype.Find<MovablePassage>()->MovementRemaining;
-            Fp distance = FpVec2.Distance(tracked.Frame.Get<Transform2D>(gate).Position, tracked.At);
+            Fp distance = FpVec2.Distance(tracked.Frame.Get<Transform2D>(gate).Position, tracked.Position);
             if (isOpening && distance < HalfPassage) return true;
         }
         return false;
@@ -202,7 +203,7 @@ static unsafe class PlaceLaws
         foreach (var item in tracked.Frame.With<ItemData, Transform2D>())
             foreach (ref var effect in tracked.Frame.Open(tracked.Frame.Get<ItemData>(item).Active))
                 if (effect.Field == EffectData.FORCE && effect.Force.IsFireDirection == isPush
-                    && FpVec2.Distance(tracked.Frame.Get<Transform2D>(item).Position, tracked.At) < NearDistance)
+                    && FpVec2.Distance(tracked.Frame.Get<Transform2D>(item).Position, tracked.Position) < NearDistance)
                         return true;
         return false;
     }
@@ -211,26 +212,27 @@ static unsafe class PlaceLaws
     static bool IsFreeBot(TrackedHero tracked)
     {
         ref var player = ref tracked.Frame.Get<PlayerData>(tracked.Entity);
-        return player.AITakeover && !player.IsAiDisable && tracked.TicksFree > 0 && tracked.Frame.Global.GameTime > 10
-            && tracked.Frame.Tick - tracked.Now.InjuredFrame > 3 * MatchPlan.TickRate
-            && tracked.Now.BaseStats.Health.Value > tracked.Now.BaseStats.Health.MaxValue * (Fp)0.9
-            && !tracked.Observer.Heroes.Exists(other => other.Now.TeamID != tracked.Now.TeamID && !other.Now.IsDead
-                && FpVec2.Distance(tracked.At, other.At) < AIUtils.Sight);
+        return player.AITakeover && !player.IsAiDisable && tracked.FreeTicks > 0 && tracked.Frame.Global.GameTime > 10
+            && tracked.Frame.Tick - tracked.Data.InjuredFrame > 3 * MatchPlan.TickRate
+            && tracked.Data.BaseStats.Health.Value > tracked.Data.BaseStats.Health.MaxValue * (Fp)0.9
+            && !tracked.Observer.Heroes.Exists(other => other.Data.TeamID != tracked.Data.TeamID && !other.Data.IsDead
+                && FpVec2.Distance(tracked.Position, other.Position) < AIUtils.Sight);
     }
 
-    static string? StateOf(TrackedHero tracked)
+    static string? GetStateName(TrackedHero tracked)
     {
         ref var agent = ref tracked.Frame.Get<HFSMAgent>(tracked.Entity);
         return tracked.Frame.Assets.Find(agent.Graph)?.States[agent.State].Name;
     }
 
     /// <summary>Returns the distance from a place to the nearest place where units can walk.</summary>
-    static Fp DistanceToPath(Frame frame, FpVec2 place) => FpVec2.Distance(frame.Navigation.Nearest(place), place);
+    static Fp GetDistanceToPath(Frame frame, FpVec2 position) =>
+        FpVec2.Distance(frame.Navigation.Nearest(position), position);
 
     static bool IsFree(Frame frame, FpVec2 start, FpVec2 direction)
     {
         for (int step = 0; step <= FreeDistanceAhead; step++)
-            if (DistanceToPath(frame, start + direction * step) > 0) return false;
+            if (GetDistanceToPath(frame, start + direction * step) > 0) return false;
         return true;
     }
 }

@@ -44,10 +44,10 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         var state = GetVisibleState(frame, hero);
         bool hasChanged = state != lastState;
         lastState = state;
-        var input = new Input { Direction = Direction(frame, hero) };
-        if (random.Next(hasChanged ? 2 : 20) == 0) Press(frame, hero, ref input);
+        var input = new Input { Direction = GetDirection(frame, hero) };
+        if (random.Next(hasChanged ? 2 : 20) == 0) PressSkill(frame, hero, ref input);
         tick.Input = Unsafe.BitCast<Input, UInt128>(input);
-        if (random.Next(hasChanged ? 6 : 90) == 0) tick.Command = Command(frame, hero);
+        if (random.Next(hasChanged ? 6 : 90) == 0) tick.Command = CreateCommand(frame, hero);
         if (!frame.Config.Playground || random.Next(1500) != 0) return;
         Record = WithHero(Record, frame.Config, random.Next(frame.Config.BotPrototypes.Length));
         tick.Record = Record;
@@ -59,17 +59,17 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     static (PlayerState, bool, int, int) GetVisibleState(Frame frame, EntityRef hero)
     {
         ref var unit = ref frame.Get<CharacterData>(hero);
-        int busy = 0, ready = 0;
+        int busyAbilities = 0, readyAbilities = 0;
         foreach (ref var ability in frame.Open(frame.Get<Abilities>(hero).Abilitys))
         {
-            if (ability.IsLocked) busy |= 1 << (int)ability.Type;
-            if (ability.TimeControl.Enabled && !ability.Type.IsAttack) ready |= 1 << (int)ability.Type;
+            if (ability.IsLocked) busyAbilities |= 1 << (int)ability.Type;
+            if (ability.TimeControl.Enabled && !ability.Type.IsAttack) readyAbilities |= 1 << (int)ability.Type;
         }
-        return (unit.PlayerState, unit.IsDead, busy, ready);
+        return (unit.PlayerState, unit.IsDead, busyAbilities, readyAbilities);
     }
 
     /// <summary>Returns the direction in which the player's mood leads the hero; 0 to stand still.</summary>
-    byte Direction(Frame frame, EntityRef hero)
+    byte GetDirection(Frame frame, EntityRef hero)
     {
         var place = frame.Get<Transform2D>(hero).Position;
         return mood switch
@@ -90,21 +90,22 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     /// <summary>Returns the nearest enemy hero.</summary>
     static EntityRef FindNearestEnemy(Frame frame, EntityRef hero)
     {
-        var best = EntityRef.None;
-        var shortest = Fp.Max;
+        var nearestEnemy = EntityRef.None;
+        var minDistance = Fp.Max;
         var place = frame.Get<Transform2D>(hero).Position;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
         {
             ref var unit = ref frame.Get<CharacterData>(other);
             var distance = FpVec2.Distance(place, frame.Get<Transform2D>(other).Position);
-            if (unit.IsDead || unit.TeamID == frame.Get<CharacterData>(hero).TeamID || distance >= shortest) continue;
-            best = other;
-            shortest = distance;
+            if (unit.IsDead || unit.TeamID == frame.Get<CharacterData>(hero).TeamID || distance >= minDistance)
+                continue;
+            nearestEnemy = other;
+            minDistance = distance;
         }
-        return best;
+        return nearestEnemy;
     }
 
-    void Press(Frame frame, EntityRef hero, ref Input input)
+    void PressSkill(Frame frame, EntityRef hero, ref Input input)
     {
         input.skillId = (byte)random.Next(1, 5);
         var aim = random.Next(3) switch
@@ -119,10 +120,10 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     }
 
     /// <summary>Returns a random command, or null.</summary>
-    IWire? Command(Frame frame, EntityRef hero)
+    INetworkMessage? CreateCommand(Frame frame, EntityRef hero)
     {
         if (frame.Config.Mode.Seats == 1 && random.Next(4) == 0) return ChangePracticeSettings();
-        if (Vote(frame, hero) is { } vote) return vote;
+        if (CreateVote(frame, hero) is { } vote) return vote;
         if (frame.Get<CharacterData>(hero).HasSkillPoint && random.Next(2) == 0)
             return new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) };
         return random.Next(10) switch
@@ -149,7 +150,7 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     }
 
     /// <summary>Rarely starts a surrender vote, and answers a running one.</summary>
-    SurrenderCommand? Vote(Frame frame, EntityRef hero)
+    SurrenderCommand? CreateVote(Frame frame, EntityRef hero)
     {
         int team = frame.Get<CharacterData>(hero).TeamID;
         int seat = (int)frame.Get<PlayerData>(hero).Index;

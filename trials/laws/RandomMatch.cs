@@ -9,12 +9,13 @@ namespace Velmora.Trials;
 /// </summary>
 sealed class RandomMatch
 {
-    const int Second = MatchPlan.TickRate, MaxLobbyTicks = 150 * Second, MinPlaySeconds = 60, MaxPlaySeconds = 300,
-        TicksUntilBot = Second;
+    const int TicksPerSecond = MatchPlan.TickRate, MaxLobbyTicks = 150 * TicksPerSecond, MinPlaySeconds = 60,
+        MaxPlaySeconds = 300,
+        TicksUntilBot = TicksPerSecond;
 
     static readonly FpVec2 Middle = new(-11, 5);
 
-    readonly Random chance;
+    readonly Random random;
     readonly ProvokingPlayer?[] players = new ProvokingPlayer?[Frame.MaxPlayers];
 
     /// <summary>Ticks in which each player joins, disconnects and returns.</summary>
@@ -27,45 +28,45 @@ sealed class RandomMatch
 
     public RandomMatch(Content content, int seed)
     {
-        chance = new(seed);
+        random = new(seed);
         var modes = Enum.GetValues<MatchModeType>();
-        var mode = chance.Next(2) == 0 ? MatchModeType.CreateRoom : modes[chance.Next(modes.Length)];
+        var mode = random.Next(2) == 0 ? MatchModeType.CreateRoom : modes[random.Next(modes.Length)];
         var modeRules = MatchMode.Of(mode);
-        int size = modeRules.TeamSize;
-        int seats = 2 * size;
+        int teamSize = modeRules.TeamSize;
+        int seats = 2 * teamSize;
         bool isAlone = modeRules.Seats == 1;
         bool isOpen = modeRules.Opponents == Opponents.Strangers;
-        int count = seats;
-        if (isAlone) count = 1;
-        else if (mode != MatchModeType.LadderMatching) count = chance.Next(1, seats + 1);
+        int playerCount = seats;
+        if (isAlone) playerCount = 1;
+        else if (mode != MatchModeType.LadderMatching) playerCount = random.Next(1, seats + 1);
 
         var config = content.NewConfig();
         config.Seed = seed;
         config.MatchModeType = mode;
-        config.TeamSize = size;
+        config.TeamSize = teamSize;
         config.PlayersCount = seats;
-        config.AiPlayerCount = seats - count;
+        config.AiPlayerCount = seats - playerCount;
         config.IsFillAi = true;
         config.LobbyTime = 2;
         config.Playground = mode == MatchModeType.Practice;
         config.GameNetMode = isAlone ? GameNetMode.Local : GameNetMode.Multiplayer;
-        config.TotalField = chance.Next(5);
-        config.MatchLevel = chance.Next(5);
+        config.TotalField = random.Next(5);
+        config.MatchLevel = random.Next(5);
         Setup = content.NewMatch(config);
-        maxPlayTicks = chance.Next(MinPlaySeconds, MaxPlaySeconds) * Second;
+        maxPlayTicks = random.Next(MinPlaySeconds, MaxPlaySeconds) * TicksPerSecond;
 
-        for (int slot = 0; slot < count; slot++)
+        for (int slot = 0; slot < playerCount; slot++)
         {
-            int hero = chance.Next(content.Heroes.Length);
+            int hero = random.Next(content.Heroes.Length);
             var player = new RuntimePlayer
             {
                 TeamID = slot % 2, Nickname = $"player {slot}", UserId = $"{slot + 1:x24}", IsConfirmStartGame = true,
                 UnLockHero = [.. Enumerable.Range(0, content.Heroes.Length)],
-                MaxHealth = chance.Next(400), PhysicalDamage = chance.Next(30), MagicResistance = chance.Next(40),
-                CDReduction = chance.Next(3), Speed = chance.Next(20),
+                MaxHealth = random.Next(400), PhysicalDamage = random.Next(30), MagicResistance = random.Next(40),
+                CDReduction = random.Next(3), Speed = random.Next(20),
             };
-            players[slot] = new(new(chance.Next()), slot, ProvokingPlayer.WithHero(player, config, hero));
-            joinTicks[slot] = isOpen || isAlone || chance.Next(8) > 0 ? 2 : chance.Next(2, 60 * Second);
+            players[slot] = new(new(random.Next()), slot, ProvokingPlayer.WithHero(player, config, hero));
+            joinTicks[slot] = isOpen || isAlone || random.Next(8) > 0 ? 2 : random.Next(2, 60 * TicksPerSecond);
             if (isAlone) leaveTicks[slot] = int.MaxValue / 2;
             else PlanAbsence(slot, joinTicks[slot]);
         }
@@ -75,8 +76,8 @@ sealed class RandomMatch
 
     void PlanAbsence(int slot, int startTick)
     {
-        leaveTicks[slot] = startTick + chance.Next(10, 400) * Second;
-        returnTicks[slot] = leaveTicks[slot] + chance.Next(1, 40) * Second;
+        leaveTicks[slot] = startTick + random.Next(10, 400) * TicksPerSecond;
+        returnTicks[slot] = leaveTicks[slot] + random.Next(1, 40) * TicksPerSecond;
     }
 
     public bool IsOver(Frame frame) =>
@@ -84,7 +85,7 @@ sealed class RandomMatch
             || playStartTick > 0 && frame.Tick - playStartTick > maxPlayTicks;
 
     /// <summary>Returns the players' input for the next tick.</summary>
-    public TickInput Next(Frame frame)
+    public TickInput GetNextInput(Frame frame)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
@@ -114,11 +115,11 @@ sealed class RandomMatch
     {
         if (playStartTick > 0 || frame.Global.Status != GamePlayStatus.Game) return false;
         playStartTick = frame.Tick;
-        int level = chance.Next(CharacterData.MaxLevel + 1);
-        int pieces = chance.Next(Inventory.MAX_ITEMS + 1);
-        bool isNear = chance.Next(4) > 0;
+        int level = random.Next(CharacterData.MaxLevel + 1);
+        int pieces = random.Next(Inventory.MAX_ITEMS + 1);
+        bool areClose = random.Next(4) > 0;
         // Sometimes the heroes meet at a team's fountain, which damages enemies.
-        var place = chance.Next(8) == 0 ? frame.LanePaths.GetHeroSpawnPoint(chance.Next(2), 0) : Middle;
+        var meetingPoint = random.Next(8) == 0 ? frame.LanePaths.GetHeroSpawnPoint(random.Next(2), 0) : Middle;
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(hero);
@@ -126,12 +127,12 @@ sealed class RandomMatch
             var shop = frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos;
             for (int i = 0; i < pieces; i++)
             {
-                int piece = frame.Assets.Find(shop[chance.Next(shop.Count)])!.Index;
+                int piece = frame.Assets.Find(shop[random.Next(shop.Count)])!.Index;
                 InventorySystem.PurchaseOrSell(frame, frame.Get<PlayerData>(hero).Player, true, false, piece, -1);
             }
-            if (!isNear) continue;
-            var offset = new FpVec2(unit.TeamID == 0 ? -4 : 4, chance.Next(-3, 4));
-            frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(place + offset);
+            if (!areClose) continue;
+            var offset = new FpVec2(unit.TeamID == 0 ? -4 : 4, random.Next(-3, 4));
+            frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(meetingPoint + offset);
         }
         return true;
     }

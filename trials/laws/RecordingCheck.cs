@@ -20,18 +20,18 @@ static class RecordingCheck
         });
     }
 
-    /// <param name="next">returns the input of the next tick, or null at the end</param>
-    public static List<string> Run(RewindableMatch match, Func<Frame, TickInput?> next)
+    /// <param name="getNextInput">returns the input of the next tick, or null at the end</param>
+    public static List<string> Run(RewindableMatch match, Func<Frame, TickInput?> getNextInput)
     {
         GameInstance.StartNew();   // counts errors separately for each match
         var frame = match.Verified;
         var observer = new MatchObserver(match);
         var violations = new List<string>();
-        while (frame.Global.Status != GamePlayStatus.Finished && next(frame) is { } input)
+        while (frame.Global.Status != GamePlayStatus.Finished && getNextInput(frame) is { } input)
         {
             observer.Run(input);
             if (frame.Global.Status == GamePlayStatus.Finished) break;  // the end of a match removes everything at once
-            string time = Goal.Clock(frame.Global.GameTime.ToDouble());
+            string time = Goal.FormatTime(frame.Global.GameTime.ToDouble());
             foreach (var (law, tracked, description) in observer.FindViolations(LawsCommand.All))
                 violations.Add($"{law.Name}: {tracked.Name} at {time}, {description}");
         }

@@ -7,14 +7,15 @@ namespace Velmora.Trials;
 /// </summary>
 sealed class RewindableMatch(MatchSetup setup) : Session(setup)
 {
-    const int TicksBetween = 2 * MatchPlan.TickRate, MaxSnapshots = 16, KeptTicks = TicksBetween * (MaxSnapshots + 1);
+    const int TicksBetweenSnapshots = 2 * MatchPlan.TickRate, MaxSnapshots = 16,
+        KeptTicks = TicksBetweenSnapshots * (MaxSnapshots + 1);
 
     readonly TickInput[] ticks = [.. Enumerable.Range(0, KeptTicks).Select(static _ => new TickInput())];
     readonly List<Frame> snapshots = [];      // oldest first
     readonly Stack<Frame> unusedFrames = [];
 
     /// <summary>The frame in which replays run.</summary>
-    Frame? other;
+    Frame? replayFrame;
     FreshHeroComparison? freshHeroComparison;
 
     public FreshHeroComparison FreshHeroComparison => freshHeroComparison ??= new(Setup);
@@ -38,7 +39,7 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
 
     public void Run(TickInput input)
     {
-        if (snapshots.Count == 0 || Verified.Tick - snapshots[^1].Tick >= TicksBetween) TakeSnapshot();
+        if (snapshots.Count == 0 || Verified.Tick - snapshots[^1].Tick >= TicksBetweenSnapshots) TakeSnapshot();
         ticks[Verified.Tick % KeptTicks].CopyFrom(input);
         RunVerified(input);
         Update(0);
@@ -60,19 +61,19 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     public IEnumerable<Frame> Snapshots => Enumerable.Reverse(snapshots);
 
     /// <summary>Returns the players' input in one of the stored ticks.</summary>
-    public TickInput InputOf(int tick) => ticks[(tick - 1) % KeptTicks];
+    public TickInput GetInput(int tick) => ticks[(tick - 1) % KeptTicks];
 
     /// <summary>
     /// Returns the match as it was after one of the stored ticks. The frame is valid until the next replay.
     /// </summary>
-    public Frame GetFrame(int tick) => Play(Snapshots.First(snapshot => snapshot.Tick <= tick), tick);
+    public Frame GetFrame(int tick) => Replay(Snapshots.First(snapshot => snapshot.Tick <= tick), tick);
 
-    Frame Play(Frame snapshot, int tick)
+    Frame Replay(Frame snapshot, int tick)
     {
-        other ??= Setup.NewFrame();
-        other.CopyFrom(snapshot);
-        while (other.Tick < tick) other.Step(InputOf(other.Tick + 1), verified: true);
-        return other;
+        replayFrame ??= Setup.NewFrame();
+        replayFrame.CopyFrom(snapshot);
+        while (replayFrame.Tick < tick) replayFrame.Step(GetInput(replayFrame.Tick + 1), verified: true);
+        return replayFrame;
     }
 
     /// <summary>
@@ -81,7 +82,7 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     /// </summary>
     public string? FindReplayDifference()
     {
-        var replayed = Play(Snapshots.ElementAtOrDefault(1) ?? Snapshots.First(), Verified.Tick);
+        var replayed = Replay(Snapshots.ElementAtOrDefault(1) ?? Snapshots.First(), Verified.Tick);
         return replayed.Checksum() == Verified.Checksum() ? null : Verified.Difference(replayed);
     }
 
@@ -92,7 +93,7 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     {
         var frame = GetFrame(Verified.Tick - 1);
         change(frame);
-        frame.Step(InputOf(Verified.Tick), verified: true);
+        frame.Step(GetInput(Verified.Tick), verified: true);
         return frame;
     }
 
@@ -100,7 +101,7 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     {
         snapshots.ForEach(static snapshot => snapshot.Dispose());
         foreach (var snapshot in unusedFrames) snapshot.Dispose();
-        other?.Dispose();
+        replayFrame?.Dispose();
         freshHeroComparison?.Dispose();
         base.Dispose();
     }

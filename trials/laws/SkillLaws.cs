@@ -23,7 +23,7 @@ static class SkillLaws
                 && skill.CurrentProjectile != tracked.GetPreviousAbility(button).CurrentProjectile;
             bool isAnimating = skill.AnimationPlayTime > 0
                 && skill.CompositeAnimation.State != CompositeAnimationState.End;
-            if (!skill.TimeControl.Enabled || tracked.Now.IsCooling || tracked.IsTutorial) readyTicks = 0;
+            if (!skill.TimeControl.Enabled || tracked.Data.IsCooling || tracked.IsTutorial) readyTicks = 0;
             else if (hasActed || readyTicks > 0 && skill.State == AbilityState.Ready && !isAnimating) readyTicks++;
             return readyTicks > MaxDelayTicks ? $"skill {button} is ready again without having cooled down" : null;
         })),
@@ -34,12 +34,12 @@ static class SkillLaws
                 ? $"skill {button} was ready when it was requested, but isn't cast" : null)),
 
         new("the recovery button works", static tracked =>
-            IsIgnored(tracked, Heal, ref tracked.GetCounter(),
+            IsIgnored(tracked, RecoveryButton, ref tracked.GetCounter(),
                 tracked.Command is OptionSkillCommand { Recovery: true, BackToCity: false })
                 ? "recovery was ready when it was requested, but isn't cast" : null),
 
         new("a hero doesn't stand idle while its automatic attack is on", static tracked =>
-            tracked.CountTicks(tracked.TicksFree > 0 && tracked.Input.Direction == 0
+            tracked.CountTicks(tracked.FreeTicks > 0 && tracked.Input.Direction == 0
                 && tracked.Frame.Get<Abilities>(tracked.Entity).IsAutoAttack) == 2 * MatchPlan.TickRate
                 ? "has stood idle for 2 s with the automatic attack on" : null),
 
@@ -49,57 +49,57 @@ static class SkillLaws
                 : null)),
 
         new("a hero doesn't have more skill levels than levels", static tracked =>
-            tracked.Now.InputInfo is var skills
-                && skills.Skill1Level + skills.Skill2Level + skills.Skill3Level > tracked.Now.Level + 1
-                ? $"at level {tracked.Now.Level + 1} the skills have levels "
+            tracked.Data.InputInfo is var skills
+                && skills.Skill1Level + skills.Skill2Level + skills.Skill3Level > tracked.Data.Level + 1
+                ? $"at level {tracked.Data.Level + 1} the skills have levels "
                     + $"{skills.Skill1Level}, {skills.Skill2Level} and {skills.Skill3Level}" : null),
     ];
 
-    static string? FindInSkills(Func<int, string?> find)
+    static string? FindInSkills(Func<int, string?> findViolation)
     {
-        for (int button = 1; button <= Skills; button++)
-            if (find(button) is { } found) return found;
+        for (int button = 1; button <= SkillCount; button++)
+            if (findViolation(button) is { } violation) return violation;
         return null;
     }
 
     static bool HasLearnt(TrackedHero tracked, int button) =>
-        button == Heal || tracked.Now.InputInfo.LevelOf(AbilityType.Attack + button) > 0;
+        button == RecoveryButton || tracked.Data.InputInfo.LevelOf(AbilityType.Attack + button) > 0;
 
     /// <summary>Whether the hero has learnt the skill, and no other form replaces it.</summary>
     static bool HasSkill(TrackedHero tracked, int button) =>
-        tracked.Was.InputInfo.LevelOf(AbilityType.Attack + button) > 0
+        tracked.PreviousData.InputInfo.LevelOf(AbilityType.Attack + button) > 0
             && !tracked.GetPreviousAbility(button).IsStrengthen
-        && !tracked.Was.IsSecondForm;
+        && !tracked.PreviousData.IsSecondForm;
 
     /// <summary>
     /// Whether an ability was ready when it was requested, but doesn't start although nothing holds the hero.
     /// </summary>
-    /// <param name="pendingSince">
+    /// <param name="pendingTick">
     /// tick of the request, or the last tick in which the previous cast was still running; 0 if nothing is pending
     /// </param>
-    static bool IsIgnored(TrackedHero tracked, int button, ref int pendingSince, bool isPressed)
+    static bool IsIgnored(TrackedHero tracked, int button, ref int pendingTick, bool isPressed)
     {
         ref int requestTick =
             ref tracked.GetCounter(button);   // tick of the request itself
         if (isPressed && tracked.GetPreviousAbility(button) is { State: AbilityState.Ready, TimeControl.Enabled: true })
         {
             requestTick = tracked.Frame.Tick;
-            pendingSince = requestTick;
+            pendingTick = requestTick;
         }
         // The previous cast is still running.
-        if (pendingSince > 0 && tracked.GetAbility(button).AnimationPlayTime > 0) pendingSince = tracked.Frame.Tick;
+        if (pendingTick > 0 && tracked.GetAbility(button).AnimationPlayTime > 0) pendingTick = tracked.Frame.Tick;
         // In practice mode without cooldowns, only the state shows that another form of the skill was cast in its
         // place.
         bool hasBegun = tracked.GetAbility(button).State != AbilityState.Ready
             || !tracked.GetAbility(button).TimeControl.Enabled;
-        bool hasWalkedOn = button != Heal && tracked.Input.Direction != 0
+        bool hasWalkedOn = button != RecoveryButton && tracked.Input.Direction != 0
             && tracked.Frame.Tick - requestTick >= MaxWaitTicks;
         bool isSettled = !tracked.StaysAlive || tracked.IsHeld || !HasLearnt(tracked, button) || hasBegun || hasWalkedOn
-            || pendingSince > 0 && !tracked.IsBusy && tracked.HasNoTarget(button);
-        if (isSettled) pendingSince = 0;
-        if (pendingSince == 0 || tracked.TicksFree <= MaxDelayTicks
-            || tracked.Frame.Tick - pendingSince <= MaxDelayTicks) return false;
-        if (tracked.HadNoTarget(button, pendingSince)) pendingSince = 0;
-        return pendingSince > 0;
+            || pendingTick > 0 && !tracked.IsBusy && tracked.HasNoTarget(button);
+        if (isSettled) pendingTick = 0;
+        if (pendingTick == 0 || tracked.FreeTicks <= MaxDelayTicks
+            || tracked.Frame.Tick - pendingTick <= MaxDelayTicks) return false;
+        if (tracked.HadNoTarget(button, pendingTick)) pendingTick = 0;
+        return pendingTick > 0;
     }
 }

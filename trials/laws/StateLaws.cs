@@ -22,32 +22,33 @@ static class StateLaws
                         tracked.Frame.Tick + (int)(stun.StunnedTime * MatchPlan.TickRate));
             // A hero knocked up again in the air isn't lifted a second time. It lands, and is held on the ground for
             // the rest of the time.
-            bool isThrownAgain = tracked.Was.Airborne.IsEnabled && tracked.Was.PlayerState != PlayerState.Airborne
-                && tracked.Now.PlayerState == PlayerState.Airborne
-                && tracked.Now.StateTime > tracked.Was.ControlTimes.Airborne;
+            bool isThrownAgain =
+                tracked.PreviousData.Airborne.IsEnabled && tracked.PreviousData.PlayerState != PlayerState.Airborne
+                && tracked.Data.PlayerState == PlayerState.Airborne
+                && tracked.Data.StateTime > tracked.PreviousData.ControlTimes.Airborne;
             if (isThrownAgain)
                 freeAtTick = Math.Max(freeAtTick,
-                    tracked.Frame.Tick + (int)(tracked.Now.StateTime * MatchPlan.TickRate));
-            bool isHeld = tracked.Now.PlayerState == PlayerState.Stunned
-                || tracked.Now.PlayerState == PlayerState.Airborne && !tracked.Now.Airborne.IsEnabled;
-            return tracked.StaysAlive && isHeld && tracked.Now.StateTime > MinRemainingSeconds
+                    tracked.Frame.Tick + (int)(tracked.Data.StateTime * MatchPlan.TickRate));
+            bool isHeld = tracked.Data.PlayerState == PlayerState.Stunned
+                || tracked.Data.PlayerState == PlayerState.Airborne && !tracked.Data.Airborne.IsEnabled;
+            return tracked.StaysAlive && isHeld && tracked.Data.StateTime > MinRemainingSeconds
                 && tracked.Frame.Tick > freeAtTick + ToleranceTicks
-                ? $"should be free, but is {tracked.Now.PlayerState} for another "
-                    + $"{tracked.Now.StateTime.ToDouble():0.00} s" : null;
+                ? $"should be free, but is {tracked.Data.PlayerState} for another "
+                    + $"{tracked.Data.StateTime.ToDouble():0.00} s" : null;
         }),
 
         new("stunned and airborne heroes stay so unless something frees them", static tracked =>
-            tracked.StaysAlive && tracked.Was.PlayerState is PlayerState.Stunned or PlayerState.Airborne
-                && HasChanged(tracked)
-                && tracked.Now.PlayerState is PlayerState.Unmovable or PlayerState.Silenced && !IsFreed(tracked)
-                ? $"{tracked.Was.PlayerState} for another {tracked.Was.StateTime.ToDouble():0.00} s, "
-                    + $"but now only {tracked.Now.PlayerState}" : null),
+            tracked.StaysAlive && tracked.PreviousData.PlayerState is PlayerState.Stunned or PlayerState.Airborne
+                && HasEndedEarly(tracked)
+                && tracked.Data.PlayerState is PlayerState.Unmovable or PlayerState.Silenced && !IsFreed(tracked)
+                ? $"{tracked.PreviousData.PlayerState} for another {tracked.PreviousData.StateTime.ToDouble():0.00} s, "
+                    + $"but now only {tracked.Data.PlayerState}" : null),
 
         new("protection lasts for its full time", static tracked =>
-            tracked.StaysAlive && tracked.Was.PlayerState is PlayerState.Invincible or PlayerState.Disappear
-                && HasChanged(tracked)
-                ? $"{tracked.Was.PlayerState} for another {tracked.Was.StateTime.ToDouble():0.00} s, "
-                    + $"but now {tracked.Now.PlayerState}" : null),
+            tracked.StaysAlive && tracked.PreviousData.PlayerState is PlayerState.Invincible or PlayerState.Disappear
+                && HasEndedEarly(tracked)
+                ? $"{tracked.PreviousData.PlayerState} for another {tracked.PreviousData.StateTime.ToDouble():0.00} s, "
+                    + $"but now {tracked.Data.PlayerState}" : null),
 
         new("heroes can't be controlled during a dash", static tracked =>
         {
@@ -55,9 +56,9 @@ static class StateLaws
             int previousDashes = dashes;
             dashes = tracked.Frame.Get<Abilities>(tracked.Entity).IsDrift(tracked.Frame) ? 1 : 0;
             return tracked.StaysAlive && previousDashes > 0 && dashes > 0
-                && tracked.Was.PlayerState == PlayerState.Normal
+                && tracked.PreviousData.PlayerState == PlayerState.Normal
                 && tracked.IsHeld
-                ? $"is {tracked.Now.PlayerState} during the dash" : null;
+                ? $"is {tracked.Data.PlayerState} during the dash" : null;
         }),
 
         new("dead heroes do nothing", static tracked =>
@@ -65,7 +66,7 @@ static class StateLaws
                 button => tracked.GetAbility(button).State == AbilityState.Warming) ? "casts a skill" : null),
 
         new("a respawned hero has no effects from before its death",
-            static tracked => tracked.HasJustRespawned ? FindLeftState(tracked) : null),
+            static tracked => tracked.HasJustRespawned ? FindRemainingState(tracked) : null),
     ];
 
     /// <summary>
@@ -78,18 +79,19 @@ static class StateLaws
         {
             var owner = frame.Get<ItemData>(item).Owner;
             if (!frame.Has<CharacterData>(owner)) continue;
-            if (frame.Get<CharacterData>(owner).TeamID != tracked.Now.TeamID) frame.Destroy(item);
+            if (frame.Get<CharacterData>(owner).TeamID != tracked.Data.TeamID) frame.Destroy(item);
         }
     }).PlayerState == PlayerState.Normal;
 
     /// <summary>Whether the hero's state has changed, although it should have lasted longer.</summary>
-    static bool HasChanged(TrackedHero tracked) =>
-        tracked.Was.PlayerState != tracked.Now.PlayerState && tracked.Was.StateTime > MinRemainingSeconds;
+    static bool HasEndedEarly(TrackedHero tracked) =>
+        tracked.PreviousData.PlayerState != tracked.Data.PlayerState
+            && tracked.PreviousData.StateTime > MinRemainingSeconds;
 
     /// <summary>Returns what is left on the hero from before its death, or null.</summary>
-    static string? FindLeftState(TrackedHero tracked)
+    static string? FindRemainingState(TrackedHero tracked)
     {
-        ref readonly var unit = ref tracked.Now;
+        ref readonly var unit = ref tracked.Data;
         ref var abilities = ref tracked.Frame.Get<Abilities>(tracked.Entity);
         ref readonly var health = ref unit.BaseStats.Health;
         if (!tracked.IsAtBase) return "isn't at home";

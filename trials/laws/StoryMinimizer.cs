@@ -8,7 +8,7 @@ namespace Velmora.Trials;
 /// Finds the shortest sequence of events that breaks a law. It replays the last seconds before the violation again and
 /// again, and leaves out as much as possible: earlier seconds, other units, and the actions of players.
 /// </summary>
-sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
+sealed class StoryMinimizer(RewindableMatch originalMatch, Law law, int slot)
 {
     /// <summary>
     /// Minimum ticks from the start of a replay to the violation. Laws look back this far, so an earlier violation has
@@ -25,65 +25,66 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
         public sealed record Press(int Slot, int Tick) : Part;
     }
 
-    readonly RewindableMatch replay = new(played.Setup);
-    readonly HashSet<Part> leftOut = [];
+    readonly RewindableMatch replay = new(originalMatch.Setup);
+    readonly HashSet<Part> omittedParts = [];
     readonly TickInput input = new();
-    Frame start = played.Verified;
+    Frame startFrame = originalMatch.Verified;
 
     /// <summary>
     /// Returns the events that lead to the violation. Empty if the violation can't be repeated with the half minute
     /// that the match stores.
     /// </summary>
-    public static IReadOnlyList<string> Minimize(RewindableMatch played, Law law, int slot)
+    public static IReadOnlyList<string> Minimize(RewindableMatch originalMatch, Law law, int slot)
     {
-        var minimizer = new StoryMinimizer(played, law, slot);
+        var minimizer = new StoryMinimizer(originalMatch, law, slot);
         using var replay = minimizer.replay;
         // Prefer to start without any skill objects, so that the story includes where they come from.
-        if (played.Snapshots.FirstOrDefault(minimizer.BreaksWithoutSkillObjects) is null
-            && played.Snapshots.FirstOrDefault(minimizer.BreaksFrom) is null) return [];
-        minimizer.LeaveOut([.. minimizer.FindOtherUnits()]);
-        minimizer.LeaveOut([.. minimizer.FindActions()]);
+        if (originalMatch.Snapshots.FirstOrDefault(minimizer.BreaksWithoutSkillObjects) is null
+            && originalMatch.Snapshots.FirstOrDefault(minimizer.BreaksFrom) is null) return [];
+        minimizer.OmitParts([.. minimizer.FindOtherUnits()]);
+        minimizer.OmitParts([.. minimizer.FindActions()]);
         var story = new List<string>();
-        minimizer.Breaks(story);
+        minimizer.BreaksLaw(story);
         return story;
     }
 
     bool BreaksFrom(Frame snapshot)
     {
-        start = snapshot;
-        return Breaks();
+        startFrame = snapshot;
+        return BreaksLaw();
     }
 
     bool BreaksWithoutSkillObjects(Frame snapshot)
     {
-        start = snapshot;
-        foreach (var item in start.With<ItemData>()) leftOut.Add(new Part.Unit(item));
-        if (Breaks()) return true;
-        leftOut.Clear();
+        startFrame = snapshot;
+        foreach (var item in startFrame.With<ItemData>()) omittedParts.Add(new Part.Unit(item));
+        if (BreaksLaw()) return true;
+        omittedParts.Clear();
         return false;
     }
 
     /// <summary>
     /// Leaves out as many of these parts as possible: all of them, or else as many as possible of each half.
     /// </summary>
-    void LeaveOut(Part[] parts)
+    void OmitParts(Part[] parts)
     {
         if (parts.Length == 0) return;
-        leftOut.UnionWith(parts);
-        if (Breaks()) return;
-        leftOut.ExceptWith(parts);
+        omittedParts.UnionWith(parts);
+        if (BreaksLaw()) return;
+        omittedParts.ExceptWith(parts);
         if (parts.Length == 1) return;
-        LeaveOut(parts[..(parts.Length / 2)]);
-        LeaveOut(parts[(parts.Length / 2)..]);
+        OmitParts(parts[..(parts.Length / 2)]);
+        OmitParts(parts[(parts.Length / 2)..]);
     }
 
     /// <summary>Returns all units and spawners, except the hero itself and buildings.</summary>
     List<Part> FindOtherUnits()
     {
         var others = new List<Part>();
-        foreach (var entity in start.All())
-            if (start.Has<Spawner>(entity) || start.Has<CharacterData>(entity) && !start.Has<TowerData>(entity)
-                && entity != HeroMovementSystem.GetHeroEntity(start, slot))
+        foreach (var entity in startFrame.All())
+            if (startFrame.Has<Spawner>(entity)
+                || startFrame.Has<CharacterData>(entity) && !startFrame.Has<TowerData>(entity)
+                && entity != HeroMovementSystem.GetHeroEntity(startFrame, slot))
                 others.Add(new Part.Unit(entity));
         return others;
     }
@@ -91,13 +92,13 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
     List<Part> FindActions()
     {
         var actions = new List<Part>();
-        for (int player = 0; player < start.PlayerCount; player++)
+        for (int player = 0; player < startFrame.PlayerCount; player++)
         {
             actions.Add(new Part.Bot(player));
             actions.Add(new Part.Steering(player));
-            for (int tick = start.Tick + 1; tick <= played.Verified.Tick; tick++)
+            for (int tick = startFrame.Tick + 1; tick <= originalMatch.Verified.Tick; tick++)
             {
-                ref readonly var slotTick = ref played.InputOf(tick).Slots[player];
+                ref readonly var slotTick = ref originalMatch.GetInput(tick).Slots[player];
                 if (slotTick.Command != null || slotTick.Record != null
                     || Unsafe.BitCast<UInt128, Input>(slotTick.Input).skillId != 0)
                     actions.Add(new Part.Press(player, tick));
@@ -108,36 +109,37 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
 
     /// <summary>Replays the match without the omitted parts, and returns whether the hero breaks the law.</summary>
     /// <param name="story">receives the events; null if they aren't needed</param>
-    bool Breaks(List<string>? story = null)
+    bool BreaksLaw(List<string>? story = null)
     {
-        replay.Verified.CopyFrom(start);
-        foreach (var part in leftOut)
+        replay.Verified.CopyFrom(startFrame);
+        foreach (var part in omittedParts)
             if (part is Part.Unit { Entity: var entity }) replay.Verified.Destroy(entity);
         replay.DiscardHistory();
         var observer = new MatchObserver(replay);
-        if (story != null) StoryWriter.Begin(observer, story);
-        bool breaks = false;
-        while (!breaks && replay.Verified.Tick < played.Verified.Tick)
+        if (story != null) StoryWriter.AddHeroes(observer, story);
+        bool isBroken = false;
+        while (!isBroken && replay.Verified.Tick < originalMatch.Verified.Tick)
         {
-            observer.Run(InputOf(replay.Verified.Tick + 1));
-            if (story != null) StoryWriter.Continue(observer, story, played.Verified.Tick);
-            breaks = observer.Heroes.Exists(tracked => tracked.Slot == slot && !tracked.IsNew
+            observer.Run(GetReducedInput(replay.Verified.Tick + 1));
+            if (story != null) StoryWriter.AddEvents(observer, story, originalMatch.Verified.Tick);
+            isBroken = observer.Heroes.Exists(tracked => tracked.Slot == slot && !tracked.IsNew
                 && law.FindViolation(tracked) != null);
         }
         observer.Unsubscribe();
-        return breaks && replay.Verified.Tick - start.Tick > MinReplayTicks;
+        return isBroken && replay.Verified.Tick - startFrame.Tick > MinReplayTicks;
     }
 
-    TickInput InputOf(int tick)
+    TickInput GetReducedInput(int tick)
     {
-        input.CopyFrom(played.InputOf(tick));
+        input.CopyFrom(originalMatch.GetInput(tick));
         for (int player = 0; player < input.Slots.Length; player++)
         {
             ref var slotTick = ref input.Slots[player];
             var playerInput = Unsafe.BitCast<UInt128, Input>(slotTick.Input);
-            if (leftOut.Contains(new Part.Bot(player))) slotTick.Flags = 0;   // the player is present, but does nothing
-            if (leftOut.Contains(new Part.Steering(player))) playerInput.Direction = 0;
-            if (leftOut.Contains(new Part.Press(player, tick)))
+            if (omittedParts.Contains(new Part.Bot(player)))
+                slotTick.Flags = 0;   // the player is present, but does nothing
+            if (omittedParts.Contains(new Part.Steering(player))) playerInput.Direction = 0;
+            if (omittedParts.Contains(new Part.Press(player, tick)))
             {
                 playerInput.skillId = 0;
                 slotTick.Command = null;

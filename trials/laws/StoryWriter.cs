@@ -6,11 +6,11 @@ namespace Velmora.Trials;
 /// <summary>Describes in plain text what heroes do and what happens to them.</summary>
 static class StoryWriter
 {
-    public static void Begin(MatchObserver observer, List<string> story)
+    public static void AddHeroes(MatchObserver observer, List<string> story)
     {
         foreach (var tracked in observer.Heroes)
         {
-            var unit = tracked.Now;
+            var unit = tracked.Data;
             var skills = unit.InputInfo;
             var pieces = new List<int>();
             foreach (ref var item in tracked.Frame.Open(tracked.Frame.Get<Inventory>(tracked.Entity).Items))
@@ -23,12 +23,13 @@ static class StoryWriter
         }
     }
 
-    /// <param name="end">tick in which the law was broken, from which times are counted</param>
-    public static void Continue(MatchObserver observer, List<string> story, int end)
+    /// <param name="violationTick">tick in which the law was broken, from which times are counted</param>
+    public static void AddEvents(MatchObserver observer, List<string> story, int violationTick)
     {
         foreach (var tracked in observer.Heroes)
             if (string.Join(", ", DescribeChanges(tracked)) is { Length: > 0 } changes)
-                story.Add($"{(observer.Frame.Tick - end) / (double)MatchPlan.TickRate,7:0.00} s  {tracked.Name} "
+                story.Add($"{(observer.Frame.Tick - violationTick) / (double)MatchPlan.TickRate,7:0.00} s  "
+                    + $"{tracked.Name} "
                     + $"{changes}");
     }
 
@@ -39,41 +40,42 @@ static class StoryWriter
             yield return "appears";
             yield break;
         }
-        var (was, now) = (tracked.Was, tracked.Now);
-        if (tracked.Input.skillId is > 0 and <= 4 and var button && button != tracked.WasInput.skillId)
+        var (previousData, currentData) = (tracked.PreviousData, tracked.Data);
+        if (tracked.Input.skillId is > 0 and <= 4 and var button && button != tracked.PreviousInput.skillId)
             yield return button == 4 ? "presses attack" : $"presses skill {button}";
         if (tracked.Command != null) yield return Describe(tracked.Command);
-        for (int skill = 1; skill <= TrackedHero.Skills; skill++)
+        for (int skill = 1; skill <= TrackedHero.SkillCount; skill++)
             if (tracked.GetAbility(skill).CurrentProjectile is { IsNone: false } item
                 && item != tracked.GetPreviousAbility(skill).CurrentProjectile)
                 yield return $"has cast skill {skill}";
-        if (was.PlayerState != now.PlayerState)
-            yield return now.PlayerState == PlayerState.Normal
-                ? $"is no longer {was.PlayerState}" : $"is {now.PlayerState} for {now.StateTime.ToDouble():0.00} s";
-        if (was.IsSecondForm != now.IsSecondForm)
-            yield return now.IsSecondForm ? "changes to the second form" : "changes back";
-        if (was.IsInvincible != now.IsInvincible)
-            yield return now.IsInvincible ? "is invincible" : "is no longer invincible";
-        int hadMarks = CountMarks(tracked.Observer.PreviousAttachedEffects, tracked);
-        int hasMarks = CountMarks(tracked.Observer.AttachedEffects, tracked);
-        if (hasMarks != hadMarks) yield return hasMarks > hadMarks ? "is marked" : "loses a mark";
-        if (was.BaseStats.Shield.Value != now.BaseStats.Shield.Value)
-            yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} "
-                + $"instead of {was.BaseStats.Shield.Value.ToDouble():0}";
-        if (FpMath.Abs(tracked.LostHealth) * 20 >= now.BaseStats.Health.MaxValue)
+        if (previousData.PlayerState != currentData.PlayerState)
+            yield return currentData.PlayerState == PlayerState.Normal
+                ? $"is no longer {previousData.PlayerState}"
+                : $"is {currentData.PlayerState} for {currentData.StateTime.ToDouble():0.00} s";
+        if (previousData.IsSecondForm != currentData.IsSecondForm)
+            yield return currentData.IsSecondForm ? "changes to the second form" : "changes back";
+        if (previousData.IsInvincible != currentData.IsInvincible)
+            yield return currentData.IsInvincible ? "is invincible" : "is no longer invincible";
+        int previousMarkCount = CountMarks(tracked.Observer.PreviousAttachedEffects, tracked);
+        int markCount = CountMarks(tracked.Observer.AttachedEffects, tracked);
+        if (markCount != previousMarkCount) yield return markCount > previousMarkCount ? "is marked" : "loses a mark";
+        if (previousData.BaseStats.Shield.Value != currentData.BaseStats.Shield.Value)
+            yield return $"has a shield of {currentData.BaseStats.Shield.Value.ToDouble():0} "
+                + $"instead of {previousData.BaseStats.Shield.Value.ToDouble():0}";
+        if (FpMath.Abs(tracked.LostHealth) * 20 >= currentData.BaseStats.Health.MaxValue)
         {
             string verb = tracked.LostHealth > 0 ? "loses" : "gains";
             yield return $"{verb} {FpMath.Abs(tracked.LostHealth).ToDouble():0} health";
         }
-        if (was.Level != now.Level) yield return $"reaches level {now.Level + 1}";
+        if (previousData.Level != currentData.Level) yield return $"reaches level {currentData.Level + 1}";
         if (tracked.HasJustDied) yield return "dies";
         if (tracked.HasJustRespawned) yield return "respawns";
     }
 
     static int CountMarks(List<AttachedEffect> effects, TrackedHero tracked) =>
-        effects.Count(effect => effect.To == tracked.Entity && effect.IsMark);
+        effects.Count(effect => effect.Target == tracked.Entity && effect.IsMark);
 
-    static string Describe(IWire command) => command switch
+    static string Describe(INetworkMessage command) => command switch
     {
         OptionSkillCommand { Recovery: true } => "presses recovery",
         OptionSkillCommand { BackToCity: true } => "starts a recall",

@@ -14,9 +14,9 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     /// <summary>
     /// Index of the recovery ability, and the number of skills. Skills have the numbers of their buttons, from 1.
     /// </summary>
-    public const int Heal = 0, Skills = 3;
+    public const int RecoveryButton = 0, SkillCount = 3;
 
-    readonly Ability[] previousAbilities = new Ability[Skills + 1], currentAbilities = new Ability[Skills + 1];
+    readonly Ability[] previousAbilities = new Ability[SkillCount + 1], currentAbilities = new Ability[SkillCount + 1];
     readonly Dictionary<(string, int, int), int> counters = [];
     readonly Dictionary<Type, object> notes = [];
 
@@ -28,29 +28,29 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     public int Slot { get; private set; } = -1;
 
     /// <summary>The hero's data before and after the last tick.</summary>
-    public CharacterData Was, Now;
+    public CharacterData PreviousData, Data;
 
     /// <summary>The hero's position before and after the last tick.</summary>
-    public FpVec2 WasAt, At;
+    public FpVec2 PreviousPosition, Position;
 
     /// <summary>The hero's score before and after the last tick.</summary>
-    public Score WasScore, Score;
+    public Score PreviousScore, Score;
 
     /// <summary>
     /// The input that the rules have accepted before and in the last tick. It comes from the player, or from the bot
     /// that replaces them.
     /// </summary>
-    public Input WasInput, Input;
+    public Input PreviousInput, Input;
 
     /// <summary>The input and the command that the player has sent for the last tick.</summary>
     public Input SentInput;
-    public IWire? Command;
+    public INetworkMessage? Command;
 
     /// <summary>The last aim for each button.</summary>
     readonly FpVec2[] aims = new FpVec2[byte.MaxValue + 1];
 
     /// <summary>Gold plus the price of all equipment, before and after the last tick.</summary>
-    public Fp WasWorth, Worth;
+    public Fp PreviousWorth, Worth;
 
     /// <summary>Returns the ability of a button as it was before the last tick.</summary>
     public ref readonly Ability GetPreviousAbility(int button) => ref previousAbilities[button];
@@ -60,16 +60,16 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
 
     /// <summary>Whether the hero has appeared in the last tick.</summary>
     public bool IsNew { get; private set; }
-    public bool HasJustDied => !Was.IsDead && Now.IsDead;
-    public bool HasJustRespawned => Was.IsDead && !Now.IsDead;
-    public bool StaysAlive => !Was.IsDead && !Now.IsDead;
-    public bool StaysDead => Was.IsDead && Now.IsDead;
+    public bool HasJustDied => !PreviousData.IsDead && Data.IsDead;
+    public bool HasJustRespawned => PreviousData.IsDead && !Data.IsDead;
+    public bool StaysAlive => !PreviousData.IsDead && !Data.IsDead;
+    public bool StaysDead => PreviousData.IsDead && Data.IsDead;
 
     /// <summary>Health that the hero has lost in the last tick; negative if it gained health.</summary>
-    public Fp LostHealth => Was.BaseStats.Health.Value - Now.BaseStats.Health.Value;
+    public Fp LostHealth => PreviousData.BaseStats.Health.Value - Data.BaseStats.Health.Value;
 
     /// <summary>Whether the maximum health hasn't changed.</summary>
-    public bool KeepsMaxHealth => Was.BaseStats.Health.MaxValue == Now.BaseStats.Health.MaxValue;
+    public bool KeepsMaxHealth => PreviousData.BaseStats.Health.MaxValue == Data.BaseStats.Health.MaxValue;
 
     /// <summary>
     /// Whether this is the tutorial, in which the player can't die, and gets gold and a cooldown reset for completed
@@ -77,26 +77,26 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     /// </summary>
     public bool IsTutorial => Frame.Config.MatchModeType == MatchModeType.NoviceGuidance;
 
-    public bool IsAtBase => FpVec2.Distance(At, AIUtils.SpawnPoint(Frame, entity)) < WatchedHero.FountainRange;
+    public bool IsAtBase => FpVec2.Distance(Position, AIUtils.SpawnPoint(Frame, entity)) < WatchedHero.FountainRange;
 
     /// <summary>Whether an animation of its own holds the hero.</summary>
     public bool IsBusy { get; private set; }
 
     /// <summary>Whether a control state holds the hero.</summary>
-    public bool IsHeld => Now.Airborne.IsEnabled || Now.PlayerState is PlayerState.Airborne or PlayerState.Stunned
+    public bool IsHeld => Data.Airborne.IsEnabled || Data.PlayerState is PlayerState.Airborne or PlayerState.Stunned
         or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear;
 
     /// <summary>
     /// Number of ticks in which the player could steer the hero: nothing held it, and it didn't dash or follow a
     /// target.
     /// </summary>
-    public int TicksFree { get; private set; }
+    public int FreeTicks { get; private set; }
 
     /// <summary>
     /// The player for whom the hero was created. Null for a bot's hero, and if the slot now belongs to another player.
     /// </summary>
     public RuntimePlayer? Player => Frame.GetPlayerData(Slot) is { } player
-        && Frame.Get<PlayerData>(entity).UserId.Equals(QString64.Cut(player.UserId))
+        && Frame.Get<PlayerData>(entity).UserId.Equals(QString64.Truncate(player.UserId))
         ? player : null;
 
     public void Update()
@@ -104,23 +104,23 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
         ref var abilities = ref Frame.Get<Abilities>(entity);
         IsNew = Slot < 0;
         Slot = Frame.Get<PlayerData>(entity).Player.Slot;
-        (Was, Now) = (Now, Frame.Get<CharacterData>(entity));
-        (WasAt, At) = (At, Frame.Get<Transform2D>(entity).Position);
-        (WasScore, Score) = (Score, Frame.Get<Score>(entity));
-        WasInput = Input;
+        (PreviousData, Data) = (Data, Frame.Get<CharacterData>(entity));
+        (PreviousPosition, Position) = (Position, Frame.Get<Transform2D>(entity).Position);
+        (PreviousScore, Score) = (Score, Frame.Get<Score>(entity));
+        PreviousInput = Input;
         Input = Frame.GetPlayerInput(Slot);
         SentInput = observer.GetSentInput(Slot);
         Command = Frame.GetPlayerCommand(Slot);
         aims[Input.skillId] = Input.abilityDirection * Input.AbilityDistance;
-        (WasWorth, Worth) = (Worth, Now.Coins + SumEquipmentPrices());
+        (PreviousWorth, Worth) = (Worth, Data.Coins + SumEquipmentPrices());
         currentAbilities.CopyTo(previousAbilities, 0);
-        currentAbilities[Heal] = abilities.Recovery;
-        for (int button = 1; button <= Skills; button++)
+        currentAbilities[RecoveryButton] = abilities.Recovery;
+        for (int button = 1; button <= SkillCount; button++)
             currentAbilities[button] = *abilities.GetAbility(Frame, AbilityType.Attack + button);
         IsBusy = abilities.IsPlayAbilityAnim(Frame, entity);
         bool isFree = StaysAlive && !IsHeld && !IsBusy && !abilities.IsDrift(Frame)
             && !abilities.IsPathFinding(Frame, entity);
-        TicksFree = isFree ? TicksFree + 1 : 0;
+        FreeTicks = isFree ? FreeTicks + 1 : 0;
     }
 
     int SumEquipmentPrices()
@@ -151,7 +151,7 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
 
     bool HasNoTarget(Frame frame, int button)
     {
-        if (button == Heal) return false;
+        if (button == RecoveryButton) return false;
         var skill = *frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Attack + button);
         if (skill.Data.Field == AbilityData.SKILLSHOT)
         {
@@ -186,9 +186,9 @@ sealed unsafe class TrackedHero(MatchObserver observer, EntityRef entity)
     /// <summary>Returns an object for notes that need more than a number, one of each type for each hero.</summary>
     public T GetNotes<T>() where T : class, new()
     {
-        if (notes.TryGetValue(typeof(T), out var existing)) return (T)existing;
-        var added = new T();
-        notes[typeof(T)] = added;
-        return added;
+        if (notes.TryGetValue(typeof(T), out var existingNotes)) return (T)existingNotes;
+        var newNotes = new T();
+        notes[typeof(T)] = newNotes;
+        return newNotes;
     }
 }

@@ -4,21 +4,21 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>A match that runs without a network, with bots or from a recording.</summary>
-/// <param name="next">fills in the input of a tick; returns false if there are no more ticks</param>
-sealed class BotMatch(MatchSetup setup, TextWriter output, Func<TickInput, int, bool> next) : IDisposable
+/// <param name="fillInput">fills in the input of a tick; returns false if there are no more ticks</param>
+sealed class BotMatch(MatchSetup setup, TextWriter output, Func<TickInput, int, bool> fillInput) : IDisposable
 {
     readonly TickInput input = new();
     readonly StraightRun run = new(setup, output);
     RollbackDrill? drill;
 
     public static BotMatch Of(MatchPlan plan, Content content, TextWriter output) =>
-        new(plan.Setup(content), output, (input, tick) =>
+        new(plan.CreateSetup(content), output, (input, tick) =>
         {
             for (int slot = 0; slot < plan.Players; slot++)
                 input.Slots[slot] = new()
                 {
                     Record = tick == 1 ? plan.Records[slot] : null,
-                    Flags = plan.AreAbsent ? SlotTick.NotPresent : (byte)0
+                    Flags = plan.ArePlayersAbsent ? SlotTick.NotPresent : (byte)0
                 };
             return true;
         });
@@ -39,10 +39,10 @@ sealed class BotMatch(MatchSetup setup, TextWriter output, Func<TickInput, int, 
             drill = new(setup, ticks, seed, (random, slot) => RandomPlayer.CreateInput(random, slot, record));
     }
 
-    public int Run(int ticks, string? record = null, string? dump = null)
+    public int Run(int ticks, string? recordingFile = null, string? dumpFile = null)
     {
         var frame = run.Verified;
-        while (frame.Tick < ticks && frame.Global.Status != GamePlayStatus.Finished && next(input, frame.Tick + 1))
+        while (frame.Tick < ticks && frame.Global.Status != GamePlayStatus.Finished && fillInput(input, frame.Tick + 1))
         {
             run.Step(input);
             if (drill == null) continue;
@@ -52,7 +52,7 @@ sealed class BotMatch(MatchSetup setup, TextWriter output, Func<TickInput, int, 
                 + drill.Frame.Difference(frame));
             return 1;
         }
-        run.Finish(record, dump);
+        run.Finish(recordingFile, dumpFile);
         return Log.ErrorCount > 0 ? 1 : 0;
     }
 

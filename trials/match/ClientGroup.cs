@@ -8,8 +8,8 @@ namespace Velmora.Trials;
 /// same as in a run without a network, which also prints what happens.
 /// </summary>
 /// <param name="ticks">maximum length of the match in ticks</param>
-/// <param name="end">status at which the run ends</param>
-sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter output) : IDisposable
+/// <param name="endStatus">status at which the run ends</param>
+sealed class ClientGroup(int size, int ticks, GamePlayStatus endStatus, TextWriter output) : IDisposable
 {
     readonly RelaySession?[] sessions = new RelaySession?[size];
     readonly IPlayer?[] players = new IPlayer?[size];
@@ -18,7 +18,7 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
     StraightRun? referenceRun;
 
     /// <summary>Converts a player's record to the message that the relay expects.</summary>
-    public Func<RuntimePlayer, IWire> CreateMessage { get; init; } = static player => player;
+    public Func<RuntimePlayer, INetworkMessage> CreateMessage { get; init; } = static player => player;
 
     /// <summary>
     /// The first difference between a client and the run without a network, or null if there is none.
@@ -26,13 +26,15 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
     public string? Difference { get; private set; }
 
     /// <summary>Checksum of the last tick.</summary>
-    public ulong End => checksums[^1];
+    public ulong FinalChecksum => checksums[^1];
 
-    bool IsPlayed =>
-        referenceRun != null && (referenceRun.Verified.Tick >= ticks || referenceRun.Verified.Global.Status >= end);
+    bool IsReferenceRunOver =>
+        referenceRun != null
+            && (referenceRun.Verified.Tick >= ticks || referenceRun.Verified.Global.Status >= endStatus);
 
     /// <summary>Whether all clients have finished the match, or one of them differs.</summary>
-    public bool IsOver => Difference != null || IsPlayed && sessions.All(s => s!.Verified.Tick >= checksums.Count);
+    public bool IsOver =>
+        Difference != null || IsReferenceRunOver && sessions.All(s => s!.Verified.Tick >= checksums.Count);
 
     /// <summary>
     /// Starts or restarts a client. The client receives the settings and all ticks of the match over its link.
@@ -46,12 +48,12 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
             PollInput = _ => player!.NextInput()
         };
         sessions[client] = session;
-        int reached = 0;
-        session.TickClosed += frame =>
+        int lastTick = 0;
+        session.TickVerified += frame =>
         {
-            if (frame.Tick <= reached) Restart();   // the match has moved to a server that has fewer of its ticks
-            reached = frame.Tick;
-            RunUpTo(frame.Tick, session.Setup, link.Log);
+            if (frame.Tick <= lastTick) Restart();   // the match has moved to a server that has fewer of its ticks
+            lastTick = frame.Tick;
+            ContinueReferenceRun(frame.Tick, session.Setup, link.Log);
             if (frame.Tick <= checksums.Count && frame.Checksum() != checksums[frame.Tick - 1])
                 Difference ??= $"tick {frame.Tick}: client {client} is out of sync: "
                     + $"{DescribeDifference(frame, link.Log)}";
@@ -67,10 +69,10 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
     }
 
     /// <summary>Continues the run without a network up to a tick.</summary>
-    void RunUpTo(int tick, MatchSetup setup, TickLog log)
+    void ContinueReferenceRun(int tick, MatchSetup setup, TickLog log)
     {
         referenceRun ??= new(setup, output);
-        while (checksums.Count < tick && !IsPlayed)
+        while (checksums.Count < tick && !IsReferenceRunOver)
         {
             log.Read(log[checksums.Count], closedInput);
             referenceRun.Step(closedInput);
@@ -99,18 +101,18 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter out
             if (players[i] is { } player && session.LocalSlots is [var slot])
             {
                 if (player.NextCommand() is { } command) session.SendCommand(slot, command);
-                if (player.NextRecord(session.Verified) is { } changed)
-                    session.SendRecord(slot, CreateMessage(changed));
+                if (player.NextRecord(session.Verified) is { } newRecord)
+                    session.SendRecord(slot, CreateMessage(newRecord));
             }
             session.Update(seconds);
         }
     }
 
     /// <returns>exit code of the program</returns>
-    public int Finish(string? record, string? dump)
+    public int Finish(string? recordingFile, string? dumpFile)
     {
         if (Difference != null) Console.Error.WriteLine(Difference);
-        referenceRun!.Finish(record, dump);
+        referenceRun!.Finish(recordingFile, dumpFile);
         return Difference != null || Log.ErrorCount > 0 ? 1 : 0;
     }
 

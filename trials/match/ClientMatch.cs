@@ -12,37 +12,39 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     int joinedCount;
 
     /// <summary>Status in which the run ends.</summary>
-    public GamePlayStatus End { get; init; } = GamePlayStatus.Finished;
+    public GamePlayStatus EndStatus { get; init; } = GamePlayStatus.Finished;
 
     /// <summary>Tick in which the last client restarts; 0 means never.</summary>
-    public int RejoinAt { get; init; }
+    public int RejoinTick { get; init; }
 
-    public int Run(int ticks, TextWriter output, string? record = null, string? dump = null)
+    public int Run(int ticks, TextWriter output, string? recordingFile = null, string? dumpFile = null)
     {
         int size = Math.Max(players.Length, 2);   // a single player is joined by a spectator
-        using var clients = new ClientGroup(size, ticks, End, output);
+        using var clients = new ClientGroup(size, ticks, EndStatus, output);
         for (int i = 0; i < size; i++) Join(clients, i);
         while (!clients.IsOver)
         {
             relay.CloseTick();
-            if (relay.Log.Count == RejoinAt) Join(clients, size - 1);
+            if (relay.Log.Count == RejoinTick) Join(clients, size - 1);
             clients.Update(1.0 / MatchPlan.TickRate);
         }
-        return clients.Finish(record, dump);
+        return clients.Finish(recordingFile, dumpFile);
     }
 
-    void Join(ClientGroup clients, int i)
+    void Join(ClientGroup clients, int clientIndex)
     {
-        var link = new SimulatedLink(relay, Settings(), seed + i, conditions.Delay / 1000.0, conditions.Jitter / 1000.0,
+        var link = new SimulatedLink(relay, CreateSettings(), seed + clientIndex, conditions.Delay / 1000.0,
+            conditions.Jitter / 1000.0,
             conditions.Loss / 100.0);
-        clients.Join(i, content, link, i, i < players.Length ? players[i] : null);
+        clients.Join(clientIndex, content, link, clientIndex, clientIndex < players.Length
+            ? players[clientIndex] : null);
     }
 
     /// <summary>
     /// Returns the match settings that a client suggests. The first client suggests the planned ones. Each further
     /// client suggests another language, match count and seed.
     /// </summary>
-    byte[] Settings()
+    byte[] CreateSettings()
     {
         var settings = RuntimeConfig.FromByteArray(plan.Config.ToByteArray());
         joinedCount++;

@@ -6,18 +6,18 @@ namespace Velmora.Trials;
 /// <summary>A player who chooses heroes by a script and does nothing else.</summary>
 sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params HeroPick[] choices) : IPlayer
 {
-    int doneCount;
+    int madeChoices;
 
     public RuntimePlayer Record { get; private set; } = record;
 
     public UInt128 NextInput() => 0;
-    public IWire? NextCommand() => null;
+    public INetworkMessage? NextCommand() => null;
 
     public RuntimePlayer? NextRecord(Frame frame)
     {
-        if (doneCount == choices.Length || frame.Tick < choices[doneCount].Second * MatchPlan.TickRate) return null;
-        var choice = choices[doneCount];
-        doneCount++;
+        if (madeChoices == choices.Length || frame.Tick < choices[madeChoices].Second * MatchPlan.TickRate) return null;
+        var choice = choices[madeChoices];
+        madeChoices++;
         Record = Record with
         {
             HeroIndex = choice.Hero, HeroName = config.BotName[choice.Hero],

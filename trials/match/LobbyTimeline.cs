@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>Prints how heroes are chosen, with the time since the lobby opened.</summary>
-sealed class LobbyTimeline(Action<double, string> write)
+sealed class LobbyTimeline(Action<double, string> printLine)
 {
     readonly RuntimePlayer?[] players = new RuntimePlayer?[Frame.MaxPlayers];
     GamePlayStatus phase = (GamePlayStatus)(-1);
@@ -24,19 +24,20 @@ sealed class LobbyTimeline(Action<double, string> write)
         });
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
-            var (before, now) = (players[slot], frame.GetPlayerData(slot));
-            players[slot] = now;
-            if (now == null || now == before || phase >= GamePlayStatus.Game) continue;
-            if (global.isBanPick && now.IsBanPick && before is not { IsBanPick: true })
-                Print($"  it is the turn of {now.Nickname}");
-            if (now.HeroIndex != (before?.HeroIndex ?? -1) || now.Lock != (before?.Lock ?? false))
-                Print($"  team {now.TeamID}: {now.Nickname} {(now.Lock ? "takes" : "considers")} hero {now.HeroIndex}");
+            var (oldRecord, newRecord) = (players[slot], frame.GetPlayerData(slot));
+            players[slot] = newRecord;
+            if (newRecord == null || newRecord == oldRecord || phase >= GamePlayStatus.Game) continue;
+            if (global.isBanPick && newRecord.IsBanPick && oldRecord is not { IsBanPick: true })
+                Print($"  it is the turn of {newRecord.Nickname}");
+            if (newRecord.HeroIndex != (oldRecord?.HeroIndex ?? -1) || newRecord.Lock != (oldRecord?.Lock ?? false))
+                Print($"  team {newRecord.TeamID}: {newRecord.Nickname} {(newRecord.Lock ? "takes" : "considers")} "
+                    + $"hero {newRecord.HeroIndex}");
         }
         if (!isNew || phase != GamePlayStatus.Prepare) return;
         for (int team = 0; team < Globals.Teams; team++)
             foreach (ref var bot in frame.Open(global.Bots(team)))
                 Print($"  team {bot.TeamID}: {bot.Nickname} takes hero {bot.HeroIndex}");
 
-        void Print(string text) => write((double)frame.Tick / MatchPlan.TickRate, text);
+        void Print(string text) => printLine((double)frame.Tick / MatchPlan.TickRate, text);
     }
 }

@@ -15,9 +15,9 @@ sealed class MatchPlan
     public RuntimePlayer?[] Records { get; } = new RuntimePlayer?[Frame.MaxPlayers];
 
     /// <summary>Whether the players are absent from the start, so that bots control their heroes.</summary>
-    public bool AreAbsent { get; init; }
+    public bool ArePlayersAbsent { get; init; }
 
-    public MatchSetup Setup(Content content) => content.NewMatch(Config);
+    public MatchSetup CreateSetup(Content content) => content.NewMatch(Config);
 
     /// <summary>
     /// Plans a match of bots, split evenly between the teams. If heroes are given, the bots play these.
@@ -35,7 +35,7 @@ sealed class MatchPlan
         config.GameNetMode = GameNetMode.Local;
         config.TotalField = 3;
         config.LobbyTime = 1;
-        var plan = new MatchPlan { Config = config, AreAbsent = heroes != null };
+        var plan = new MatchPlan { Config = config, ArePlayersAbsent = heroes != null };
         for (int i = 0; i < heroes?.Length; i++)
             plan.Records[i] = new()
             {

@@ -14,7 +14,7 @@ interface IPlayer
     UInt128 NextInput();
 
     /// <summary>Returns a command to send, such as a purchase; null for none.</summary>
-    IWire? NextCommand();
+    INetworkMessage? NextCommand();
 
     /// <summary>Returns changed data about the player to send; null if nothing has changed.</summary>
     RuntimePlayer? NextRecord(Frame frame);
@@ -25,17 +25,17 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
 {
     readonly Random random = new(seed);
     Input heldInput;
-    int ticksLeft;
+    int ticksUntilNewInput;
 
     public RuntimePlayer Record { get; private set; } = record;
 
     public UInt128 NextInput()
     {
-        bool isOver = ticksLeft <= 0;
-        ticksLeft--;
-        if (isOver)
+        bool needsNewInput = ticksUntilNewInput <= 0;
+        ticksUntilNewInput--;
+        if (needsNewInput)
         {
-            ticksLeft = random.Next(5, 60);
+            ticksUntilNewInput = random.Next(5, 60);
             heldInput = new()
             {
                 Direction = (byte)random.Next(0, 181), AbilityDirection = (byte)random.Next(0, 181),
@@ -45,7 +45,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
             };
         }
         var input = heldInput;
-        if (ticksLeft == 0)
+        if (ticksUntilNewInput == 0)
         {
             input.skillId = (byte)random.Next(0, 5);
             input.curPressedSkillId = 0;
@@ -54,7 +54,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
     }
 
     /// <summary>Returns a random command in a few ticks, and null in most.</summary>
-    public IWire? NextCommand() => random.Next(240) switch
+    public INetworkMessage? NextCommand() => random.Next(240) switch
     {
         0 => new ShopCommand
         {

@@ -10,7 +10,7 @@ sealed class StraightRun : Session
 {
     readonly TextWriter output;
     readonly Timeline timeline;
-    readonly Stopwatch watch = new();
+    readonly Stopwatch stopwatch = new();
     long allocatedBytes, countedTicks;
 
     public StraightRun(MatchSetup setup, TextWriter output) : base(setup)
@@ -29,9 +29,9 @@ sealed class StraightRun : Session
         Recording.Add(input);
         bool isCounted = Verified.Global.Status == GamePlayStatus.Game && Verified.Global.GameTime > 1;
         long bytesBefore = GC.GetAllocatedBytesForCurrentThread();
-        watch.Start();
+        stopwatch.Start();
         RunVerified(input);
-        watch.Stop();
+        stopwatch.Stop();
         if (isCounted)
         {
             allocatedBytes += GC.GetAllocatedBytesForCurrentThread() - bytesBefore;
@@ -43,15 +43,15 @@ sealed class StraightRun : Session
     protected override void Advance(double seconds) { }
 
     /// <summary>Writes the requested files, and prints one line with the result and the cost per tick.</summary>
-    public void Finish(string? record, string? dump)
+    public void Finish(string? recordingFile, string? dumpFile)
     {
-        if (record != null)
+        if (recordingFile != null)
         {
-            using var file = File.Create(record);
+            using var file = File.Create(recordingFile);
             Recording.Save(file, ((RuntimeConfig)Setup.Config).ToByteArray());
         }
-        if (dump != null) File.WriteAllText(dump, FrameDumper.Dump(Verified));
-        double tickTime = watch.Elapsed.TotalMicroseconds / Math.Max(1, Verified.Tick);
+        if (dumpFile != null) File.WriteAllText(dumpFile, FrameDumper.Dump(Verified));
+        double tickTime = stopwatch.Elapsed.TotalMicroseconds / Math.Max(1, Verified.Tick);
         double tickBytes = allocatedBytes / (double)Math.Max(1, countedTicks);
         output.WriteLine(string.Create(CultureInfo.InvariantCulture,
             $"result winner={timeline.Winner} seconds={Verified.Global.GameTime.ToDouble():0.0} ticks={Verified.Tick} "

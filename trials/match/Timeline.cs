@@ -18,17 +18,17 @@ sealed class Timeline
     {
         this.session = session;
         this.output = output;
-        session.TickClosed += new LobbyTimeline(Print).OnTickClosed;
+        session.TickVerified += new LobbyTimeline(Print).OnTickClosed;
         session.Events.Subscribe<EventGameStarted>(this, _ => PrintTeams());
         session.Events.Subscribe<EventKillMessage>(this, PrintKill);
         session.Events.Subscribe<EventInventoryAction>(this, e =>
         {
             string action = e.ActionType == InventoryActionType.Purchase
                 ? "buys equipment" : "sells the equipment in slot";
-            Print($"{Name(e.Owner)} {action} {e.ItemIndex}");
+            Print($"{GetName(e.Owner)} {action} {e.ItemIndex}");
         });
         session.Events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e =>
-            Print(e.IsAITakeover ? $"a bot takes over for {Name(e.Owner)}" : $"{Name(e.Owner)} is back"));
+            Print(e.IsAITakeover ? $"a bot takes over for {GetName(e.Owner)}" : $"{GetName(e.Owner)} is back"));
         session.Events.Subscribe<EventGameEnded>(this, e =>
         {
             Winner = e.VictoriousTeam;
@@ -40,18 +40,18 @@ sealed class Timeline
     {
         var frame = session.Verified;
         foreach (var entity in frame.With<PlayerData, CharacterData>())
-            Print($"team {frame.Get<CharacterData>(entity).TeamID}: {Name(entity)}");
+            Print($"team {frame.Get<CharacterData>(entity).TeamID}: {GetName(entity)}");
     }
 
     void PrintKill(EventKillMessage e)
     {
         var unit = session.Verified.Exists(e.Target) ? session.Verified.Get<CharacterData>(e.Target) : default;
         if (unit.Type == UnitType.Hero) Kills++;
-        string victim = unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}";
-        Print($"{Name(e.Owner)} kills {victim}");
+        string victim = unit.Type == UnitType.Hero ? GetName(e.Target) : $"a {unit.Type} of team {unit.TeamID}";
+        Print($"{GetName(e.Owner)} kills {victim}");
     }
 
-    string Name(EntityRef entity)
+    string GetName(EntityRef entity)
     {
         var frame = session.Verified;
         if (!frame.Has<PlayerData>(entity))

@@ -18,18 +18,18 @@ public sealed partial class TapCloud
     /// the products that the server couldn't hand out, such as a pack whose contents the player must choose; null if a
     /// request has failed or the player has signed out
     /// </returns>
-    public async Task<List<string>?> CollectPaid()
+    public async Task<List<string>?> CollectPaidProducts()
     {
-        string accountId = CurrentUser.ObjectId;
+        string accountId = Player.ObjectId;
         var collection = new CollectPurchases(PendingPurchase.Pack?.Hero, PendingPurchase.Pack?.Skin);
-        var (outcome, arrived) = await TapDataStorage.Instance.Execute(collection, MonthlyCard.Class);
-        if (outcome != Outcome.Done || accountId != CurrentUser.ObjectId) return null;
-        foreach (string key in arrived!) deliveredCounts[key] = CountDelivered(key) + 1;
-        if (arrived.Contains(Products.NoviceGiftPack)) PendingPurchase.Pack = null;
+        var (outcome, deliveredKeys) = await TapDataStorage.Instance.Execute(collection, MonthlyCard.Class);
+        if (outcome != Outcome.Done || accountId != Player.ObjectId) return null;
+        foreach (string key in deliveredKeys!) deliveredCounts[key] = CountDelivered(key) + 1;
+        if (deliveredKeys.Contains(Products.NoviceGiftPack)) PendingPurchase.Pack = null;
         return await Cloud.TryRequest(async () =>
         {
-            var undelivered = await Cloud.Connection.Request(new ListUndeliveredPurchases());
-            return undelivered.ToList();
+            var undeliveredProducts = await Cloud.Connection.Request(new ListUndeliveredPurchases());
+            return undeliveredProducts.ToList();
         });
     }
 }

@@ -20,7 +20,7 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
         {
             string currentKey = $"{name}-{UserManager.Instance.ObjectId}";
             if (value != null && key == currentKey) return value;
-            value = Parse(DeviceStorage.Device?.GetText(currentKey) ?? "") ?? new();
+            value = Parse(DeviceStorage.Preferences?.GetText(currentKey) ?? "") ?? new();
             key = currentKey;
             return value;
         }
@@ -39,7 +39,7 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
 
     public void Save()
     {
-        if (DeviceStorage.Device is not { } preferences) return;
+        if (DeviceStorage.Preferences is not { } preferences) return;
         if (Value.Count == 0) preferences.Delete(key);
         else preferences.SetText(key, JsonSerializer.Serialize(value));
         // Write the file at once, because the client may exit at any moment.
@@ -52,8 +52,8 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
 
 static class DeviceStorage
 {
-    static readonly PerGame<Preferences?> device = new();
+    static readonly PerGame<Preferences?> preferences = new();
 
     /// <summary>The file that stores all these collections; null before the client has opened it.</summary>
-    public static Preferences? Device { get => device.Value; set => device.Value = value; }
+    public static Preferences? Preferences { get => preferences.Value; set => preferences.Value = value; }
 }

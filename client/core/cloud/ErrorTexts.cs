@@ -13,7 +13,8 @@ public static class ErrorTexts
     /// <summary>
     /// Editions without payments give vouchers only as rewards, so their message mentions the daily tasks.
     /// </summary>
-    public static string TooFewVouchers => UserManager.Instance.MayPay ? FailureTexts.FewVouchers : "点券不足，每日任务会送点券";
+    public static string TooFewVouchers => UserManager.Instance.MayPay ? FailureTexts.NotEnoughVouchers
+        : "点券不足，每日任务会送点券";
 
     internal static readonly IReadOnlyDictionary<int, string> Messages = new Dictionary<int, string>
     {
@@ -49,7 +50,7 @@ public static class ErrorTexts
         Outcome.Failed => NoConnection,
         Outcome.Outdated => Outdated,
         Outcome.AlreadyDone => texts.AlreadyDone ?? SituationChanged,
-        Outcome.InsufficientBalance when texts.InsufficientBalance == FailureTexts.FewVouchers => TooFewVouchers,
+        Outcome.InsufficientBalance when texts.InsufficientBalance == FailureTexts.NotEnoughVouchers => TooFewVouchers,
         Outcome.InsufficientBalance => texts.InsufficientBalance ?? SituationChanged,
         Outcome.Changed => texts.Changed ?? SituationChanged,
         _ => texts.Refused
@@ -66,16 +67,16 @@ public static class ErrorTexts
 public sealed record FailureTexts(string Refused, string? AlreadyDone = null, string? InsufficientBalance = null,
     string? Changed = null)
 {
-    internal const string FewVouchers = "点券不足";
-    const string FewTickets = "竞技券不足";
+    internal const string NotEnoughVouchers = "点券不足";
+    const string NotEnoughTickets = "竞技券不足";
 
     public static readonly FailureTexts
-        Reward = new("领取失败", "已领取", FewVouchers), Chest = new("领取失败"),
-        Pass = new("购买失败", "已购买精英战令", FewVouchers),
-        Name = new("修改失败", "名字重复，换一个试试", FewVouchers),
-        GearForVouchers = new("购买失败", InsufficientBalance: FewVouchers),
-        GearForTickets = new("购买失败", InsufficientBalance: FewTickets),
-        RaisedStake = new("追加失败", InsufficientBalance: FewTickets),
+        Reward = new("领取失败", "已领取", NotEnoughVouchers), Chest = new("领取失败"),
+        Pass = new("购买失败", "已购买精英战令", NotEnoughVouchers),
+        Name = new("修改失败", "名字重复，换一个试试", NotEnoughVouchers),
+        GearForVouchers = new("购买失败", InsufficientBalance: NotEnoughVouchers),
+        GearForTickets = new("购买失败", InsufficientBalance: NotEnoughTickets),
+        RaisedStake = new("追加失败", InsufficientBalance: NotEnoughTickets),
         PetHome = new(ErrorTexts.ServerBusy, "家里刚变过样，再看看", "银鱼干不足"),
             PetBook = PetHome with { InsufficientBalance = "金鱼干不足" },
         StarterPack = new("充值失败", "已拥有", Changed: "上一次付款可能还会到账，请过十分钟再试"),

@@ -14,7 +14,7 @@ public sealed class Outbox
     static readonly TimeSpan retryDelay = TimeSpan.FromSeconds(1);
     static readonly PerGame<Outbox> instance = new(static () => new());
 
-    readonly DeviceStorage<List<PostedChange>> storage = new("outbox");
+    readonly DeviceStorage<List<QueuedChange>> storage = new("outbox");
 
     /// <summary>One task per kind of change: changes of a kind arrive in order, and don't delay other kinds.</summary>
     readonly Dictionary<string, Task> deliveries = [];
@@ -23,10 +23,10 @@ public sealed class Outbox
     public static Outbox Instance => instance.Value;
 
     /// <summary>Changes that the server doesn't have yet, the oldest first.</summary>
-    public IReadOnlyList<PostedChange> Pending => storage.Value;
+    public IReadOnlyList<QueuedChange> PendingChanges => storage.Value;
 
     /// <summary>Raised when a change has arrived, or can't arrive any more.</summary>
-    public event Action<PostedChange, Response>? Completed;
+    public event Action<QueuedChange, Response>? Completed;
 
     /// <summary>Raised when a change arrives a little later, because the player has sent too many.</summary>
     public event Action? Delayed;
@@ -35,33 +35,34 @@ public sealed class Outbox
     /// Returns the error message for the player. It is empty if the change was already made. It is also
     /// empty if the change is forbidden, because players must not notice that they are muted or blocked.
     /// </summary>
-    public static string GetErrorMessage(PostedChange posted, Response response) => response.Code switch
+    public static string GetErrorMessage(QueuedChange change, Response response) => response.Code switch
     {
         0 or CloudError.Forbidden or CloudError.AlreadyDone => "",
         CloudError.TooLarge => ErrorTexts.LimitReached,
-        _ => posted.Failure
+        _ => change.Failure
     };
 
     /// <param name="failure">the message for the player if the change can't arrive</param>
     /// <param name="lifetime">how long to keep trying; null for one day</param>
     /// <param name="onArrival">called when the server has the change, unless the client was restarted before</param>
-    public PostedChange Post<T>(IPosted<T> change, string failure, TimeSpan? lifetime = null, Action? onArrival = null)
+    public QueuedChange Post<T>(IQueuedChange<T> change, string failure, TimeSpan? lifetime = null,
+        Action? onArrival = null)
     {
         long now = DateTimeUtil.GetTimestamp();
-        var posted = new PostedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
+        var postedChange = new QueuedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
             JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options), now,
-            now + (long)(lifetime ?? PostedChange.MaxAge).TotalMilliseconds, failure);
-        if (onArrival != null) arrivalCallbacks[posted.Number] = onArrival;
-        storage.Value.Add(posted);
+            now + (long)(lifetime ?? QueuedChange.MaxAge).TotalMilliseconds, failure);
+        if (onArrival != null) arrivalCallbacks[postedChange.Number] = onArrival;
+        storage.Value.Add(postedChange);
         storage.Save();
         _ = Deliver();
-        return posted;
+        return postedChange;
     }
 
     /// <summary>Sends all pending changes, also those from an earlier run. Completes when none is left.</summary>
     public Task Deliver()
     {
-        foreach (string name in Pending.Select(static posted => posted.Name).Distinct())
+        foreach (string name in PendingChanges.Select(static change => change.Name).Distinct())
             if (deliveries.GetValueOrDefault(name) is not { IsCompleted: false }) deliveries[name] = DeliverKind(name);
         return Task.WhenAll(deliveries.Values);
     }
@@ -72,17 +73,17 @@ public sealed class Outbox
         try
         {
             Guid delayedNumber = default;
-            while (storage.Value.Find(posted => posted.Name == name) is { } next)
+            while (storage.Value.Find(change => change.Name == name) is { } nextChange)
             {
-                var response = await Send(next);
+                var response = await Send(nextChange);
                 if (!CloudException.IsTransientCode(response.Code))
                 {
-                    CompleteChange(next, response);
+                    CompleteChange(nextChange, response);
                     continue;
                 }
-                if (response.Code == CloudError.RateLimited && delayedNumber != next.Number)
+                if (response.Code == CloudError.RateLimited && delayedNumber != nextChange.Number)
                 {
-                    delayedNumber = next.Number;
+                    delayedNumber = nextChange.Number;
                     Delayed?.Invoke();
                 }
                 await Task.Delay(retryDelay);
@@ -91,20 +92,20 @@ public sealed class Outbox
         catch (OperationCanceledException) { }          // the client exits; the changes stay on the device
     }
 
-    static async Task<Response> Send(PostedChange posted)
+    static async Task<Response> Send(QueuedChange change)
     {
-        if (DateTimeUtil.GetTimestamp() > posted.Until)
+        if (DateTimeUtil.GetTimestamp() > change.Until)
             return new(default, CloudError.Gone, "the change is too old to be sent");
-        try { return new(await Cloud.Connection.Send(posted)); }
+        try { return new(await Cloud.Connection.Send(change)); }
         catch (CloudException exception) { return new(default, exception.Code, exception.Message); }
     }
 
-    void CompleteChange(PostedChange posted, Response response)
+    void CompleteChange(QueuedChange change, Response response)
     {
-        int removedCount = storage.Value.RemoveAll(waiting => waiting.Number == posted.Number);
+        int removedCount = storage.Value.RemoveAll(pendingChange => pendingChange.Number == change.Number);
         if (removedCount == 0) return;               // the player has signed out; the device keeps the change
         storage.Save();
-        Completed?.Invoke(posted, response);
-        if (arrivalCallbacks.Remove(posted.Number, out var onArrival) && response.Code == 0) onArrival();
+        Completed?.Invoke(change, response);
+        if (arrivalCallbacks.Remove(change.Number, out var onArrival) && response.Code == 0) onArrival();
     }
 }

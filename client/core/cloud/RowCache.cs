@@ -14,7 +14,7 @@ sealed class RowCache(string className)
     /// <summary>
     /// Other players' rows of this class. The server sends them only on request.
     /// </summary>
-    public PlayersRows Others { get; } = new(className);
+    public OtherPlayersRows OtherPlayersRows { get; } = new(className);
 
     /// <summary>Settings that the player has changed and the server hasn't received yet.</summary>
     public UnsyncedFields UnsyncedSettings => field ??= new(this);
@@ -40,7 +40,7 @@ sealed class RowCache(string className)
     public int ChangeCount { get; private set; }
 
     /// <summary>Makes <see cref="GetData{T}"/> return a new object, because a setting was changed or refused.</summary>
-    public void Renew()
+    public void InvalidateData()
     {
         cached = null;
         ChangeCount++;
@@ -105,7 +105,7 @@ sealed class RowCache(string className)
     }
 
     /// <summary>Completes when all changes requested so far have their responses.</summary>
-    public Task Settled => lastChange;
+    public Task LastChange => lastChange;
 
     /// <summary>Runs changes of this row one after the other, in the order of the calls.</summary>
     public async Task<T> RunInOrder<T>(Func<Task<T>> change)
@@ -130,7 +130,7 @@ sealed class RowCache(string className)
         Latest = null;
         IsKnown = false;
         cached = null;
-        Others.Clear();
+        OtherPlayersRows.Clear();
         UnsyncedSettings.Clear();
     }
 }

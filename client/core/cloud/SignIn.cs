@@ -17,7 +17,7 @@ public sealed class SignIn(Secrets secrets)
     readonly SemaphoreSlim signInLock = new(1);
     Task signOutTask = Task.CompletedTask;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static CloudException SignedOutError => new(CloudError.NotSignedIn, "the player has signed out");
 
     /// <summary>The longest time for which a sign-out waits for the player's last changes.</summary>
@@ -34,10 +34,11 @@ public sealed class SignIn(Secrets secrets)
     /// <summary>
     /// The question that the player must answer before they get a new account; null if there is none.
     /// </summary>
-    public MoveQuestion? MoveQuestion { get; private set; }
+    public ServerMovedQuestion? ServerMovedQuestion { get; private set; }
 
     /// <summary>
-    /// The answer to <see cref="MoveQuestion"/>: whether the player keeps their account. Null before the answer and
+    /// The answer to <see cref="ServerMovedQuestion"/>: whether the player keeps their account. Null before the answer
+    /// and
     /// after sign-in.
     /// </summary>
     bool? keepsAccount;
@@ -60,10 +61,10 @@ public sealed class SignIn(Secrets secrets)
         string[] otherServers = [.. accounts.Where(account => !IsUsedAt(account, servers) && !IsOfThisMachine(account))
             .SelectMany(GetServersOf).Distinct()];
         // The server on this machine may be another one than last time, so it is normal if it doesn't know the account.
-        bool isForgotten = accounts.Any(account => IsUsedAt(account, servers))
+        bool isUnknownToServer = accounts.Any(account => IsUsedAt(account, servers))
             && servers.Any(static server => server != LocalServerName);
-        if (keepsAccount == null && (isForgotten || otherServers.Length > 0))
-            keepsAccount = await AskPlayer(isForgotten ? [] : otherServers);
+        if (keepsAccount == null && (isUnknownToServer || otherServers.Length > 0))
+            keepsAccount = await AskPlayer(isUnknownToServer ? [] : otherServers);
         if (keepsAccount == true)
         {
             if (await Resume(isTestUser, ignoresPlatforms, hasMoved: true)) return;
@@ -74,13 +75,13 @@ public sealed class SignIn(Secrets secrets)
 
     async Task<bool> AskPlayer(string[] otherServers)
     {
-        MoveQuestion?.Withdraw();
-        var question = new MoveQuestion(otherServers);
-        MoveQuestion = question;
+        ServerMovedQuestion?.Withdraw();
+        var question = new ServerMovedQuestion(otherServers);
+        ServerMovedQuestion = question;
         try { return await question.Answer; }
         finally
         {
-            if (MoveQuestion == question) MoveQuestion = null;
+            if (ServerMovedQuestion == question) ServerMovedQuestion = null;
         }
     }
 
@@ -219,10 +220,10 @@ public sealed class SignIn(Secrets secrets)
 
     void LoadTokens()
     {
-        bool areOfPlayer = secrets[Openid] is { } owner && owner == CurrentUser.ObjectId;
-        CurrentUser.TapAuthAccessToken = areOfPlayer ? secrets[AccessToken] ?? "" : "";
-        CurrentUser.TapAuthMacKey = areOfPlayer ? secrets[MacKey] ?? "" : "";
-        CurrentUser.TapAuthOpenid = areOfPlayer ? CurrentUser.ObjectId : "";
+        bool areTokensOfPlayer = secrets[Openid] is { } owner && owner == Player.ObjectId;
+        Player.TapAuthAccessToken = areTokensOfPlayer ? secrets[AccessToken] ?? "" : "";
+        Player.TapAuthMacKey = areTokensOfPlayer ? secrets[MacKey] ?? "" : "";
+        Player.TapAuthOpenid = areTokensOfPlayer ? Player.ObjectId : "";
     }
 
     async Task UseAccount(User user, DeviceKey key)
@@ -234,14 +235,14 @@ public sealed class SignIn(Secrets secrets)
         secrets[LastAccount] = user.Id;
         keepsAccount = null;
         TapFriendsAPI.Instance.ForgetRichPresence();
-        CurrentUser.ForgetAccount();
-        CurrentUser.CurrentUser = user;
-        (CurrentUser.UserName, CurrentUser.ObjectId) = (user.Nickname, user.Id);
-        (CurrentUser.Avatar, CurrentUser.ShortId) = (user.Avatar, user.ShortId);
-        CurrentUser.isTestUsers = secrets[PlatformPrefix + user.Id] == TestPlatform;
+        Player.ForgetAccount();
+        Player.CurrentUser = user;
+        (Player.UserName, Player.ObjectId) = (user.Nickname, user.Id);
+        (Player.Avatar, Player.ShortId) = (user.Avatar, user.ShortId);
+        Player.isTestUsers = secrets[PlatformPrefix + user.Id] == TestPlatform;
         LoadTokens();
-        CurrentUser.Chat = new(Cloud.Connection);
-        await Cloud.RunAndLogErrors(CurrentUser.Chat.Open);
+        Player.Chat = new(Cloud.Connection);
+        await Cloud.RunAndLogErrors(Player.Chat.Open);
         if (IsSignedOut) throw SignedOutError;
     }
 
@@ -252,8 +253,8 @@ public sealed class SignIn(Secrets secrets)
     public Task SignOut(Task? otherTask = null)
     {
         IsSignedOut = true;
-        MoveQuestion?.Withdraw();
-        if (signOutTask.IsCompleted && CurrentUser.ObjectId.Length > 0)
+        ServerMovedQuestion?.Withdraw();
+        if (signOutTask.IsCompleted && Player.ObjectId.Length > 0)
             signOutTask = RunSignOut(otherTask ?? Task.CompletedTask);
         return signOutTask;
     }
@@ -267,15 +268,15 @@ public sealed class SignIn(Secrets secrets)
         TapChatAPI.Instance.RemoveListener();
         await Task.WhenAny(timeout, Task.WhenAll(otherTask, TapFriendsAPI.Instance.Offline()));
         await Task.WhenAny(timeout, Cloud.RunAndLogErrors(Cloud.Connection.SignOut));
-        CurrentUser.friendInfos.Clear();
-        CurrentUser.friendRequests.Clear();
-        CurrentUser.recentlyInfos.Clear();
-        CurrentUser.avatarSprites.Clear();
-        CurrentUser.TapAuthAccessToken = CurrentUser.TapAuthMacKey = CurrentUser.TapAuthOpenid = "";
-        CurrentUser.isTestUsers = false;
+        Player.friendInfos.Clear();
+        Player.friendRequests.Clear();
+        Player.recentlyInfos.Clear();
+        Player.avatarSprites.Clear();
+        Player.TapAuthAccessToken = Player.TapAuthMacKey = Player.TapAuthOpenid = "";
+        Player.isTestUsers = false;
         TapDataStorage.Instance.ClearMemoryData();                  // also rows that have arrived during the sign-out
-        CurrentUser.Chat = null;
-        CurrentUser.CurrentUser = null;
-        CurrentUser.ObjectId = "";
+        Player.Chat = null;
+        Player.CurrentUser = null;
+        Player.ObjectId = "";
     }
 }

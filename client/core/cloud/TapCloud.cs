@@ -7,7 +7,7 @@ public sealed partial class TapCloud
 
     public static TapCloud Instance => instance.Value;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Asks the server whether this version of the client may sign in; null if the request fails.</summary>
     public async Task<CloudResult?> VerifyVersion(string gameVersion, string appChannel)
@@ -28,10 +28,10 @@ public sealed partial class TapCloud
     /// <summary>Returns the URL of the player's current avatar at the store, or null if it is unknown.</summary>
     public Task<string?> FindStoreAvatar()
     {
-        if (CurrentUser.TapAuthAccessToken == "" || CurrentUser.TapAuthMacKey == "")
+        if (Player.TapAuthAccessToken == "" || Player.TapAuthMacKey == "")
             return Task.FromResult<string?>(null);
         return Cloud.TryRequest(() =>
-            Cloud.Connection.Request(new GetPlatformAvatar(CurrentUser.TapAuthAccessToken,
-                CurrentUser.TapAuthMacKey))!);
+            Cloud.Connection.Request(new GetPlatformAvatar(Player.TapAuthAccessToken,
+                Player.TapAuthMacKey))!);
     }
 }

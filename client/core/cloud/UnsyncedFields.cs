@@ -27,7 +27,7 @@ sealed class UnsyncedFields(RowCache row)
     /// <summary>
     /// The unsynced fields of the signed-in player, by name. For another player, this returns another object.
     /// </summary>
-    Dictionary<string, UnsyncedField> Unsynced
+    Dictionary<string, UnsyncedField> FieldsOfPlayer
     {
         get
         {
@@ -38,14 +38,14 @@ sealed class UnsyncedFields(RowCache row)
         }
     }
 
-    public bool HasFields => Unsynced.Count > 0;
+    public bool HasFields => FieldsOfPlayer.Count > 0;
 
     /// <param name="fields">new values by name; "map/entry" changes one entry of a map</param>
     public Task Set(Fields fields)
     {
-        foreach (var (field, wanted) in fields)
-            Unsynced[field] = new(row.Latest?.GetValue(field), wanted, IsBlind: !row.IsKnown);
-        row.Renew();
+        foreach (var (field, value) in fields)
+            FieldsOfPlayer[field] = new(row.Latest?.GetValue(field), value, IsBlind: !row.IsKnown);
+        row.InvalidateData();
         if (!IsSignedIn) return Task.CompletedTask;
         storage.Save();
         return Send(fields);
@@ -54,17 +54,17 @@ sealed class UnsyncedFields(RowCache row)
     /// <summary>Sends the fields that the server hasn't received. Call this when the row has been loaded.</summary>
     public Task Sync()
     {
-        foreach (var (field, choice) in Unsynced)
-            if (choice.IsBlind) Unsynced[field] = new(row.Latest?.GetValue(field), choice.Wanted);
-            else if (!IsSame(row.Latest?.GetValue(field), choice.Had)) Unsynced.Remove(field);
+        foreach (var (field, choice) in FieldsOfPlayer)
+            if (choice.IsBlind) FieldsOfPlayer[field] = new(row.Latest?.GetValue(field), choice.Wanted);
+            else if (!IsSame(row.Latest?.GetValue(field), choice.Had)) FieldsOfPlayer.Remove(field);
         storage.Save();
-        return Send(new(Unsynced.Select(static choice => KeyValuePair.Create(choice.Key, choice.Value.Wanted))));
+        return Send(new(FieldsOfPlayer.Select(static choice => KeyValuePair.Create(choice.Key, choice.Value.Wanted))));
     }
 
     /// <summary>Applies the unsynced fields to a copy of the row.</summary>
     public void ApplyTo(Row copy)
     {
-        foreach (var (field, choice) in Unsynced) copy.SetValue(field, choice.Wanted);
+        foreach (var (field, choice) in FieldsOfPlayer) copy.SetValue(field, choice.Wanted);
     }
 
     public void Clear()
@@ -77,15 +77,15 @@ sealed class UnsyncedFields(RowCache row)
     {
         if (fields.Count == 0) return;
         // Another player may sign in during the request, so remember whose fields are sent.
-        var accountFields = Unsynced;
+        var fieldsAtStart = FieldsOfPlayer;
         try { await (row.SendSettings?.Invoke(fields) ?? row.RunInOrder(() => row.Write(fields))); }
         catch (CloudException exception)
         {
             if (!exception.IsTransient) Forget();
-            else if (accountFields == Unsynced && accountFields != retriedFields)
+            else if (fieldsAtStart == FieldsOfPlayer && fieldsAtStart != retriedFields)
             {
-                retriedFields = accountFields;
-                _ = RetryUntilSent(accountFields);
+                retriedFields = fieldsAtStart;
+                _ = RetryUntilSent(fieldsAtStart);
             }
             throw;
         }
@@ -93,29 +93,29 @@ sealed class UnsyncedFields(RowCache row)
 
         void Forget()
         {
-            if (accountFields != Unsynced) return;
-            foreach (var (field, sent) in fields)
+            if (fieldsAtStart != FieldsOfPlayer) return;
+            foreach (var (field, sentValue) in fields)
             {
-                if (!accountFields.TryGetValue(field, out var choice)) continue;
+                if (!fieldsAtStart.TryGetValue(field, out var choice)) continue;
                 // If the values differ, the player has changed the setting again since it was sent.
-                if (IsSame(choice.Wanted, sent)) accountFields.Remove(field);
-                else accountFields[field] = choice with { Had = sent };
+                if (IsSame(choice.Wanted, sentValue)) fieldsAtStart.Remove(field);
+                else fieldsAtStart[field] = choice with { Had = sentValue };
             }
-            row.Renew();
+            row.InvalidateData();
             storage.Save();
         }
     }
 
-    async Task RetryUntilSent(Dictionary<string, UnsyncedField> accountFields)
+    async Task RetryUntilSent(Dictionary<string, UnsyncedField> fieldsAtStart)
     {
         await Retry.RunUntilSuccess(async () =>
         {
             // Another device may have changed the same field.
             await row.Request();
-            if (accountFields == Unsynced) await Sync();
-            return accountFields.Count == 0;
-        }, () => accountFields == Unsynced && accountFields.Count > 0);
-        if (retriedFields == accountFields) retriedFields = null;
+            if (fieldsAtStart == FieldsOfPlayer) await Sync();
+            return fieldsAtStart.Count == 0;
+        }, () => fieldsAtStart == FieldsOfPlayer && fieldsAtStart.Count > 0);
+        if (retriedFields == fieldsAtStart) retriedFields = null;
     }
 
     static bool IsSame(JsonElement? first, JsonElement? second) =>

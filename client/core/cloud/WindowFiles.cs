@@ -52,11 +52,11 @@ public sealed class WindowFiles : IDisposable
     /// </summary>
     public Preferences Preferences()
     {
-        string first = Path.Combine(folder, "preferences.json");
+        string firstWindowFile = Path.Combine(folder, "preferences.json");
         string file = FileOf("preferences");
         try
         {
-            if (!File.Exists(file) && File.Exists(first)) File.Copy(first, file);
+            if (!File.Exists(file) && File.Exists(firstWindowFile)) File.Copy(firstWindowFile, file);
         }
         catch (Exception error) when (error is IOException or UnauthorizedAccessException) { }  // use the defaults
         return new(file);

@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
 {
-    static readonly Random chance = Random.Shared;
+    static readonly Random random = Random.Shared;
 
     /// <summary>Creates a player that plays one of these sounds, chosen at random.</summary>
     public static FeedbackPlayer OfSound(App app, params string[] clips) =>
@@ -24,8 +24,8 @@ public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
         {
             feedback.Stop(app);
             if (!feedback.Active) continue;
-            feedback.MissedChance = feedback.Chance < 100 && chance.NextDouble() * 100 >= feedback.Chance;
-            if (!feedback.MissedChance) feedback.Play(app, position, intensity);
+            feedback.WasSkipped = feedback.Chance < 100 && random.NextDouble() * 100 >= feedback.Chance;
+            if (!feedback.WasSkipped) feedback.Play(app, position, intensity);
         }
     }
 
@@ -52,7 +52,7 @@ public abstract class Feedback
     /// <summary>
     /// Whether the <see cref="FeedbackPlayer"/> has skipped this feedback the last time, because of its probability.
     /// </summary>
-    public bool MissedChance { get; internal set; }
+    public bool WasSkipped { get; internal set; }
     public bool IsPlaying => isWaiting || IsRunning;
 
     protected abstract bool IsRunning { get; }

@@ -6,44 +6,44 @@ namespace Velmora.Client.Core;
 /// <summary>Plays one of several sounds, chosen at random.</summary>
 public sealed class SoundFeedback : Feedback
 {
-    static readonly Random choice = Random.Shared;
+    static readonly Random random = Random.Shared;
 
-    AudioSource? playing;
+    AudioSource? currentSource;
 
     public string[] Clips { get; init; } = [];
     public float Volume { get; set; } = 1;
     public SoundKind Kind { get; set; }
 
     /// <summary>Varies the pitch of sounds that play often; null for a constant pitch.</summary>
-    public Pitches? Pitches { get; init; }
+    public PitchVariation? Pitches { get; init; }
 
     /// <summary>The channel to play through, such as a hero's voice; null for a new one each time.</summary>
     public AudioSource? Source { get; set; }
-    public AudioSource? Playing => IsRunning ? playing : null;
+    public AudioSource? CurrentSource => IsRunning ? currentSource : null;
 
     string LastClip { get; set; } = "";
-    protected override bool IsRunning => playing is { IsPlaying: true } && playing.Clip == LastClip;
+    protected override bool IsRunning => currentSource is { IsPlaying: true } && currentSource.SoundName == LastClip;
 
     protected override void Start(App app, Vector2? position, float intensity)
     {
         if (Clips.Length == 0) return;
-        LastClip = Clips[choice.Next(Clips.Length)];
+        LastClip = Clips[random.Next(Clips.Length)];
         float pitch = Pitches?.Next() ?? 0;
         if (Source == null)
         {
-            playing = app.Sound.Play(LastClip, Volume * intensity, position, pitch, Kind);
+            currentSource = app.Sound.Play(LastClip, Volume * intensity, position, pitch, Kind);
             return;
         }
-        Source.Clip = LastClip;
+        Source.SoundName = LastClip;
         Source.Volume = Volume * intensity;
-        Source.Place = position;
+        Source.WorldPosition = position;
         Source.Pitch = pitch;
         Source.Kind = Kind;
-        playing = Source;
+        currentSource = Source;
         Source.Play();
     }
 
-    protected override void End(App app) => playing?.Stop();
+    protected override void End(App app) => currentSource?.Stop();
 }
 
 /// <summary>Fades out a sound that another feedback has started.</summary>
@@ -52,7 +52,8 @@ public sealed class SoundFadeFeedback(SoundFeedback sound) : Feedback
     public float FadeDuration { get; init; } = .5f;
 
     protected override bool IsRunning => false;
-    protected override void Start(App app, Vector2? position, float intensity) => sound.Playing?.Fade(FadeDuration);
+    protected override void Start(App app, Vector2? position, float intensity) =>
+        sound.CurrentSource?.FadeOut(FadeDuration);
 }
 
 /// <summary>Runs an animation. The step receives the eased progress, from 0 to 1.</summary>

@@ -22,10 +22,10 @@ public sealed class DunmoLog : IDisposable
 
     static string Time => FileLogger.Now.ToString("[HH:mm:ss.ffffff]", CultureInfo.InvariantCulture);
 
-    public void LogMessage(string condition, string stackTrace, LogKind type)
+    public void LogMessage(string text, string stackTrace, LogKind type)
     {
         if (type == LogKind.Warning) return;
-        FileLogger?.Write(string.Format(CultureInfo.InvariantCulture, LogContent, Time, condition, stackTrace));
+        FileLogger?.Write(string.Format(CultureInfo.InvariantCulture, LogContent, Time, text, stackTrace));
     }
 
     void LogMessage(LogKind type, string text) =>

@@ -9,7 +9,7 @@ namespace DunmoTools;
 /// </summary>
 public sealed class FileLogger
 {
-    static readonly string line = new('*', 57);
+    static readonly string bannerLine = new('*', 57);
 
     readonly Lock writeLock = new();
 
@@ -27,7 +27,7 @@ public sealed class FileLogger
         lock (writeLock)
         {
             Open();
-            Append(Banner("Start"));
+            Append(FormatBanner("Start"));
         }
     }
 
@@ -51,7 +51,7 @@ public sealed class FileLogger
     {
         lock (writeLock)
         {
-            Append(Banner("Shutdown"));
+            Append(FormatBanner("Shutdown"));
             Close();
         }
     }
@@ -92,12 +92,12 @@ public sealed class FileLogger
 
     string PathOf(DateTime day) => filePath + string.Format(CultureInfo.InvariantCulture, filename, day);
 
-    static string Banner(string change) =>
-        $"{line}\nSystem {change} at {Now.ToString("HH:mm:ss", CultureInfo.InvariantCulture)}\n{line}\n";
+    static string FormatBanner(string eventName) =>
+        $"{bannerLine}\nSystem {eventName} at {Now.ToString("HH:mm:ss", CultureInfo.InvariantCulture)}\n{bannerLine}\n";
 
-    static void IgnoreFileErrors(Action work)
+    static void IgnoreFileErrors(Action action)
     {
-        try { work(); }
+        try { action(); }
         catch (Exception error) when (error is IOException or UnauthorizedAccessException) { }
     }
 }

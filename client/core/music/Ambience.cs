@@ -14,10 +14,10 @@ public sealed class Ambience(string clip) : Component
 
     protected override void OnShow()
     {
-        source = new(App.Sound) { Clip = clip, Loops = true };
+        source = new(App.Sound) { SoundName = clip, Loops = true };
         source.Play();
     }
 
-    protected override void OnHide() => source?.Fade(FadeTime);
+    protected override void OnHide() => source?.FadeOut(FadeTime);
     protected override void OnDestroy() => OnHide();
 }

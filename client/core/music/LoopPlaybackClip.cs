@@ -57,7 +57,7 @@ public sealed class LoopPlaybackClip : Component
     void FadeOut()
     {
         if (!audioSource.IsPlaying) return;
-        audioSource.Fade(FadeTime);
+        audioSource.FadeOut(FadeTime);
         audioSource = CreateSource();
     }
 
@@ -66,7 +66,7 @@ public sealed class LoopPlaybackClip : Component
         if (playIndex >= 0 && playIndex < clips.Count && audioSource.Volume > 0)
         {
             audioSource.Volume = musicValue;
-            audioSource.Clip = clips[playIndex];
+            audioSource.SoundName = clips[playIndex];
             audioSource.Play();
             lastPlayedIndex = playIndex;
             playIndex = -1;

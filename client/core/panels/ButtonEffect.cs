@@ -21,10 +21,9 @@ public sealed class ButtonEffect : Component
 
     void OnTouch(Touch touch)
     {
-        if (touch.Phase == TouchPhase.Down && btn.IsActive && !isPointerDown)
-            (isPointerDown, btn.Scale) = (true, scale * scaleFactor);
-        // A button that has become inactive under the finger grows back, too.
-        if (touch.Phase is TouchPhase.Up or TouchPhase.Cancel && isPointerDown)
-            (isPointerDown, btn.Scale) = (false, scale);
+        // A button that becomes inactive while it is pressed stays small until its next release as an active button.
+        if (!btn.IsActive) return;
+        if (touch.Phase == TouchPhase.Down && !isPointerDown) (isPointerDown, btn.Scale) = (true, scale * scaleFactor);
+        if (touch.Phase is TouchPhase.Up or TouchPhase.Cancel) (isPointerDown, btn.Scale) = (false, scale);
     }
 }

@@ -28,7 +28,7 @@ public sealed class ConnectionBanner : Component
 
     protected override void OnCreate()
     {
-        band = (Widget)Scene.Root.Add(App.Screens.Part("dialogs", "lineBand"));
+        band = (Widget)Scene.Root.Add(App.Screens.BuildPart("dialogs", "lineBand"));
         offlineText = band.Text;
         band.Anchor = band.Pivot = new(.5f, 0);
         band.Position = default;
@@ -46,7 +46,7 @@ public sealed class ConnectionBanner : Component
 
     string ChooseText()
     {
-        int pendingCount = Outbox.Instance.Pending.Count;
+        int pendingCount = Outbox.Instance.PendingChanges.Count;
         if (Cloud.Connectivity.IsInLoginQueue) return MenuManager.Localization("现在人很多，马上轮到你");
         if (pendingCount == 0) return offlineText;
         return string.Format(MenuManager.Localization("连上服务器后送出：{0}"), pendingCount);

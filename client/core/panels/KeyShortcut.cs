@@ -10,9 +10,9 @@ sealed class KeyShortcut : Component
     /// The node that normally covers the button, such as a drawer that opens in front of it; null if there is none. Esc
     /// works unless something else covers this node.
     /// </summary>
-    public Node? Backdrop { get; init; }
+    public Node? Cover { get; init; }
 
-    protected override void OnUpdate(float time) => Poll((Widget)Node, Backdrop);
+    protected override void OnUpdate(float time) => Poll((Widget)Node, Cover);
 
     /// <summary>
     /// Presses the button if the player has just pressed the key, unless something covers the button. Call this for
@@ -25,12 +25,16 @@ sealed class KeyShortcut : Component
     /// <param name="action">runs instead of a click on the button; null to click</param>
     public static void Poll(Widget button, Node? cover = null, Key key = Key.Escape, Action? action = null)
     {
-        if (TutorialController.instance?.FindHiddenButtonOver(button) is { } hole) (button, cover) = (hole, null);
+        if (TutorialController.instance?.FindHiddenButtonOver(button) is { } tutorialButton)
+        {
+            button = tutorialButton;
+            cover = null;
+        }
         var position = (cover ?? button).Bounds.Middle;
         var app = button.Scene!.App;
         if (!app.Keys.IsPressed(key) || !button.IsActive || !button.IsShown) return;
-        var touched = LoadingOverlay.FindBelowShade(app.Stage.Root.HitTest(position), position);
-        for (var node = touched; node != null; node = node.Parent)
+        var touchedNode = LoadingOverlay.FindBelowShade(app.Stage.Root.HitTest(position), position);
+        for (var node = touchedNode; node != null; node = node.Parent)
             if (node == cover || node == button)
             {
                 app.Keys.MarkHandled(key);

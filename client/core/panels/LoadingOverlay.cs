@@ -24,8 +24,8 @@ public static class LoadingOverlay
         app.Scheduler.After(shade, ShowDelay, () =>
         {
             if (panel.IsDestroyed || !isBlocking && panel.FindOrNull("waiting") != null) return;
-            var waiting = panel.Add(shade).Add(app.Screens.Part("dialogs", "waiting"));
-            if (!isBlocking) ((Widget)waiting).Look = "";
+            var indicator = panel.Add(shade).Add(app.Screens.BuildPart("dialogs", "waiting"));
+            if (!isBlocking) ((Widget)indicator).Look = "";
             PuppetNode.Replace(shade.Find<Widget>("walker"), app.PuppetFiles.Get("puppets/cat"), "walk");
         });
         try { return await response; }
@@ -63,11 +63,11 @@ public static class LoadingOverlay
     /// <summary>
     /// Returns the node that would take a touch at this position if no shade covered the panel.
     /// </summary>
-    public static Node? FindBelowShade(Node? touched, Vector2 position)
+    public static Node? FindBelowShade(Node? touchedNode, Vector2 position)
     {
-        for (var node = touched; node != null; node = node.Parent)
+        for (var node = touchedNode; node != null; node = node.Parent)
             if (node is LoadingShade shade) return shade.FindNodeBelow(position);
-        return touched;
+        return touchedNode;
     }
 
     sealed class LoadingShade(bool takesTouches) : Node
@@ -88,7 +88,8 @@ public static class LoadingOverlay
         public static Task<bool> Confirm(Node panel)
         {
             if (!panel.IsShown || panel.Scene is not { } scene) return Task.FromResult(false);
-            return panel.Add(scene.App.Screens.Part("dialogs", "unanswered")).Attach(new RetryPrompt()).choice.Task;
+            return panel.Add(scene.App.Screens.BuildPart("dialogs", "unanswered")).Attach(new RetryPrompt())
+                .choice.Task;
         }
 
         protected override void OnCreate() => Node.Find<Widget>("askAgain").Clicked += () => CloseWith(isRetry: true);

@@ -53,7 +53,7 @@ public sealed class MessagesUI : Component
         if (scene.Root.GetComponentInChildren<MessagesUI>() is { } messages) return messages;
         Func<Widget> CreateRowFactory(string? colour) => () =>
         {
-            var row = (Widget)scene.App.Screens.Part("dialogs", "toast");
+            var row = (Widget)scene.App.Screens.BuildPart("dialogs", "toast");
             row.Zoom = .5f;
             row.Anchor = new(.5f, 0);
             row.Pivot = new(.5f);
@@ -111,12 +111,12 @@ public sealed class MessagesUI : Component
     protected override void OnUpdate(float time)
     {
         for (int i = LastMessageCount; i < _messages.Count; i++) Show(_messages[i]);
-        int expired = 0;
-        while (expired < _messages.Count && (float)App.Time - _messages[expired].Time >= MessageTimeout)
-            expired++;
-        for (int i = 0; i < expired; i++) _messageBoxes[i].Destroy();
-        _messages.RemoveRange(0, expired);
-        _messageBoxes.RemoveRange(0, expired);
+        int expiredCount = 0;
+        while (expiredCount < _messages.Count && (float)App.Time - _messages[expiredCount].Time >= MessageTimeout)
+            expiredCount++;
+        for (int i = 0; i < expiredCount; i++) _messageBoxes[i].Destroy();
+        _messages.RemoveRange(0, expiredCount);
+        _messageBoxes.RemoveRange(0, expiredCount);
         float lerpAmount = LerpMessages ? Math.Clamp(time * LerpSpeed, 0, 1) : 1;
         float top = FirstTop;
         foreach (var row in _messageBoxes)

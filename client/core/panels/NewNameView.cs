@@ -35,9 +35,9 @@ public sealed class NewNameView : Component, IQuestion
         var field = Node.Find<Widget>("nameInput");
         field.Text = "";                                        // removes the sample text of the table
         input = new(field);
-        input.Changed += typed =>
+        input.Changed += newText =>
         {
-            if (filter?.Invoke(typed) is { } validText && validText != typed) input.Set(validText);
+            if (filter?.Invoke(newText) is { } validText && validText != newText) input.Set(validText);
         };
         confirmBtn.Clicked += () => _ = PressHandler.Run(App, Confirm);
         input.Submitted += _ =>
@@ -103,12 +103,12 @@ public sealed class NewNameView : Component, IQuestion
     {
         var isStillOpen = TrackQuestion();
         int shownQuestion = questionNumber;
-        bool isDone = false;
+        bool isAccepted = false;
         confirmBtn.Busy = true;
-        try { isDone = onConfirm != null && await onConfirm(input.Text); }
+        try { isAccepted = onConfirm != null && await onConfirm(input.Text); }
         finally { confirmBtn.Busy &= questionNumber != shownQuestion; }
         if (!isStillOpen()) return;
-        if (isDone) Hide();
+        if (isAccepted) Hide();
         else App.Stage.SetFocus(input);                         // lets the player type another text at once
     }
 }

@@ -38,7 +38,7 @@ public sealed class Pages
 
     void Display(int page)
     {
-        foreach (var other in pages) other.Visible = other == pages[page];
+        foreach (var node in pages) node.Visible = node == pages[page];
         if (!isFilled[page])
         {
             isFilled[page] = true;

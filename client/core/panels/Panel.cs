@@ -65,7 +65,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public static Panel? GetOrCreate(Scene scene, string table)
     {
         if (FindOrNull(scene, table) is { } existingPanel) return existingPanel;
-        return CreateFor(table) is { } created ? AddTo(scene, created) : null;
+        return CreateFor(table) is { } newPanel ? AddTo(scene, newPanel) : null;
     }
 
     /// <param name="host">the node to attach the panel to, if it must also work while it is closed</param>
@@ -88,8 +88,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         .Where(static kind => kind.IsSubclassOf(typeof(Panel)) && !kind.IsAbstract
             && kind.GetConstructor(Type.EmptyTypes) != null)
         .Select(static kind => (((Panel)Activator.CreateInstance(kind)!).Table, Kind: kind))
-        .Where(static found => found.Table != "")
-        .ToDictionary(static found => found.Table, static found => found.Kind);
+        .Where(static entry => entry.Table != "")
+        .ToDictionary(static entry => entry.Table, static entry => entry.Kind);
 
     /// <summary>Returns the scene's panel for this table, or null if it hasn't been created.</summary>
     public static Panel? FindOrNull(Scene scene, string table) =>
@@ -199,10 +199,10 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>Returns whether a touch on this node closes a panel or something above it.</summary>
-    internal static bool ClosesPanel(Node? touched)
+    internal static bool ClosesPanel(Node? touchedNode)
     {
         var path = new List<Node>();
-        for (var node = touched; node != null; node = node.Parent)
+        for (var node = touchedNode; node != null; node = node.Parent)
         {
             path.Add(node);
             if (node.GetComponent<KeyShortcut>() != null || node.GetComponent<IQuestion>() != null

@@ -11,7 +11,7 @@ public class PopUpUI : Component, IQuestion
 {
     static readonly TimeSpan pollInterval = TimeSpan.FromMilliseconds(100);
 
-    Action? confirmAction, cancelAction, closed;
+    Action? confirmAction, cancelAction, closeAction;
     Widget title = null!, message = null!, confirmLabel = null!, cancelLabel = null!;
 
     /// <summary>Returns the dialog in which all panels of a scene ask their questions.</summary>
@@ -59,7 +59,7 @@ public class PopUpUI : Component, IQuestion
     void CloseUnanswered()
     {
         GUISoundManager.Instance?.PlayBackReturnSound();
-        var onClosed = closed;
+        var onClosed = closeAction;
         Hide();
         onClosed?.Invoke();
     }
@@ -78,15 +78,15 @@ public class PopUpUI : Component, IQuestion
     }
 
     /// <summary>Asks a question. If another one is open, it is replaced.</summary>
-    /// <param name="closed">runs if the player closes the question without an answer; must not cost them
+    /// <param name="closeAction">runs if the player closes the question without an answer; must not cost them
     /// anything</param>
     public virtual void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel,
-        Action? confirmAction = null, Action? cancelAction = null, Action? closed = null)
+        Action? confirmAction = null, Action? cancelAction = null, Action? closeAction = null)
     {
-        bool isTranslated = MenuManager.Instance != null;
-        Func<string, string> translate = isTranslated ? MenuManager.Localization : static text => text;
-        Show(translate(title), isTranslated ? $"{message}" : message.Term,
-            translate(confirmLabel), translate(cancelLabel), confirmAction, cancelAction, closed);
+        bool hasLobby = MenuManager.Instance != null;
+        Func<string, string> translate = hasLobby ? MenuManager.Localization : static text => text;
+        Show(translate(title), hasLobby ? $"{message}" : message.Term,
+            translate(confirmLabel), translate(cancelLabel), confirmAction, cancelAction, closeAction);
     }
 
     /// <summary>
@@ -97,7 +97,7 @@ public class PopUpUI : Component, IQuestion
         var answer = new TaskCompletionSource<bool>();
         Action agree = () => answer.TrySetResult(true);
         Action deny = () => answer.TrySetResult(false);
-        ShowPopUp(title, question, yes, no, agree, deny, closed: deny);
+        ShowPopUp(title, question, yes, no, agree, deny, closeAction: deny);
         while (!answer.Task.IsCompleted && Node.IsShown && confirmAction == agree)
             await Task.WhenAny(answer.Task, Task.Delay(pollInterval));
         return answer.Task is { IsCompleted: true, Result: true };
@@ -105,11 +105,11 @@ public class PopUpUI : Component, IQuestion
 
     /// <summary>Shows the texts without translating them. Formatting tags work.</summary>
     public void ShowRaw(string title, string message, string confirmLabel, string cancelLabel,
-        Action? confirmAction = null, Action? closed = null) =>
-        Show(title, message, confirmLabel, cancelLabel, confirmAction, null, closed);
+        Action? confirmAction = null, Action? closeAction = null) =>
+        Show(title, message, confirmLabel, cancelLabel, confirmAction, null, closeAction);
 
     protected void Show(string title, string message, string confirmLabel, string cancelLabel,
-        Action? confirmAction = null, Action? cancelAction = null, Action? closed = null)
+        Action? confirmAction = null, Action? cancelAction = null, Action? closeAction = null)
     {
         if (Node.Scene == null) return;             // the scene has closed
         (this.title.Text, this.message.Text) = (title, message);
@@ -119,7 +119,7 @@ public class PopUpUI : Component, IQuestion
         this.confirmLabel.Position.X = cancelLabel == "" ? 0 : 195;
         this.confirmAction = confirmAction;
         this.cancelAction = cancelAction;
-        this.closed = closed;
+        this.closeAction = closeAction;
         ApplyButtonLooks("btn_gold", "btn_cream");
         if (!Node.Visible)
         {
@@ -157,9 +157,9 @@ public class PopUpUI : Component, IQuestion
 public sealed class PopUpUIText : PopUpUI
 {
     public override void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel,
-        Action? confirmAction = null, Action? cancelAction = null, Action? closed = null) =>
+        Action? confirmAction = null, Action? cancelAction = null, Action? closeAction = null) =>
         Show(Escape(title), Escape(message), Escape(confirmLabel), Escape(cancelLabel), confirmAction, cancelAction,
-            closed);
+            closeAction);
 
     static string Escape(LocalizedText text) => RichText.Escape($"{text}");
 

@@ -60,7 +60,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         string file = Path.Combine(folder, name + ".png");
         var photos = scene.App.Art.Photos;
         if (photos.Has(name)) Show("photo/" + name);
-        else if (!IsKnown(url) || loadFailUrls.Contains(url)) Show(DefaultAvatar);
+        else if (!IsAllowed(url) || loadFailUrls.Contains(url)) Show(DefaultAvatar);
         else
             try
             {
@@ -90,7 +90,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         }
     }
 
-    bool IsKnown(string url) =>
+    bool IsAllowed(string url) =>
         Uri.TryCreate(ImageMogr2Util.UseHttps(url), UriKind.Absolute, out var address)
             && address.Scheme == Uri.UriSchemeHttps && hosts().Contains(address.Host);
 
@@ -109,9 +109,9 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         var photo = Photos.Read(response) ?? throw new IOException("the response is not an image");
         Directory.CreateDirectory(folder);
         // The same avatar may be downloaded twice at once, so each download writes its own file first.
-        string temporary = Path.Combine(folder, Path.GetRandomFileName());
-        await File.WriteAllBytesAsync(temporary, Photos.AsPng(photo));
-        File.Move(temporary, file, true);
+        string temporaryFile = Path.Combine(folder, Path.GetRandomFileName());
+        await File.WriteAllBytesAsync(temporaryFile, Photos.EncodeAsPng(photo));
+        File.Move(temporaryFile, file, true);
         return photo;
     }
 

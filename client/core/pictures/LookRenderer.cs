@@ -34,9 +34,9 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         if (look.Category is not ("cat" or "fx")) return box;
         var (name, sequence, frame) = ParsePose(look, detail);
         float scale = ScaleOf(look, box.Height, detail);
-        var covered = puppets.Get(name).GetPose(sequence).GetBounds(frame) * scale;
+        var drawnArea = puppets.Get(name).GetPose(sequence).GetBounds(frame) * scale;
         float ground = look.Category == "cat" ? box.Bottom : box.Middle.Y;
-        return covered with { X = covered.X + box.Middle.X, Y = covered.Y + ground };
+        return drawnArea with { X = drawnArea.X + box.Middle.X, Y = drawnArea.Y + ground };
     }
 
     static (string Name, string Sequence, float Frame) ParsePose(Look look, LookDetail detail)
@@ -112,10 +112,10 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         canvas.Restore();
     }
 
-    void DrawPose(SKCanvas canvas, string name, string sequence, float frame, float scale, bool shadow)
+    void DrawPose(SKCanvas canvas, string name, string sequence, float frame, float scale, bool hasShadow)
     {
         canvas.Scale(scale);
-        foreach (ref readonly var part in puppets.Get(name).GetPose(sequence).PlaceParts(frame, shadow))
+        foreach (ref readonly var part in puppets.Get(name).GetPose(sequence).PlaceParts(frame, hasShadow))
         {
             var m = part.Transform;
             canvas.Save();
@@ -133,10 +133,10 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
 
     void DrawFitted(SKCanvas canvas, string file, SKRect box, LookDetail detail)
     {
-        var art = files.ReadWhole(file);
-        float k = Math.Min(box.Width / art.Size.X, box.Height / art.Size.Y);
-        canvas.Translate(box.MidX - art.Size.X * k / 2, box.MidY - art.Size.Y * k / 2);
-        canvas.Scale(k);
+        var art = files.ReadPicture(file);
+        float scale = Math.Min(box.Width / art.Size.X, box.Height / art.Size.Y);
+        canvas.Translate(box.MidX - art.Size.X * scale / 2, box.MidY - art.Size.Y * scale / 2);
+        canvas.Scale(scale);
         if (!detail.Grey)
         {
             canvas.DrawPicture(art.Picture);

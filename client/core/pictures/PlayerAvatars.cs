@@ -17,7 +17,7 @@ public static class PlayerAvatars
 
     /// <summary>Seconds after which a row requests the rank again, because it may have changed.</summary>
     const double RequestInterval = 30;
-    const int MaxRemembered = 1000;
+    const int MaxRankRequests = 1000;
 
     /// <summary>
     /// The latest rank requests by player ID. A player who chats a lot appears in many rows, which share one request.
@@ -37,10 +37,10 @@ public static class PlayerAvatars
     /// <param name="avatar">URL of the avatar; "" if it isn't known</param>
     public static void ShowAvatarOf(this Widget image, string player, string avatar)
     {
-        bool isSame = avatarOwners.Value.TryGetValue(image, out var shownPlayer) && shownPlayer == player;
+        bool isSamePlayer = avatarOwners.Value.TryGetValue(image, out var shownPlayer) && shownPlayer == player;
         avatarOwners.Value.AddOrUpdate(image, player);
-        if (avatar != "" || !isSame) image.ShowAvatar(avatar);
-        if (avatar == "" && !isSame) _ = Cloud.RunAndLogErrors(() => LookUp(image, player));
+        if (avatar != "" || !isSamePlayer) image.ShowAvatar(avatar);
+        if (avatar == "" && !isSamePlayer) _ = Cloud.RunAndLogErrors(() => LookUp(image, player));
     }
 
     static async Task LookUp(Widget image, string player)
@@ -68,13 +68,13 @@ public static class PlayerAvatars
     {
         int knownLevel = UserManager.Instance.RankOf(player);
         double now = badge.Scene?.App.Time ?? 0;
-        bool isSame = rankOwners.Value.TryGetValue(badge, out string? shownPlayer) && shownPlayer == player;
+        bool isSamePlayer = rankOwners.Value.TryGetValue(badge, out string? shownPlayer) && shownPlayer == player;
         rankOwners.Value.AddOrUpdate(badge, player);
-        if (knownLevel > 0 || !isSame) badge.ShowRank(knownLevel, neighbour);
+        if (knownLevel > 0 || !isSamePlayer) badge.ShowRank(knownLevel, neighbour);
         bool isRecentlyRequested = rankRequests.Value.TryGetValue(player, out var request)
             && now < request.Time + RequestInterval;
-        if (knownLevel > 0 || isSame && isRecentlyRequested) return;
-        if (rankRequests.Value.Count > MaxRemembered) rankRequests.Value.Clear();
+        if (knownLevel > 0 || isSamePlayer && isRecentlyRequested) return;
+        if (rankRequests.Value.Count > MaxRankRequests) rankRequests.Value.Clear();
         if (!isRecentlyRequested)
         {
             request = (now, GetRank(player));
@@ -93,8 +93,8 @@ public static class PlayerAvatars
         var statusLabel = row.Find<Widget>(status);
         avatar.ShowAvatar(friend.User.Avatar);
         avatar.Alpha = friend.Online ? 1 : .5f;
-        row.Find<Widget>("nameTxt").Text = FriendStatus.Name(friend);
-        statusLabel.Text = FriendStatus.Of(friend);
+        row.Find<Widget>("nameTxt").Text = FriendStatus.FormatName(friend);
+        statusLabel.Text = FriendStatus.Format(friend);
         row.Find<Widget>("rankIcon").ShowRankOf(friend.User.Id, statusLabel);
     }
 

@@ -7,7 +7,7 @@ namespace Velmora.Client.Core;
 public sealed class SpriteLoader(ArtFiles art)
 {
     /// <summary>Returns null if there is no such image.</summary>
-    public Artwork? LoadSprite(string path) => art.Exists(path) ? art.ReadWhole(path) : null;
+    public Artwork? LoadSprite(string path) => art.Exists(path) ? art.ReadPicture(path) : null;
 }
 
 /// <summary>

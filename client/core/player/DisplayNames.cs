@@ -18,9 +18,10 @@ public sealed partial class UserManager
         string name = qualifyingConfigData[Math.Max(index, 0)].levelName;
         var (word, code) = tiers.FirstOrDefault(t => name.Contains(t.Word));
         if (word == null) return name;
-        string translated = MenuManager.Localization(isHomePage ? code : word);
-        bool needsSpace = !isHomePage && !name.EndsWith(word) && translated is [.., < 'Ā'];     // "Gold II", but "黄金II"
-        return name.Replace(word, needsSpace ? translated + " " : translated);
+        string translation = MenuManager.Localization(isHomePage ? code : word);
+        bool needsSpace = !isHomePage && !name.EndsWith(word)
+            && translation is [.., < 'Ā'];     // "Gold II", but "黄金II"
+        return name.Replace(word, needsSpace ? translation + " " : translation);
     }
 
     /// <summary>Returns the name of a skin in the player's language.</summary>

@@ -11,9 +11,9 @@ public static class PendingPurchase
     const string Hero = "novice_gift_pack_select_herokey", Skin = "novice_gift_pack_select_skinkey",
         Account = "novice_gift_pack_select_account";
 
-    static readonly PerGame<Preferences?> device = new();
+    static readonly PerGame<Preferences?> storage = new();
 
-    public static void StoreIn(Preferences preferences) => device.Value = preferences;
+    public static void StoreIn(Preferences preferences) => storage.Value = preferences;
 
     /// <summary>
     /// The chosen hero and skin; null if this player has chosen none on this device. An empty hero or skin means that
@@ -21,16 +21,16 @@ public static class PendingPurchase
     /// </summary>
     public static (string Hero, string Skin)? Pack
     {
-        get => device.Value == null || !device.Value.Has(Hero) || !device.Value.Has(Skin)
-            || device.Value.GetText(Account) != UserManager.Instance.ObjectId ? null
-            : (device.Value.GetText(Hero), device.Value.GetText(Skin));
+        get => storage.Value == null || !storage.Value.Has(Hero) || !storage.Value.Has(Skin)
+            || storage.Value.GetText(Account) != UserManager.Instance.ObjectId ? null
+            : (storage.Value.GetText(Hero), storage.Value.GetText(Skin));
         set
         {
             foreach (var (key, text) in ((string, string?)[])[(Hero, value?.Hero), (Skin, value?.Skin),
                 (Account, value == null ? null : UserManager.Instance.ObjectId)])
-                if (text == null) device.Value?.Delete(key);
-                else device.Value?.SetText(key, text);
-            device.Value?.Save();                              // the client may crash right after the payment
+                if (text == null) storage.Value?.Delete(key);
+                else storage.Value?.SetText(key, text);
+            storage.Value?.Save();                              // the client may crash right after the payment
         }
     }
 }

@@ -13,13 +13,13 @@ public static class PlayerLevel
     static readonly PerGame<Action<LevelInfo>?> listeners = new();
     static readonly PerPlayer<(string Owner, int Level)> lastLevel = new(static () => ("", 0));
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Whether the level of the signed-in player has been loaded.</summary>
-    public static bool IsKnown => lastLevel.Value.Owner != "" && lastLevel.Value.Owner == CurrentUser.ObjectId;
+    public static bool IsKnown => lastLevel.Value.Owner != "" && lastLevel.Value.Owner == Player.ObjectId;
 
     public static LevelInfo GetLevelInfo() =>
-        new(CurrentUser.PlayerXP, CurrentUser.PlayerLevel, PlayerLevels.XpToNextLevel(CurrentUser.PlayerLevel),
+        new(Player.PlayerXP, Player.PlayerLevel, PlayerLevels.XpToNextLevel(Player.PlayerLevel),
             levelUp: false);
 
     /// <summary>
@@ -36,8 +36,8 @@ public static class PlayerLevel
     /// <summary>Called when the player's experience record has changed.</summary>
     internal static void OnRecordChanged()
     {
-        int before = IsKnown ? lastLevel.Value.Level : PlayerLevels.MaxLevel;
-        lastLevel.Value = (CurrentUser.ObjectId, CurrentUser.PlayerLevel);
-        listeners.Value?.Invoke(GetLevelInfo() with { levelUp = CurrentUser.PlayerLevel > before });
+        int previousLevel = IsKnown ? lastLevel.Value.Level : PlayerLevels.MaxLevel;
+        lastLevel.Value = (Player.ObjectId, Player.PlayerLevel);
+        listeners.Value?.Invoke(GetLevelInfo() with { levelUp = Player.PlayerLevel > previousLevel });
     }
 }

@@ -193,7 +193,7 @@ public sealed partial class UserManager
             ?.As<ChatModerators>().administrators.Contains(ObjectId) == true;
 
     /// <summary>The time until which the player can't write messages.</summary>
-    public DateTime endChatBannedTime => Mute.EndOf(Store.GetOwn(Mute.Class), DateTimeUtil.GetWorldTime());
+    public DateTime endChatBannedTime => Mute.GetEnd(Store.GetOwn(Mute.Class), DateTimeUtil.GetWorldTime());
 
     /// <summary>
     /// Resets everything that belongs to the last account, even if the same player signs in again. Their data may have

@@ -13,7 +13,7 @@ public partial class TapDataStorage
         else
             try
             {
-                bool isOther = !string.IsNullOrEmpty(objectId) && objectId != CurrentUser.userDataObjectId;
+                bool isOther = !string.IsNullOrEmpty(objectId) && objectId != Player.userDataObjectId;
                 row = isOther ? await Find(Account.Class, objectId!) : await Read<Account>(userId);
                 isRead = true;
             }
@@ -22,7 +22,7 @@ public partial class TapDataStorage
         return row;
     }
 
-    public Task SaveAvatar() => SaveFields<Account>(new() { [nameof(Account.userAvatar)] = CurrentUser.Avatar });
+    public Task SaveAvatar() => SaveFields<Account>(new() { [nameof(Account.userAvatar)] = Player.Avatar });
 
     /// <param name="skinsIndex">the skins to change, by hero; other heroes keep theirs</param>
     public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) =>
@@ -30,8 +30,8 @@ public partial class TapDataStorage
 
     public async Task<int> GetVoucher()
     {
-        await Read<Account>(CurrentUser.ObjectId);
-        return CurrentUser.Voucher;
+        await Read<Account>(Player.ObjectId);
+        return Player.Voucher;
     }
 
     /// <summary>
@@ -40,7 +40,7 @@ public partial class TapDataStorage
     public async Task<GiftCodeResult> Exchange(string code)
     {
         var response = await Cloud.Connection.Request(new RedeemGiftCode(code));
-        await Cloud.TryRequest(Of<Account>().Request);
+        await Cloud.TryRequest(GetCache<Account>().Request);
         return response;
     }
 
@@ -50,7 +50,7 @@ public partial class TapDataStorage
     /// <summary>Updates the balances on the screen after the server has sent the account.</summary>
     static void ShowBalances()
     {
-        MenuManager.Instance?.UpdateCoin(CurrentUser.Coin);
+        MenuManager.Instance?.UpdateCoin(Player.Coin);
         MenuManager.Instance?.UpdateVoucher();
     }
 }

@@ -7,7 +7,7 @@ public partial class TapDataStorage
 
     /// <summary>Saves a set of heirlooms: its name, and which heirloom is in which slot.</summary>
     public Task UpdateInheritPage(int page, App? app = null) =>
-        SaveFields<HeirloomInventory>(new() { [$"{Pages}/{page}"] = CurrentUser.Heirlooms.inheritPageInfos[page] },
+        SaveFields<HeirloomInventory>(new() { [$"{Pages}/{page}"] = Player.Heirlooms.inheritPageInfos[page] },
             app);
 
     Task SetPages(Fields pages) => RunInOrder([Account.Class, HeirloomInventory.Class], () =>
@@ -15,5 +15,5 @@ public partial class TapDataStorage
         var sets = pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]),
             static page => CloudJson.Read<InheritPage>(page.Value));
         return Cloud.Connection.Request(new UpdateHeirloomSets(sets));
-    }, static done => done.Rows);
+    }, static result => result.Rows);
 }

@@ -10,13 +10,13 @@ public partial class TapDataStorage
     /// <returns>false if there was no response, or if another player has signed in since the request</returns>
     public async Task<bool> LoadAll()
     {
-        string accountId = CurrentUser.ObjectId;
-        var user = CurrentUser.CurrentUser;
+        string accountId = Player.ObjectId;
+        var user = Player.CurrentUser;
         int reconnectCount = DataRefresher.Instance.BeginReload();
         var previousRows = Array.ConvertAll(rowCaches, static row => row.Latest);
         Cloud.Connection.Subscribe<RowsNotice>(OnRowsChanged);
         var snapshot = await RequestIfSignedIn(() => Cloud.Connection.Request(new LoadPlayer()));
-        if (snapshot == null || accountId != CurrentUser.ObjectId || !ReferenceEquals(user, CurrentUser.CurrentUser))
+        if (snapshot == null || accountId != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser))
             return false;
         DateTimeUtil.UseServerTime(snapshot.Now);
         globalRows = [.. snapshot.Everybodys.Select(static row => new Row(row))];
@@ -30,15 +30,15 @@ public partial class TapDataStorage
         await Cloud.RunAndLogErrors(() =>
             Task.WhenAll(rowCaches.Where(static row => !row.IsGlobal)
                 .Select(static row => row.UnsyncedSettings.Sync())));
-        if (!ReferenceEquals(user, CurrentUser.CurrentUser)) return false;
-        if (CurrentUser.SignedInAt == default) CurrentUser.SignedInAt = snapshot.Now;
+        if (!ReferenceEquals(user, Player.CurrentUser)) return false;
+        if (Player.SignedInAt == default) Player.SignedInAt = snapshot.Now;
         DataRefresher.Instance.CompleteReload(reconnectCount);
         return true;
     }
 
     void OnRowsChanged(RowsNotice notice)
     {
-        if (notice.Player == CurrentUser.ObjectId) unappliedRows.AddRange(notice.Rows);
+        if (notice.Player == Player.ObjectId) unappliedRows.AddRange(notice.Rows);
         ApplyReceivedRows();
     }
 
@@ -57,7 +57,7 @@ public partial class TapDataStorage
             var now = DateTimeUtil.GetBeiJingTime();
             string lastDay = progress.SwitchTo(Beijing.FormatDay(now)).lastDay;
             bool isLastDayClaimable = lastDay != ""
-                && string.CompareOrdinal(lastDay, Beijing.FormatDay(Beijing.FromUtc(CurrentUser.SignedInAt))) >= 0
+                && string.CompareOrdinal(lastDay, Beijing.FormatDay(Beijing.FromUtc(Player.SignedInAt))) >= 0
                 && string.CompareOrdinal(lastDay, progress.day) < 0;
             if (isLastDayClaimable)
             {
@@ -76,7 +76,7 @@ public partial class TapDataStorage
     /// <summary>
     /// Returns the player's record of this type, including changes that the server hasn't confirmed yet.
     /// </summary>
-    public T GetOwn<T>() where T : class, IRow, new() => Of<T>().GetData<T>();
+    public T GetOwn<T>() where T : class, IRow, new() => GetCache<T>().GetData<T>();
 
     /// <summary>Returns the player's row as the server has sent it; null if there is none.</summary>
     public Row? GetOwn(string className) => rowCaches.First(row => row.Class == className).Latest;

@@ -13,7 +13,7 @@ public partial class TapDataStorage
 
     /// <summary>Predicts the result of a match from what this device knows.</summary>
     public MatchOutcome PredictRewards(MatchResult result) =>
-        Settlement.Apply(Copy(Settlement.Classes), result, CurrentUser.ObjectId);
+        Settlement.Apply(Copy(Settlement.Classes), result, Player.ObjectId);
 
     /// <summary>Seconds for which the player can't search for a match after declining this one.</summary>
     public int DeclineSuspensionSeconds => Suspension.Suspend(Copy([Suspension.Class]));
@@ -25,7 +25,7 @@ public partial class TapDataStorage
     {
         var context = Copy([Suspension.Class]);
         Suspension.Suspend(context);
-        Of<Suspension>().Replace(context[Suspension.Class]);
+        GetCache<Suspension>().Replace(context[Suspension.Class]);
     }
 
     ActionContext Copy(string[] classes) =>
@@ -36,8 +36,8 @@ public partial class TapDataStorage
     /// </summary>
     Row[] Copy(string name)
     {
-        var shared = GetGlobalRows(name).ToArray();
-        return shared.Length > 0 ? shared : [GetOwn(name)?.Copy() ?? Row.Empty(name)];
+        var sharedRows = GetGlobalRows(name).ToArray();
+        return sharedRows.Length > 0 ? sharedRows : [GetOwn(name)?.Copy() ?? Row.Empty(name)];
     }
 
     /// <summary>Adds tickets to the pot of a ladder match.</summary>
@@ -55,13 +55,13 @@ public partial class TapDataStorage
 
     async Task<ActionResult<MatchOutcome>?> RequestOutcome(string match)
     {
-        string accountId = CurrentUser.ObjectId;
+        string accountId = Player.ObjectId;
         try
         {
             var response = await Retry.Run(() => Cloud.Connection.Request(new GetMatchOutcome(match)), ResultAttempts,
                 resultRetryDelay,
-                exception => exception is CloudException { IsTransient: true } && accountId == CurrentUser.ObjectId);
-            if (accountId != CurrentUser.ObjectId) return null;
+                exception => exception is CloudException { IsTransient: true } && accountId == Player.ObjectId);
+            if (accountId != Player.ObjectId) return null;
             ApplyVersions(response.Rows);
             return response;
         }

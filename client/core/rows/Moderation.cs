@@ -16,7 +16,7 @@ public partial class TapDataStorage
     /// <summary>Mutes a player for two hours from now, even if a longer mute was active.</summary>
     public async Task AddChatBanned(string bannedUserId)
     {
-        if (!IsSignedIn || !CurrentUser.isChatAdministrators) return;
+        if (!IsSignedIn || !Player.isChatAdministrators) return;
         await Cloud.Connection.Request(new MutePlayer(bannedUserId));
     }
 }

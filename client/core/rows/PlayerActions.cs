@@ -33,8 +33,9 @@ public partial class TapDataStorage
             // The player may have done this on another device, or the price may have changed, so reload the rows.
             if (exception.Code != CloudError.NoResponse)
             {
-                var affected = rowCaches.Where(row => row.Class == Prices.Class || classes.Contains(row.Class));
-                await Cloud.TryRequest(() => Task.WhenAll(affected.Select(static row => row.RunInOrder(row.Request))));
+                var affectedCaches = rowCaches.Where(row => row.Class == Prices.Class || classes.Contains(row.Class));
+                await Cloud.TryRequest(() =>
+                    Task.WhenAll(affectedCaches.Select(static row => row.RunInOrder(row.Request))));
             }
             return (GetOutcome(exception), default);
         }
@@ -75,14 +76,14 @@ public partial class TapDataStorage
     /// </summary>
     async Task<T> RunInOrder<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> getRows)
     {
-        string player = CurrentUser.ObjectId;
+        string player = Player.ObjectId;
         foreach (var row in rowCaches.Where(row => !row.IsGlobal && classes.Contains(row.Class)))
         {
             var inner = save;
             save = () => row.RunInOrder(inner);
         }
         var response = await save();
-        if (player == CurrentUser.ObjectId) ApplyVersions(getRows(response) ?? []);
+        if (player == Player.ObjectId) ApplyVersions(getRows(response) ?? []);
         return response;
     }
 }

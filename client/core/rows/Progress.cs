@@ -14,7 +14,7 @@ public partial class TapDataStorage
     public Task UpdateShareForm(bool joinDiscord)
     {
         var fields = new Fields { [nameof(CommunityStatus.joinDiscord)] = joinDiscord };
-        if (IsSignedIn) fields[nameof(CommunityStatus.userName)] = CurrentUser.UserName;
+        if (IsSignedIn) fields[nameof(CommunityStatus.userName)] = Player.UserName;
         return SaveFields<CommunityStatus>(fields);
     }
 }

@@ -32,7 +32,7 @@ public partial class TapDataStorage
     /// <summary>Returns the ranks of friends, best first.</summary>
     public Task<List<PlayerRank>?> GetFriendsRankingListData(List<string> userIds) => RequestIfSignedIn(async () =>
     {
-        var rows = await Of<PlayerRank>().Others.FindAll(userIds);
+        var rows = await GetCache<PlayerRank>().OtherPlayersRows.FindAll(userIds);
         return rows.Select(static row => row.As<PlayerRank>())
             .OrderByDescending(static rank => (rank.level, rank.stars)).ToList();
     });

@@ -14,7 +14,7 @@ public sealed partial class TapDataStorage
         new(Account.Class) { Changed = static _ => ShowBalances() },
         new(Experience.Class) { Changed = static _ => PlayerLevel.OnRecordChanged() },
         new(HeirloomInventory.Class) { SendSettings = static pages => Instance.SetPages(pages) },
-        new(SeasonPass.Class) { Changed = static _ => CurrentUser.Season.UpdateTo(DateTimeUtil.GetWorldTime(),
+        new(SeasonPass.Class) { Changed = static _ => Player.Season.UpdateTo(DateTimeUtil.GetWorldTime(),
             Random.Shared) },
         new(SignInRewards.Class) { IsGlobal = true },
         new(Prices.Class) { IsGlobal = true }
@@ -33,11 +33,11 @@ public sealed partial class TapDataStorage
 
     public static TapDataStorage Instance => instance.Value;
 
-    static UserManager CurrentUser => UserManager.Instance;
-    static bool IsSignedIn => CurrentUser.ObjectId.Length > 0;
+    static UserManager Player => UserManager.Instance;
+    static bool IsSignedIn => Player.ObjectId.Length > 0;
 
     /// <summary>Returns whether the client knows the player's row of this class, or knows that there is none.</summary>
-    public bool IsKnown<T>() where T : IRow => Of<T>().IsKnown;
+    public bool IsKnown<T>() where T : IRow => GetCache<T>().IsKnown;
 
     /// <summary>Increases whenever one of the player's rows or the prices change.</summary>
     public int ChangeCount => rowCaches.Sum(static row => row.ChangeCount);
@@ -55,7 +55,7 @@ public sealed partial class TapDataStorage
     internal bool HasUnsentChanges => Array.Exists(rowCaches, static row => row.UnsyncedSettings.HasFields);
 
     /// <summary>Completes when all changes requested so far have their responses, or have failed.</summary>
-    public Task WaitForWrites() => Task.WhenAll([pendingResults, .. rowCaches.Select(static row => row.Settled)]);
+    public Task WaitForWrites() => Task.WhenAll([pendingResults, .. rowCaches.Select(static row => row.LastChange)]);
 
     /// <summary>
     /// Applies rows that another device or the server has changed. Does nothing while this device waits for a response,
@@ -64,7 +64,7 @@ public sealed partial class TapDataStorage
     internal void ApplyReceivedRows()
     {
         if (unappliedRows.Count == 0 || !IsKnown<Account>() || RunningMatches.Current != null
-            || !Array.TrueForAll(rowCaches, static row => row.Settled.IsCompleted)) return;
+            || !Array.TrueForAll(rowCaches, static row => row.LastChange.IsCompleted)) return;
         RowData[] versions = [.. unappliedRows];
         unappliedRows.Clear();
         ApplyVersions(versions);
@@ -78,14 +78,15 @@ public sealed partial class TapDataStorage
             if (row != null) Array.Find(rowCaches, cache => cache.Class == row.Class)?.Apply(new(row));
     }
 
-    RowCache Of<T>() where T : IRow => rowCaches.First(static row => row.Class == T.Class);
+    RowCache GetCache<T>() where T : IRow => rowCaches.First(static row => row.Class == T.Class);
 
     /// <param name="player">null or empty for the signed-in player</param>
     async Task<Row?> Read<T>(string? player) where T : IRow
     {
-        if (!string.IsNullOrEmpty(player) && player != CurrentUser.ObjectId) return await Of<T>().Others.Find(player);
+        if (!string.IsNullOrEmpty(player) && player != Player.ObjectId)
+            return await GetCache<T>().OtherPlayersRows.Find(player);
         ApplyReceivedRows();
-        return Of<T>() is { IsKnown: true } cache ? cache.Latest : await Of<T>().Request();
+        return GetCache<T>() is { IsKnown: true } cache ? cache.Latest : await GetCache<T>().Request();
     }
 
     async Task<T?> Get<T>(string? player = null) where T : class, IRow, new() =>
@@ -106,7 +107,7 @@ public sealed partial class TapDataStorage
         if (!IsSignedIn && LoginManager.Instance is not { HasPlayer: true }) return Task.CompletedTask;
         return Cloud.RunAndLogErrors(async () =>
         {
-            try { await Of<T>().UnsyncedSettings.Set(fields); }
+            try { await GetCache<T>().UnsyncedSettings.Set(fields); }
             catch (CloudException exception) when (app != null && !exception.IsTransient)
             {
                 MessagesUI.ShowToast(app, ErrorTexts.GetMessage(exception.Code));

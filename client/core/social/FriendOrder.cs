@@ -24,12 +24,12 @@ static class FriendOrder
         int middle = items.Length / 2;
         var left = Sort(items[..middle], compare);
         var right = Sort(items[middle..], compare);
-        var sorted = new T[items.Length];
-        for (int i = 0, a = 0, b = 0; i < sorted.Length; i++)
+        var sortedItems = new T[items.Length];
+        for (int i = 0, a = 0, b = 0; i < sortedItems.Length; i++)
         {
             bool isLeftNext = a < left.Length && (b == right.Length || compare(left[a], right[b]) <= 0);
-            sorted[i] = isLeftNext ? left[a++] : right[b++];
+            sortedItems[i] = isLeftNext ? left[a++] : right[b++];
         }
-        return sorted;
+        return sortedItems;
     }
 }

@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 public sealed partial class TapFriendsAPI
 {
     static readonly PerPlayer<SyncedList<FriendRequest>> requests =
-        new(static () => new(static request => request.Id, static () => CurrentUser.friendRequests));
+        new(static () => new(static request => request.Id, static () => Player.friendRequests));
 
     /// <summary>IDs of the requests that the player has seen.</summary>
     static readonly PerPlayer<HashSet<string>> seenRequestIds = new(static () => []);
@@ -15,19 +15,19 @@ public sealed partial class TapFriendsAPI
     bool hasMoreRequests;
 
     public bool HasNewRequests =>
-        CurrentUser.friendRequests.Exists(static request => !seenRequestIds.Value.Contains(request.Id));
+        Player.friendRequests.Exists(static request => !seenRequestIds.Value.Contains(request.Id));
 
     /// <summary>Requests that the player has declined but can still accept, latest first.</summary>
     public IEnumerable<FriendRequest> DeclinedRequests => declinedRequests.Value.Where(request =>
         GetFriendInfo(request.From.Id) == null
-        && !CurrentUser.friendBlockList.Contains(request.From.Id)
-        && !CurrentUser.friendRequests.Exists(other => other.Id == request.Id));
+        && !Player.friendBlockList.Contains(request.From.Id)
+        && !Player.friendRequests.Exists(other => other.Id == request.Id));
 
     public void MarkRequestsSeen() =>
-        seenRequestIds.Value.UnionWith(CurrentUser.friendRequests.Select(static request => request.Id));
+        seenRequestIds.Value.UnionWith(Player.friendRequests.Select(static request => request.Id));
 
     /// <summary>Answers that haven't reached the server yet, by the ID of the request.</summary>
-    static Dictionary<string, FriendAnswer> UnsentAnswers => Outbox.Instance.Pending
+    static Dictionary<string, FriendAnswer> UnsentAnswers => Outbox.Instance.PendingChanges
         .Where(static change => change.Name == nameof(AnswerFriendRequest))
         .Select(static change => CloudJson.Read<AnswerFriendRequest>(change.Body))
         .GroupBy(static answer => answer.Request)
@@ -46,20 +46,21 @@ public sealed partial class TapFriendsAPI
     {
         var shownRequests = declinedRequests.Value;
         var unsentAnswers = UnsentAnswers;
-        var latest = await Cloud.TryRequest(static () => RequestIfSignedIn(new ListDeclinedRequests(0, PageSize)));
-        if (latest == null) return;                             // without a response, the list stays as it is
+        var latestRequests = await Cloud.TryRequest(static () =>
+            RequestIfSignedIn(new ListDeclinedRequests(0, PageSize)));
+        if (latestRequests == null) return;                             // without a response, the list stays as it is
         shownRequests.RemoveAll(request => unsentAnswers.GetValueOrDefault(request.Id) != FriendAnswer.Decline);
-        shownRequests.AddRange(latest.Where(request => !unsentAnswers.ContainsKey(request.Id)));
+        shownRequests.AddRange(latestRequests.Where(request => !unsentAnswers.ContainsKey(request.Id)));
     }
 
     static void AddRequest(User sender)
     {
-        var request = FriendRequest.Create(CurrentUser.ObjectId, sender);
+        var request = FriendRequest.Create(Player.ObjectId, sender);
         seenRequestIds.Value.Remove(request.Id);
         requests.Value.OnEntryChanged(request.Id, request);
     }
 
     /// <summary>Removes the friend request from this sender, if there is one.</summary>
     static void RemoveRequest(string senderId) =>
-        requests.Value.OnEntryChanged(FriendRequest.GetId(CurrentUser.ObjectId, senderId), null);
+        requests.Value.OnEntryChanged(FriendRequest.GetId(Player.ObjectId, senderId), null);
 }

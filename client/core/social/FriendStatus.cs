@@ -7,9 +7,9 @@ public static class FriendStatus
 {
     const string InTeamRoom = "房间中", Grey = "#C4C4C4", Green = "#0AC600", Yellow = "#FFFF00";
 
-    public static string Of(FriendRecord friend)
+    public static string Format(FriendRecord friend)
     {
-        if (!friend.Online || GetStatus(friend) is not { } status) return Presence(friend.Online);
+        if (!friend.Online || GetStatus(friend) is not { } status) return FormatPresence(friend.Online);
         if (!status.Contains('&')) return FormatColoured(Yellow, status);
         if (status.Split('&') is not ["匹配" or "排位", var start]
             || !long.TryParse(start, NumberStyles.None, CultureInfo.InvariantCulture, out long startSeconds))
@@ -19,17 +19,18 @@ public static class FriendStatus
     }
 
     /// <summary>Returns a short form for narrow places, without the duration of a match.</summary>
-    public static string ShortOf(FriendRecord friend) =>
+    public static string FormatShort(FriendRecord friend) =>
         friend.Online && GetStatus(friend)?.Split('&') is ["匹配" or "排位", _, ..]
-            ? FormatColoured(Yellow, "游戏中") : Of(friend);
+            ? FormatColoured(Yellow, "游戏中") : Format(friend);
 
-    public static string Presence(bool isOnline) => isOnline ? FormatColoured(Green, "在线") : FormatColoured(Grey, "离线");
+    public static string FormatPresence(bool isOnline) =>
+        isOnline ? FormatColoured(Green, "在线") : FormatColoured(Grey, "离线");
 
     /// <summary>Whether the friend is idle or waits in a team room.</summary>
     public static bool CanBeInvited(FriendRecord friend) => friend.Online && GetStatus(friend) is (null or InTeamRoom);
 
     /// <summary>Returns the name as lists show it, greyed out if the friend is offline.</summary>
-    public static string Name(FriendRecord friend)
+    public static string FormatName(FriendRecord friend)
     {
         string name = PlayerText.ToSingleLine(friend.User.Nickname);
         return friend.Online ? name : $"<color=#8E8A96>{name}</color>";

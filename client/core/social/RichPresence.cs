@@ -11,7 +11,7 @@ public partial class TapFriendsAPI
     static readonly TimeSpan sendInterval = TimeSpan.FromSeconds(0.5);
 
     /// <summary>Changes that haven't been sent yet, oldest first.</summary>
-    OrderedDictionary<string, string> pending = [];
+    OrderedDictionary<string, string> pendingChanges = [];
     Task sendTask = Task.CompletedTask;
 
     readonly SemaphoreSlim sendLock = new(1);
@@ -41,11 +41,11 @@ public partial class TapFriendsAPI
     /// <summary>Sends one change at a time, because friends would only see the last of several changes.</summary>
     async Task Send(SetPresence change)
     {
-        string accountId = CurrentUser.ObjectId;
+        string accountId = Player.ObjectId;
         await sendLock.WaitAsync();
         try
         {
-            if (accountId == CurrentUser.ObjectId) await RequestIfSignedIn(change);
+            if (accountId == Player.ObjectId) await RequestIfSignedIn(change);
         }
         finally { sendLock.Release(); }
     }
@@ -53,9 +53,9 @@ public partial class TapFriendsAPI
     public Task SetRichPresence(string key, string value)
     {
         if (!IsSignedIn) return Task.CompletedTask;
-        sentValues[key] = pending[key] = value;
+        sentValues[key] = pendingChanges[key] = value;
         if (!sendTask.IsCompleted) return Task.CompletedTask;
-        sendTask = SendPending(pending);
+        sendTask = SendPending(pendingChanges);
         return sendTask;
     }
 
@@ -74,8 +74,8 @@ public partial class TapFriendsAPI
     /// <summary>Drops all pending changes when the player signs out.</summary>
     public void ForgetRichPresence()
     {
-        pending.Clear();                                        // ends the loop in SendPending
-        (pending, sendTask) = ([], Task.CompletedTask);           // the next account needs its own list
+        pendingChanges.Clear();                                        // ends the loop in SendPending
+        (pendingChanges, sendTask) = ([], Task.CompletedTask);           // the next account needs its own list
         sentValues.Clear();
     }
 
@@ -88,7 +88,7 @@ public partial class TapFriendsAPI
 
     public Task ClearRichPresence(string key)
     {
-        pending.Remove(key);                                    // otherwise the old value would be sent later
+        pendingChanges.Remove(key);                                    // otherwise the old value would be sent later
         return Clear(key);
     }
 

@@ -13,7 +13,7 @@ public sealed class SensitiveWordsManager : Component
     static readonly SingletonComponent<SensitiveWordsManager> instance = new();
     public static SensitiveWordsManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
-    static ProfanityFilter Words => words.Value ??= ProfanityFilter.Read(DataPath.Root);
+    static ProfanityFilter Words => words.Value ??= ProfanityFilter.ReadList(DataPath.Root);
 
     /// <summary>Banned words, separated by commas; null for the built-in list.</summary>
     public string? sensitiveWords { get; set; }
@@ -31,15 +31,15 @@ public sealed class SensitiveWordsManager : Component
 
     /// <summary>Returns the length of the longest banned word that begins at this index, or 0.</summary>
     [PartnerApi] public static int SensitiveWordsLength(string targetStr, int beginIndex) =>
-        Words.Find(targetStr).Where(found => found.Start == beginIndex).Select(static found => found.Length)
+        Words.Find(targetStr).Where(match => match.Start == beginIndex).Select(static match => match.Length)
             .DefaultIfEmpty(0).Max();
 
     /// <summary>Replaces banned words by asterisks.</summary>
     public static string StringDoubleCheckAndReplace(string targetStr, out bool isExistSensitiveWords)
     {
-        var (found, masked) = (Words.Find(targetStr), targetStr.ToCharArray());
-        foreach (var (start, length, _) in found) masked.AsSpan(start, length).Fill('*');
-        isExistSensitiveWords = found.Count > 0;
+        var (matches, masked) = (Words.Find(targetStr), targetStr.ToCharArray());
+        foreach (var (start, length, _) in matches) masked.AsSpan(start, length).Fill('*');
+        isExistSensitiveWords = matches.Count > 0;
         return isExistSensitiveWords ? new(masked) : targetStr;
     }
 

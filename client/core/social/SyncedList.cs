@@ -47,7 +47,7 @@ sealed class SyncedList<T>(Func<T, string> getId, Func<List<T>> getList, Action?
 
     void Replace(string key, T? entry)
     {
-        int index = getList().FindIndex(known => getId(known) == key);
+        int index = getList().FindIndex(existingEntry => getId(existingEntry) == key);
         if (index >= 0 && entry != null) getList()[index] = entry;
         else if (index >= 0) getList().RemoveAt(index);
         else if (entry != null) getList().Add(entry);

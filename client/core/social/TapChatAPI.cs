@@ -40,8 +40,8 @@ public sealed class TapChatAPI
 
     TapChatAPI() => Outbox.Instance.Completed += OnSent;
 
-    static UserManager CurrentUser => UserManager.Instance;
-    static ChatClient? Chat => CurrentUser.Chat;
+    static UserManager Player => UserManager.Instance;
+    static ChatClient? Chat => Player.Chat;
 
     /// <summary>
     /// Subscribes to new messages. Each call replaces the last subscription.
@@ -51,16 +51,16 @@ public sealed class TapChatAPI
         RunWithClient(async chat =>
     {
         chat.OnReconnected = () => _ = TapFriendsAPI.Instance.RestoreAfterReconnect();
-        chat.OnMessage = received => Cloud.RunAndLogErrors(() =>
+        chat.OnMessage = message => Cloud.RunAndLogErrors(() =>
         {
-            Receive(received, handler);
+            Receive(message, handler);
             return Task.CompletedTask;
         });
-        chat.OnUnread = unread => Cloud.RunAndLogErrors(async () =>
+        chat.OnUnread = unreadCounts => Cloud.RunAndLogErrors(async () =>
         {
-            foreach (var (conversation, count) in unread)
-                foreach (var received in await chat.GetUnread(conversation, count))
-                    if (received.From != CurrentUser.ObjectId) Receive(received, handler);
+            foreach (var (conversation, count) in unreadCounts)
+                foreach (var message in await chat.GetUnread(conversation, count))
+                    if (message.From != Player.ObjectId) Receive(message, handler);
         });
         if (onShowMessageRecordings == null) return;
         foreach (var (userId, messages) in messageRecordings.ToArray())
@@ -85,7 +85,7 @@ public sealed class TapChatAPI
     /// <returns>false if there was no response, so that the caller must try again</returns>
     public async Task<bool> JoinComprehensiveChatRoom(ChatRoom chatRoom, HistoryHandler handler)
     {
-        bool isLost = Chat != null;
+        bool hasFailed = Chat != null;
         await RunWithClient(async chat =>
         {
             Conversation? room = null;
@@ -101,19 +101,19 @@ public sealed class TapChatAPI
             // The server pushes all messages after this page.
             if (lastNumber > 0)
             {
-                var page = await chat.GetMessages(room!, PageSize, before: lastNumber + 1);
+                var page = await chat.GetMessages(room!, PageSize, beforeNumber: lastNumber + 1);
                 HandlePage(chatRoom, page, handler, isFirstPage: true);
             }
-            isLost = false;
+            hasFailed = false;
         });
-        return !isLost;
+        return !hasFailed;
     }
 
     /// <summary>Loads the messages before the oldest one that has been loaded.</summary>
     /// <returns>whether the request succeeded</returns>
     public async Task<bool> RefreshComprehensiveChat(ChatRoom chatRoom, HistoryHandler handler)
     {
-        bool isRead = false;
+        bool hasSucceeded = false;
         await RunWithClient(async chat =>
         {
             if (conversations.TryGetValue(chatRoom.Key, out var room)
@@ -122,16 +122,16 @@ public sealed class TapChatAPI
                 var page = await chat.GetMessages(room, PageSize, oldest.Number);
                 HandlePage(chatRoom, page, handler, isFirstPage: false);
             }
-            isRead = true;
+            hasSucceeded = true;
         });
-        return isRead;
+        return hasSucceeded;
     }
 
     /// <summary>
     /// Sends a message. If the client is offline, the message is sent later. Returns null if nobody is signed in.
     /// </summary>
     /// <param name="key">the key of a chat room, or a player's ID</param>
-    public PostedChange? SendChat(string key, string content)
+    public QueuedChange? SendChat(string key, string content)
     {
         if (Chat == null) return null;
         if (ChatRoom.Of(key) is { } chatRoom)
@@ -141,16 +141,16 @@ public sealed class TapChatAPI
     }
 
     /// <summary>Returns the messages to a player that haven't been sent yet.</summary>
-    public static IEnumerable<(PostedChange Change, string Text)> GetUnsentMessages(string userId) =>
-        Outbox.Instance.Pending.Where(static change => change.Name == nameof(WriteTo))
+    public static IEnumerable<(QueuedChange Change, string Text)> GetUnsentMessages(string userId) =>
+        Outbox.Instance.PendingChanges.Where(static change => change.Name == nameof(WriteTo))
             .Select(static change => (Change: change, Message: CloudJson.Read<WriteTo>(change.Body)))
             .Where(entry => entry.Message.To == userId)
             .Select(static entry => (entry.Change, entry.Message.Text));
 
-    void OnSent(PostedChange posted, Response response)
+    void OnSent(QueuedChange change, Response response)
     {
-        if (posted.Name != nameof(WriteTo) || response.Code != 0 || Chat == null) return;
-        var request = CloudJson.Read<WriteTo>(posted.Body);
+        if (change.Name != nameof(WriteTo) || response.Code != 0 || Chat == null) return;
+        var request = CloudJson.Read<WriteTo>(change.Body);
         var message = CloudJson.Read<ChatMessage>(response.Result);
         Chat.ConfirmSent(message);
         if (request.IsRoom) return;

@@ -13,8 +13,8 @@ public sealed partial class TapFriendsAPI
 
     public static TapFriendsAPI Instance => instance.Value;
 
-    static UserManager CurrentUser => UserManager.Instance;
-    static bool IsSignedIn => CurrentUser.ObjectId.Length > 0;
+    static UserManager Player => UserManager.Instance;
+    static bool IsSignedIn => Player.ObjectId.Length > 0;
 
     static async Task<T?> RequestIfSignedIn<T>(IRequest<T> request) =>
         IsSignedIn ? await Cloud.Connection.Request(request) : default;
@@ -31,13 +31,13 @@ public sealed partial class TapFriendsAPI
     }
 
     /// <summary>Requests all pages of a list. Returns null if nobody is signed in.</summary>
-    /// <param name="page">creates the request for the page that begins at this index</param>
-    static async Task<FriendRecord[]?> RequestAllPages(Func<int, IRequest<FriendRecord[]>> page)
+    /// <param name="createRequest">creates the request for the page that begins at this index</param>
+    static async Task<FriendRecord[]?> RequestAllPages(Func<int, IRequest<FriendRecord[]>> createRequest)
     {
         var entries = new List<FriendRecord>();
         for (int startIndex = 0; ; startIndex = entries.Count)
         {
-            if (await RequestIfSignedIn(page(startIndex)) is not { } nextPage) return null;
+            if (await RequestIfSignedIn(createRequest(startIndex)) is not { } nextPage) return null;
             entries.AddRange(nextPage);
             if (nextPage.Length < PageSize) return [.. entries];
         }
@@ -45,8 +45,10 @@ public sealed partial class TapFriendsAPI
 
     // ---- lists and searches
 
-    public Task<FriendRecord[]?> QueryFriendList() => RequestAllPages(static from => new ListFriends(from, PageSize));
-    public Task<FriendRecord[]?> QueryBlockList() => RequestAllPages(static from => new ListBlocked(from, PageSize));
+    public Task<FriendRecord[]?> QueryFriendList() =>
+        RequestAllPages(static startIndex => new ListFriends(startIndex, PageSize));
+    public Task<FriendRecord[]?> QueryBlockList() =>
+        RequestAllPages(static startIndex => new ListBlocked(startIndex, PageSize));
     public Task<FriendRequest[]?> QueryFriendRequestList() => RequestIfSignedIn(new ListFriendRequests(0, PageSize));
 
     /// <summary>
@@ -54,8 +56,8 @@ public sealed partial class TapFriendsAPI
     /// </summary>
     [PartnerApi] public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size)
     {
-        if (CurrentUser.TapAuthAccessToken == "") return Task.FromResult<PlatformFriend[]?>([]);
-        return RequestIfSignedIn(new ListPlatformFriends(CurrentUser.TapAuthAccessToken, CurrentUser.TapAuthMacKey,
+        if (Player.TapAuthAccessToken == "") return Task.FromResult<PlatformFriend[]?>([]);
+        return RequestIfSignedIn(new ListPlatformFriends(Player.TapAuthAccessToken, Player.TapAuthMacKey,
             cursor, size));
     }
 
@@ -65,12 +67,12 @@ public sealed partial class TapFriendsAPI
     public async Task<FriendRecord?> SearchUserById(string objectId) =>
         (await RequestIfSignedIn(new FindPlayers(Id: objectId)))?.FirstOrDefault();
     public FriendRecord? GetFriendInfo(string userId) =>
-        CurrentUser.friendInfos.Find(friend => friend.User.Id == userId);
+        Player.friendInfos.Find(friend => friend.User.Id == userId);
 
     // ---- the cached list
 
     static readonly PerPlayer<SyncedList<FriendRecord>> friends =
-        new(static () => new(static friend => friend.User.Id, static () => CurrentUser.friendInfos, Instance.Sort));
+        new(static () => new(static friend => friend.User.Id, static () => Player.friendInfos, Instance.Sort));
 
     /// <summary>Loads the friends and the blocked players after sign-in.</summary>
     public async Task InitFriendInfos()
@@ -78,8 +80,8 @@ public sealed partial class TapFriendsAPI
         if (!IsSignedIn) return;
         await Cloud.RunAndLogErrors(async () =>
         {
-            await Refresh();
-            foreach (var blocked in await QueryBlockList() ?? []) AddBlocked(blocked.User.Id);
+            await LoadFriends();
+            foreach (var blockedPlayer in await QueryBlockList() ?? []) AddBlocked(blockedPlayer.User.Id);
         });
     }
 
@@ -89,7 +91,7 @@ public sealed partial class TapFriendsAPI
     public async Task UpdateFriendInfos()
     {
         if (!IsSignedIn || MenuManager.Instance is not { needUpdateFriendList: true }) return;
-        try { await Refresh(); }
+        try { await LoadFriends(); }
         catch (Exception error) { Engine.Log.Error("UpdateFriendInfos error:" + error.Message); }
     }
 
@@ -97,9 +99,9 @@ public sealed partial class TapFriendsAPI
     public async Task ReloadFriends()
     {
         await UpdateFriendInfos();
-        List<string> ids = [.. CurrentUser.friendInfos.Select(static friend => friend.User.Id)];
+        List<string> ids = [.. Player.friendInfos.Select(static friend => friend.User.Id)];
         var ranks = await TapDataStorage.Instance.GetFriendsRankingListData(ids);
-        foreach (var rank in ranks ?? []) CurrentUser.friendRankData[rank.userId] = rank;
+        foreach (var rank in ranks ?? []) Player.friendRankData[rank.userId] = rank;
     }
 
     /// <summary>Reloads the friends even if no screen shows them.</summary>
@@ -112,23 +114,23 @@ public sealed partial class TapFriendsAPI
         await refresh;
     }
 
-    async Task Refresh()
+    async Task LoadFriends()
     {
-        string accountId = CurrentUser.ObjectId;
+        string accountId = Player.ObjectId;
         bool isRead = await friends.Value.Read(async () =>
         {
-            var latest = await QueryFriendList();
-            return CurrentUser.ObjectId == accountId ? latest : null;
+            var latestFriends = await QueryFriendList();
+            return Player.ObjectId == accountId ? latestFriends : null;
         });
-        if (isRead) CurrentUser.areFriendsKnown = true;
+        if (isRead) Player.areFriendsKnown = true;
     }
 
     void Sort()
     {
-        var sorted = FriendOrder.Sort([.. CurrentUser.friendInfos], SortLogic);
-        CurrentUser.friendInfos.Clear();
-        CurrentUser.friendInfos.AddRange(sorted);
-        foreach (var friend in sorted) CurrentUser.friendBlockList.Remove(friend.User.Id);
+        var sortedFriends = FriendOrder.Sort([.. Player.friendInfos], SortLogic);
+        Player.friendInfos.Clear();
+        Player.friendInfos.AddRange(sortedFriends);
+        foreach (var friend in sortedFriends) Player.friendBlockList.Remove(friend.User.Id);
     }
 
     public int SortLogic(FriendRecord? a, FriendRecord? b) => FriendOrder.Compare(a, b);
@@ -141,7 +143,7 @@ public sealed partial class TapFriendsAPI
     /// <param name="onReceived">runs when the server has received the request</param>
     public void AddFriend(string objectId, Action? onReceived = null) => PostRequest(new(Id: objectId), () =>
     {
-        CurrentUser.friendBlockList.Remove(objectId);
+        Player.friendBlockList.Remove(objectId);
         onReceived?.Invoke();
     });
 
@@ -173,7 +175,7 @@ public sealed partial class TapFriendsAPI
         Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请", onArrival: () =>
         {
             if (type == ReplyType.Accept) _ = UpdateFriendInfos();
-            if (CurrentUser.friendRequests.Count == 0 && hasMoreRequests) _ = Cloud.RunAndLogErrors(LoadRequests);
+            if (Player.friendRequests.Count == 0 && hasMoreRequests) _ = Cloud.RunAndLogErrors(LoadRequests);
         });
     }
 
@@ -188,13 +190,13 @@ public sealed partial class TapFriendsAPI
 
     public Task UnblockFriend(string objectId) => SendChange(new BlockPlayer(objectId, false), () =>
     {
-        CurrentUser.friendBlockList.Remove(objectId);
+        Player.friendBlockList.Remove(objectId);
         return Task.CompletedTask;
     });
 
     static void AddBlocked(string id)
     {
-        if (!CurrentUser.friendBlockList.Contains(id)) CurrentUser.friendBlockList.Add(id);
+        if (!Player.friendBlockList.Contains(id)) Player.friendBlockList.Add(id);
         RemoveRequest(id);
         friends.Value.OnEntryChanged(id, null);
     }

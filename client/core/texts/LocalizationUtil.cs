@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 public static partial class LocalizationUtil
 {
     static readonly PerGame<TextTable?> current = new();
-    static readonly PerGame<HashSet<string>> missing = new(static () => []);
+    static readonly PerGame<HashSet<string>> missingTerms = new(static () => []);
 
     internal const string Untranslated = "Nobody has translated this text";
 
@@ -44,7 +44,7 @@ public static partial class LocalizationUtil
     {
         if (FindText(key) is { } text) return text;
         if (Table != null && term.Any(static letter => letter is >= '\u4e00' and <= '\u9fff')
-            && missing.Value.Add(term))
+            && missingTerms.Value.Add(term))
             Engine.Log.Error($"{Untranslated}: \"{term}\"");
         return term;
     }

@@ -6,10 +6,10 @@ public static class NumberViewUtil
     public static string FormatValue(int value) => value switch
     {
         < 1000 => Numbers.Format(value),
-        < 1_000_000 => Short(value / 1000f) + "K",
-        < 1_000_000_000 => Short(value / 1000000f) + "M",
-        _ => Short(value / 1000000000f) + "B"
+        < 1_000_000 => FormatDecimal(value / 1000f) + "K",
+        < 1_000_000_000 => FormatDecimal(value / 1000000f) + "M",
+        _ => FormatDecimal(value / 1000000000f) + "B"
     };
 
-    static string Short(float value) => Numbers.FormatDecimal(value);
+    static string FormatDecimal(float value) => Numbers.FormatDecimal(value);
 }

@@ -6,16 +6,16 @@ namespace Velmora.Client.Core;
 public static class PlayerText
 {
     /// <summary>Returns the text on a single line, with formatting tags disabled.</summary>
-    /// <param name="max">maximum length; longer texts end in an ellipsis</param>
-    public static string ToSingleLine(string words, int max = int.MaxValue)
+    /// <param name="maxLength">maximum length; longer texts end in an ellipsis</param>
+    public static string ToSingleLine(string text, int maxLength = int.MaxValue)
     {
-        if (words.Length > max)
+        if (text.Length > maxLength)
         {
-            int length = char.IsHighSurrogate(words[max - 2]) ? max - 2 : max - 1;
-            words = words[..length] + "…";
+            int length = char.IsHighSurrogate(text[maxLength - 2]) ? maxLength - 2 : maxLength - 1;
+            text = text[..length] + "…";
         }
-        if (words.AsSpan().IndexOfAnyInRange('\0', '\x1f') >= 0)
-            words = string.Concat(words.Select(static letter => char.IsControl(letter) ? ' ' : letter));
-        return RichText.Escape(words);
+        if (text.AsSpan().IndexOfAnyInRange('\0', '\x1f') >= 0)
+            text = string.Concat(text.Select(static letter => char.IsControl(letter) ? ' ' : letter));
+        return RichText.Escape(text);
     }
 }

@@ -24,9 +24,9 @@ static unsafe partial class RuleNumbers
         ["raiseSeconds"] = static () => RuntimeConfig.RaiseUntil,
         ["bestLoser"] = static () => MatchScores.ConsolationShare * 100,
         ["recallSeconds"] = static () => RuntimeConfig.RecallTime.ToFloat(),
-        ["healSeconds"] = static () => Hero<Abilities>()->Recovery.TimeControl.Cooldown.ToFloat(),
+        ["healSeconds"] = static () => GetHeroComponent<Abilities>()->Recovery.TimeControl.Cooldown.ToFloat(),
         ["mostAttackSpeed"] = static () =>
-            Hero<CharacterData>()->BaseStats.AttackSpeedAddition.MaxValue.ToFloat() * 100,
+            GetHeroComponent<CharacterData>()->BaseStats.AttackSpeedAddition.MaxValue.ToFloat() * 100,
         ["mostCooldown"] = static () => RuntimeConfig.MaxCooldownReduction.ToFloat() * 100,
         ["renaming"] = static () => Rename.Cost,
         ["packCoins"] = static () => PurchaseDelivery.PackCoins,
@@ -52,7 +52,8 @@ static unsafe partial class RuleNumbers
     /// </summary>
     const string DescriptionSuffix = "描述";
 
-    static T* Hero<T>() where T : unmanaged => GameData.Content.Assets.Find(GameData.Heroes[0].Prototype)!.Find<T>();
+    static T* GetHeroComponent<T>() where T : unmanaged =>
+        GameData.Content.Assets.Find(GameData.Heroes[0].Prototype)!.Find<T>();
 
     public static string? Find(string name) =>
         numbers.TryGetValue(name, out var number) ? Numbers.FormatDecimal(number()) : null;

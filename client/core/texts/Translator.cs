@@ -9,7 +9,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public static class Translator
 {
-    sealed record Answer(string? Translation = null, string? Error = null);
+    sealed record TranslatorResponse(string? Translation = null, string? Error = null);
 
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromSeconds(15),
         MaxResponseContentBufferSize = 1 << 20 };
@@ -20,11 +20,11 @@ public static class Translator
     public static async Task<string?> Translate(string text, string from, string to)
     {
         if (Cloud.Edition.Translator.Length == 0 || from == to) return null;
-        Answer response;
+        TranslatorResponse response;
         try
         {
             using var reply = await http.PostAsJsonAsync(Cloud.Edition.Translator, new { from, to, text });
-            response = await reply.Content.ReadFromJsonAsync<Answer>() ?? new();
+            response = await reply.Content.ReadFromJsonAsync<TranslatorResponse>() ?? new();
         }
         catch (Exception error) when (error is HttpRequestException or TaskCanceledException or JsonException
             or InvalidOperationException or UriFormatException)

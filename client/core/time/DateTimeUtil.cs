@@ -41,7 +41,8 @@ public static class DateTimeUtil
 
     /// <summary>Returns the current time in UTC.</summary>
     public static DateTime GetWorldTime() =>
-        serverTime.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
+        serverTime.Value is var (now, timestamp) ? now + Clock.GetElapsedTime(timestamp)
+            : Clock.GetUtcNow().UtcDateTime;
 
     /// <summary>The player's local time.</summary>
     public static DateTime GetLocalTime() => ToLocalTime(GetWorldTime());

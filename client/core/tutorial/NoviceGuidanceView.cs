@@ -9,14 +9,14 @@ public sealed class NoviceGuidanceView : Component
     int subscriptions;
     Widget closeBtn = null!;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>
     /// Whether rewards and questions may appear: the player has completed the tutorial match, and the teacher isn't
     /// speaking.
     /// </summary>
     public static bool AllowsPopUps =>
-        CurrentUser.isCompletedNoviceGuidance || CurrentUser.isCompletedNoviceGuidanceGame
+        Player.isCompletedNoviceGuidance || Player.isCompletedNoviceGuidanceGame
             && !TutorialController.IsTutorialActive;
 
     /// <summary>Adds the tutorial to a scene, hidden and in front of everything else.</summary>
@@ -73,12 +73,12 @@ public sealed class NoviceGuidanceView : Component
     static void ShowFirst() => ExplainPage(0);
 
     /// <summary>Marks the tutorial as complete.</summary>
-    static void Finish() => CurrentUser.isCompletedNoviceGuidance = true;
+    static void Finish() => Player.isCompletedNoviceGuidance = true;
 
     /// <summary>Explains a page that has just opened, unless the tutorial is complete.</summary>
     public static void ExplainPage(int page)
     {
-        if (CurrentUser.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete) return;
+        if (Player.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete) return;
         if (TutorialController.instance is not { } teacher) return;
         teacher.Node.MoveToFront();
         teacher.ShowStep(page);

@@ -33,7 +33,7 @@ public class Popup : Component
     public void Open()
     {
         Node.Visible = true;
-        if (motion.Current == Opened) return;
+        if (motion.CurrentState == Opened) return;
         motion.Play(Opened);
         GUISoundManager.Instance?.PlayCardWooshSound();
         if (createBackground) AddBackground();
@@ -41,7 +41,7 @@ public class Popup : Component
 
     public void Hide()
     {
-        if (motion.Current != Opened) return;
+        if (motion.CurrentState != Opened) return;
         motion.Play(Closed);
         RemoveBackground();
     }

@@ -43,7 +43,7 @@ public sealed partial class TutorialController : Component
     TutorialPopup popup = null!;
     Widget hiddenBtn = null!;
     FocusHole hole = null!;
-    TutorialStep current;
+    TutorialStep shownStep;
     Node? currentTarget;
 
     /// <summary>When the delay before the next step began.</summary>
@@ -150,11 +150,11 @@ public sealed partial class TutorialController : Component
             HideTutorial();
             return;
         }
-        current = steps[currentStep];
-        popup.SetStep(current);
-        var target = Find(current.target_obj);
+        shownStep = steps[currentStep];
+        popup.SetStep(shownStep);
+        var target = Find(shownStep.target_obj);
         if (target != null) Focus(target);
-        else if (current.target_obj != "" && !retried)
+        else if (shownStep.target_obj != "" && !retried)
         {
             retried = true;                                    // the target may appear a moment later
             currentStep--;
@@ -174,9 +174,9 @@ public sealed partial class TutorialController : Component
     Node? Find(string target)
     {
         if (target == "") return null;
-        Node? found = App.Stage.Root;
-        foreach (string name in target.Split('/')) found = found?.FindAll<Node>(name).FindLast(node => node.IsShown);
-        return found;
+        Node? match = App.Stage.Root;
+        foreach (string name in target.Split('/')) match = match?.FindAll<Node>(name).FindLast(node => node.IsShown);
+        return match;
     }
 
     void Focus(Node target)
@@ -186,9 +186,9 @@ public sealed partial class TutorialController : Component
         currentTarget = target;
         HideButton();
         popup.nextBtn.Node.Visible = false;
-        if (current.isClickable && target is Widget { IsButton: true })
+        if (shownStep.isClickable && target is Widget { IsButton: true })
             App.Scheduler.After(hiddenBtn, ButtonDelay, () => hiddenBtn.Visible = true);
-        TutorialEvents.Focus(current.target_obj, Measure(target).Middle);
+        TutorialEvents.Focus(shownStep.target_obj, Measure(target).Middle);
         TutorialEvents.Progress(currentStep, steps.Length);
     }
 
@@ -202,7 +202,7 @@ public sealed partial class TutorialController : Component
     void OnHiddenClick()
     {
         bool continuesTutorial =
-            current.isReplacingNextButton;          // read before the click, which may request another step
+            shownStep.isReplacingNextButton;          // read before the click, which may request another step
         ((Widget)currentTarget!).Click();
         if (continuesTutorial) PressNext();
     }

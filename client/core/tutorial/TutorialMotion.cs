@@ -64,10 +64,11 @@ public sealed partial class TutorialController
         hole.RestWidth = holeWidth;
         hole.Middle = maskPlace.Update(time, target.Middle);
         hole.Opening = maskSize.Update(time, isSqueezed ? new(holeWidth * .3f, holeWidth * 2) : new(holeWidth));
-        var preferred = popup.CalculatePopupPosition(target.Middle, holeWidth);
+        var preferredPosition = popup.CalculatePopupPosition(target.Middle, holeWidth);
         var holeArea = new Box(target.Middle - new Vector2(holeWidth / 2), new(holeWidth));
         popup.Node.Position = popupPlace.Update(time,
-            popup.FindFreePosition(preferred, [holeArea, .. AreasToKeepVisible().Select(MakeRelativeToMiddle)]));
+            popup.FindFreePosition(preferredPosition,
+                [holeArea, .. AreasToKeepVisible().Select(MakeRelativeToMiddle)]));
         (hiddenBtn.Position, hiddenBtn.Size) = (target.Middle, new(holeWidth));
     }
 

@@ -36,24 +36,25 @@ public sealed class TutorialPopup : Popup
     /// Returns a position between the middle of the screen and the target, next to the hole. All positions are relative
     /// to the middle of the screen.
     /// </summary>
-    public Vector2 CalculatePopupPosition(Vector2 target, float hole)
+    public Vector2 CalculatePopupPosition(Vector2 target, float holeWidth)
     {
         float distance = target.Length();
         var direction = distance > 1e-5f ? target / distance : Vector2.Zero;
         var limit = (Node.Parent!.LocalSize - Node.Size) / 2;
-        return Vector2.Clamp(direction * (distance - hole / 2 - Node.Size.Length() / 2), -limit, limit);
+        return Vector2.Clamp(direction * (distance - holeWidth / 2 - Node.Size.Length() / 2), -limit, limit);
     }
 
     /// <summary>
-    /// Returns the position nearest to <paramref name="preferred"/> where neither the teacher nor the text covers one
+    /// Returns the position nearest to <paramref name="preferredPosition"/> where neither the teacher nor the text
+    /// covers one
     /// of the areas.
     /// </summary>
-    public Vector2 FindFreePosition(Vector2 preferred, ReadOnlySpan<Box> areas)
+    public Vector2 FindFreePosition(Vector2 preferredPosition, ReadOnlySpan<Box> areas)
     {
         var halfSize = Node.Size / 2 + teacherOverhang;
         var size = Node.Size + teacherOverhang;
         var limit = (Node.Parent!.LocalSize - Node.Size) / 2;
-        var best = preferred;
+        var bestPosition = preferredPosition;
         float minDistance = float.MaxValue;
         // Try the positions next to each edge of the areas, horizontally and vertically.
         for (int i = 0; i <= areas.Length * 2; i++)
@@ -61,22 +62,22 @@ public sealed class TutorialPopup : Popup
             {
                 float x = i switch
                 {
-                    0 => preferred.X,
+                    0 => preferredPosition.X,
                     _ when i % 2 == 1 => areas[i / 2].X - Node.Size.X / 2,
                     _ => areas[i / 2 - 1].Right + halfSize.X
                 };
                 float y = j switch
                 {
-                    0 => preferred.Y,
+                    0 => preferredPosition.Y,
                     _ when j % 2 == 1 => areas[j / 2].Y - Node.Size.Y / 2,
                     _ => areas[j / 2 - 1].Bottom + halfSize.Y
                 };
                 var place = Vector2.Clamp(new(x, y), teacherOverhang - limit, limit);
-                float distance = Vector2.DistanceSquared(place, preferred);
+                float distance = Vector2.DistanceSquared(place, preferredPosition);
                 if (distance >= minDistance || CoversAny(new(place - halfSize, size), areas)) continue;
-                (best, minDistance) = (place, distance);
+                (bestPosition, minDistance) = (place, distance);
             }
-        return best;
+        return bestPosition;
     }
 
     static bool CoversAny(Box popupArea, ReadOnlySpan<Box> areas)

@@ -41,7 +41,7 @@ sealed class BackupInheritView
     }
 
     /// <summary>The selected heirloom; null if the player doesn't own it.</summary>
-    public InheritInfo? Chosen { get; private set; }
+    public InheritInfo? ChosenHeirloom { get; private set; }
 
     /// <param name="place">the slot, from 0</param>
     /// <param name="id">the heirloom in this slot</param>
@@ -62,18 +62,19 @@ sealed class BackupInheritView
 
     void Choose(InheritInfoAsset? piece)
     {
-        (shownPiece, Chosen) = (piece, piece == null ? null : HeirloomSets.FindOwned(piece.PieceId));
+        (shownPiece, ChosenHeirloom) = (piece, piece == null ? null : HeirloomSets.FindOwned(piece.PieceId));
         backupItems.Refresh();
         foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems])
             part.Visible = piece != null;
-        (tips.Visible, tips.Text) = (piece == null, InheritItem.Advice);
+        (tips.Visible, tips.Text) = (piece == null, InheritItem.EmptyHint);
         // Without an heirloom, the buttons are grey. They stay enabled, because a tap explains what is missing.
         var screens = view.Scene!.App.Screens;
-        screens.ApplyLook(equip, Chosen == null || Chosen.id == equippedId ? "btn_disabled" : "btn_blue");
-        screens.ApplyLook(upgrade, Chosen == null ? "btn_disabled" : "btn_gold");
+        screens.ApplyLook(equip, ChosenHeirloom == null || ChosenHeirloom.id == equippedId
+            ? "btn_disabled" : "btn_blue");
+        screens.ApplyLook(upgrade, ChosenHeirloom == null ? "btn_disabled" : "btn_gold");
         if (piece == null) return;
-        var colours = InheritItem.Colours(piece.Quality);
-        (cell.Look, iconImg.Look) = (InheritItem.Cell(piece), InheritItem.Picture(piece));
+        var colours = InheritItem.GetColours(piece.Quality);
+        (cell.Look, iconImg.Look) = (InheritItem.GetCellLook(piece), InheritItem.GetImageLook(piece));
         nameTxt.Text = MenuManager.Localization(piece.Title);
         nameTxt.Style = nameTxt.Style with { Colour = colours.Name };
         qualityTxt.Text = MenuManager.Localization(qualities[(int)piece.Quality]);
@@ -91,8 +92,8 @@ sealed class BackupInheritView
     {
         var heirloom = HeirloomSets.FindOwned(piece.PieceId) ?? new() { id = piece.PieceId, level = 1 };
         bool isFound = IsFound(piece);
-        row.Find<Widget>("bg").Look = InheritItem.Cell(piece);
-        row.Find<Widget>("iconImg").Look = InheritItem.Picture(piece);
+        row.Find<Widget>("bg").Look = InheritItem.GetCellLook(piece);
+        row.Find<Widget>("iconImg").Look = InheritItem.GetImageLook(piece);
         row.Find("iconImg").Alpha = isFound ? 1 : .35f;
         row.Find<Widget>("levelTxt").Text = Numbers.Format(heirloom.level);
         row.Find("unLock").Visible = !isFound;

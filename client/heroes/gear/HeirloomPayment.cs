@@ -8,17 +8,17 @@ static class HeirloomPayment
     /// <summary>Prevents a second payment while one is in progress.</summary>
     static readonly PerPlayer<bool> isPaying = new();
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Pays for an upgrade. If the player has too few vouchers, offers to buy some.</summary>
     /// <param name="retry">repeats the upgrade after the player has bought vouchers</param>
     /// <returns>whether the upgrade has succeeded</returns>
     public static async Task<bool> PayUpgrade(Panel panel, UpgradeHeirlooms upgrade, Func<Task> retry)
     {
-        if (!upgrade.WithVouchers || CurrentUser.Voucher >= upgrade.Price)
+        if (!upgrade.WithVouchers || Player.Voucher >= upgrade.Price)
             return await Pay(panel, upgrade,
                 upgrade.WithVouchers ? FailureTexts.GearForVouchers : FailureTexts.GearForTickets);
-        Panel.GetOrCreate<InsufficientVoucherView>(panel.Scene).Offer(upgrade.Price - CurrentUser.Voucher, "Inherit",
+        Panel.GetOrCreate<InsufficientVoucherView>(panel.Scene).Offer(upgrade.Price - Player.Voucher, "Inherit",
             retry);
         return false;
     }
@@ -29,9 +29,9 @@ static class HeirloomPayment
         isPaying.Value = true;
         try
         {
-            string accountId = CurrentUser.ObjectId;
+            string accountId = Player.ObjectId;
             var (outcome, _) = await TapDataStorage.Instance.Execute(action);
-            return accountId == CurrentUser.ObjectId
+            return accountId == Player.ObjectId
                 && (outcome == Outcome.Done || Reject(outcome.GetFailureText(texts)));
         }
         finally { isPaying.Value = false; }

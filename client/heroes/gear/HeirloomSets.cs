@@ -12,7 +12,7 @@ public static class HeirloomSets
         GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId)
             .ToDictionary(piece => piece.PieceId);
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     public static InheritInfoAsset? FindHeirloom(int id) => pieces.GetValueOrDefault(id);
 
@@ -24,7 +24,7 @@ public static class HeirloomSets
         pieces.Values.Where(piece => piece.Quality == quality);
 
     /// <summary>Returns the level and the parts of an heirloom; null if the player doesn't own it.</summary>
-    public static InheritInfo? FindOwned(int id) => CurrentUser.Heirlooms.infos.Find(heirloom => heirloom.id == id);
+    public static InheritInfo? FindOwned(int id) => Player.Heirlooms.infos.Find(heirloom => heirloom.id == id);
 
     // ---- the set that a hero wears
 
@@ -32,7 +32,7 @@ public static class HeirloomSets
     /// Returns the index of the set that the hero wears, which this device stores; 0 if there is no such set.
     /// </summary>
     public static int GetSelectedSet(string hero, Preferences preferences) =>
-        preferences.GetInt("inherit-" + hero) is > 0 and var page && page < CurrentUser.Heirlooms.inheritPageInfos.Count
+        preferences.GetInt("inherit-" + hero) is > 0 and var page && page < Player.Heirlooms.inheritPageInfos.Count
             ? page : 0;
 
     public static void SelectSet(string hero, int page, Preferences preferences) =>
@@ -42,11 +42,11 @@ public static class HeirloomSets
     /// Returns the name that the player has given to a set, or a default name such as "传承页2". Default names are
     /// translated, even if they were stored in another language.
     /// </summary>
-    public static string NameOf(InheritPage page)
+    public static string GetName(InheritPage page)
     {
         const string term = "传承页";
         string name = page.name, localizedTerm = MenuManager.Localization(term);
-        if (name == "") return localizedTerm + (CurrentUser.Heirlooms.inheritPageInfos.IndexOf(page) + 1);
+        if (name == "") return localizedTerm + (Player.Heirlooms.inheritPageInfos.IndexOf(page) + 1);
         var defaultPrefix = LocalizationUtil.Table?.FindAll(term)
             .FirstOrDefault(word => name.StartsWith(word, StringComparison.Ordinal)
                 && int.TryParse(name.AsSpan(word.Length), out _));
@@ -60,5 +60,5 @@ public static class HeirloomSets
     /// <param name="ids">the heirlooms of the set</param>
     /// <param name="totals">the sums of their attributes</param>
     public static int GetInheritPageInfo(IReadOnlyList<int> ids, out List<AttributeInfo> totals) =>
-        Heirlooms.SumAttributes(ids, CurrentUser.Heirlooms.infos, pieces, out totals);
+        Heirlooms.SumAttributes(ids, Player.Heirlooms.infos, pieces, out totals);
 }

@@ -15,14 +15,14 @@ public static class InheritAttributeItem
     public static void Show(Node row, AttributeType type, Fp value)
     {
         row.Find<Widget>("attributeTxt").Text = MenuManager.Localization(names[(int)type]);
-        row.Find<Widget>("valueTxt").Text = TextOf(type, value);
+        row.Find<Widget>("valueTxt").Text = FormatValue(type, value);
     }
 
-    public static string TextOf(AttributeType type, Fp value)
+    public static string FormatValue(AttributeType type, Fp value)
     {
-        bool isShare = type is AttributeType.AttackSpeedAddition or AttributeType.CDReduction
+        bool isPercentage = type is AttributeType.AttackSpeedAddition or AttributeType.CDReduction
             or AttributeType.CriticalHitProbability
             or AttributeType.PhysicalBloodSucking or AttributeType.MagicBloodSucking;
-        return "+" + Numbers.FormatDecimal(Math.Round(value.ToDouble(), 1)) + (isShare ? "%" : "");
+        return "+" + Numbers.FormatDecimal(Math.Round(value.ToDouble(), 1)) + (isPercentage ? "%" : "");
     }
 }

@@ -7,20 +7,21 @@ static class InheritItem
 {
     public static readonly string[] Types = ["肩甲", "头盔", "项链", "护手", "胸甲", "戒指", "武器", "鞋子", "饰品"];
 
-    public static string Cell(InheritInfoAsset? piece) => $"cell_{(int)(piece?.Quality ?? InheritQuality.Empty)}";
+    public static string GetCellLook(InheritInfoAsset? piece) =>
+        $"cell_{(int)(piece?.Quality ?? InheritQuality.Empty)}";
 
-    public static string Picture(InheritInfoAsset piece) => "item/h_" + piece.PieceId;
+    public static string GetImageLook(InheritInfoAsset piece) => "item/h_" + piece.PieceId;
 
     /// <summary>The text for an empty slot or set. It tells players without heirlooms to open chests.</summary>
-    public static string Advice =>
+    public static string EmptyHint =>
         MenuManager.Localization(UserManager.Instance.Heirlooms.infos.Count == 0 ? "还没有传承，去开宝箱吧" : "这里还空着，挑一件传承吧");
 
     /// <summary>Returns the colours for a quality. Names are a little paler.</summary>
-    public static (Color Name, Color Quality) Colours(InheritQuality quality) => quality switch
+    public static (Color Name, Color Quality) GetColours(InheritQuality quality) => quality switch
     {
-        InheritQuality.Rare => (Colour("#F0CCFF"), Colour("#DF7DFF")),
-        InheritQuality.Epic => (Colour("#FFDDB8"), Colour("#FFB070")),
-        _ => (Colour("#DCEFFF"), Colour("#7DBDFF"))
+        InheritQuality.Rare => (ParseColour("#F0CCFF"), ParseColour("#DF7DFF")),
+        InheritQuality.Epic => (ParseColour("#FFDDB8"), ParseColour("#FFB070")),
+        _ => (ParseColour("#DCEFFF"), ParseColour("#7DBDFF"))
     };
 
     /// <summary>
@@ -31,30 +32,30 @@ static class InheritItem
     {
         int neededDebris = HeirloomLevel.GetUpgradeDebris(heirloom.level);
         bool isHighest = heirloom.level >= HeirloomLevel.MaxLevel, canUpgrade = heirloom.debris >= neededDebris;
-        if (isHighest) bar.Tint = Colour("#FFC93A");
-        else bar.Tint = Colour(canUpgrade ? "#5AC85A" : "#6FA8FF");
+        if (isHighest) bar.Tint = ParseColour("#FFC93A");
+        else bar.Tint = ParseColour(canUpgrade ? "#5AC85A" : "#6FA8FF");
         bar.Fill = isHighest || canUpgrade ? 1 : (float)heirloom.debris / neededDebris;
         bar.Visible = bar.Fill > 0;
         text.Text = isHighest ? "Max" : $"{heirloom.debris}/{neededDebris}";
     }
 
-    static Color Colour(string text) => Screen.Drawing.Colours.Parse(text);
+    static Color ParseColour(string text) => Screen.Drawing.Colours.Parse(text);
 
     /// <summary>Shows a slot of a set, and the heirloom in it.</summary>
     public static void Show(Node row, int place, int id, bool isChosen)
     {
         var piece = HeirloomSets.FindHeirloom(id);
-        row.Find<Widget>("bg").Look = Cell(piece);
+        row.Find<Widget>("bg").Look = GetCellLook(piece);
         row.Find<Widget>("typeTxt").Text = MenuManager.Localization(Types[place]);
         row.Find("selectionFrame").Visible = isChosen;
         var (icon, name) = (row.Find<Widget>("iconImg"), row.Find<Widget>("nameTxt"));
         row.Find("levelTxt").Visible = row.Find("typeTxt").Visible = piece != null;
         // An empty slot shows the silhouette of an heirloom that fits into it.
-        (icon.Tint, icon.Alpha) = piece == null ? (Colour("#1C0F34"), .45f) : (Color.White, 1);
+        (icon.Tint, icon.Alpha) = piece == null ? (ParseColour("#1C0F34"), .45f) : (Color.White, 1);
         if (piece == null) (icon.Look, name.Text) = ($"item/h_{place + 1}01", MenuManager.Localization(Types[place]));
         else
         {
-            icon.Look = Picture(piece);
+            icon.Look = GetImageLook(piece);
             row.Find<Widget>("levelTxt").Text = Numbers.FormatLevel(HeirloomSets.FindOwned(id)?.level ?? 1);
             name.Text = MenuManager.Localization(piece.Title);
         }

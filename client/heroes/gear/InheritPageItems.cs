@@ -9,7 +9,7 @@ namespace Velmora.Client.Heroes;
 sealed class InheritPageItems
 {
     /// <summary>Stands for a set that the player hasn't bought.</summary>
-    const int Locked = -1;
+    const int LockedSet = -1;
 
     [Id] readonly Node attributeView = null!;
 
@@ -17,7 +17,7 @@ sealed class InheritPageItems
     readonly Func<int> getWornSet;
 
     /// <summary>The index of each row in the list.</summary>
-    readonly Dictionary<Node, int> rows = [];
+    readonly Dictionary<Node, int> rowIndices = [];
 
     /// <summary>The set in each row.</summary>
     readonly List<int> shownSets = [];
@@ -47,7 +47,7 @@ sealed class InheritPageItems
             int number = shownSets[i];
             var scene = window.Scene!;
             NewNameView.GetOrCreate(scene).Show("传承页名称",
-                Pages[number].name is { Length: > 0 } storedName ? storedName : HeirloomSets.NameOf(Pages[number]),
+                Pages[number].name is { Length: > 0 } storedName ? storedName : HeirloomSets.GetName(Pages[number]),
                 name =>
             {
                 Pages[number].name = name;
@@ -60,12 +60,12 @@ sealed class InheritPageItems
 
     static List<InheritPage> Pages => UserManager.Instance.Heirlooms.inheritPageInfos;
 
-    /// <param name="places">number of rows; those without a set are locked</param>
-    public void Show(int places)
+    /// <param name="rowCount">number of rows; those without a set are locked</param>
+    public void Show(int rowCount)
     {
         shownSets.Clear();
-        for (int i = 0; i < places; i++) shownSets.Add(i < Pages.Count ? i : Locked);
-        items.Count = places;
+        for (int i = 0; i < rowCount; i++) shownSets.Add(i < Pages.Count ? i : LockedSet);
+        items.Count = rowCount;
         items.Offset = 0;
         attributeView.Visible = false;
         items.Refresh();
@@ -80,28 +80,28 @@ sealed class InheritPageItems
 
     void Fill(Node row, int entry)
     {
-        if (rows.TryAdd(row, entry))
+        if (rowIndices.TryAdd(row, entry))
             ((Widget)row).Touched += touch => OnShowDetails(touch.Phase is TouchPhase.Down or TouchPhase.Move,
-                shownSets[rows[row]]);
-        rows[row] = entry;
+                shownSets[rowIndices[row]]);
+        rowIndices[row] = entry;
         int page = shownSets[entry];
-        bool isUsed = page == getWornSet(), isLocked = page == Locked;
+        bool isUsed = page == getWornSet(), isLocked = page == LockedSet;
         ((Widget)row).Look = isUsed ? "row_dark_selected" : "row_dark";
         foreach (string part in (string[])["levelTxt", "nameTxt", "changeNameBtn"]) row.Find(part).Visible = !isLocked;
         (row.Find("useBtn").Visible, row.Find("inUse").Visible) = (!isUsed && !isLocked, isUsed);
         foreach (string part in (string[])["notUnlocked", "unlockBtn"])
             if (row.FindOrNull(part) is { } button) button.Visible = isLocked;
         if (isLocked) return;
-        row.Find<Widget>("levelTxt").Text = LevelOf(Pages[page]);
-        row.Find<Widget>("nameTxt").Text = HeirloomSets.NameOf(Pages[page]);
+        row.Find<Widget>("levelTxt").Text = FormatLevel(Pages[page]);
+        row.Find<Widget>("nameTxt").Text = HeirloomSets.GetName(Pages[page]);
     }
 
-    public static string LevelOf(InheritPage page) =>
+    public static string FormatLevel(InheritPage page) =>
         Numbers.FormatLevel(HeirloomSets.GetInheritPageInfo(page.ids, out _));
 
     void OnShowDetails(bool isDown, int page)
     {
-        isDown &= page != Locked;
+        isDown &= page != LockedSet;
         if (attributeView.Visible == isDown) return;
         attributeView.Visible = isDown;
         if (!isDown) return;

@@ -11,7 +11,7 @@ sealed class InheritPageView(Func<int> getWornSet, Action<int> wearSet, Action o
 
     InheritPageItems items = null!;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     protected override void OnCreate()
     {
@@ -27,7 +27,7 @@ sealed class InheritPageView(Func<int> getWornSet, Action<int> wearSet, Action o
 
     void OnUnlock(int entry)
     {
-        int setCount = CurrentUser.Heirlooms.inheritPageInfos.Count, cost = BuyHeirloomSet.Prices[setCount - 1];
+        int setCount = Player.Heirlooms.inheritPageInfos.Count, cost = BuyHeirloomSet.Prices[setCount - 1];
         string question = string.Format(MenuManager.Localization("确定花费<color=#FED702>{0}</color>竞技券购买新的传承页吗？"), cost);
         PopUpUI.GetOrCreate(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"),
             MenuManager.Localization("取消"),

@@ -24,10 +24,10 @@ sealed class InheritStatisticsView
     public void UpdateInfo(InheritPage page)
     {
         int level = HeirloomSets.GetInheritPageInfo(page.ids, out totals);
-        (nameTxt.Text, levelTxt.Text) = (HeirloomSets.NameOf(page), Numbers.FormatLevel(level));
+        (nameTxt.Text, levelTxt.Text) = (HeirloomSets.GetName(page), Numbers.FormatLevel(level));
         itemParent.Count = totals.Count;
         tips.Visible = level == 0;
-        tips.Text = InheritItem.Advice;
+        tips.Text = InheritItem.EmptyHint;
         itemParent.Refresh();
         oneClickUnloadBtn.Enabled = oneClickUpgradeBtn.Enabled = level > 0;
     }

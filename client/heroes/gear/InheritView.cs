@@ -10,7 +10,7 @@ namespace Velmora.Client.Heroes;
 /// </summary>
 public sealed class InheritView() : Panel("gear", opens: static sounds => sounds.PlayEnterEquipmentSound())
 {
-    const float GloryDelay = .08f;
+    const float GlowInterval = .08f;
 
     [Id] readonly Widget hero = null!, selectionHero = null!, chest = null!, oneClickUpgradeBtn = null!, tab1 = null!;
     [Id] readonly ScrollList slots = null!;
@@ -27,11 +27,11 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     /// <summary>The selected slot; -1 for none.</summary>
     int equipIndex = -1;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>The selected set; null if the account hasn't loaded yet.</summary>
     public InheritPage? Page =>
-        pageIndex < CurrentUser.Heirlooms.inheritPageInfos.Count ? CurrentUser.Heirlooms.inheritPageInfos[pageIndex]
+        pageIndex < Player.Heirlooms.inheritPageInfos.Count ? Player.Heirlooms.inheritPageInfos[pageIndex]
             : null;
 
     /// <summary>
@@ -42,7 +42,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     {
         string hero = (FindOrNull(button.Scene!, "gear") as InheritView)?.wearer.HeroName
             ?? GameData.Heroes[0].HeroName;
-        var page = CurrentUser.Heirlooms.inheritPageInfos.ElementAtOrDefault(HeirloomSets.GetSelectedSet(hero,
+        var page = Player.Heirlooms.inheritPageInfos.ElementAtOrDefault(HeirloomSets.GetSelectedSet(hero,
             preferences));
         HeirloomBadges.GetRedDotData(page, out bool isRed, out int green);
         (button.Find("preparationRedDot").Visible, button.Find("inheritGreenDot").Visible) = (isRed, green > 0);
@@ -63,8 +63,8 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         OnTap("oneClickUpgradeBtn", () => oneClickUpgradeView.ShowOneClickUpgrade(Page!.ids));
         OnTap("closeInfo", CloseAlternatives);
         Widgets.Find("closeInfo").Attach(new KeyShortcut());
-        OnTap("equip", () => WithChosen(OnEquip));
-        OnTap("upgrade", () => WithChosen(oneClickUpgradeView.ShowInheritUpgrade));
+        OnTap("equip", () => RunForChosenHeirloom(OnEquip));
+        OnTap("upgrade", () => RunForChosenHeirloom(oneClickUpgradeView.ShowInheritUpgrade));
         selectionHero.Clicked += () => SelectionHero.GetOrCreate(Scene, OnSelectionHeroAction).ChangeActive();
         tab1.Clicked += () => SwitchTo(GetOrCreate<PreparationView>(Scene).SelectHero(wearer));
         chest.Clicked += () => GetOrCreate(Scene, "chests")!.SetActive();
@@ -99,9 +99,9 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     }
 
     /// <summary>Shows the set of a hero that the player has selected.</summary>
-    void OnSelectionHeroAction(HeroInfo chosen)
+    void OnSelectionHeroAction(HeroInfo newHero)
     {
-        wearer = chosen;
+        wearer = newHero;
         pageIndex = HeirloomSets.GetSelectedSet(wearer.HeroName, App.Preferences);
         selectionHero.Text = MenuManager.Localization(wearer.HeroName);
         stage.Show(HeroCollection.GetArtName(wearer, HeroCollection.GetSelectedSkin(wearer)));
@@ -127,7 +127,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         if (Page == null) return;
         statisticsView.UpdateInfo(Page);
         // The gold button is the next step. Players without heirlooms must open a chest.
-        bool hasPieces = CurrentUser.Heirlooms.infos.Count > 0;
+        bool hasPieces = Player.Heirlooms.infos.Count > 0;
         App.Screens.ApplyLook(chest, hasPieces ? "btn_blue" : "btn_gold");
         App.Screens.ApplyLook(oneClickUpgradeBtn, hasPieces ? "btn_gold" : "btn_blue");
         if (backupInheritView.Visible) backupInheritView.Refresh();
@@ -138,7 +138,8 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         UpdateInfo();
         float glowDelay = 0;
         foreach (var (place, slot) in slots.Children.Index())
-            if (pieces.Contains(Page!.ids[place])) GlowEffect.Attach(slot, slot.Find("bg"), glowDelay += GloryDelay);
+            if (pieces.Contains(Page!.ids[place]))
+                GlowEffect.Highlight(slot, slot.Find("bg"), glowDelay += GlowInterval);
     }
 
     // ---- slots and their alternatives
@@ -159,9 +160,9 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         UpdateInfo();
     }
 
-    void WithChosen(Action<InheritInfo> action)
+    void RunForChosenHeirloom(Action<InheritInfo> action)
     {
-        if (backupInheritView.Chosen is { } chosen) action(chosen);
+        if (backupInheritView.ChosenHeirloom is { } heirloom) action(heirloom);
         else ShowToast("请选择装备");
     }
 

@@ -11,7 +11,7 @@ namespace Velmora.Client.Heroes;
 sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : Panel("")
 {
     /// <summary>Two heirlooms are shown side by side. A single heirloom is this much further to the right.</summary>
-    const float ToMiddle = 174;
+    const float SingleHeirloomOffset = 174;
 
     static readonly Color affordableColour = Screen.Drawing.Colours.Parse("#F0E9C9"),
         unaffordableColour = Screen.Drawing.Colours.Parse("#D73131"), redColor = new(237, 120, 120);
@@ -31,7 +31,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
     IReadOnlyList<int> page = [];
     float firstPieceX;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     protected override void OnCreate()
     {
@@ -44,7 +44,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
     /// <summary>Shows the upgrade of a whole set.</summary>
     public void ShowOneClickUpgrade(IReadOnlyList<int> ids)
     {
-        plan = UpgradePlan.OfPage(ids);
+        plan = UpgradePlan.CreateForSet(ids);
         piece = null;
         page = ids;
         Show();
@@ -53,7 +53,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
     /// <summary>Shows the upgrade of a single heirloom.</summary>
     public void ShowInheritUpgrade(InheritInfo heirloom)
     {
-        plan = UpgradePlan.OfPiece(heirloom);
+        plan = UpgradePlan.CreateForHeirloom(heirloom);
         piece = heirloom;
         page = [];
         Show();
@@ -73,7 +73,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
         currentInherit.Visible = piece != null;
         upgradedInherit.Visible = piece != null && !plan.IsHighest;
         upgradeIcon.Visible = piece == null || !plan.IsHighest;
-        currentInherit.Position.X = plan.IsHighest ? firstPieceX + ToMiddle : firstPieceX;
+        currentInherit.Position.X = plan.IsHighest ? firstPieceX + SingleHeirloomOffset : firstPieceX;
         if (piece != null) ShowPieces(piece);
         currentLevelTxt.Text = Numbers.Format(plan.Level);
         upgradedLevelTxt.Text = Numbers.Format(plan.UpgradedLevel);
@@ -90,39 +90,39 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
 
     void ShowPrices()
     {
-        cashCountTxt.Text = Numbers.Format(CurrentUser.Cash);
+        cashCountTxt.Text = Numbers.Format(Player.Cash);
         cashPrice.Text = Numbers.Format(plan.Cash);
         voucherPrice.Text = Numbers.Format(plan.Vouchers);
-        bool isOpen = piece == null || plan.IsHighest || !plan.IsEmpty;
-        cashBtn.Enabled = isOpen;
-        voucherBtn.Enabled = isOpen;
-        PriceTag.ApplyStyle(cashBtn, "btn_gold", isOpen && CurrentUser.Cash >= plan.Cash);
-        PriceTag.ApplyStyle(voucherBtn, "btn_blue", isOpen && CurrentUser.Voucher >= plan.Vouchers);
-        cashPrice.Style = cashPrice.Style with { Colour = CurrentUser.Cash < plan.Cash
+        bool isEnabled = piece == null || plan.IsHighest || !plan.IsEmpty;
+        cashBtn.Enabled = isEnabled;
+        voucherBtn.Enabled = isEnabled;
+        PriceTag.ApplyStyle(cashBtn, "btn_gold", isEnabled && Player.Cash >= plan.Cash);
+        PriceTag.ApplyStyle(voucherBtn, "btn_blue", isEnabled && Player.Voucher >= plan.Vouchers);
+        cashPrice.Style = cashPrice.Style with { Colour = Player.Cash < plan.Cash
             ? unaffordableColour : affordableColour };
     }
 
     void ShowPieces(InheritInfo heirloom)
     {
-        ShowPiece(currentInherit, heirloom, isShort: plan is { IsEmpty: true, IsHighest: false });
+        ShowPiece(currentInherit, heirloom, lacksParts: plan is { IsEmpty: true, IsHighest: false });
         int debrisLeft = Math.Max(0, heirloom.debris - HeirloomLevel.GetUpgradeDebris(heirloom.level));
         ShowPiece(upgradedInherit, new() { id = heirloom.id, level = heirloom.level + 1, debris = debrisLeft },
-            isShort: false);
+            lacksParts: false);
     }
 
-    static void ShowPiece(Node panel, InheritInfo heirloom, bool isShort)
+    static void ShowPiece(Node panel, InheritInfo heirloom, bool lacksParts)
     {
         var info = HeirloomSets.FindHeirloom(heirloom.id)!;
-        panel.Find<Widget>("bg2").Look = InheritItem.Cell(info);
-        panel.Find<Widget>("iconImg3").Look = InheritItem.Picture(info);
+        panel.Find<Widget>("bg2").Look = InheritItem.GetCellLook(info);
+        panel.Find<Widget>("iconImg3").Look = InheritItem.GetImageLook(info);
         panel.Find<Widget>("levelTxt3").Text = Numbers.Format(heirloom.level);
         panel.Find<Widget>("nameTxt3").Text = MenuManager.Localization(info.Title);
         var name = panel.Find<Widget>("nameTxt3");
-        name.Style = name.Style with { Colour = InheritItem.Colours(info.Quality).Name };
+        name.Style = name.Style with { Colour = InheritItem.GetColours(info.Quality).Name };
         panel.Find("lightObj").Visible = heirloom.level >= HeirloomLevel.MaxLevel;
         var progress = panel.Find<Widget>("progressValueTxt2");
         InheritItem.ShowProgress(panel.Find<Widget>("progressBar2"), progress, heirloom);
-        progress.Style = progress.Style with { Colour = isShort ? redColor : Color.White };
+        progress.Style = progress.Style with { Colour = lacksParts ? redColor : Color.White };
     }
 
     static void ShowGain(Node row, AttributeInfo attribute)
@@ -131,7 +131,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
         if (attribute.Type == AttributeType.HealthRegen)
             row.Find<Widget>("attributeTxt").Text = MenuManager.Localization("生命恢复");
         row.Find<Widget>("addValueTxt").Text = attribute.UpgradeableValue == Fp.Zero
-            ? "" : InheritAttributeItem.TextOf(attribute.Type, attribute.UpgradeableValue);
+            ? "" : InheritAttributeItem.FormatValue(attribute.Type, attribute.UpgradeableValue);
     }
 
     // ---- paying
@@ -147,10 +147,10 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
         var boughtPlan = plan;
         var upgradedPiece = piece;
         var upgradedPage = page;
-        bool isDone = await pay(boughtPlan);
+        bool isPaid = await pay(boughtPlan);
         if (IsDestroyed) return;
         ShowPrices();
-        if (!isDone) return;
+        if (!isPaid) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         onUpgraded(boughtPlan.UpgradedIds);
         if (upgradedPiece == null) ShowToast("升级成功");
@@ -165,7 +165,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
         else
         {
             ShowInheritUpgrade(HeirloomSets.FindOwned(upgradedPiece.id)!);
-            GlowEffect.Attach(currentInherit, currentInherit.Find("bg2"));
+            GlowEffect.Highlight(currentInherit, currentInherit.Find("bg2"));
             foreach (var row in stats.Children) new ScaleFeedback(row.Find("valueTxt")).Play(App);
         }
     }

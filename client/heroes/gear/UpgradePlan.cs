@@ -31,7 +31,7 @@ public sealed class UpgradePlan
     public bool IsEmpty => UpgradedLevel == Level;
 
     /// <summary>Plans to upgrade every heirloom of a set as far as its parts allow.</summary>
-    public static UpgradePlan OfPage(IReadOnlyList<int> ids)
+    public static UpgradePlan CreateForSet(IReadOnlyList<int> ids)
     {
         var pieces = ids.Distinct().Select(HeirloomSets.FindOwned).OfType<InheritInfo>()
             .Where(static heirloom => HeirloomSets.FindHeirloom(heirloom.id) != null).ToArray();
@@ -39,17 +39,17 @@ public sealed class UpgradePlan
         var plan = new UpgradePlan { IsHighest = level == HeirloomSets.SlotCount * HeirloomLevel.MaxLevel };
         foreach (var heirloom in pieces) plan.Add(heirloom, HeirloomLevel.MaxLevel);
         // If nothing can be upgraded, show the price of the cheapest next level.
-        if (plan.IsEmpty) plan.Cash = pieces.Select(Price).DefaultIfEmpty(10000).Min();
+        if (plan.IsEmpty) plan.Cash = pieces.Select(GetPrice).DefaultIfEmpty(10000).Min();
         return plan;
     }
 
     /// <summary>Plans to upgrade one heirloom by one level.</summary>
-    public static UpgradePlan OfPiece(InheritInfo heirloom)
+    public static UpgradePlan CreateForHeirloom(InheritInfo heirloom)
     {
         var plan = new UpgradePlan { IsHighest = heirloom.level >= HeirloomLevel.MaxLevel };
         plan.Add(heirloom, 1);
         if (!plan.IsEmpty) return plan;
-        plan.Cash = Price(heirloom);
+        plan.Cash = GetPrice(heirloom);
         // Show the increase even if the player has too few parts.
         if (!plan.IsHighest)
             foreach (var (attribute,
@@ -58,31 +58,31 @@ public sealed class UpgradePlan
         return plan;
     }
 
-    static int Price(InheritInfo heirloom) =>
+    static int GetPrice(InheritInfo heirloom) =>
         HeirloomLevel.GetUpgradeCash(heirloom.level, HeirloomSets.FindHeirloom(heirloom.id)!.Quality);
 
     void Add(InheritInfo heirloom, int maxLevels)
     {
-        var upgraded = new InheritInfo { id = heirloom.id, level = heirloom.level, debris = heirloom.debris };
-        for (; maxLevels > 0 && HeirloomLevel.CanUpgrade(upgraded); maxLevels--)
+        var upgradedHeirloom = new InheritInfo { id = heirloom.id, level = heirloom.level, debris = heirloom.debris };
+        for (; maxLevels > 0 && HeirloomLevel.CanUpgrade(upgradedHeirloom); maxLevels--)
         {
-            Cash += Price(upgraded);
-            upgraded.debris -= HeirloomLevel.GetUpgradeDebris(upgraded.level);
-            upgraded.level++;
+            Cash += GetPrice(upgradedHeirloom);
+            upgradedHeirloom.debris -= HeirloomLevel.GetUpgradeDebris(upgradedHeirloom.level);
+            upgradedHeirloom.level++;
         }
         Level += heirloom.level;
-        UpgradedLevel += upgraded.level;
-        steps[heirloom.id] = (heirloom.level, upgraded.level);
+        UpgradedLevel += upgradedHeirloom.level;
+        steps[heirloom.id] = (heirloom.level, upgradedHeirloom.level);
         foreach (var attribute in HeirloomSets.FindHeirloom(heirloom.id)!.AttributeInfos)
         {
-            var sum = Attributes.Find(known => known.Type == attribute.Type);
+            var sum = Attributes.Find(existingSum => existingSum.Type == attribute.Type);
             if (sum == null)
             {
                 sum = new() { Type = attribute.Type };
                 Attributes.Add(sum);
             }
             sum.Value += attribute.GetValueAt(heirloom.level);
-            sum.UpgradeableValue += attribute.GrowthValue * (upgraded.level - heirloom.level);
+            sum.UpgradeableValue += attribute.GrowthValue * (upgradedHeirloom.level - heirloom.level);
         }
     }
 

@@ -22,7 +22,7 @@ public sealed partial class InputManager
     void SubscribeToSkillData() =>
         MatchSimulation.Session?.Events.Subscribe<EventSkillData>(this, e => UpdateSkillMarkerData(e));
 
-    static Vector2 ToVector(FpVec2 at) => new(at.X.ToFloat(), at.Y.ToFloat());
+    static Vector2 ToVector(FpVec2 position) => new(position.X.ToFloat(), position.Y.ToFloat());
 
     void UpdateSkillMarkerData(in EventSkillData e)
     {

@@ -52,7 +52,7 @@ public sealed class AnalogStick : UniversalButton
         if (directionalPointer != null) directionalPointer.Visible = false;
     }
 
-    public override void OnPointerDown(int id, Vector2 at)
+    public override void OnPointerDown(int id, Vector2 touchPosition)
     {
         if (state != ButtonState.Active) return;
         if (aimer != null)
@@ -64,37 +64,38 @@ public sealed class AnalogStick : UniversalButton
             var newCentre = restCentre;
             if (analogMode == AnalogMode.Free)
             {
-                float distance = Vector2.Distance(at, restCentre);
-                newCentre = distance < radius ? at : at + (restCentre - at) / distance * Math.Min(distance, radius);
+                float distance = Vector2.Distance(touchPosition, restCentre);
+                newCentre = distance < radius ? touchPosition
+                    : touchPosition + (restCentre - touchPosition) / distance * Math.Min(distance, radius);
                 newCentre.Y = Math.Min(newCentre.Y, App.Stage.Root.Size.Y - radius);
             }
             aimer.Position = initialPos + (newCentre - restCentre) / scale;
             origin = analogMode switch
             {
                 AnalogMode.Free => newCentre,
-                AnalogMode.SemiFixed => at,
+                AnalogMode.SemiFixed => touchPosition,
                 _ => restCentre,
             };
             if (dpadCosmetic != null) dpadCosmetic.Visible = false;
         }
-        else origin = at;
-        base.OnPointerDown(id, at);
-        UpdateAiming(analogMode == AnalogMode.Fixed ? origin : at);
+        else origin = touchPosition;
+        base.OnPointerDown(id, touchPosition);
+        UpdateAiming(analogMode == AnalogMode.Fixed ? origin : touchPosition);
     }
 
-    protected override void UpdateAiming(Vector2 at)
+    protected override void UpdateAiming(Vector2 touchPosition)
     {
-        fingerPosition = at;
+        fingerPosition = touchPosition;
         if (aimer == null)
         {
-            var offset = at - origin;
-            float max = Math.Max(Node.Bounds.Width, MinReach);
-            direction = new Vector2(offset.X, -offset.Y) / Math.Max(max, offset.Length());
+            var offset = touchPosition - origin;
+            float reach = Math.Max(Node.Bounds.Width, MinReach);
+            direction = new Vector2(offset.X, -offset.Y) / Math.Max(reach, offset.Length());
             return;
         }
         float radius = aimer.Size.X / 2 * AimerScale;
         float knobRadius = (pointer?.Size.X ?? 0) / 2 * AimerScale;
-        Aim(at - origin, radius - knobRadius, radius);
+        Aim(touchPosition - origin, radius - knobRadius, radius);
         if (directionalPointer == null) return;
         directionalPointer.Visible = direction.Length() > MinArrowDeflection;
         if (!directionalPointer.Visible) return;

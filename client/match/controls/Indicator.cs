@@ -71,13 +71,13 @@ public sealed class Indicator : Component
 
     /// <summary>Shows a ring around the hero, and the area that will be hit.</summary>
     /// <param name="scale">diameter of the area that will be hit, in ground units</param>
-    public void ShowTriggerAndLightColorRange(float range, float scale, Vector2 at)
+    public void ShowTriggerAndLightColorRange(float range, float scale, Vector2 areaCentre)
     {
         if (!isCanShow) return;
         lightColorRange = range;
         isTriggerShown = true;
         triggerScale = scale;
-        triggerPosition = at;
+        triggerPosition = areaCentre;
     }
 
     /// <summary>Shows a ring around the hero, and an arrow as long as its radius.</summary>

@@ -153,10 +153,10 @@ public sealed partial class InputManager : Component
 
     static float GetNumber(UEvent e) => ((FloatData)e.eventParams!).value;
 
-    T CreateControl<T>(string id, int index, Action<T>? set = null) where T : UniversalButton, new()
+    T CreateControl<T>(string id, int index, Action<T>? configure = null) where T : UniversalButton, new()
     {
         var control = new T { btnIndex = index };
-        set?.Invoke(control);
+        configure?.Invoke(control);
         return Node.Find(id).Attach(control);
     }
 

@@ -36,9 +36,9 @@ public sealed class LocalInputNew : Component
             SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = soldItem[0],
                 CommodityIndex = soldItem[1] });
         });
-        Subscribe(EventTypeName.INVINCIBLE_TOGGLE, e => ChangePractice(ref isInvincible, GetFlag(e)));
-        Subscribe(EventTypeName.COOLING, e => ChangePractice(ref isCooling, GetFlag(e)));
-        Subscribe(EventTypeName.AI_DISABLE_TOGGLE, e => ChangePractice(ref isAiDisable, GetFlag(e)));
+        Subscribe(EventTypeName.INVINCIBLE_TOGGLE, e => ChangePracticeSetting(ref isInvincible, GetFlag(e)));
+        Subscribe(EventTypeName.COOLING, e => ChangePracticeSetting(ref isCooling, GetFlag(e)));
+        Subscribe(EventTypeName.AI_DISABLE_TOGGLE, e => ChangePracticeSetting(ref isAiDisable, GetFlag(e)));
         Subscribe(EventTypeName.LEVEL_UP, _ => SendPracticeCommand(new() { IsLevelUp = true }));
         Subscribe(EventTypeName.RESET_LEVEL, _ => SendPracticeCommand(new() { IsResetLevel = true }));
         Subscribe(EventTypeName.ADD_COINS, _ => SendPracticeCommand(new() { IsAddCoins = true }));
@@ -79,7 +79,7 @@ public sealed class LocalInputNew : Component
         if (hangUpPrompt != null && (input.skillId != 0 || input.Direction != 0)) hangUpPrompt.Visible = false;
         InputManager.ResetInput();
         var packedInput = Unsafe.BitCast<Input, UInt128>(input);
-        if (Screen.Trace.IsOn && packedInput != lastInput) Screen.Trace.Record("input", input);
+        if (Screen.Trace.IsOn && packedInput != lastInput) Screen.Trace.WriteRecord("input", input);
         lastInput = packedInput;
         return packedInput;
     }
@@ -116,7 +116,7 @@ public sealed class LocalInputNew : Component
         sendMessageCD = MessagePause;
     }
 
-    void ChangePractice(ref bool setting, bool value)
+    void ChangePracticeSetting(ref bool setting, bool value)
     {
         setting = value;
         SendPracticeCommand(new());
@@ -137,11 +137,11 @@ public sealed class LocalInputNew : Component
     }
 
     /// <summary>Returns whether the command was sent. Check it before the player pays for something.</summary>
-    public static bool SendCommand(IWire command)
+    public static bool SendCommand(INetworkMessage command)
     {
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame) return false;
         if (!frame.Has<PlayerData>(GameManager.GetLocalPlayer())) return false;
-        if (Screen.Trace.IsOn) Screen.Trace.Record("command " + command.GetType().Name, command);
+        if (Screen.Trace.IsOn) Screen.Trace.WriteRecord("command " + command.GetType().Name, command);
         MatchSimulation.Send(command);
         return true;
     }

@@ -33,7 +33,7 @@ public sealed class MobileControllerSpecialEffects : Component
     public void SetHero(EntityRef hero)
     {
         for (int i = 0; i < skills.Length; i++)
-            skills[i].SetImage($"skill/{HeroLooks.WithoutSkin(HeroLooks.GetDrawing(hero))}_{i + 1}");
+            skills[i].SetImage($"skill/{HeroLooks.RemoveSkinSuffix(HeroLooks.GetDrawing(hero))}_{i + 1}");
     }
 
     public void AttackPressed() => Flash(0);

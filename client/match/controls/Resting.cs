@@ -74,7 +74,7 @@ public sealed partial class InputManager
         if (EntityViews.Instance is not { } views) return false;
         for (int i = 0; i < views.Count; i++)
             if (views[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero
-                && !hero.Figure.Intersect(area).IsEmpty)
+                && !hero.FigureBounds.Intersect(area).IsEmpty)
                 return true;
         return false;
     }

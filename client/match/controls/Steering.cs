@@ -30,11 +30,11 @@ public sealed partial class InputManager
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
         FadeUnusedControls(time, unit);
         RepeatAttack(frame, time);
-        bool isControlled = LockSkills(frame, unit);
+        bool areSkillsLocked = LockSkills(frame, unit);
         UpdateAim(frame);
         UpdateIndicator();
         UpdateLevelUps(unit);
-        UpdateCooldowns(frame, unit, isControlled);
+        UpdateCooldowns(frame, unit, areSkillsLocked);
         UpdatePortraits(frame, unit);
         canceller.Refresh();
     }
@@ -109,16 +109,17 @@ public sealed partial class InputManager
     {
         bool isDisabled = unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable
             or PlayerState.Silenced or PlayerState.Disappear;
-        bool isControlled = isDisabled
+        bool areSkillsLocked = isDisabled
             || frame.Has<Abilities>(entity) && frame.Get<Abilities>(entity).IsDisableOtherAbility(frame);
         for (int i = 0; i < 3; i++)
         {
-            var ability = isControlled ? frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + i) : null;
+            var ability = areSkillsLocked ? frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + i)
+                : null;
             bool isLocked = ability != null && !ability->UnControlled;
             specialEffects[i].SetNonRelease(isLocked);
             if (isLocked && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
         }
-        return isControlled;
+        return areSkillsLocked;
     }
 
     void UpdateAim(Frame frame)
@@ -128,15 +129,15 @@ public sealed partial class InputManager
             curSkillMakerPos = Vector2.Zero;
             return;
         }
-        var stick = skillButtons[curPressedSkillId].direction;
+        var stickDirection = skillButtons[curPressedSkillId].direction;
         float range = RangeOf(frame, curPressedSkillId);
         if (range == 0)
         {
-            curSkillMakerPos = stick;
+            curSkillMakerPos = stickDirection;
             return;
         }
-        if (stick.LengthSquared() > MinDragInputSquared) curDragSkillId = curPressedSkillId;
-        curSkillMakerPos = curDragSkillId == None ? Vector2.Zero : stick * range;
+        if (stickDirection.LengthSquared() > MinDragInputSquared) curDragSkillId = curPressedSkillId;
+        curSkillMakerPos = curDragSkillId == None ? Vector2.Zero : stickDirection * range;
     }
 
     unsafe float RangeOf(Frame frame, int skill)
@@ -170,7 +171,7 @@ public sealed partial class InputManager
         specialEffects.ShowSkillLevelUpButtonEffects(canLevelUp);
     }
 
-    unsafe void UpdateCooldowns(Frame frame, in CharacterData unit, bool isControlled)
+    unsafe void UpdateCooldowns(Frame frame, in CharacterData unit, bool areSkillsLocked)
     {
         ref readonly var abilities = ref frame.Get<Abilities>(entity);
         for (int i = 0; i < 3; i++)
@@ -185,7 +186,7 @@ public sealed partial class InputManager
             Fp remainingDuration = 0, duration = 0;
             if (ability != null) remainingDuration = GetRemainingDuration(*ability, out duration);
             specialEffects[i].ShowDuration(remainingDuration, duration);
-            bool isReady = UpdateButton(skillButtons[i], remainingCooldown, ability != null && !isControlled);
+            bool isReady = UpdateButton(skillButtons[i], remainingCooldown, ability != null && !areSkillsLocked);
             if (isReady) specialEffects[i].ShowReadyEffect();
         }
         Fp healCooldown = abilities.Recovery.TimeControl.Time;

@@ -56,12 +56,12 @@ public class UniversalButton : Component
     /// <summary>
     /// Presses the button, unless it is inactive or held by another finger.
     /// </summary>
-    public virtual void OnPointerDown(int id, Vector2 at)
+    public virtual void OnPointerDown(int id, Vector2 touchPosition)
     {
         if (state != ButtonState.Active) return;
         isFingerDown = true;
         fingerId = id;
-        initialFingerPosition = fingerPosition = at;
+        initialFingerPosition = fingerPosition = touchPosition;
         ShowAimer(isAimable);
         if (pointer != null && aimer != null)
             pointer.Position =
@@ -72,11 +72,11 @@ public class UniversalButton : Component
         onPointerDown?.Invoke(btnIndex);
     }
 
-    public virtual void OnDrag(int id, Vector2 at)
+    public virtual void OnDrag(int id, Vector2 touchPosition)
     {
         if (!isAimable || state != ButtonState.Pressed || id != fingerId) return;
         isManualAimOverride = true;
-        UpdateAiming(at);
+        UpdateAiming(touchPosition);
         UpdateSkillCancellerState();
         onDrag?.Invoke(btnIndex);
     }
@@ -109,10 +109,10 @@ public class UniversalButton : Component
         ShowAimer(false);
     }
 
-    protected virtual void UpdateAiming(Vector2 at)
+    protected virtual void UpdateAiming(Vector2 touchPosition)
     {
-        fingerPosition = at;
-        Aim(at - aimer!.Bounds.Middle, aimer.Bounds.Width / 2, aimer.Bounds.Width / 2);
+        fingerPosition = touchPosition;
+        Aim(touchPosition - aimer!.Bounds.Middle, aimer.Bounds.Width / 2, aimer.Bounds.Width / 2);
     }
 
     /// <summary>
@@ -123,11 +123,11 @@ public class UniversalButton : Component
 
     /// <summary>Moves the pointer, and sets <see cref="direction"/>.</summary>
     /// <param name="offset">from the middle of the aimer to the finger, in canvas units</param>
-    /// <param name="max">maximum distance of the pointer from the middle</param>
+    /// <param name="maxDistance">maximum distance of the pointer from the middle</param>
     /// <param name="radius">distance for a direction of length 1</param>
-    protected void Aim(Vector2 offset, float max, float radius)
+    protected void Aim(Vector2 offset, float maxDistance, float radius)
     {
-        if (offset.Length() > max) offset *= max / offset.Length();
+        if (offset.Length() > maxDistance) offset *= maxDistance / offset.Length();
         if (pointer != null)
             pointer.Position = aimer!.Size / 2 + offset / AimerScale - aimer.Size * pointer.Anchor
                 + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
@@ -143,10 +143,10 @@ public class UniversalButton : Component
     /// Enables or disables the button. If it is disabled while it is held, it is released without casting or cancelling
     /// anything.
     /// </summary>
-    public void SetActiveState(bool active)
+    public void SetActiveState(bool isEnabled)
     {
-        isActive = active;
-        bool isDropped = isFingerDown && !active;
+        isActive = isEnabled;
+        bool isDropped = isFingerDown && !isEnabled;
         if (isDropped) EndPress();
         UpdateButtonState();
         if (isDropped) onPointerUp?.Invoke(btnIndex);

@@ -60,10 +60,11 @@ public sealed class AbilityInfo : Component
     void OnPointerUp() => isStart = popUp.Visible = false;
 
     /// <summary>Hides the explanation if the player aims the skill.</summary>
-    void OnDrag2(Vector2 at)
+    void OnDrag2(Vector2 touchPosition)
     {
-        mousePosition ??= at;
-        if (Vector2.Distance(at, mousePosition.Value) is > MinDragDistance and < MaxDragDistance) OnPointerUp();
+        mousePosition ??= touchPosition;
+        if (Vector2.Distance(touchPosition, mousePosition.Value) is > MinDragDistance and < MaxDragDistance)
+            OnPointerUp();
     }
 
     protected override void OnUpdate(float time)

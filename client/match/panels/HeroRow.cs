@@ -22,7 +22,7 @@ public abstract unsafe class HeroRow
         deathCD = FindNumber("deathCD");
         level = FindNumber("level");
         estoppelToggle = new(widgets.Find<Widget>("estoppelToggle"), widgets.Find<Widget>("voice"),
-            on: "mute", off: "speak");
+            onLook: "mute", offLook: "speak");
         estoppelToggle.Changed += SetMuted;
     }
 

@@ -20,7 +20,7 @@ public sealed class MatchSucceededView()
     [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, priceTxt = null!, confirmBtn = null!,
         refuseBtn = null!;
     ReadyCheck? check;
-    int shownTime = -1, shownReady = -1;
+    int shownTime = -1, shownReadyCount = -1;
     float tempTime;                                     // seconds since the last sound of the countdown
     bool isAsking;
 
@@ -88,7 +88,7 @@ public sealed class MatchSucceededView()
         if (check.IsOver)
         {
             GUISoundManager.Instance?.PlayKickedOutOfQueueSound();
-            App.Scenes.Load(GameScene.Next());
+            App.Scenes.Load(GameScene.CreateNextScene());
             return;
         }
         if (check.HasRefused && Cloud.Connectivity.IsMatchStalled)
@@ -116,9 +116,9 @@ public sealed class MatchSucceededView()
 
     void ShowReadyCount()
     {
-        if (check!.ReadyCount == shownReady) return;
-        shownReady = check.ReadyCount;
-        readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady}/{check.PlayerCount}";
+        if (check!.ReadyCount == shownReadyCount) return;
+        shownReadyCount = check.ReadyCount;
+        readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReadyCount}/{check.PlayerCount}";
     }
 
     void ShowTime(int seconds)

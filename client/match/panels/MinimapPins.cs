@@ -49,21 +49,21 @@ public sealed class MinimapPins()
         else OnPointerUp(touch.Phase == TouchPhase.Up);
     }
 
-    void OnPointerDown(Vector2 at)
+    void OnPointerDown(Vector2 touchPosition)
     {
-        pressPosition = at;
+        pressPosition = touchPosition;
         choice = 0;
         var parent = OptionsPanel.Parent!;
         OptionsPanel.Anchor = Vector2.Zero;
         OptionsPanel.Pivot = new(.5f);
-        OptionsPanel.Position = (at - parent.Bounds.Position) / parent.TotalScale;
+        OptionsPanel.Position = (touchPosition - parent.Bounds.Position) / parent.TotalScale;
         OptionsPanel.Visible = true;
         AttackLabel.Visible = DefendLabel.Visible = false;
     }
 
-    void OnDrag(Vector2 at)
+    void OnDrag(Vector2 touchPosition)
     {
-        float pull = pressPosition.Y - at.Y;
+        float pull = pressPosition.Y - touchPosition.Y;
         choice = Math.Abs(pull) > ActiveThreshold ? Math.Sign(pull) : 0;
         (AttackLabel.Visible, DefendLabel.Visible) = (choice == 1, choice == -1);
     }
@@ -72,19 +72,19 @@ public sealed class MinimapPins()
     {
         OptionsPanel.Visible = false;
         if (!isLifted || choice == 0) return;
-        var at = ToGarden(pressPosition);
-        var position = new FpVec2((Fp)(double)at.X, (Fp)(double)at.Y);
+        var gardenPosition = ToGarden(pressPosition);
+        var position = new FpVec2((Fp)(double)gardenPosition.X, (Fp)(double)gardenPosition.Y);
         var type = choice < 0 ? PinedMessageType.Defend : PinedMessageType.Attack;
         MatchSimulation.Send(new PinnedMessage { Position = position, Type = type });
         Close();
     }
 
-    Vector2 ToGarden(Vector2 at)
+    Vector2 ToGarden(Vector2 touchPosition)
     {
         var place = map.Bounds;
         // The second team's map is mirrored, but the call is sent with the real position.
-        if (GameManager.Instance?.isMirrorFlip == true) at.X = 2 * place.Middle.X - at.X;
-        var point = (at - place.Position - place.Size * map.Pivot) / map.TotalScale / sheet.Scale;
+        if (GameManager.Instance?.isMirrorFlip == true) touchPosition.X = 2 * place.Middle.X - touchPosition.X;
+        var point = (touchPosition - place.Position - place.Size * map.Pivot) / map.TotalScale / sheet.Scale;
         return new Vector2(point.X, -point.Y) + sheet.Centre;
     }
 }

@@ -16,7 +16,7 @@ public sealed class MinimapUI : Component
     static readonly int mirroredColumn =
         (int)(2 * (GameData.Map.Middle - GameData.Map.FirstCell.X.ToFloat()) / GameData.Map.Cell.ToFloat()) - 1;
 
-    readonly string screen, dot;
+    readonly string screenName, dotPart;
     readonly List<Widget> heroDots = [];
     Widget? MapImage;
     Widget? Cells;                                      // the area that the viewer's team sees
@@ -30,9 +30,10 @@ public sealed class MinimapUI : Component
     /// <summary>The node with the marks of the palaces, if it isn't the map's own widget.</summary>
     public Node? Marks;
 
-    /// <param name="screen">the table that contains the widget of a dot</param>
-    /// <param name="dot">name of that widget</param>
-    public MinimapUI(string screen = "hud", string dot = "mark") => (this.screen, this.dot) = (screen, dot);
+    /// <param name="screenName">the table that contains the widget of a dot</param>
+    /// <param name="dotPart">name of that widget</param>
+    public MinimapUI(string screenName = "hud", string dotPart = "mark") =>
+        (this.screenName, this.dotPart) = (screenName, dotPart);
 
     protected override void OnCreate()
     {
@@ -51,9 +52,9 @@ public sealed class MinimapUI : Component
     static bool IsMirrored => GameManager.Instance?.isMirrorFlip == true;
 
     /// <summary>Converts a point of the garden into a position on the map, relative to its middle.</summary>
-    public Vector2 ToMap(FpVec2 at)
+    public Vector2 ToMap(FpVec2 position)
     {
-        var fromCentre = new Vector2(at.X.ToFloat() - Sheet.Centre.X, Sheet.Centre.Y - at.Y.ToFloat());
+        var fromCentre = new Vector2(position.X.ToFloat() - Sheet.Centre.X, Sheet.Centre.Y - position.Y.ToFloat());
         var point = fromCentre * Sheet.Scale + Offset;
         return IsMirrored ? point with { X = -point.X } : point;
     }
@@ -88,15 +89,15 @@ public sealed class MinimapUI : Component
         int heroCount = 0;
         foreach (var hero in frame.With<Transform2D, PlayerData, CharacterData>())
         {
-            if (heroCount == heroDots.Count) heroDots.Add(AddMark(screen, this.dot));
+            if (heroCount == heroDots.Count) heroDots.Add(AddMark(screenName, this.dotPart));
             var dot = heroDots[heroCount];
             heroCount++;
             ref readonly var unit = ref frame.Get<CharacterData>(hero);
-            var at = frame.Get<Transform2D>(hero).Position;
+            var position = frame.Get<Transform2D>(hero).Position;
             dot.Tint = hero == fog.localHero ? UISettings.Default.LocalPlayerHealthColor
                 : GetTeamColour(isOwnTeam: unit.TeamID == fog.teamID);
-            dot.Visible = fog.IsVisibleForLocals(at.X, at.Y, unit.TeamID, unit.Invisible.IsInvisible);
-            dot.Position = ToMap(at);
+            dot.Visible = fog.IsVisibleForLocals(position.X, position.Y, unit.TeamID, unit.Invisible.IsInvisible);
+            dot.Position = ToMap(position);
         }
         // There may be fewer heroes than before, because practice can replace a hero.
         for (; heroCount < heroDots.Count; heroCount++) heroDots[heroCount].Visible = false;
@@ -116,7 +117,7 @@ public sealed class MinimapUI : Component
 
     Widget AddMark(string screen, string part)
     {
-        var mark = Node.Add((Widget)App.Screens.Part(screen, part));
+        var mark = Node.Add((Widget)App.Screens.BuildPart(screen, part));
         mark.Anchor = mark.Pivot = new(.5f);
         return mark;
     }
@@ -128,11 +129,11 @@ public sealed class MinimapUI : Component
         else if (e.Type == PinedMessageType.Defend) ShowPin("defendPin", e.Position);
     }
 
-    public void ShowPin(string look, FpVec2 at)
+    public void ShowPin(string look, FpVec2 position)
     {
         var pin = AddMark("hud", look);
         pin.Pivot = new(.5f, 1);
-        pin.Position = ToMap(at);
+        pin.Position = ToMap(position);
         pin.Find("warning").Attach(new WarningPin());
         App.Scheduler.After(pin, PinTime, pin.Destroy);
     }

@@ -8,8 +8,8 @@ public sealed class PalaceAlarm : Component
 {
     const float PauseBetweenWarnings = 12;
 
-    double quietUntil;
-    ChangeDetector<int> lastHit;
+    double nextWarningTime;
+    ChangeDetector<int> lastHitTick;
 
     protected override void OnUpdate(float time)
     {
@@ -20,9 +20,9 @@ public sealed class PalaceAlarm : Component
         {
             if (frame.Get<CharacterData>(building) is not { Type: UnitType.Base } palace || palace.TeamID != team)
                 continue;
-            bool isHit = lastHit.DetectChange(palace.InjuredFrame);
-            if (!isHit || App.Time < quietUntil) continue;
-            quietUntil = App.Time + PauseBetweenWarnings;
+            bool isHit = lastHitTick.DetectChange(palace.InjuredFrame);
+            if (!isHit || App.Time < nextWarningTime) continue;
+            nextWarningTime = App.Time + PauseBetweenWarnings;
             Node.GetComponent<SignalView>()?.ShowQuickMessage("mark_palace", MenuManager.Localization("我方宫殿正被攻击"));
             var position = frame.Get<Transform2D>(building).Position;
             Node.Find("minimap").GetComponent<MinimapUI>()?.ShowPin("defendPin", position);

@@ -33,7 +33,7 @@ public sealed unsafe class RecordItem : HeroRow
     public void SetInfo(Frame frame, int localTeamID, in CharacterProxy hero)
     {
         Show(frame, localTeamID, hero);
-        foreach (var (count, label) in counts) label.Show(Read((byte*)hero.Score + count.At, count.Shape.Kind));
+        foreach (var (count, label) in counts) label.Show(Read((byte*)hero.Score + count.Offset, count.Shape.Kind));
         coin.Show((int)hero.CharacterData->TotalCoins);
         if (hero.Inventory == null) return;
         var items = frame.Open(hero.Inventory->Items);

@@ -11,7 +11,7 @@ static class SkillTexts
     /// <param name="level">the skill's level; 0 if the hero hasn't learned it</param>
     public static string Describe(SkillInfo skill, in CharacterStats stats, int level)
     {
-        int number = skill.NumberFor(stats, level);
+        int number = skill.CalculateNumber(stats, level);
         string numberText = number == 0 ? "" : $"<color=#FFE27A>{number}</color>";
         return MenuManager.Localization(skill.Name + "描述").Replace("{0}", numberText);
     }

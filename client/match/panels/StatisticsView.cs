@@ -63,11 +63,11 @@ public sealed unsafe class StatisticsView()
         int ownCount = 0, opponentCount = 0;
         foreach (var hero in GameManager.Heroes)
         {
-            bool isOwn = frame.Get<CharacterData>(hero).TeamID == localTeamID;
-            var place = isOwn ? new Vector2(0, ownCount) : new Vector2(1, opponentCount);
+            bool isTeamMate = frame.Get<CharacterData>(hero).TeamID == localTeamID;
+            var place = isTeamMate ? new Vector2(0, ownCount) : new Vector2(1, opponentCount);
             recordItems.Add(new(AddRow("line", recordContent, place * records.Step)));
             attributeItems.Add(new(AddRow("strength", attributeContent, place * attributes.Step)));
-            if (isOwn) ownCount++;
+            if (isTeamMate) ownCount++;
             else opponentCount++;
         }
         firstOwnPortrait = Math.Max(0, TeamSize - ownCount);
@@ -96,7 +96,7 @@ public sealed unsafe class StatisticsView()
 
     Node AddRow(string part, Node page, Vector2 place)
     {
-        var row = page.Add(App.Screens.Part("scoreboard", part));
+        var row = page.Add(App.Screens.BuildPart("scoreboard", part));
         row.Anchor = Vector2.Zero;
         row.Pivot = Vector2.Zero;
         row.Position = place;
@@ -127,22 +127,22 @@ public sealed unsafe class StatisticsView()
     }
 
     /// <summary>Called when the player has tapped the tab of a page.</summary>
-    public void OnChangeToggle(int value)
+    public void OnChangeToggle(int page)
     {
         GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
-        ShowPage(value);
+        ShowPage(page);
     }
 
-    void ShowPage(int value)
+    void ShowPage(int page)
     {
-        (Widgets.Visible, heroContent.Widgets.Visible) = (value != HeroPage, value == HeroPage);
-        if (value == HeroPage)
+        (Widgets.Visible, heroContent.Widgets.Visible) = (page != HeroPage, page == HeroPage);
+        if (page == HeroPage)
         {
             heroContent.SetCharacterInfos(GameManager.GetLocalPlayer());
             return;
         }
-        (recordContent.Visible, attributeContent.Visible) = (value == 0, value == 1);
-        toggles.Select(value, silent: true);
+        (recordContent.Visible, attributeContent.Visible) = (page == 0, page == 1);
+        toggles.Select(page, silent: true);
     }
 
     protected override void OnUpdate(float time)
@@ -216,12 +216,12 @@ public sealed unsafe class StatisticsView()
         {
             var hero = CharacterProxy.Resolve(frame, entity);
             if (hero.CharacterData == null) continue;
-            bool isOwn = hero.CharacterData->TeamID == team;
-            int place = isOwn ? nextOwnPortrait : nextOpponentPortrait;
-            if (isOwn) nextOwnPortrait++;
+            bool isTeamMate = hero.CharacterData->TeamID == team;
+            int portraitIndex = isTeamMate ? nextOwnPortrait : nextOpponentPortrait;
+            if (isTeamMate) nextOwnPortrait++;
             else nextOpponentPortrait++;
             if (nextOwnPortrait <= TeamSize && nextOpponentPortrait <= TeamSize * 2)
-                miniHeroItems[place].SetInfo(frame, hero, team);
+                miniHeroItems[portraitIndex].SetInfo(frame, hero, team);
         }
     }
 }

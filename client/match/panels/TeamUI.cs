@@ -15,7 +15,7 @@ public sealed unsafe class TeamUI : Component
 {
     const int MaxPing = 460, MinYellowPing = 100, MinRedPing = 300, RefreshTicks = 60;
 
-    static readonly (string Icon, Color Colour)[] signals =
+    static readonly (string Icon, Color Colour)[] wifiIcons =
         [("WifiImageGreen", new(0, 255, 0)), ("WifiImageYellow", new(255, 235, 4)), ("WifiImageRed", new(255, 0, 0))];
 
     readonly StringBuilder ownLine = new(64, 1024), otherLines = new(64, 1024);
@@ -113,7 +113,7 @@ public sealed unsafe class TeamUI : Component
         };
         if (state == wifiState) return;
         wifiState = state;
-        var signal = signals[(int)state];
+        var signal = wifiIcons[(int)state];
         WifiIcon.Look = signal.Icon;
         PingText.Label.Style = PingText.Label.Style with { Colour = signal.Colour };
     }

@@ -20,7 +20,7 @@ public sealed class CoinAndExpView
         this.end = end;
         panel.Visible = false;
         Fill();
-        end.Corrected += () =>
+        end.RewardsCorrected += () =>
         {
             if (panel.IsDestroyed) return;
             Fill();
@@ -44,7 +44,7 @@ public sealed class CoinAndExpView
         ShowAmount("XpValue", "xpValueTxt", wasShort ? null : rewards.Xp);
         ShowAmount("keyObj", "keyCountTxt", rewards.Keys);
         ShowAmount("cash", "cashTxt", wasShort ? null : rewards.Cash);
-        ShowAmount("MatchingScore", "matchingScoreTxt", rewards.LadderScore, plainZero: true);
+        ShowAmount("MatchingScore", "matchingScoreTxt", rewards.LadderScore, isZeroUnsigned: true);
         float width = lines.Sum(static line => line.Size.X) + Gap * (lines.Count - 1);
         panel.Size.X = width + 2 * Edge;
         float x = -width / 2;
@@ -64,14 +64,14 @@ public sealed class CoinAndExpView
         if (isVisible) lines.Add(line);
     }
 
-    /// <param name="plainZero">whether 0 is shown without a plus sign</param>
-    void ShowAmount(string id, string label, int? amount, bool plainZero = false)
+    /// <param name="isZeroUnsigned">whether 0 is shown without a plus sign</param>
+    void ShowAmount(string id, string label, int? amount, bool isZeroUnsigned = false)
     {
         var line = panel.Find(id);
         line.Visible = amount != null;
         if (amount is not { } value) return;
         lines.Add(line);
-        string sign = value > 0 || value == 0 && !plainZero ? "+" : "";
+        string sign = value > 0 || value == 0 && !isZeroUnsigned ? "+" : "";
         line.Find<Widget>(label).Text = sign + value.ToString(CultureInfo.InvariantCulture);
     }
 

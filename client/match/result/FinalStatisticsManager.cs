@@ -49,13 +49,13 @@ public sealed class FinalStatisticsManager : Component
 
     void Fill(Frame frame)
     {
-        int[] places = [0, 0];
+        int[] heroCounts = [0, 0];
         var star = StarsA[0];
         foreach (var hero in frame.With<Score, PlayerData, CharacterData>())
         {
             int team = frame.Get<CharacterData>(hero).TeamID;
-            int place = places[team];
-            places[team]++;
+            int row = heroCounts[team];
+            heroCounts[team]++;
             ref readonly var score = ref frame.Get<Score>(hero);
             string side = team == 0 ? "A" : "B";
             int slot = frame.Get<PlayerData>(hero).Player.Slot;
@@ -63,11 +63,11 @@ public sealed class FinalStatisticsManager : Component
                 ? PlayerText.ToSingleLine(player.Nickname ?? "") : "Bot";
             Cell("kills").Text = Numbers.Format(score.HeroKills);
             Cell("assists").Text = Numbers.Format(score.HeroAssists);
-            if (Teams.FindOrNull($"hero{side}{place}") is Widget picture)
+            if (Teams.FindOrNull($"hero{side}{row}") is Widget picture)
                 PuppetNode.Replace(picture, App.PuppetFiles.Get("puppets/" + HeroLooks.GetDrawing(hero)));
-            if (score.HeroKills > 0) star = (team == 0 ? StarsA : StarsB)[place];
+            if (score.HeroKills > 0) star = (team == 0 ? StarsA : StarsB)[row];
 
-            Widget Cell(string name) => Teams.Find<Widget>($"{name}{side}{place}");
+            Widget Cell(string name) => Teams.Find<Widget>($"{name}{side}{row}");
         }
         foreach (var other in StarsA.Concat(StarsB)) other.Visible = other == star;
     }

@@ -93,7 +93,7 @@ public sealed partial class FinishView
                 Look = HeroLooks.FindDrawing(hero.Worn) ?? "",
                 IsStranger = !end.IsWatching && isOtherPlayer && !IsFriend(hero.UserId),
                 IsReportable = !isLocal,
-                Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetTickets(hero) : null,
+                Tickets = scores.Mode == MatchModeType.LadderMatching ? scores.GetTickets(hero) : null,
             };
         }
     }
@@ -112,7 +112,7 @@ public sealed partial class FinishView
         int ownTeam = scores.LocalHero?.Team ?? 0;
         for (int side = 0; side < 2; side++)
         {
-            var team = scores.Team(side == 0 ? ownTeam : 1 - ownTeam).ToArray();
+            var team = scores.GetTeam(side == 0 ? ownTeam : 1 - ownTeam).ToArray();
             for (int i = 0; i < TeamSize; i++)
                 CashFinishItem.Show(cashview.Children[side * TeamSize + i], scores, team.ElementAtOrDefault(i));
         }

@@ -19,25 +19,25 @@ public sealed partial class FinishView
 
     /// <param name="userId">the player whose history contains the match</param>
     /// <param name="record">that player's own row about the match</param>
-    /// <param name="finished">the row with the results of all players</param>
+    /// <param name="resultRow">the row with the results of all players</param>
     /// <returns>false if there is nothing to show, and the view stays closed</returns>
-    public bool Show(string userId, Row record, Row finished)
+    public bool Show(string userId, Row record, Row resultRow)
     {
         var entry = record.As<MatchHistoryEntry>();
-        var match = finished.As<MatchHistoryDetails>();
+        var match = resultRow.As<MatchHistoryDetails>();
         var teamA = PlayerInfo.Split(match.TeamA);
         var teamB = PlayerInfo.Split(match.TeamB);
         if (match.gameDuration <= 0 || teamA.Count + teamB.Count == 0) return false;
         bool isTeamB = entry.teamId == 1;
         string[] kills = match.totalScore.Split('/');
-        ResultLine[] a = [.. teamA.Select(player => LineOf(player, !isTeamB, match.winTeam == 0))];
-        ResultLine[] b = [.. teamB.Select(player => LineOf(player, isTeamB, match.winTeam == 1))];
+        ResultLine[] linesA = [.. teamA.Select(player => LineOf(player, !isTeamB, match.winTeam == 0))];
+        ResultLine[] linesB = [.. teamB.Select(player => LineOf(player, isTeamB, match.winTeam == 1))];
         string mode = MatchRows.GetGameMode(entry.type);
         string duration = DateTimeUtil.FormatTimeForSeconds(match.gameDuration);
-        string time = DateTimeUtil.ToLocalTime(finished.UpdatedAt).ToString("yyyy/MM/dd HH:mm",
+        string time = DateTimeUtil.ToLocalTime(resultRow.UpdatedAt).ToString("yyyy/MM/dd HH:mm",
             CultureInfo.InvariantCulture);
-        var sheet = new ResultSheet(entry.isWin, Kills(0), Kills(1), $"{mode}  {duration}", time, a, b);
-        if (isTeamB) sheet = sheet with { KillsLeft = Kills(1), KillsRight = Kills(0), Left = b, Right = a };
+        var sheet = new ResultSheet(entry.isWin, Kills(0), Kills(1), $"{mode}  {duration}", time, linesA, linesB);
+        if (isTeamB) sheet = sheet with { KillsLeft = Kills(1), KillsRight = Kills(0), Left = linesB, Right = linesA };
         if (!isRecord) ShowOnlyBackButton();
         isOtherPlayersHistory = userId != UserManager.Instance.ObjectId;
         // Old rows only have the data for the first page.

@@ -62,7 +62,7 @@ public abstract class FinishRow
         level.Text = Numbers.Format(player.level);
         scoreTxt.Text = line.Score;
         ownerBg.Visible = line.IsOwn;
-        if (line.Cash is { } cash) cashTxt.Text = cash > 0 ? "+" + Numbers.Format(cash) : Numbers.Format(cash);
+        if (line.Tickets is { } cash) cashTxt.Text = cash > 0 ? "+" + Numbers.Format(cash) : Numbers.Format(cash);
         Show(action);
     }
 
@@ -88,7 +88,7 @@ public abstract class FinishRow
         mvpWin.Visible = hasMedal && Line.IsWinner;
         mvpFail.Visible = hasMedal && !Line.IsWinner;
         scoreTxt.Visible = hasNoButton;
-        cashObj.Visible = Line.Cash != null && action == FinishAction.None;
+        cashObj.Visible = Line.Tickets != null && action == FinishAction.None;
     }
 }
 

@@ -79,7 +79,7 @@ public sealed partial class FinishView()
         (win.Visible, lost.Visible) = (sheet.IsWin, !sheet.IsWin);
         (evening.Visible, dusk.Visible) = (sheet.IsWin, !sheet.IsWin);
         (totalKillBlue.Text, totalKillRed.Text) = (sheet.KillsLeft, sheet.KillsRight);
-        (timeTxt.Text, gameTimeTxt.Text) = (sheet.Above, sheet.Below);
+        (timeTxt.Text, gameTimeTxt.Text) = (sheet.UpperText, sheet.LowerText);
     }
 
     // ---- pages, and the right end of the rows
@@ -125,9 +125,9 @@ public sealed partial class FinishView()
 
     void AddFriend(ResultLine line)
     {
-        const string sent = "已发送好友申请";
-        if (line.Player.userId is "" or Sim.LobbySystem.BotUserId) ShowToast(sent);
-        else TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => ShowToast(sent));
+        const string sentText = "已发送好友申请";
+        if (line.Player.userId is "" or Sim.LobbySystem.BotUserId) ShowToast(sentText);
+        else TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => ShowToast(sentText));
         ReplaceLine(line, line with { IsStranger = false });
         ShowFriendSwitch();
         if (!addFriendSwitch.Visible) ShowAction(FinishAction.None);

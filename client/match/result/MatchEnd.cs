@@ -25,7 +25,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     public bool CountsForNobody { get; private set; }
 
     /// <summary>Raised when the server's rewards differ from the expected ones.</summary>
-    public event Action? Corrected;
+    public event Action? RewardsCorrected;
 
     /// <summary>The rewards from the server; null if they are unknown.</summary>
     public Task<MatchOutcome?> ServerRewards { get; private set; } = Task.FromResult<MatchOutcome?>(null);
@@ -44,7 +44,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     public void Settle()
     {
         if (isWatching || scores.LocalHero == null) return;
-        if (Rules.Rewards.HasFlag(Sim.MatchRewards.Tutorial)) CompleteLesson();
+        if (Rules.Rewards.HasFlag(Sim.MatchRewards.Tutorial)) FinishTutorial();
         else if (matchId != "")
         {
             Rewards = Store.PredictRewards(Result);
@@ -57,10 +57,10 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     {
         var result = await request;
         if (result is not var (serverRewards, _)) return null;
-        bool wasRight = serverRewards == Rewards;
+        bool wasPredictionRight = serverRewards == Rewards;
         Rewards = serverRewards;
         CountsForNobody = serverRewards == new MatchOutcome();
-        if (!wasRight) Corrected?.Invoke();
+        if (!wasPredictionRight) RewardsCorrected?.Invoke();
         return serverRewards;
     }
 
@@ -99,7 +99,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         if (search?.teamingRoomName is { Length: > 0 } room) ReturnPlan = new(Mode, room, [], SearchesAgain: false);
     }
 
-    void CompleteLesson()
+    void FinishTutorial()
     {
         UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         preferences.SetInt(LoginManager.TutorialCompletedKey, 1);

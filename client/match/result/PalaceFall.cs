@@ -36,7 +36,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
 
     Widget? flash;
     float time, nextHitTime = FirstPause, shakeTimeLeft;
-    int frames;
+    int frameCount;
     bool hasBurst, hasCollapsed;
 
     World World => (World)Node;
@@ -59,7 +59,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
         shakeTimeLeft = ShakeTime;
         PlaceWinners();
         FogOfWarClient.HideUnits(unit => unit.EndPosition == null
-            && (unit.Type == UnitType.Minion || !unit.Figure.Intersect(palace.Figure).IsEmpty));
+            && (unit.Type == UnitType.Minion || !unit.FigureBounds.Intersect(palace.FigureBounds).IsEmpty));
     }
 
     /// <summary>Where the winners cheer: beside the palace, towards the middle of the map.</summary>
@@ -67,28 +67,28 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
 
     void PlaceWinners()
     {
-        int winners = 0;
+        int winnerCount = 0;
         bool isOnRight = palace.Ground.X > (GameData.Map.Left + GameData.Map.Right) / 2;
-        var inwards = new Vector2(isOnRight ? -1 : 1, 1);
-        for (int i = 0; i < EntityViews.Instance!.Count && winners < winnerPositions.Length; i++)
+        var offsetFactor = new Vector2(isOnRight ? -1 : 1, 1);
+        for (int i = 0; i < EntityViews.Instance!.Count && winnerCount < winnerPositions.Length; i++)
         {
             if (EntityViews.Instance[i] is not CharacterEntityView { Type: UnitType.Hero } hero) continue;
             if (hero.HasFallen || hero.BodyAlpha <= 0 || hero.Team == palace.Team) continue;
-            hero.EndPosition = palace.Ground + winnerPositions[winners] * inwards;
-            winners++;
+            hero.EndPosition = palace.Ground + winnerPositions[winnerCount] * offsetFactor;
+            winnerCount++;
         }
     }
 
-    protected override void OnUpdate(float step)
+    protected override void OnUpdate(float frameTime)
     {
-        time += step;
-        frames++;
-        if (flash != null && frames > FlashFrames)
+        time += frameTime;
+        frameCount++;
+        if (flash != null && frameCount > FlashFrames)
         {
             flash.Destroy();
             flash = null;
         }
-        ShakeWorld(step);
+        ShakeWorld(frameTime);
         if (hasCollapsed) return;
         if (time < BurstDelay) ShowHits();
         else if (!hasBurst) Burst();
@@ -96,12 +96,12 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     }
 
     bool IsRoofUp =>
-        palace.ClipPlayer is { Sequence: "death_loop" } or { Sequence: "death_explosion", Frame: < RoofFallFrame };
+        palace.ClipPlayer is { ClipName: "death_loop" } or { ClipName: "death_explosion", Frame: < RoofFallFrame };
 
-    void ShakeWorld(float step)
+    void ShakeWorld(float frameTime)
     {
         if (shakeTimeLeft <= 0) return;
-        shakeTimeLeft = Math.Max(0, shakeTimeLeft - step);
+        shakeTimeLeft = Math.Max(0, shakeTimeLeft - frameTime);
         float force = ShakeDistance * shakeTimeLeft / ShakeTime;
         World.Position = new Vector2(MathF.Sin(time * 90), MathF.Cos(time * 70)) * force;
     }
@@ -112,14 +112,14 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
         nextHitTime = time + FirstPause + (LastPause - FirstPause) * time / BurstDelay;
         var position = new Vector2((Random.Shared.NextSingle() * 2 - 1) * hitArea.X,
             Random.Shared.NextSingle() * hitArea.Y);
-        ShowPuff(hitEffects[Random.Shared.Next(hitEffects.Length)], position, 1.5f + Random.Shared.NextSingle());
+        ShowEffectInAir(hitEffects[Random.Shared.Next(hitEffects.Length)], position, 1.5f + Random.Shared.NextSingle());
         App.Sound.Play("hits/PhysicalHeavy", .5f);
     }
 
     void Burst()
     {
         hasBurst = true;
-        ShowPuff("hit_heavy", new(0, YarnHeight), 5);
+        ShowEffectInAir("hit_heavy", new(0, YarnHeight), 5);
         App.Sound.Play("hits/PhysicalHeavy");
     }
 
@@ -132,13 +132,13 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
         Views.ShowEffect("rubble", palace.Ground, 0).SetRadius(DustRadius);
         foreach (float side in (float[])[-1, 1])
         {
-            ShowPuff("death_puff", new(side * hitArea.X * 1.3f, 0), 2.2f);
-            ShowPuff("death_puff", new(side * hitArea.X * .8f, -.3f), 1.5f);
+            ShowEffectInAir("death_puff", new(side * hitArea.X * 1.3f, 0), 2.2f);
+            ShowEffectInAir("death_puff", new(side * hitArea.X * .8f, -.3f), 1.5f);
         }
     }
 
     static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;
 
-    void ShowPuff(string effect, Vector2 offset, float size) =>
-        Views.ShowPuff(effect, palace.Ground - new Vector2(0, .3f), offset, size);
+    void ShowEffectInAir(string effect, Vector2 offset, float size) =>
+        Views.ShowEffectInAir(effect, palace.Ground - new Vector2(0, .3f), offset, size);
 }

@@ -24,7 +24,7 @@ public sealed class QualifyingFinishView(RankChange? rankChange, Action showNext
     [Id] readonly Widget protectIntegralTxt = null!;            // points that prevent the loss of a star
     [Id("QualifyingFinishView")] readonly Node stage = null!;
     [Id] readonly Node firstStarTxt = null!;
-    RankBadge picture = null!;
+    RankBadge rankBadge = null!;
     RankChange change = null!;
     float badgeHeight;
 
@@ -32,8 +32,8 @@ public sealed class QualifyingFinishView(RankChange? rankChange, Action showNext
 
     protected override void OnCreate()
     {
-        picture = new(Widgets, App);
-        badgeHeight = picture.Badge.Position.Y;
+        rankBadge = new(Widgets, App);
+        badgeHeight = rankBadge.Badge.Position.Y;
         skipBtn.Clicked += OnSkinAnim;
         continueBtn.Clicked += showNextPage;
         foreach (var button in (Widget[])[skipBtn, continueBtn]) button.Attach(new KeyShortcut());
@@ -50,23 +50,23 @@ public sealed class QualifyingFinishView(RankChange? rankChange, Action showNext
     void Play(RankChange newChange)
     {
         change = newChange;
-        var before = change.Before;
-        var tier = Qualifying.TierOf(before.Level)!;
+        var oldRank = change.Before;
+        var tier = Qualifying.TierOf(oldRank.Level)!;
         stage.Visible = true;
         skipBtn.Visible = true;
         maxIntegralTxt.Text = Numbers.Format(tier.maxIntegral);
         protectIntegralTxt.Text = Numbers.Format(tier.protectIntegral) + Localize("分=1次保星");
         addIntegralTxt.Text = change.Earned is { } earned ? $"{Localize("勇者积分")} +{earned}" : "";
-        picture.EmptyRing();
-        picture.ShowBadge(before.Level);
-        picture.ShowPoints(before.Integral, tier.maxIntegral);
+        rankBadge.EmptyRing();
+        rankBadge.ShowBadge(oldRank.Level);
+        rankBadge.ShowPoints(oldRank.Integral, tier.maxIntegral);
         HideTexts();
         if (change.Kind is QualifyingAnimType.UpgradeTheAnim or QualifyingAnimType.DemoteAnim) ChangeBadge();
         else
         {
-            picture.ShowStars(before.Level, before.Stars, tier.maxStars);
-            Enter(before.Level);
-            RunAfter(StarChangeDelay, () => ShowNewStars(before.Level));
+            rankBadge.ShowStars(oldRank.Level, oldRank.Stars, tier.maxStars);
+            AnimateBadge(oldRank.Level);
+            RunAfter(StarChangeDelay, () => ShowNewStars(oldRank.Level));
         }
     }
 
@@ -74,19 +74,19 @@ public sealed class QualifyingFinishView(RankChange? rankChange, Action showNext
 
     void HideTexts()
     {
-        picture.ShowName(0);
+        rankBadge.ShowName(0);
         contentTxt.Text = "";
     }
 
     /// <summary>Shows a badge. After its animation, its name appears and the player can continue.</summary>
-    void Enter(int level)
+    void AnimateBadge(int level)
     {
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
-        picture.ShowBadge(level);
-        App.Tweens.Run(picture.Badge, EntranceTime, t =>
+        rankBadge.ShowBadge(level);
+        App.Tweens.Run(rankBadge.Badge, EntranceTime, t =>
         {
-            picture.Badge.Scale = .3f + .7f * t;
-            picture.Badge.Alpha = Math.Min(1, t * 2);
+            rankBadge.Badge.Scale = .3f + .7f * t;
+            rankBadge.Badge.Alpha = Math.Min(1, t * 2);
         }, Ease.OutBack);
         RunAfter(SettleTime, ShowResult);
     }
@@ -94,7 +94,7 @@ public sealed class QualifyingFinishView(RankChange? rankChange, Action showNext
     void ShowResult()
     {
         (skipBtn.Visible, continueBtn.Visible) = (false, true);
-        picture.ShowName(change.After.Level);
+        rankBadge.ShowName(change.After.Level);
         contentTxt.Text = Describe(change);
         firstStarTxt.Visible = change.Earned == null;
     }
@@ -113,46 +113,48 @@ public sealed class QualifyingFinishView(RankChange? rankChange, Action showNext
     void ChangeBadge()
     {
         GUISoundManager.Instance?.PlayPurplebadgeEntranceSound();
-        var badge = picture.Badge;
-        picture.HideStars();
+        var badge = rankBadge.Badge;
+        rankBadge.HideStars();
         App.Tweens.Run(badge, FallTime, t => badge.Position.Y = badgeHeight - FallHeight * (1 - t), Ease.Linear,
             onEnd: BreakBadge);
     }
 
     void BreakBadge()
     {
-        var badge = picture.Badge;
+        var badge = rankBadge.Badge;
         App.Tweens.Run(badge, BreakTime, t =>
         {
             badge.Scale = 1 + .25f * MathF.Sin(t * 9) * t;
             badge.Alpha = 1 - Math.Max(0, t * 4 - 3);
         }, Ease.Linear);
-        RunAfter(BreakTime, () => Enter(change.After.Level));
+        RunAfter(BreakTime, () => AnimateBadge(change.After.Level));
         RunAfter(NewStarsDelay, () =>
         {
-            int max = Qualifying.TierOf(change.After.Level)?.maxStars ?? 0;
-            picture.ShowStars(change.After.Level, change.Kind == QualifyingAnimType.UpgradeTheAnim ? 0 : max, max);
+            int maxStars = Qualifying.TierOf(change.After.Level)?.maxStars ?? 0;
+            rankBadge.ShowStars(change.After.Level, change.Kind == QualifyingAnimType.UpgradeTheAnim ? 0 : maxStars,
+                maxStars);
             RunAfter(.1f, () => ShowNewStars(change.After.Level));
         });
     }
 
     void ShowNewStars(int level)
     {
-        picture.ChangeStars(level, change.After.Stars);
-        picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.maxIntegral);
+        rankBadge.ChangeStars(level, change.After.Stars);
+        rankBadge.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.maxIntegral);
     }
 
     /// <summary>Skips to the end of the animation.</summary>
     void OnSkinAnim()
     {
         App.Scheduler.Cancel(stage);
-        App.Tweens.Kill(picture.Badge);
-        picture.Badge.Position.Y = badgeHeight;
-        picture.Badge.Scale = 1;
-        picture.Badge.Alpha = 1;
-        picture.ShowBadge(change.After.Level);
-        picture.ShowStars(change.After.Level, change.After.Stars, Qualifying.TierOf(change.After.Level)?.maxStars ?? 0);
-        picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.maxIntegral);
+        App.Tweens.Kill(rankBadge.Badge);
+        rankBadge.Badge.Position.Y = badgeHeight;
+        rankBadge.Badge.Scale = 1;
+        rankBadge.Badge.Alpha = 1;
+        rankBadge.ShowBadge(change.After.Level);
+        rankBadge.ShowStars(change.After.Level, change.After.Stars,
+            Qualifying.TierOf(change.After.Level)?.maxStars ?? 0);
+        rankBadge.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.maxIntegral);
         ShowResult();
     }
 }

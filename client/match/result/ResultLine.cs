@@ -16,7 +16,7 @@ public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsTeamMate, 
     public bool IsReportable { get; init; }
 
     /// <summary>Tickets that the player has won or lost in a ladder match; null for other matches.</summary>
-    public int? Cash { get; init; }
+    public int? Tickets { get; init; }
 
     /// <summary>The player's score, truncated to one decimal.</summary>
     public string Score => Numbers.FormatDecimal(MathF.Truncate(Player.score * 10) / 10, "0.0");
@@ -24,11 +24,11 @@ public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsTeamMate, 
 
 /// <summary>The results of a match.</summary>
 /// <param name="Left">the team on the left; a fourth player on either side isn't shown</param>
-/// <param name="Above">
+/// <param name="UpperText">
 /// the upper text at the top left: when the match was played or, in the history, its mode and duration
 /// </param>
-/// <param name="Below">
+/// <param name="LowerText">
 /// the lower text at the top left: the duration or, in the history, when the match was played
 /// </param>
-public sealed record ResultSheet(bool IsWin, string KillsLeft, string KillsRight, string Above, string Below,
+public sealed record ResultSheet(bool IsWin, string KillsLeft, string KillsRight, string UpperText, string LowerText,
     IReadOnlyList<ResultLine> Left, IReadOnlyList<ResultLine> Right);

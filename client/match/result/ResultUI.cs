@@ -28,7 +28,7 @@ public sealed class ResultUI(GameScene match) : Component
         HeroEntranceTime = .3f;
 
     /// <summary>Where the camera looks when the palace of the first or second team falls.</summary>
-    static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
+    static readonly Vector2 palacePosition0 = new(-69, 5.7f), palacePosition1 = new(39, 5.7f);
 
     MatchEnd? end;
     Node title = null!, light = null!;
@@ -54,7 +54,8 @@ public sealed class ResultUI(GameScene match) : Component
         hasWon = winner == GameManager.GetLocalEntityTeamID();
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
         // In solo matches, the last tower decides and no palace falls.
-        if (!isSolo) TopDownCameraController.Instance!.MoveTowardsBasePos(winner == 0 ? palace1 : palace0);
+        if (!isSolo) TopDownCameraController.Instance!.MoveTowardsBasePos(winner == 0
+            ? palacePosition1 : palacePosition0);
         // The canvas stays, because it contains the announcements.
         foreach (var panel in match.Root.Children.Concat(match.Canvas.Children))
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
@@ -179,7 +180,7 @@ public sealed class ResultUI(GameScene match) : Component
 
     static Box GetBounds(PuppetNode hero, string parts = "")
     {
-        var box = hero.ClipPlayer.Puppet.GetBounds(hero.ClipPlayer.Sequence, parts: parts);
+        var box = hero.ClipPlayer.Puppet.GetBounds(hero.ClipPlayer.ClipName, parts: parts);
         var scale = hero.Size.Y / PuppetNode.DesignHeight;
         var feet = hero.Position + hero.Size * (new Vector2(.5f, 1) - hero.Pivot);
         return new(feet + box.Position * scale, box.Size * scale);

@@ -69,13 +69,13 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     protected override void OnCreate()
     {
         session = MatchSimulation.Session!;
-        garden = App.Screens.Part("picker", "garden");
+        garden = App.Screens.BuildPart("picker", "garden");
         int canvasIndex = Scene.Root.Children.TakeWhile(child => child != ((GameScene)Scene).Canvas).Count();
         Scene.Root.Insert(canvasIndex + 1, garden);
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendProfile();
         if (Lobby is { } lobby) lobby.ChoseHeroEvent = ChoseHero;
-        session.TickClosed += ShowMessages;
+        session.TickVerified += ShowMessages;
         CreateHeroList(session.Verified.Config.MatchModeType);
         CreateSeats();
         CreateSkinSelection();
@@ -85,7 +85,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     protected override void OnDestroy()
     {
         if (Lobby is { } lobby) lobby.ChoseHeroEvent = null;
-        session.TickClosed -= ShowMessages;
+        session.TickVerified -= ShowMessages;
     }
 
     protected override void OnUpdate(float time)
@@ -126,9 +126,9 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     /// </summary>
     bool IsCatchingUp(Frame frame)
     {
-        int before = lastTick;
+        int previousTick = lastTick;
         lastTick = frame.Tick;
-        return lastTick - before > MaxTicksWithoutCatchUp;
+        return lastTick - previousTick > MaxTicksWithoutCatchUp;
     }
 
     /// <summary>Leaves a match that hasn't begun in time because a player wasn't ready.</summary>
@@ -153,13 +153,13 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     void UpdateTime(Frame frame, float time)
     {
         ref var global = ref frame.Global;
-        tryTxt.Visible = canTryHeroes
+        tryTxt.Visible = showsFreeHeroHint
             && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // toasts appear in the same place
         bool isAdjusting = global.Status == GamePlayStatus.Prepare;
         TimeLeft.Visible = HintTitle.Visible = !Cloud.Connectivity.IsMatchStalled;      // outdated without a connection
         bool mustWait = isLock || isBanPickMatch && !isBanPick;
-        string term = mustWait ? "等待其他玩家选择英雄" : "选择您的英雄";
-        ShowHint(isAdjusting ? AdjustmentHint : term);
+        string hintKey = mustWait ? "等待其他玩家选择英雄" : "选择您的英雄";
+        ShowHint(isAdjusting ? AdjustmentHint : hintKey);
         int secondsLeft = isAdjusting ? Math.Min(AdjustmentTime, (int)(AdjustmentTime + 1 - global.GameTime))
             : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
         if (secondsLeft != shownSeconds)
@@ -180,12 +180,12 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         GUISoundManager.Instance?.PlayCountDown3SSound();
     }
 
-    void ShowHint(string term)
+    void ShowHint(string hintKey)
     {
-        if (hint == term) return;
-        hint = term;
-        HintTitle.Text = MenuManager.Localization(term);
-        if (term == AdjustmentHint) GUISoundManager.Instance?.PlayFinalAdjustmentSound();
+        if (hint == hintKey) return;
+        hint = hintKey;
+        HintTitle.Text = MenuManager.Localization(hintKey);
+        if (hintKey == AdjustmentHint) GUISoundManager.Instance?.PlayFinalAdjustmentSound();
     }
 
     /// <summary>Removes the selection, because play has begun.</summary>

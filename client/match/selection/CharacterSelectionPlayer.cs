@@ -19,7 +19,7 @@ sealed class CharacterSelectionPlayer
     [Id] readonly Widget banPlckTimeTxt = null!;                // seconds that are left of the player's turn
 
     readonly Node seat;
-    readonly NumberLabel seconds;
+    readonly NumberLabel secondsLabel;
 
     RuntimePlayer? player;
     (int Hero, bool IsLocked, QString64 Name) bot;
@@ -29,7 +29,7 @@ sealed class CharacterSelectionPlayer
     {
         this.seat = seat;
         IdAttribute.Bind(this, seat);
-        seconds = new(banPlckTimeTxt);
+        secondsLabel = new(banPlckTimeTxt);
         nameText.Style = nameText.Style with { Colour = Color.White };
         heroNameText.Text = "";
         seat.Visible = false;
@@ -46,8 +46,8 @@ sealed class CharacterSelectionPlayer
 
     /// <param name="ladderNumber">the player's number in a ladder match, where names are hidden; 0 in other
     /// matches</param>
-    /// <param name="inTurns">whether players choose in turns</param>
-    public void SetPlayerInfo(RuntimePlayer record, bool isOwner, int ladderNumber, bool inTurns)
+    /// <param name="hasTurns">whether players choose in turns</param>
+    public void SetPlayerInfo(RuntimePlayer record, bool isLocalPlayer, int ladderNumber, bool hasTurns)
     {
         if (ReferenceEquals(record, player)) return;
         if (player?.UserId != record.UserId || player?.Nickname != record.Nickname)
@@ -55,11 +55,11 @@ sealed class CharacterSelectionPlayer
             string nickname = record.Nickname ?? "";
             string displayName = ladderNumber > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Format(ladderNumber)
                 : RichText.Escape(nickname);
-            SetName(nickname, displayName, isOwner);
+            SetName(nickname, displayName, isLocalPlayer);
         }
         player = record;
         SetHero(record.HeroIndex, record.HeroPrototype, record.Lock);
-        UpdateBanPick(isOwner, inTurns && record.IsBanPick, (int)record.BanPickTime);
+        UpdateBanPick(isLocalPlayer, hasTurns && record.IsBanPick, (int)record.BanPickTime);
     }
 
     public void SetBotInfo(in RuntimePlayerData botData)
@@ -69,18 +69,18 @@ sealed class CharacterSelectionPlayer
             && bot.Name.Equals(botData.Nickname)) return;
         player = null;
         bot = (botData.HeroIndex, botData.Lock, botData.Nickname);
-        SetName("", RichText.Escape(botData.Nickname.ToString()), isOwner: false);
+        SetName("", RichText.Escape(botData.Nickname.ToString()), isLocalPlayer: false);
         SetHero(botData.HeroIndex, botData.HeroPrototype, botData.Lock);
         UpdateBanPick(false, false, 0);
     }
 
-    void SetName(string nickname, string displayName, bool isOwner)
+    void SetName(string nickname, string displayName, bool isLocalPlayer)
     {
         Nickname = nickname;
         seat.Visible = true;
         heroSelectFrame.Visible = true;
-        ownerHeroSelectFrame.Visible = isOwner;
-        nameText.Text = isOwner ? $"<color=#FED702>{displayName}</color>" : displayName;
+        ownerHeroSelectFrame.Visible = isLocalPlayer;
+        nameText.Text = isLocalPlayer ? $"<color=#FED702>{displayName}</color>" : displayName;
     }
 
     void SetHero(int hero, AssetRef<EntityPrototype> prototype, bool isLocked)
@@ -98,13 +98,13 @@ sealed class CharacterSelectionPlayer
     }
 
     /// <summary>Shows whether it is the player's turn, and how many seconds are left.</summary>
-    void UpdateBanPick(bool isOwner, bool isTurn, int secondsLeft)
+    void UpdateBanPick(bool isLocalPlayer, bool isTurn, int secondsLeft)
     {
-        (selected.Visible, ownerSelected.Visible) = (isTurn && !isOwner, isTurn && isOwner);
+        (selected.Visible, ownerSelected.Visible) = (isTurn && !isLocalPlayer, isTurn && isLocalPlayer);
         unSelectedAvatarHighlight.Visible = isTurn && !HeroPortrait.Visible;
         unSelectedAvatar.Visible = !isTurn && !HeroPortrait.Visible;
-        if (isTurn && secondsLeft > 0) seconds.Show(secondsLeft);
-        else seconds.Clear();
+        if (isTurn && secondsLeft > 0) secondsLabel.Show(secondsLeft);
+        else secondsLabel.Clear();
     }
 
     public void ShowChatMessagesPopup(string text)

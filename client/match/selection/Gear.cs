@@ -31,11 +31,11 @@ public sealed partial class CharacterSelectionManager
     void UpdateInheritPageInfo()
     {
         // Without heirlooms, all sets are empty.
-        inheritPageObj.Visible = CurrentUser.Heirlooms.inheritPageInfos.Count > 0
-            && CurrentUser.Heirlooms.infos.Count > 0;
+        inheritPageObj.Visible = Player.Heirlooms.inheritPageInfos.Count > 0
+            && Player.Heirlooms.infos.Count > 0;
         if (!inheritPageObj.Visible) return;
-        var page = CurrentUser.Heirlooms.inheritPageInfos[records.GetHeirloomSet(HeroName)];
-        inheritPageLevelTxt.Text = InheritPageItems.LevelOf(page);
-        inheritPageNameTxt.Text = HeirloomSets.NameOf(page);
+        var page = Player.Heirlooms.inheritPageInfos[records.GetHeirloomSet(HeroName)];
+        inheritPageLevelTxt.Text = InheritPageItems.FormatLevel(page);
+        inheritPageNameTxt.Text = HeirloomSets.GetName(page);
     }
 }

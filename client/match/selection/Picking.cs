@@ -30,7 +30,7 @@ public sealed partial class CharacterSelectionManager
     bool isSelectionHero;
     bool isLock;                                            // whether the player can no longer choose another hero
     bool isClone;                                           // whether several players may choose the same hero
-    bool canTryHeroes;                                      // whether to say that all heroes are free in custom rooms
+    bool showsFreeHeroHint;                                   // whether to say that all heroes are free in custom rooms
 
     /// <summary>Index of the hero that is shown as chosen, or -1.</summary>
     public int CurrentHeroIndex { get; private set; } = -1;
@@ -55,7 +55,7 @@ public sealed partial class CharacterSelectionManager
         };
         HeroesContainer.OnTap(i => OnClicked(filteredHeroes[i]));
         Filter(0);
-        canTryHeroes = UserManager.Instance.Prices.roomHeroExemption
+        showsFreeHeroHint = UserManager.Instance.Prices.roomHeroExemption
             && !Array.TrueForAll(heroes, static hero => hero.isUnLock);
         lockInText = LockInButton.Text;
         LockInButton.Visible = false;

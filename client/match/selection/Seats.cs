@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 public sealed partial class CharacterSelectionManager
 {
     /// <summary>Canvas units by which the list of heroes makes room for the opponents' seats.</summary>
-    const float BanShift = 50;
+    const float HeroListOffset = 50;
 
     [Id] readonly Node EnemyHeroSelection = null!;          // the opponents' seats; visible if teams choose in turns
 
@@ -35,11 +35,11 @@ public sealed partial class CharacterSelectionManager
         }
     }
 
-    void ArrangeSeats(bool inTurns)
+    void ArrangeSeats(bool hasTurns)
     {
-        isBanPickMatch = EnemyHeroSelection.Visible = inTurns;
-        CharacterInfoUI.Visible = !inTurns;
-        if (inTurns) Content.Position.X += BanShift;
+        isBanPickMatch = EnemyHeroSelection.Visible = hasTurns;
+        CharacterInfoUI.Visible = !hasTurns;
+        if (hasTurns) Content.Position.X += HeroListOffset;
         HeroesContainer.Refresh();
     }
 
@@ -63,28 +63,28 @@ public sealed partial class CharacterSelectionManager
             if (player.TeamID == 0) lastNumberOfFirstTeam++;
             else lastNumberOfSecondTeam++;
             int number = player.TeamID == 0 ? lastNumberOfFirstTeam : lastNumberOfSecondTeam;
-            bool isOurs = player.TeamID == team;
-            bool isOwner = slot == Slot;
-            if (isOwner)
+            bool isTeamMate = player.TeamID == team;
+            bool isLocalPlayer = slot == Slot;
+            if (isLocalPlayer)
             {
                 player = records.Find(slot)!;
                 ApplyOwnRecord(frame, player);
             }
-            if (!isOurs && !isBanPickMatch) continue;
-            if (!isOwner) MarkTaken(player.HeroIndex);
-            if (isOurs && ownSeatCount < teamSize)
+            if (!isTeamMate && !isBanPickMatch) continue;
+            if (!isLocalPlayer) MarkTaken(player.HeroIndex);
+            if (isTeamMate && ownSeatCount < teamSize)
             {
                 var seat = playersTeamA[ownSeatCount];
                 ownSeatCount++;
-                seat.IsAway = !isOwner && (frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
-                seat.SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+                seat.IsAway = !isLocalPlayer && (frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
+                seat.SetPlayerInfo(player, isLocalPlayer, isLadder ? number : 0, isBanPickMatch);
             }
-            else if (!isOurs && opponentSeatCount < teamSize)
+            else if (!isTeamMate && opponentSeatCount < teamSize)
             {
                 var seat = playersTeamB[opponentSeatCount];
                 opponentSeatCount++;
                 bool wasLocked = seat.IsLocked;
-                seat.SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+                seat.SetPlayerInfo(player, isLocalPlayer, isLadder ? number : 0, isBanPickMatch);
                 if (seat.IsLocked && !wasLocked) GUISoundManager.Instance?.PlayEnermyHeroLockedSound();
             }
         }

@@ -25,7 +25,7 @@ public sealed partial class CharacterSelectionManager
     int? triedSkin;
 
     /// <summary>The data of the signed-in player.</summary>
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static bool IsPractice => MatchSimulation.ModeType == MatchModeType.Practice;
 
     void CreateSkinSelection()

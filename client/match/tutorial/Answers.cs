@@ -45,7 +45,7 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Seconds for which the tutorial shows that it has prevented a deadly hit.</summary>
     const float SurvivalNoticeTime = 4;
 
-    double survivalNoticeUntil, busyUntil;
+    double survivalNoticeEnd, busyEnd;
 
     /// <summary>Where the hero began to walk, its last position, and the length of its path.</summary>
     Vector2 beginMovePos, movePos;
@@ -56,7 +56,8 @@ public sealed partial class NoviceGuidanceGameView
     /// </summary>
     Vector2 beginMoveCameraPos, moveCameraPos;
     float moveCameraDis;
-    bool isWalking, isLooking, isScoreShown, isOpponentNear, isTowerNear, isUnderTower, isInDanger, isInMiddle, hasTip,
+    bool isWalking, isLookingAround, isScoreShown, isOpponentNear, isTowerNear, isUnderTower, isInDanger, isInMiddle,
+        hasTip,
         maySkip;
 
     protected override void OnUpdate(float time)
@@ -96,7 +97,7 @@ public sealed partial class NoviceGuidanceGameView
         ref readonly var localHero = ref frame.Get<CharacterData>(localEntity);
         bool isStruck = localHero.InjuredFrame > 0 && frame.Tick - localHero.InjuredFrame < FightEndTicks;
         isInDanger = isOpponentNear || isTowerNear || isStruck;
-        if (killMessage.IsShown || isStruck || isInDanger && step > Cast) busyUntil = App.Time + PauseAfterFight;
+        if (killMessage.IsShown || isStruck || isInDanger && step > Cast) busyEnd = App.Time + PauseAfterFight;
         ref readonly var health = ref localHero.BaseStats.Health;
         emergencyButtons.IsHealingNeeded = health.Value < health.MaxValue * (Fp)HealHintHealth;
         bool isOnWay = step >= DestroyTower || !isInMiddle;
@@ -112,7 +113,7 @@ public sealed partial class NoviceGuidanceGameView
     }
 
     /// <summary>Whether the player fights or an announcement is shown. Lessons must not cover either.</summary>
-    bool IsBusy => step >= Attack && App.Time < busyUntil;
+    bool IsBusy => step >= Attack && App.Time < busyEnd;
 
     /// <summary>
     /// Whether the current lesson has to wait. General lessons wait until the hero is safe. Lessons about attacking
@@ -125,7 +126,7 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Whether an opponent is near and the skill to practise is ready.</summary>
     bool CanTry => isOpponentNear && (step != Cast || controls.skillButtons[0].GetActiveState());
 
-    bool IsSurvivalNoticeShown => App.Time < survivalNoticeUntil;
+    bool IsSurvivalNoticeShown => App.Time < survivalNoticeEnd;
 
     /// <summary>
     /// Heroes don't die in the tutorial. After a hit that would have killed the hero, a message warns the player, who
@@ -134,7 +135,7 @@ public sealed partial class NoviceGuidanceGameView
     void OnChangesHealth(in EventChangesHealth e)
     {
         if (e.Target != localEntity || !e.IsImmunity) return;
-        survivalNoticeUntil = App.Time + SurvivalNoticeTime;
+        survivalNoticeEnd = App.Time + SurvivalNoticeTime;
         tipsTxt.Text = MenuManager.Localization(SurvivalNotice);
         App.Scheduler.Cancel(tipsTxt);
         App.Scheduler.After(tipsTxt, SurvivalNoticeTime, () => tipsTxt.Text = MenuManager.Localization(tip));
@@ -194,10 +195,10 @@ public sealed partial class NoviceGuidanceGameView
 
     void WatchWalk(Vector2 place)
     {
-        bool walks = InputManager.inputUV != Vector2.Zero;
-        if (walks && !isWalking) OnStepBeginMove(place);
-        if (walks || isWalking) OnStepEndMove(place);
-        isWalking = walks;
+        bool hasWalkInput = InputManager.inputUV != Vector2.Zero;
+        if (hasWalkInput && !isWalking) OnStepBeginMove(place);
+        if (hasWalkInput || isWalking) OnStepEndMove(place);
+        isWalking = hasWalkInput;
     }
 
     /// <summary>Called when the hero begins to walk.</summary>
@@ -225,14 +226,14 @@ public sealed partial class NoviceGuidanceGameView
     void WatchCamera()
     {
         var place = ((GameScene)Scene).World.Center;
-        bool looks = TopDownCameraController.Instance is { followCharacter: false };
-        if (looks && !isLooking)
+        bool isCameraFree = TopDownCameraController.Instance is { followCharacter: false };
+        if (isCameraFree && !isLookingAround)
         {
             beginMoveCameraPos = place;
             moveCameraPos = place;
         }
-        if (looks || isLooking) OnStepEndMoveCamera(place);
-        isLooking = looks;
+        if (isCameraFree || isLookingAround) OnStepEndMoveCamera(place);
+        isLookingAround = isCameraFree;
     }
 
     /// <summary>
@@ -251,11 +252,11 @@ public sealed partial class NoviceGuidanceGameView
         if (isAsked) ContinueWith(Score, 3);
     }
 
-    void ContinueWith(int next, float wait)
+    void ContinueWith(int nextStep, float delay)
     {
         HideTutorial();
-        step = next;
-        ShowStepAfter(wait);
+        step = nextStep;
+        ShowStepAfter(delay);
     }
 
     /// <summary>Called when the player has opened the scoreboard.</summary>

@@ -11,21 +11,21 @@ static class GestureHints
     /// <summary>Taps in the direction in which the paw points.</summary>
     public static void Tap(Widget hand)
     {
-        var home = hand.Position;
+        var startPosition = hand.Position;
         float angle = hand.Rotation * MathF.PI / 180;
         var offset = new Vector2(MathF.Sin(angle), -MathF.Cos(angle)) * PawDistance;
-        Repeat(hand, TapTime, t => hand.Position = home + offset * MathF.Pow(MathF.Sin(t * MathF.PI), 4));
+        Repeat(hand, TapTime, t => hand.Position = startPosition + offset * MathF.Pow(MathF.Sin(t * MathF.PI), 4));
     }
 
     /// <summary>Moves the paw along the trail beside it.</summary>
     public static void Swipe(Node hand)
     {
         var paw = hand.Find<Widget>("paw");
-        var home = paw.Position;
+        var startPosition = paw.Position;
         var path = paw.Flip ? swipe with { X = -swipe.X } : swipe;
         Repeat(hand, SwipeTime, t =>
         {
-            paw.Position = home + path * Ease.InOut.Apply(Math.Min(1, t * 1.4f));
+            paw.Position = startPosition + path * Ease.InOut.Apply(Math.Min(1, t * 1.4f));
             paw.Alpha = Math.Clamp((1 - t) * 5, 0, 1);
         });
     }
@@ -33,8 +33,9 @@ static class GestureHints
     /// <summary>Moves an arrow forward and back, repeatedly.</summary>
     public static void Drift(Node arrow)
     {
-        var home = arrow.Position;
-        Repeat(arrow, SwipeTime, t => arrow.Position = home + new Vector2(PawDistance * MathF.Sin(t * MathF.PI), 0));
+        var startPosition = arrow.Position;
+        Repeat(arrow, SwipeTime,
+            t => arrow.Position = startPosition + new Vector2(PawDistance * MathF.Sin(t * MathF.PI), 0));
     }
 
     static void Repeat(Node hand, float seconds, Action<float> step) =>

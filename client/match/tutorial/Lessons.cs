@@ -51,10 +51,10 @@ public sealed partial class NoviceGuidanceGameView
     void ShowStepAfter(float seconds) => RunAfter(seconds, ShowStep);
 
     /// <summary>Calls an action later. Cancels any earlier action that hasn't been called.</summary>
-    void RunAfter(float seconds, Action next)
+    void RunAfter(float seconds, Action action)
     {
         App.Scheduler.Cancel(Node);
-        App.Scheduler.After(Node, seconds, next);
+        App.Scheduler.After(Node, seconds, action);
     }
 
     /// <summary>Shows the current lesson, or the next one that the player hasn't completed.</summary>

@@ -116,13 +116,13 @@ public sealed partial class NoviceGuidanceGameView : Component
         if (GameManager.GetEntityTransform(localEntity) is not { } hero) return default;
         var world = hero.World;
         var feet = world.Bounds.Position + world.ToCanvas(hero.Ground);
-        return new(feet.X - halfWidth * world.Unit, feet.Y - hero.Top, halfWidth * 2 * world.Unit,
-            hero.Top + heightBelowFeet * world.Unit);
+        return new(feet.X - halfWidth * world.Unit, feet.Y - hero.BarTop, halfWidth * 2 * world.Unit,
+            hero.BarTop + heightBelowFeet * world.Unit);
     }
 
-    void DisableBots(bool disabled)
+    void DisableBots(bool areDisabled)
     {
-        var toggle = new UEvent(EventTypeName.AI_DISABLE_TOGGLE, new BoolData(disabled));
+        var toggle = new UEvent(EventTypeName.AI_DISABLE_TOGGLE, new BoolData(areDisabled));
         ObjectEventDispatcher.dispatcher.DispatchEvent(toggle, this);
     }
 

@@ -10,7 +10,7 @@ public sealed unsafe partial class AnimationSystem
     static readonly Fp MinAttackTime = Fp.FromRaw(654);
 
     /// <summary>Returns whether the unit's drawing has this clip.</summary>
-    public bool IsContains(string name) => Clip.Has(name);
+    public bool IsContains(string name) => Clip.HasClip(name);
 
     /// <summary>
     /// Starts a clip, unless a more important one is playing. In order of importance: death and the fall of a
@@ -21,7 +21,7 @@ public sealed unsafe partial class AnimationSystem
     {
         var clip = Clip;
         if (!IsContains(name)) return;
-        if (clip.Sequence == "walk") clip.Rate = moveAnimSpeed.ToFloat();
+        if (clip.ClipName == "walk") clip.Rate = moveAnimSpeed.ToFloat();
         if (IsRefused(name, time)) return;
 
         animationTime = GetAnimationTime(name, out Fp startFrame, out Fp speed);
@@ -34,21 +34,22 @@ public sealed unsafe partial class AnimationSystem
             _ => (speed == 0 ? rateScale : speed.ToFloat()) * (1 + Fp.FromRaw(reductionFactor.Raw / 2).ToFloat()),
         };
         if (time != 0) animationTime = time;
-        if (Screen.Trace.IsOn && name is not ("idle" or "walk")) Screen.Trace.Line($"clip {clip.Puppet.Name} {name}");
+        if (Screen.Trace.IsOn && name is not ("idle" or "walk"))
+            Screen.Trace.WriteLine($"clip {clip.Puppet.Name} {name}");
     }
 
     bool IsRefused(string name, Fp time)
     {
         var clip = Clip;
         if (isDead && name is not ("death_explosion" or "broken_loop")) return true;
-        if (clip.Sequence == name && name != "attack") return true;
+        if (clip.ClipName == name && name != "attack") return true;
         // These clips interrupt all others. A tower, for example, usually falls while its attack clip is playing.
         bool interrupts = name is "death" or "skill_3_loop_death" or "airborne" or "explosion" or "death_loop";
         if (isAirborne && !interrupts) return true;
         bool mustWait = isPlayPreAnim
             ? name is "idle" or "walk" && animationTime > 0 : !interrupts && animationTime > frameTime;
         if (mustWait) return true;
-        if (clip.Sequence == "attack" && name == "idle" && !IsOnLastFrame && !clip.IsEnded) return true;
+        if (clip.ClipName == "attack" && name == "idle" && !IsOnLastFrame && !clip.IsEnded) return true;
         return name is "attack" or "skill_1" or "skill_2" or "skill_3" or "Skill_1" or "Skill_2" or "Skill_3"
             && time <= MinAttackTime;
     }
@@ -89,10 +90,10 @@ public sealed unsafe partial class AnimationSystem
     /// </summary>
     int GetCurrentFrame()
     {
-        const string walking = "skill_1_walk";
-        string name = Clip.Sequence;
-        if (!name.StartsWith(walking, StringComparison.Ordinal)) return -1;
-        return name.Length == walking.Length ? 1 : name[^1] - '0' + 1;
+        const string walkingSkill = "skill_1_walk";
+        string name = Clip.ClipName;
+        if (!name.StartsWith(walkingSkill, StringComparison.Ordinal)) return -1;
+        return name.Length == walkingSkill.Length ? 1 : name[^1] - '0' + 1;
     }
 
     /// <summary>Makes the unit visible if an ability has hidden it.</summary>

@@ -35,7 +35,7 @@ public sealed unsafe partial class AnimationSystem
         events.Route<AnimationSystem, EventCharacterState>(e => e.Owner, (component, e) =>
         {
             // The match removes minions and creatures in the next tick, too early for ReadDeath.
-            if (component.isMortal) component.SetDead(e.IsDead, e.Type);
+            if (component.neverRespawns) component.SetDead(e.IsDead, e.Type);
         });
         events.Route<AnimationSystem, EventAbilityTriggered>(e => e.Owner,
             (component, e) => component.OnAbilityTriggered(e));
@@ -76,18 +76,18 @@ public sealed unsafe partial class AnimationSystem
 
     void OnStunned(Fp time)
     {
-        if (Clip.Sequence == "airborne") Clip.Play("idle");
-        Clip.Frozen = true;
+        if (Clip.ClipName == "airborne") Clip.Play("idle");
+        Clip.IsPaused = true;
         isStunned = true;
         animationTime = time;
         ShowHeroImage();
     }
 
-    void OnHideHeroImage(bool hide)
+    void OnHideHeroImage(bool mustHide)
     {
-        if (isDead || isAirborne || isStunned || hide == isHide) return;
-        Clip.Alpha = hide ? 0 : 1;
-        isHide = hide;
+        if (isDead || isAirborne || isStunned || mustHide == isHide) return;
+        Clip.Alpha = mustHide ? 0 : 1;
+        isHide = mustHide;
     }
 
     // ---- attacks and skills
@@ -100,7 +100,7 @@ public sealed unsafe partial class AnimationSystem
         if (View.Frame is not { } frame) return;
         if (InterruptsAttack(frame, e.Type)) animationTime = 0;
         var data = frame.Find<CharacterData>(View.Entity);
-        bool isSecond = data != null && data->IsSecondForm;
+        bool isSecondForm = data != null && data->IsSecondForm;
         switch (e.Type)
         {
             case AbilityType.None: animationTime = e.AnimationTime; break;
@@ -111,7 +111,7 @@ public sealed unsafe partial class AnimationSystem
                 break;
             case AbilityType.Move or AbilityType.Killing or AbilityType.Assist: break;
             case AbilityType.Skill_1: PlaySkill1(frame, e); break;
-            default: PlayAnim(ClipOf(e.Type, isSecond, e.FireDirection), e.AnimationTime, false); break;
+            default: PlayAnim(ClipOf(e.Type, isSecondForm, e.FireDirection), e.AnimationTime, false); break;
         }
         isPlayPreAnim = false;
     }
@@ -124,37 +124,37 @@ public sealed unsafe partial class AnimationSystem
         return ability != null && ability->IsFree;
     }
 
-    string ClipOf(AbilityType type, bool isSecond, FpVec2 aim) => type switch
+    string ClipOf(AbilityType type, bool isSecondForm, FpVec2 aim) => type switch
     {
-        AbilityType.Attack => AttackClip(isSecond, aim),
+        AbilityType.Attack => AttackClip(isSecondForm, aim),
         AbilityType.Skill_2 => IsContains("skill_2") ? PickSteepClip("skill_2", "_60", "_-60", aim) : "Skill_2",
         AbilityType.Skill_3 => PickAvailableClip("skill_3", "Skill_3"),
-        AbilityType.Attack_Strengthen => isSecond && IsContains("skill_3_loop_attack")
+        AbilityType.Attack_Strengthen => isSecondForm && IsContains("skill_3_loop_attack")
             ? "skill_3_loop_attack" : PickAvailableClip("attack_strengthen", "attack"),
-        AbilityType.Skill_1_Strengthen => isSecond && IsContains("skill_3_loop_skill_1")
+        AbilityType.Skill_1_Strengthen => isSecondForm && IsContains("skill_3_loop_skill_1")
             ? "skill_3_loop_skill_1" : "skill_1_attack",
-        AbilityType.Skill_2_Strengthen => isSecond && IsContains("skill_3_loop_skill_2")
+        AbilityType.Skill_2_Strengthen => isSecondForm && IsContains("skill_3_loop_skill_2")
             ? "skill_3_loop_skill_2" : "skill_2_attack",
         _ => "skill_3_attack",
     };
 
-    string AttackClip(bool isSecond, FpVec2 aim)
+    string AttackClip(bool isSecondForm, FpVec2 aim)
     {
-        if (isSecond && IsContains("skill_3_loop_attack")) return "skill_3_loop_attack";
+        if (isSecondForm && IsContains("skill_3_loop_attack")) return "skill_3_loop_attack";
         if (IsContains("attack") && IsContains("attack_2")) return PickRandomClip("attack_2", "attack");
         return PickSteepClip("attack", "60", "-60", aim);
     }
 
-    string PickAvailableClip(string name, string other) => IsContains(name) ? name : other;
-    static string PickRandomClip(string name, string other) => random.NextSingle() > .5f ? name : other;
+    string PickAvailableClip(string name, string fallback) => IsContains(name) ? name : fallback;
+    static string PickRandomClip(string name, string otherName) => random.NextSingle() > .5f ? name : otherName;
 
     /// <summary>Returns the clip of an attack or skill. Some have separate clips for aiming up and down.</summary>
-    string PickSteepClip(string name, string up, string down, FpVec2 aim)
+    string PickSteepClip(string name, string upSuffix, string downSuffix, FpVec2 aim)
     {
-        if (!IsContains(name + up)) return name;
+        if (!IsContains(name + upSuffix)) return name;
         Fp angle = FpVec2.Angle(new(View.FaceRight ? 1 : -1, 0), aim) * FpMath.Rad2Deg;
         if (angle < minSteepAngle || angle > maxSteepAngle) return name;
-        return name + (aim.Y > 0 ? up : down);
+        return name + (aim.Y > 0 ? upSuffix : downSuffix);
     }
 
     void PlaySkill1(Frame frame, in EventAbilityTriggered e)
@@ -175,11 +175,11 @@ public sealed unsafe partial class AnimationSystem
     /// <summary>Plays the skill's clip that continues the current step of the walk clip.</summary>
     void PlaySkill1OnTheMove(Fp time)
     {
-        int next = (int)Clip.Frame + 1;
-        bool isMidStep = Clip.Sequence == "walk" && next < Clip.FrameCount - 1;
-        string name = isMidStep ? "skill_1_walk_" + next : "skill_1_walk";
+        int nextFrame = (int)Clip.Frame + 1;
+        bool isMidStep = Clip.ClipName == "walk" && nextFrame < Clip.FrameCount - 1;
+        string name = isMidStep ? "skill_1_walk_" + nextFrame : "skill_1_walk";
         PlayAnim(name, time, false);
-        if (Clip.Sequence == name) Clip.Rate = moveAnimSpeed.ToFloat();
+        if (Clip.ClipName == name) Clip.Rate = moveAnimSpeed.ToFloat();
     }
 
     /// <summary>Plays the wind-up of an attack or skill, while the player holds the button.</summary>
@@ -195,8 +195,8 @@ public sealed unsafe partial class AnimationSystem
             _ => "",
         };
         if (skill == "" || !IsContains(skill + "_idlePre")) return;
-        bool walks = IsContains(skill + "_walkPre") && ReadSpeed(CharacterProxy.Resolve(frame, View.Entity));
-        PlayAnim(skill + (walks ? "_walkPre" : "_idlePre"), time, true);
+        bool isWalking = IsContains(skill + "_walkPre") && ReadSpeed(CharacterProxy.Resolve(frame, View.Entity));
+        PlayAnim(skill + (isWalking ? "_walkPre" : "_idlePre"), time, true);
         isPlayPreAnim = true;
         animationTime = time;
     }
@@ -253,9 +253,9 @@ public sealed unsafe partial class AnimationSystem
         if (IsLocal && !hasMatchEnded) ShowRespawnWait(isDead);
     }
 
-    void SetDead(bool dead, UnitType type)
+    void SetDead(bool isUnitDead, UnitType type)
     {
-        if (dead && !isDead)
+        if (isUnitDead && !isDead)
         {
             if (type == UnitType.Base)
             {
@@ -273,7 +273,7 @@ public sealed unsafe partial class AnimationSystem
                 ShowHeroImage();
             }
         }
-        isDead = dead;
+        isDead = isUnitDead;
     }
 
     /// <summary>
@@ -290,27 +290,27 @@ public sealed unsafe partial class AnimationSystem
             var offset = new Vector2(i % 2 == 0 ? -CloudOffset : CloudOffset,
                 top * i / CloudCount * CloudSpacing - DustRadius / 2 * World.Depth);
             App.Scheduler.After(View, NextCloudDelay * i,
-                () => views.ShowPuff("death_puff", ground, offset, CloudSize));
+                () => views.ShowEffectInAir("death_puff", ground, offset, CloudSize));
         }
     }
 
     /// <summary>
     /// While the local hero is dead, shows the seconds until it respawns and lets the player look around.
     /// </summary>
-    void ShowRespawnWait(bool dead)
+    void ShowRespawnWait(bool isHeroDead)
     {
         bool isWatching = MatchSimulation.IsWatching;
-        CountdownUI.Instance?.Show(dead && !isWatching);
+        CountdownUI.Instance?.Show(isHeroDead && !isWatching);
         if (InputManager.Instance is not { } controls) return;
-        if (isWatching ? isScreenView : dead) controls.StartScreenView(!isWatching);
+        if (isWatching ? isScreenView : isHeroDead) controls.StartScreenView(!isWatching);
         else controls.EndScreenView();
     }
 
-    static Fp BurstTime(int winner) => winner == 0 ? (Fp)1.25 : (Fp)1.75;
+    static Fp GetExplosionTime(int winner) => winner == 0 ? (Fp)1.25 : (Fp)1.75;
 
     void OnGameEnded(int winner)
     {
-        baseExplodeTime = BurstTime(winner);
+        baseExplodeTime = GetExplosionTime(winner);
         hasMatchEnded = true;
         CountdownUI.Instance?.Show(false);
         if (!View.Has<CharacterData>()) return;

@@ -32,14 +32,14 @@ public sealed unsafe partial class AnimationSystem : Component
     public bool isDead { get; private set; }
 
     /// <summary>Whether the unit is a dead minion or creature, which fades out and never respawns.</summary>
-    internal bool IsFading => isMortal && (isDead || hasLostEntity);
+    internal bool IsFading => neverRespawns && (isDead || hasLostEntity);
 
     Fp frameTime;
     Fp moveAnimSpeed;                                   // rate of the walk clip
     Fp animationTime;                                   // seconds for which the current clip blocks less important ones
     Fp abilityDuration;                                 // seconds for which the hero runs with skill 1
     Fp reductionFactor;                                 // bonus to the attack speed, or the cooldown reduction
-    bool isStunned, isAirborne, isMortal, hasLostEntity, hasMatchEnded;
+    bool isStunned, isAirborne, neverRespawns, hasLostEntity, hasMatchEnded;
     bool isPlayPreAnim;                                 // whether the wind-up of an attack or skill is playing
     bool isScreenView;                                  // whether a spectator looks around by dragging the map
 
@@ -51,11 +51,11 @@ public sealed unsafe partial class AnimationSystem : Component
     {
         playerCharacter = View.Has<PlayerData>();
         var type = View.Get<CharacterData>().Type;
-        isMortal = type is UnitType.Minion or UnitType.NPC;
-        if (isMortal)
+        neverRespawns = type is UnitType.Minion or UnitType.NPC;
+        if (neverRespawns)
         {
             // The match removes the unit soon after its death, but the view must stay until it has faded.
-            View.IsKept = true;
+            View.OutlivesEntity = true;
             View.Unbound += () => hasLostEntity = true;
         }
         if (!playerCharacter) return;
@@ -86,7 +86,7 @@ public sealed unsafe partial class AnimationSystem : Component
         if (animationTime > -frameTime) animationTime -= frameTime;
         else
         {
-            Clip.Frozen = false;
+            Clip.IsPaused = false;
             isStunned = false;
         }
         if (abilityDuration > 0) abilityDuration -= frameTime;
@@ -94,9 +94,9 @@ public sealed unsafe partial class AnimationSystem : Component
         if (View.Frame is { } frame && frame.Has<KCC>(View.Entity))
             UpdateFromFrame(frame, CharacterProxy.Resolve(frame, View.Entity));
         // Towers and creatures don't walk.
-        else if (Clip.Sequence == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);
+        else if (Clip.ClipName == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);
         Clip.Update(time);
-        if (isMortal && isDead && Clip.IsEnded || hasLostEntity && (!isDead || EntityViews.Instance!.HasJumped))
+        if (neverRespawns && isDead && Clip.IsEnded || hasLostEntity && (!isDead || EntityViews.Instance!.HasJumped))
             FadeAway(time);
     }
 
@@ -117,7 +117,7 @@ public sealed unsafe partial class AnimationSystem : Component
         if (isStunned && data.PlayerState != PlayerState.Stunned)
         {
             isStunned = false;
-            Clip.Frozen = false;
+            Clip.IsPaused = false;
             animationTime = 0;
         }
         if (isAirborne && data.PlayerState != PlayerState.Airborne)
@@ -130,9 +130,9 @@ public sealed unsafe partial class AnimationSystem : Component
         else if (isAirborne) Land();
 
         ShowForm(data.IsSecondForm);
-        var part = IsSecondFormHero ? GetFormChangeState(frame, unit) : CompositeAnimationState.None;
-        if (part == CompositeAnimationState.Start) return;
-        if (part == CompositeAnimationState.Loop && data.IsSecondForm) UpdateCompositeAnimation(frame, isMoving);
+        var formChange = IsSecondFormHero ? GetFormChangeState(frame, unit) : CompositeAnimationState.None;
+        if (formChange == CompositeAnimationState.Start) return;
+        if (formChange == CompositeAnimationState.Loop && data.IsSecondForm) UpdateCompositeAnimation(frame, isMoving);
         else if (frame.Global.Status != GamePlayStatus.Finished) Move(isMoving);
     }
 
@@ -156,26 +156,26 @@ public sealed unsafe partial class AnimationSystem : Component
     {
         if (!isMoving)
         {
-            if (Clip.Sequence == "walk" || animationTime <= -frameTime) PlayAnim("idle", 0, true);
+            if (Clip.ClipName == "walk" || animationTime <= -frameTime) PlayAnim("idle", 0, true);
         }
         else if (abilityDuration > 0 && !IsSecondFormHero) PlayAnim("skill_1_run", 0, true);
         else
         {
             int nextFrame = GetCurrentFrame();
             PlayAnim("walk", 0, true);
-            if (nextFrame >= 1 && Clip.Sequence == "walk") Clip.Frame = nextFrame;
+            if (nextFrame >= 1 && Clip.ClipName == "walk") Clip.Frame = nextFrame;
         }
         if (!IsContains("skill_1_walk")) return;
         // When the hero starts or stops walking, the skill continues with the matching clip.
-        if (isMoving && Clip.Sequence == "skill_1") SwitchClip("skill_1_walk");
-        else if (!isMoving && Clip.Sequence == "skill_1_walk") SwitchClip("skill_1");
+        if (isMoving && Clip.ClipName == "skill_1") SwitchClip("skill_1_walk");
+        else if (!isMoving && Clip.ClipName == "skill_1_walk") SwitchClip("skill_1");
     }
 
     void SwitchClip(string name)
     {
-        int next = (int)Clip.Frame + 1;
+        int nextFrame = (int)Clip.Frame + 1;
         Clip.Play(name, loops: Clip.Loops);
-        Clip.Frame = next < Clip.FrameCount - 1 ? next : 0;
+        Clip.Frame = nextFrame < Clip.FrameCount - 1 ? nextFrame : 0;
     }
 
     void UpdateCompositeAnimation(Frame frame, bool isMoving)
@@ -189,26 +189,26 @@ public sealed unsafe partial class AnimationSystem : Component
     bool IsInSecondForm => Clip.Puppet.Name.EndsWith("_form");
 
     /// <summary>Shows the hero's current form. Both forms have a drawing of their own, with the same clips.</summary>
-    void ShowForm(bool isSecond)
+    void ShowForm(bool isSecondForm)
     {
-        if (!IsSecondFormHero || isDead || isSecond == IsInSecondForm || Clip.Sequence == "skill_3_start") return;
-        string look = isSecond ? Clip.Puppet.Name + "_form" : Clip.Puppet.Name[..^"_form".Length];
+        if (!IsSecondFormHero || isDead || isSecondForm == IsInSecondForm || Clip.ClipName == "skill_3_start") return;
+        string look = isSecondForm ? Clip.Puppet.Name + "_form" : Clip.Puppet.Name[..^"_form".Length];
         if (!App.PuppetFiles.Exists(look)) return;
         Clip.Puppet = App.PuppetFiles.Get(look);
-        View.LookScale = isSecond ? EntityView.HeroScale * SecondFormSize : EntityView.HeroScale;
+        View.LookScale = isSecondForm ? EntityView.HeroScale * SecondFormSize : EntityView.HeroScale;
     }
 
     // ---- in the air
 
     Fp airborneGravity, airbornePower, airborneTime;
 
-    void TakeOff(in AirborneData air)
+    void TakeOff(in AirborneData airborneData)
     {
         if (!isAirborne)
         {
-            airborneGravity = air.AirborneGravity;
-            airbornePower = air.AirbornePower;
-            airborneTime = air.AirborneTime;
+            airborneGravity = airborneData.AirborneGravity;
+            airbornePower = airborneData.AirbornePower;
+            airborneTime = airborneData.AirborneTime;
         }
         isAirborne = true;
     }

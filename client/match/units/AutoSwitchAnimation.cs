@@ -13,7 +13,7 @@ public sealed class AutoSwitchAnimation : Component
 
     protected override void OnCreate()
     {
-        View.IsKept = true;
+        View.OutlivesEntity = true;
         View.Bound += () =>
         {
             loopTime = float.PositiveInfinity;
@@ -25,7 +25,7 @@ public sealed class AutoSwitchAnimation : Component
     public void PlayClosingClip()
     {
         loopTime = 0;
-        if (View.ClipPlayer!.Sequence == "out") return;
+        if (View.ClipPlayer!.ClipName == "out") return;
         bool isClosing = Play("out");
         if (!isClosing) View.OnDestroyEntity();
     }
@@ -34,17 +34,17 @@ public sealed class AutoSwitchAnimation : Component
     {
         var clip = View.ClipPlayer!;
         clip.Update(time);
-        if (clip.Sequence == "out")
+        if (clip.ClipName == "out")
         {
             if (clip.IsEnded) View.OnDestroyEntity();
             return;
         }
-        if (clip.Sequence == "in" && clip.IsEnded)
+        if (clip.ClipName == "in" && clip.IsEnded)
         {
             bool hasLoop = Play("loop");
             if (!hasLoop) Play("idle");
         }
-        if (clip.Sequence == "in") return;
+        if (clip.ClipName == "in") return;
         if (loopTime <= 0) PlayClosingClip();
         else loopTime -= time;
     }

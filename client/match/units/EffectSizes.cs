@@ -25,21 +25,21 @@ static unsafe class EffectSizes
         if (kind == EffectKind.Area) factor ??= ScaleWithCollider.AreaFactor;
         if (factor is not { } scale || body == null) return [kind is EffectKind.OnUnit or EffectKind.Mark ? .3f : .5f];
         float radius = body->Radius.ToFloat();
-        float max = radius + GetGrowth(prototype);
-        var sizes = new List<float> { max * scale };
-        for (; radius < max; radius *= MaxEnlargement) sizes.Add(radius * scale);
+        float maxRadius = radius + GetGrowth(prototype);
+        var sizes = new List<float> { maxRadius * scale };
+        for (; radius < maxRadius; radius *= MaxEnlargement) sizes.Add(radius * scale);
         return sizes;
     }
 
     /// <summary>Returns by how much the object's radius grows while it exists, in ground units.</summary>
     static float GetGrowth(EntityPrototype prototype)
     {
-        var growing = prototype.Find<GrowCollider>();
+        var growCollider = prototype.Find<GrowCollider>();
         var item = prototype.Find<ItemData>();
-        if (growing == null || item == null) return 0;
+        if (growCollider == null || item == null) return 0;
         foreach (ref var behavior in prototype.Open(item->BehaviorData))
             if (behavior.Field == BehaviorData.TIMEDDESTROY)
-                return (growing->GrowthRate * behavior.TimedDestroy.Timeout).ToFloat();
+                return (growCollider->GrowthRate * behavior.TimedDestroy.Timeout).ToFloat();
         return 0;
     }
 }

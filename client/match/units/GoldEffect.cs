@@ -28,6 +28,6 @@ public sealed unsafe class GoldEffect : Component
         App.Tweens.Run(coins, FlightTime, t => coins.Ground = Vector2.Lerp(start, View.Ground, t), Ease.In,
             delay: .15f);
         App.Sound.Play(isMinion ? "match/Coins" : "match/CoinsMany",
-            place: View.World.ToSoundPosition(View.Ground), kind: SoundKind.Own);
+            position: View.World.ToSoundPosition(View.Ground), kind: SoundKind.Own);
     }
 }

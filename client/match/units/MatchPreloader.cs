@@ -32,7 +32,7 @@ public sealed class MatchPreloader : Component
     /// <param name="IsLocal">whether the controls show this hero's skills</param>
     readonly record struct MatchHero(string Look, bool IsOpponent, string Name, bool IsLocal);
 
-    static readonly Lazy<Task> compiled = new(static () => Task.Run(CompileMatch));
+    static readonly Lazy<Task> compileTask = new(static () => Task.Run(CompileMatch));
 
     Task<List<(string Look, float Scale)>>? readTask;
     bool isDone;
@@ -59,7 +59,7 @@ public sealed class MatchPreloader : Component
             });
             var setup = MatchSimulation.Session!.Setup;
             Task.Run(() => RulesWarmup.Run(setup));
-            _ = compiled.Value;
+            _ = compileTask.Value;
         }
         else if (readTask.IsCompleted)
         {
@@ -88,9 +88,9 @@ public sealed class MatchPreloader : Component
         var heroes = new List<MatchHero>();
         int ownSlot = MatchSimulation.Session!.LocalSlots.FirstOrDefault();       // spectators first follow player 0
         int ownTeam = frame.GetPlayerData(ownSlot)?.TeamID ?? 0;
-        void Add(long prototype, int team, string name, bool isOwn = false)
+        void Add(long prototype, int team, string name, bool isLocal = false)
         {
-            if (HeroLooks.FindDrawing(prototype) is { } look) heroes.Add(new(look, team != ownTeam, name, isOwn));
+            if (HeroLooks.FindDrawing(prototype) is { } look) heroes.Add(new(look, team != ownTeam, name, isLocal));
         }
 
         for (int slot = 0; slot < frame.PlayerCount; slot++)
@@ -107,18 +107,19 @@ public sealed class MatchPreloader : Component
         string states = string.Concat(Enum.GetNames<PlayerState>().Append("Recall").Select(MenuManager.Localization));
         foreach (string part in (string[])["mateBar", "foeBar", "ownBar"])
         {
-            var bar = App.Screens.Part("hud", part);
+            var bar = App.Screens.BuildPart("hud", part);
             var style = bar.Find<Widget>("State").Style;
-            foreach (var hero in heroes) App.Prerenderer.Text(hero.Name, style);
-            App.Prerenderer.Text(states, bar.Find<Widget>("what").Style);
-            App.Prerenderer.Text("0123456789", bar.Find<Widget>("Level").Style);
-            if (bar.FindOrNull("taken") is Widget damageLabel) App.Prerenderer.Text("-0123456789", damageLabel.Style);
+            foreach (var hero in heroes) App.Prerenderer.PrepareText(hero.Name, style);
+            App.Prerenderer.PrepareText(states, bar.Find<Widget>("what").Style);
+            App.Prerenderer.PrepareText("0123456789", bar.Find<Widget>("Level").Style);
+            if (bar.FindOrNull("taken") is Widget damageLabel)
+                App.Prerenderer.PrepareText("-0123456789", damageLabel.Style);
         }
     }
 
     void PreparePortraits(List<MatchHero> heroes)
     {
-        string ownHero = HeroLooks.WithoutSkin(heroes.Find(static hero => hero.IsLocal).Look ?? "");
+        string ownHero = HeroLooks.RemoveSkinSuffix(heroes.Find(static hero => hero.IsLocal).Look ?? "");
         for (int i = 0; i < 3; i++)
         {
             var image = Scene.Root.Find("UiSkill" + i).Find<Widget>("image");
@@ -139,7 +140,7 @@ public sealed class MatchPreloader : Component
             "hits/PhysicalLight", "hits/PhysicalHeavy", "hits/Magic", "hits/Heal", "hits/Stun",
             "match/MinionDeath", "match/HeroDeath", "match/TowerShot", "match/Coins", "match/CoinsMany", "match/LvlUp",
         ];
-        var folders = heroes.Select(static hero => HeroLooks.WithoutSkin(hero.Look)).Distinct();
+        var folders = heroes.Select(static hero => HeroLooks.RemoveSkinSuffix(hero.Look)).Distinct();
         App.Sound.Prepare([.. folders.SelectMany(hero => heroSounds.Select(sound => $"heroes/{hero}/{sound}")),
             .. commonSounds]);
     }
@@ -164,7 +165,7 @@ public sealed class MatchPreloader : Component
             }
             foreach (var hero in heroes)
             {
-                string folder = $"heroes/{HeroLooks.WithoutSkin(hero.Look)}/";
+                string folder = $"heroes/{HeroLooks.RemoveSkinSuffix(hero.Look)}/";
                 if (!prototype.Name.StartsWith(folder, StringComparison.Ordinal)) continue;
                 string skinLook = look + HeroLooks.GetSkinSuffix(hero.Look);
                 string heroLook = puppetFiles.Exists(skinLook) ? skinLook : look;
@@ -177,7 +178,7 @@ public sealed class MatchPreloader : Component
         for (int i = 0; i < drawings.Count; i++)
             foreach (var component in LookComponent.CreateFor(puppetFiles.Get(drawings[i].Item1)))
             {
-                if (component.Shows is not { } effectName) continue;
+                if (component.ExtraDrawing is not { } effectName) continue;
                 var effect = ("fx/" + effectName, .5f);
                 if (!drawings.Contains(effect)) drawings.Add(effect);
             }

@@ -17,7 +17,7 @@ public sealed class RangeWarningUI : Component
     /// The colour of the circle; null while it is hidden. The match repeats <see cref="EventShowRangeCircle"/> several
     /// times a second, so a missed or mispredicted event is soon corrected.
     /// </summary>
-    internal Color? Circle { get; private set; }
+    internal Color? CircleColour { get; private set; }
 
     EntityView View => (EntityView)Node;
 
@@ -25,13 +25,13 @@ public sealed class RangeWarningUI : Component
     {
         events.Route<RangeWarningUI, EventShowRangeCircle>(e => e.Owner,
             (component, e) => component.OnShowRangeCircle(e));
-        events.RouteToAll<RangeWarningUI, EventGameEnded>((component, _) => component.Circle = null);
+        events.RouteToAll<RangeWarningUI, EventGameEnded>((component, _) => component.CircleColour = null);
     }
 
     void OnShowRangeCircle(in EventShowRangeCircle e)
     {
         if (!e.Player.IsNone && !GameManager.IsLocalPlayer(e.Player, true)) return;
-        Circle = ColourOf(e);
+        CircleColour = ColourOf(e);
         radius = e.Range.ToFloat();
     }
 
@@ -44,6 +44,6 @@ public sealed class RangeWarningUI : Component
 
     internal void Draw(Painter painter)
     {
-        if (Circle is { } colour) View.World.DrawRing(painter, "reach", View.Ground, radius, colour);
+        if (CircleColour is { } colour) View.World.DrawRing(painter, "reach", View.Ground, radius, colour);
     }
 }

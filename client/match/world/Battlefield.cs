@@ -33,19 +33,19 @@ public sealed class Battlefield
     readonly List<Piece> flatPieces = [], uprightPieces = [];
     readonly Dictionary<string, Picture> groundPictures = [];
     Picture? light;
-    int cacheEdition = -1;
+    int cacheVersion = -1;
 
-    sealed class Piece(World world, ArtworkPart part, Vector2 at, float scale) : IDepthSorted
+    sealed class Piece(World world, ArtworkPart part, Vector2 position, float scale) : IDepthSorted
     {
-        public float X => at.X;
-        public float SortingY => at.Y;
+        public float X => position.X;
+        public float SortingY => position.Y;
 
         // The piece is drawn once, for the size after the opening zoom, and stretched while the camera zooms. Drawing a
         // piece again for each size would take too long.
         public Picture GetPicture(Painter painter)
         {
-            float size = Math.Abs(scale) * world.DefaultUnit / World.PixelsPerUnit * painter.PixelsPerUnit;
-            return painter.LookCache.GetUnscaled(part, size);
+            float density = Math.Abs(scale) * world.DefaultUnit / World.PixelsPerUnit * painter.PixelsPerUnit;
+            return painter.LookCache.GetUnscaled(part, density);
         }
 
         bool IsFlipped => scale < 0 != world.IsMirrored;
@@ -58,7 +58,7 @@ public sealed class Battlefield
                 var box = part.Rect!.Value;
                 var pivot = part.Pivot!.Value - box.Position;
                 if (IsFlipped) pivot.X = box.Width - pivot.X;
-                var foot = world.Bounds.Position + world.ToCanvas(at);
+                var foot = world.Bounds.Position + world.ToCanvas(position);
                 return new(foot.X - pivot.X * density, foot.Y - pivot.Y * density, box.Width * density,
                     box.Height * density);
             }
@@ -82,12 +82,12 @@ public sealed class Battlefield
             foreach (var piece in sheet.Value.EnumerateArray())                    // [part ID, x, y, scale]
             {
                 string name = piece[0].GetString()!;
-                Vector2 at = new(piece[1].GetSingle(), piece[2].GetSingle());
+                Vector2 position = new(piece[1].GetSingle(), piece[2].GetSingle());
                 float scale = piece[3].GetSingle();
                 var list = sheet.Name == "lawn" || name.StartsWith("flat_") ? flatPieces : uprightPieces;
-                list.Add(new(world, parts[name], at, scale));
-                if (at.X != map.Middle)
-                    list.Add(new(world, parts[name], at with { X = 2 * map.Middle - at.X }, -scale));
+                list.Add(new(world, parts[name], position, scale));
+                if (position.X != map.Middle)
+                    list.Add(new(world, parts[name], position with { X = 2 * map.Middle - position.X }, -scale));
             }
         }
     }
@@ -103,8 +103,8 @@ public sealed class Battlefield
     /// <summary>Draws the ground and flat objects, below all units.</summary>
     public void DrawBelow(Painter painter)
     {
-        if (cacheEdition != painter.LookCache.Version) light = null;
-        cacheEdition = painter.LookCache.Version;
+        if (cacheVersion != painter.LookCache.Version) light = null;
+        cacheVersion = painter.LookCache.Version;
         if (light == null) groundPictures.Clear();
         painter.Clear(lawn);
         foreach (var strip in map.Ground) DrawStrip(painter, strip);
@@ -113,20 +113,20 @@ public sealed class Battlefield
 
     void DrawStrip(Painter painter, GroundStrip strip)
     {
-        var picture = art.ReadWhole(strip.Drawing);
-        float size = world.Unit / World.PixelsPerUnit;
-        float a = world.Bounds.X + world.ToCanvas(new(strip.From, map.Axis)).X;
-        float b = world.Bounds.X + world.ToCanvas(new(strip.To, map.Axis)).X;
-        float top = world.Bounds.Y + world.ToCanvas(new(strip.From, map.Axis)).Y - picture.Size.Y / 2 * size;
-        var place = new Box(Math.Min(a, b), top, Math.Abs(b - a), picture.Size.Y * size);
+        var picture = art.ReadPicture(strip.Drawing);
+        float density = world.Unit / World.PixelsPerUnit;
+        float startX = world.Bounds.X + world.ToCanvas(new(strip.From, map.Axis)).X;
+        float endX = world.Bounds.X + world.ToCanvas(new(strip.To, map.Axis)).X;
+        float top = world.Bounds.Y + world.ToCanvas(new(strip.From, map.Axis)).Y - picture.Size.Y / 2 * density;
+        var place = new Box(Math.Min(startX, endX), top, Math.Abs(endX - startX), picture.Size.Y * density);
         if (!painter.IsVisible(place)) return;
-        painter.DrawPicture(GetGroundPicture(painter, strip.Drawing), place, Color.White, b < a);
+        painter.DrawPicture(GetGroundPicture(painter, strip.Drawing), place, Color.White, endX < startX);
     }
 
     Picture GetGroundPicture(Painter painter, string file)
     {
         if (groundPictures.TryGetValue(file, out var picture)) return picture;
-        var artwork = art.ReadWhole(file);
+        var artwork = art.ReadPicture(file);
         picture = Draw(painter, artwork.Picture, artwork.Size, painter.PixelsPerUnit);
         groundPictures[file] = picture;
         return picture;
@@ -135,7 +135,7 @@ public sealed class Battlefield
     /// <summary>Loads the drawings of the ground. Can run on any thread.</summary>
     public void Read()
     {
-        foreach (var strip in map.Ground) art.ReadWhole(strip.Drawing);
+        foreach (var strip in map.Ground) art.ReadPicture(strip.Drawing);
     }
 
     /// <summary>Prepares the pictures of the whole garden before play begins.</summary>

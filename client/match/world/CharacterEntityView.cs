@@ -65,7 +65,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     bool IsLocalHero => Type == UnitType.Hero && GameManager.IsLocalPlayer(Entity, true);
 
-    bool IsBodyShown => LookAlpha > 0 && ClipPlayer is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen;
+    bool IsBodyShown => LookAlpha > 0 && ClipPlayer is { Alpha: > 0 } && !IsReplacedByEffect && !IsBodyHidden
+        && !HasFallen;
 
     // ---- the golden outline of the local hero
 
@@ -83,7 +84,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     public override void DrawBody(Painter painter)
     {
-        if (!isHidden) contour?.Draw(painter, Feet, FigureAlpha);
+        if (!isBehindObstacle) contour?.Draw(painter, Feet, FigureAlpha);
         base.DrawBody(painter);
     }
 
@@ -94,24 +95,24 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     Silhouette? silhouette;
     Box drawingBounds;
-    bool isHidden;
+    bool isBehindObstacle;
     float? adjustedSortingY;
 
     /// <summary>Whether obstacles don't hide the unit: it is a hero, or the local hero's target.</summary>
     internal bool ShowsSilhouette =>
         !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && IsBodyShown;
 
-    internal override bool IsHidden => isHidden;
+    internal override bool IsBehindObstacle => isBehindObstacle;
 
     /// <summary>Returns whether an object in front hides the unit. Hidden feet alone don't count.</summary>
     internal bool IsHiddenBy(IDepthSorted obstacle) =>
-        obstacle.SortingY < SortingY && IsUnder(obstacle.ScreenBounds, .4f);
+        obstacle.SortingY < SortingY && IsCoveredBy(obstacle.ScreenBounds, .4f);
 
-    bool IsUnder(Box cover, float share)
+    bool IsCoveredBy(Box cover, float minShare)
     {
         var body = new Box(Feet + new Vector2(-.6f, -1.9f) * World.Unit, new Vector2(1.2f, 1.9f) * World.Unit);
         var hidden = cover.Intersect(body);
-        return !hidden.IsEmpty && hidden.Width * hidden.Height > body.Width * body.Height * share;
+        return !hidden.IsEmpty && hidden.Width * hidden.Height > body.Width * body.Height * minShare;
     }
 
     /// <summary>
@@ -125,10 +126,10 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     internal Box Face => new(Feet + new Vector2(-.5f, -1.8f) * World.Unit * LookScale / HeroScale,
         new Vector2(1, .9f) * World.Unit * LookScale / HeroScale);
 
-    public override Box ScreenBounds => IsBuilding ? Figure : default;
+    public override Box ScreenBounds => IsBuilding ? FigureBounds : default;
 
     /// <summary>The area that the unit's drawing covers, in canvas units of the window.</summary>
-    internal Box Figure
+    internal Box FigureBounds
     {
         get
         {
@@ -139,7 +140,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     }
 
     /// <summary>Position in the drawing order. Dead heroes are drawn behind living units in the same place.</summary>
-    public override float SortingY => adjustedSortingY ?? Depth;
+    public override float SortingY => adjustedSortingY ?? DefaultSortingY;
 
     /// <summary>
     /// Changes the drawing order so that faces of heroes stay visible in a crowd. Minions and creatures move behind
@@ -151,36 +152,36 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         if (IsBuilding || HasFallen) return;
         bool isLocalHero = IsLocalHero;
         if (Type == UnitType.Hero && !isLocalHero) return;
-        float ownDepth = base.SortingY;
+        float ownSortingY = base.SortingY;
         foreach (var view in crowd)
         {
             if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other)
                 continue;
             if (other == this) continue;
-            float otherDepth = other.Depth;
+            float otherSortingY = other.DefaultSortingY;
             // The effects on a unit are sorted .01 in front of it or behind it. A difference of .02 also passes them.
             if (isLocalHero)
             {
-                bool isCovered = otherDepth <= ownDepth
+                bool isCovered = otherSortingY <= ownSortingY
                     && other.GetCoveredFaceShare(this) > Math.Max(.15f, GetCoveredFaceShare(other) / 2);
-                if (isCovered) adjustedSortingY = Math.Min(adjustedSortingY ?? ownDepth, otherDepth - .02f);
+                if (isCovered) adjustedSortingY = Math.Min(adjustedSortingY ?? ownSortingY, otherSortingY - .02f);
             }
             else
             {
-                bool covers = otherDepth > ownDepth && GetCoveredFaceShare(other) > .15f;
-                if (covers) adjustedSortingY = Math.Max(adjustedSortingY ?? ownDepth, otherDepth + .02f);
+                bool coversFace = otherSortingY > ownSortingY && GetCoveredFaceShare(other) > .15f;
+                if (coversFace) adjustedSortingY = Math.Max(adjustedSortingY ?? ownSortingY, otherSortingY + .02f);
             }
         }
     }
 
     /// <summary>Position in the drawing order before <see cref="AdjustSorting"/>.</summary>
-    float Depth => base.SortingY + DeathFade;
+    float DefaultSortingY => base.SortingY + DeathFade;
 
     /// <summary>Returns the share of the other unit's face that this unit covers when it is drawn in front.</summary>
     float GetCoveredFaceShare(CharacterEntityView other)
     {
         var face = other.Face;
-        var hidden = Figure.Intersect(face);
+        var hidden = FigureBounds.Intersect(face);
         return hidden.IsEmpty ? 0 : hidden.Width * hidden.Height / (face.Width * face.Height);
     }
 
@@ -190,8 +191,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// </param>
     internal IDepthSorted? Hide(float coverSortingY)
     {
-        isHidden = coverSortingY < SortingY;
-        if (!isHidden) return null;
+        isBehindObstacle = coverSortingY < SortingY;
+        if (!isBehindObstacle) return null;
         silhouette ??= new(this);
         // Units behind the same object keep their order.
         silhouette.SortingY = coverSortingY - .001f + (SortingY - coverSortingY) * .0001f;
@@ -206,7 +207,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
             unit.contour?.Draw(painter, unit.Feet, unit.FigureAlpha);
             float alpha = unit.contour != null ? OwnHiddenAlpha : HiddenAlpha;
             if (unit.IsTranslucent) alpha = unit.FigureAlpha;
-            unit.DrawAsOne(painter, alpha);
+            unit.DrawFlattened(painter, alpha);
         }
     }
 

@@ -25,7 +25,7 @@ sealed class Contour(EntityView hero)
     /// </summary>
     const float MaxScale = 1.2f;
 
-    int group = -1, lastGroup = -1;
+    int figureNumber = -1, lastFigureNumber = -1;
 
     /// <summary>Factor by which the picture is enlarged on the screen.</summary>
     float Size => Math.Max(1, hero.LookScale / EntityView.HeroScale / MaxScale);
@@ -33,24 +33,24 @@ sealed class Contour(EntityView hero)
     /// <summary>Draws the hero's silhouette into a separate picture, which the next rendered frame uses.</summary>
     internal void DrawSeparately(Painter painter)
     {
-        lastGroup = group;
-        group = painter.BeginFigure(out var at);
-        if (group < 0) return;
+        lastFigureNumber = figureNumber;
+        figureNumber = painter.BeginFigure(out var corner);
+        if (figureNumber < 0) return;
         float originalScale = hero.LookScale;
         hero.LookScale /= Size;
-        hero.DrawSolid(painter, at + EntityView.FeetInGroup(hero.World), hasShadow: false);
+        hero.DrawSolid(painter, corner + EntityView.GetFeetInFigure(hero.World), hasShadow: false);
         hero.LookScale = originalScale;
-        painter.TintFigure(at, Color.White);
+        painter.TintFigure(corner, Color.White);
     }
 
     /// <summary>Draws the outline: the hero's silhouette, shifted in several directions, behind the hero.</summary>
     internal void Draw(Painter painter, Vector2 feet, float alpha)
     {
-        if (lastGroup < 0) return;
-        feet -= EntityView.FeetInGroup(hero.World) * Size;
+        if (lastFigureNumber < 0) return;
+        feet -= EntityView.GetFeetInFigure(hero.World) * Size;
         foreach (var direction in directions)
-            painter.DrawFigure(lastGroup, feet + direction * InkWidth, inkColour * alpha, drawnArea, Size);
+            painter.DrawFigure(lastFigureNumber, feet + direction * InkWidth, inkColour * alpha, drawnArea, Size);
         foreach (var direction in directions)
-            painter.DrawFigure(lastGroup, feet + direction * GoldWidth, goldColour * alpha, drawnArea, Size);
+            painter.DrawFigure(lastFigureNumber, feet + direction * GoldWidth, goldColour * alpha, drawnArea, Size);
     }
 }

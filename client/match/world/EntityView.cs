@@ -58,13 +58,13 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>
     /// Canvas units by which the health bar is raised, and height of the upper edge of the bar above the ground.
     /// </summary>
-    public float BarLift, Top;
+    public float BarLift, BarTop;
 
     /// <summary>How far the health bar moves to the right and up to avoid other bars, in canvas units.</summary>
     internal Vector2 BarOffset;
 
     /// <summary>Whether an effect is drawn instead of the unit.</summary>
-    public bool IsInside;
+    public bool IsReplacedByEffect;
 
     /// <summary>Whether an ability hides the unit for a moment, with everything attached to it.</summary>
     public bool IsHiddenByAbility;
@@ -120,7 +120,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// Whether the view stays after its entity has disappeared, for a closing clip or a death. A component must destroy
     /// it later.
     /// </summary>
-    public bool IsKept;
+    public bool OutlivesEntity;
 
     /// <summary>
     /// Removes the view without a closing clip, because its entity was mispredicted and never existed.
@@ -174,44 +174,44 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     public virtual void DrawBody(Painter painter)
     {
-        if (ClipPlayer == null || BodyAlpha <= 0 || IsInside || IsBodyHidden) return;
+        if (ClipPlayer == null || BodyAlpha <= 0 || IsReplacedByEffect || IsBodyHidden) return;
         if (Height > 0 && HasShadow) World.DrawShadow(painter, Ground, LookScale, BodyAlpha * ClipPlayer.Alpha);
-        if (!IsDrawnSeparately) group = lastGroup = -1;
-        if (!IsTranslucent || lastGroup < 0) Draw(painter, Feet, BodyAlpha);
-        else if (!IsHidden) DrawAsOne(painter, FigureAlpha);
+        if (!IsDrawnSeparately) figureNumber = lastFigureNumber = -1;
+        if (!IsTranslucent || lastFigureNumber < 0) Draw(painter, Feet, BodyAlpha);
+        else if (!IsBehindObstacle) DrawFlattened(painter, FigureAlpha);
     }
 
-    void Draw(Painter painter, Vector2 feet, float alpha, bool shadow = true)
+    void Draw(Painter painter, Vector2 feet, float alpha, bool castsShadow = true)
     {
-        float size = Density * ArrivedShare;
+        float density = Density * ArrivedShare;
         ClipPlayer!.Flip = FaceRight == World.IsMirrored;
-        ClipPlayer.Shadow = shadow && HasShadow && Height <= 0;
+        ClipPlayer.HasShadow = castsShadow && HasShadow && Height <= 0;
         ClipPlayer.Tint = HitStrength == 0 ? Color.White
             : Color.Lerp(Color.White, hitTint, Math.Abs(HitStrength) * Redness);
-        var transform = Matrix3x2.CreateScale((ClipPlayer.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
-        float lean = World.IsMirrored ? -HitStrength : HitStrength;
-        if (LookScale > HeroScale) lean = 0;                                   // buildings don't lean
-        if (Rotation != 0 || lean != 0) transform *= Matrix3x2.CreateRotation(Rotation + lean * Lean);
-        feet.X += lean * Push * World.Unit;
+        var transform = Matrix3x2.CreateScale((ClipPlayer.Flip ? -density : density) * Stretch.X, density * Stretch.Y);
+        float hitStrength = World.IsMirrored ? -HitStrength : HitStrength;
+        if (LookScale > HeroScale) hitStrength = 0;                                   // buildings don't lean
+        if (Rotation != 0 || hitStrength != 0) transform *= Matrix3x2.CreateRotation(Rotation + hitStrength * Lean);
+        feet.X += hitStrength * Push * World.Unit;
         transform *= Matrix3x2.CreateTranslation(feet);
         ClipPlayer.Draw(painter, transform, alpha: alpha);
         if (Flash <= 0) return;
         ClipPlayer.Tint = new Color(Flash, Flash, Flash, 0);                       // transparent, but it adds light
-        ClipPlayer.Shadow = false;
+        ClipPlayer.HasShadow = false;
         ClipPlayer.Draw(painter, transform, alpha: alpha);
     }
 
     // ---- translucent figures: drawn to a picture first, because their parts would be visible through each other
 
-    int group = -1, lastGroup = -1;
-    Vector2 feetInGroup;
+    int figureNumber = -1, lastFigureNumber = -1;
+    Vector2 feetInFigure;
 
     /// <summary>Whether an obstacle hides the view, so that it must be drawn over the obstacle.</summary>
-    internal virtual bool IsHidden => false;
+    internal virtual bool IsBehindObstacle => false;
 
-    internal bool IsDrawnSeparately => IsTranslucent || IsHidden;
+    internal bool IsDrawnSeparately => IsTranslucent || IsBehindObstacle;
     internal virtual Contour? Contour => null;
-    internal bool IsTranslucent => ClipPlayer != null && !IsInside && LookScale <= HeroScale
+    internal bool IsTranslucent => ClipPlayer != null && !IsReplacedByEffect && LookScale <= HeroScale
         && FigureAlpha is > 0 and < 1;
 
     /// <summary>Opacity of a translucent figure.</summary>
@@ -224,20 +224,21 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     const float Chin = .9f;
 
     /// <summary>Returns the size of a square in which any hero fits in any pose, in canvas units.</summary>
-    internal static float GroupSize(World world) => MaxDrawingReach * 2 * HeroScale * world.Unit / World.PixelsPerUnit;
+    internal static float GetFigureSize(World world) =>
+        MaxDrawingReach * 2 * HeroScale * world.Unit / World.PixelsPerUnit;
 
     /// <summary>Returns the position of the hero's feet in that square.</summary>
-    internal static Vector2 FeetInGroup(World world) => new Vector2(.5f, .75f) * GroupSize(world);
+    internal static Vector2 GetFeetInFigure(World world) => new Vector2(.5f, .75f) * GetFigureSize(world);
 
     /// <summary>Draws the figure into a separate picture, which the next rendered frame uses.</summary>
     internal void DrawSeparately(Painter painter)
     {
-        lastGroup = group;
-        group = painter.BeginFigure(out var at);
-        if (group < 0) return;
-        feetInGroup = FeetInGroup(World);
-        DrawSolid(painter, at + feetInGroup, IsTranslucent && DeathFade == 0);
-        if (DeathFade > 0) painter.TintFigure(at, deadTint * DeathFade);
+        lastFigureNumber = figureNumber;
+        figureNumber = painter.BeginFigure(out var corner);
+        if (figureNumber < 0) return;
+        feetInFigure = GetFeetInFigure(World);
+        DrawSolid(painter, corner + feetInFigure, IsTranslucent && DeathFade == 0);
+        if (DeathFade > 0) painter.TintFigure(corner, deadTint * DeathFade);
     }
 
     /// <summary>Draws the figure fully opaque.</summary>
@@ -250,10 +251,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     }
 
     /// <summary>Draws the figure from the separate picture, with one opacity for all its parts.</summary>
-    protected void DrawAsOne(Painter painter, float alpha)
+    protected void DrawFlattened(Painter painter, float alpha)
     {
-        if (lastGroup < 0) return;
-        painter.DrawFigure(lastGroup, Feet - feetInGroup, alpha, HeadAlpha, feetInGroup.Y - Chin * World.Unit);
+        if (lastFigureNumber < 0) return;
+        painter.DrawFigure(lastFigureNumber, Feet - feetInFigure, alpha, HeadAlpha, feetInFigure.Y - Chin * World.Unit);
     }
 
     /// <summary>Draws what floats above all units.</summary>

@@ -40,7 +40,7 @@ public abstract class EntityViews : Component
 
     /// <summary>
     /// Raised when a view appears, and when its entity has disappeared. To keep a view longer, set
-    /// <see cref="EntityView.IsKept"/> and destroy the view yourself.
+    /// <see cref="EntityView.OutlivesEntity"/> and destroy the view yourself.
     /// </summary>
     public event Action<EntityView>? Bound, Destroyed;
 
@@ -58,12 +58,12 @@ public abstract class EntityViews : Component
     protected override void OnCreate()
     {
         Instance = this;
-        MatchSimulation.Session!.TickClosed += MarkVerified;
+        MatchSimulation.Session!.TickVerified += MarkVerified;
     }
 
     protected override void OnDestroy()
     {
-        if (MatchSimulation.Session is { } session) session.TickClosed -= MarkVerified;
+        if (MatchSimulation.Session is { } session) session.TickVerified -= MarkVerified;
     }
 
     /// <summary>Marks the predicted entities that also exist in the verified frame.</summary>
@@ -134,8 +134,8 @@ public abstract class EntityViews : Component
 
     static Vector2 GetPosition(Frame frame, EntityRef entity)
     {
-        var at = frame.Get<Transform2D>(entity).Position;
-        return new(at.X.ToFloat(), at.Y.ToFloat());
+        var position = frame.Get<Transform2D>(entity).Position;
+        return new(position.X.ToFloat(), position.Y.ToFloat());
     }
 
     void Update(Frame frame, EntityRef entity)
@@ -151,7 +151,7 @@ public abstract class EntityViews : Component
         var place = GetPosition(frame, entity);
         if (ticksPassed != 0)
         {
-            Correct(state, place);
+            SpreadCorrection(state, place);
             (state.LastPosition, state.CurrentPosition) = (state.CurrentPosition, place);
             state.Step = ticksPassed > 0 && Vector2.DistanceSquared(place, state.LastPosition) < TeleportDistanceSquared
                 ? (place - state.LastPosition) / ticksPassed : default;
@@ -164,7 +164,7 @@ public abstract class EntityViews : Component
     }
 
     /// <summary>Spreads the correction of a misprediction over several frames, so that the view doesn't jump.</summary>
-    void Correct(ViewState state, Vector2 place)
+    void SpreadCorrection(ViewState state, Vector2 place)
     {
         if (MatchSimulation.Session is not { } session || session.Predicted == session.Verified) return;
         var error = state.CurrentPosition + state.Step * ticksPassed - place;

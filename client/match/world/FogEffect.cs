@@ -16,9 +16,9 @@ public sealed class FogEffect : Node
             string[] kinds = [.. Directory.GetFiles(Screen.Storage.DataPath.Combine("art", "weather"), "*.svg")
                 .Select(f => Path.GetFileNameWithoutExtension(f)!)
                 .Order()];
-            var wind = (FogEffect)Node;
-            wind.player = new(App.PuppetFiles.Get("weather/" + kinds[Random.Shared.Next(kinds.Length)]), "loop");
-            wind.player.Play("loop", Random.Shared.Next(wind.player.FrameCount));
+            var weather = (FogEffect)Node;
+            weather.player = new(App.PuppetFiles.Get("weather/" + kinds[Random.Shared.Next(kinds.Length)]), "loop");
+            weather.player.Play("loop", Random.Shared.Next(weather.player.FrameCount));
         }
 
         protected override void OnUpdate(float time) => ((FogEffect)Node).player!.Update(time);

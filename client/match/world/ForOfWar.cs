@@ -13,7 +13,7 @@ public sealed class ForOfWar : Component
     public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
 
     /// <summary>How many cells a unit sees in each direction.</summary>
-    const int VisibleCells = 7;
+    const int SightRange = 7;
 
     static readonly SingletonComponent<ForOfWar> instance = new();
     public static ForOfWar? Instance { get => instance.Value; private set => instance.Value = value; }
@@ -50,8 +50,8 @@ public sealed class ForOfWar : Component
             }
             else if (replayLocalHero.IsNone && unit.Type == UnitType.Hero) ChooseFollowedHero(frame);
             if (unit.TeamID != teamID || unit.IsDead && unit.TimeSinceCooldown > 1) continue;
-            var at = frame.Get<Transform2D>(entity).Position;
-            VecToXY(at.X, at.Y, out int column, out int row);
+            var position = frame.Get<Transform2D>(entity).Position;
+            VecToXY(position.X, position.Y, out int column, out int row);
             Reveal(column, row);
         }
     }
@@ -64,20 +64,20 @@ public sealed class ForOfWar : Component
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             int team = frame.Get<CharacterData>(hero).TeamID;
-            bool isOwn = UserManager.Instance.ObjectId.Length > 0
+            bool isViewersHero = UserManager.Instance.ObjectId.Length > 0
                 && frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId;
-            if (isOwn || replayLocalHero.IsNone && team == 0)
+            if (isViewersHero || replayLocalHero.IsNone && team == 0)
             {
                 replayLocalHero = hero;
                 teamID = team;
             }
-            if (isOwn) return;
+            if (isViewersHero) return;
         }
     }
 
     void Reveal(int column, int row)
     {
-        int left = column - VisibleCells, right = column + VisibleCells + 1;
+        int left = column - SightRange, right = column + SightRange + 1;
         if ((left < 0 || right > VisibleWidthNum) && !hasWarned)
         {
             hasWarned = true;
@@ -86,7 +86,7 @@ public sealed class ForOfWar : Component
         }
         (left, right) = (Math.Max(left, 0), Math.Min(right, VisibleWidthNum));
         if (left >= right) return;
-        for (int y = Math.Max(row - VisibleCells, 0); y <= Math.Min(row + VisibleCells, VisibleHeightNum - 1); y++)
+        for (int y = Math.Max(row - SightRange, 0); y <= Math.Min(row + SightRange, VisibleHeightNum - 1); y++)
             Visible.AsSpan(y * VisibleWidthNum + left, right - left).Fill(true);
     }
 

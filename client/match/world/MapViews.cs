@@ -9,7 +9,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class FlatView : EntityView
 {
-    public FlatView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype) => IsKept = true;
+    public FlatView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype) => OutlivesEntity = true;
 
     internal override void Collect(List<IDepthSorted> objects) { }
 
@@ -40,8 +40,8 @@ public sealed class BushView : EntityView
 
     internal float FrontLeavesY => Ground.Y - LeavesOffset;
 
-    internal bool Covers(Vector2 at) =>
-        Math.Abs(at.X - Ground.X) < SectionWidth * sectionCount / 2 + 1 && Math.Abs(at.Y - Ground.Y) < 2;
+    internal bool Covers(Vector2 position) =>
+        Math.Abs(position.X - Ground.X) < SectionWidth * sectionCount / 2 + 1 && Math.Abs(position.Y - Ground.Y) < 2;
 
     sealed class Leaves(BushView bush, EffectLayer layer, float offset) : IDepthSorted
     {
@@ -51,8 +51,8 @@ public sealed class BushView : EntityView
         {
             for (int i = 0; i < bush.sectionCount; i++)
             {
-                var at = bush.Ground + new Vector2((i - (bush.sectionCount - 1) / 2f) * SectionWidth, 0);
-                bush.ClipPlayer!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Bounds.Position, bush.Density,
+                var position = bush.Ground + new Vector2((i - (bush.sectionCount - 1) / 2f) * SectionWidth, 0);
+                bush.ClipPlayer!.Draw(painter, bush.World.ToCanvas(position) + bush.World.Bounds.Position, bush.Density,
                     layer: layer);
             }
         }

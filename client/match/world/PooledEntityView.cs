@@ -156,8 +156,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     void Draw(Painter painter, EffectLayer layer)
     {
         if (ClipPlayer == null || LookAlpha <= 0) return;
-        float size = Density;
-        var at = Feet;
+        float density = Density;
+        var feet = Feet;
         var chest = new Vector2(0, ChestHeight * World.Unit);
         switch (Kind)
         {
@@ -167,18 +167,19 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                     -Direction.Y * World.Depth - Climb);
                 float side = direction.X < 0 ? -1 : 1;
                 var flight = Matrix3x2.CreateRotation(MathF.Atan2(direction.Y * side, direction.X * side) + Rotation);
-                var shape = Matrix3x2.CreateScale(side * size * Stretch.X, size * Stretch.Y);
-                DrawLayer(painter, shape * flight, at - chest, layer);
+                var shape = Matrix3x2.CreateScale(side * density * Stretch.X, density * Stretch.Y);
+                DrawLayer(painter, shape * flight, feet - chest, layer);
                 if (Height > 0 && !Entity.IsNone) World.DrawShadow(painter, Ground, LookScale / 3, LookAlpha);
                 break;
             case EffectKind.Line:
-                var lineStart = at - chest;
+                var lineStart = feet - chest;
                 foreach (var linkedUnit in LinkedUnits)
                 {
                     var lineEnd = World.ToCanvas(linkedUnit.Ground, linkedUnit.Height) + World.Bounds.Position - chest;
-                    var along = lineEnd - lineStart;
-                    var slope = Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X));
-                    DrawLayer(painter, Matrix3x2.CreateScale(along.Length() / LineLength, size) * slope, lineStart,
+                    var lineVector = lineEnd - lineStart;
+                    var slope = Matrix3x2.CreateRotation(MathF.Atan2(lineVector.Y, lineVector.X));
+                    DrawLayer(painter, Matrix3x2.CreateScale(lineVector.Length() / LineLength, density) * slope,
+                        lineStart,
                         layer);
                     lineStart = lineEnd;
                 }
@@ -186,12 +187,13 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
             case EffectKind.Mark:
                 if (Carrier == null) break;
                 float sideOffset = Carrier.BarOffset.X + CountMarksBefore(Carrier) * MarkStep;
-                DrawLayer(painter, Matrix3x2.CreateScale(size), at + new Vector2(sideOffset, -Carrier.Top - 8), layer);
+                DrawLayer(painter, Matrix3x2.CreateScale(density), feet + new Vector2(sideOffset, -Carrier.BarTop - 8),
+                    layer);
                 break;
             default:
                 if (Kind == EffectKind.Pickup && Height > 0)
                     World.DrawShadow(painter, Ground, LookScale / 2, LookAlpha);
-                DrawLayer(painter, Matrix3x2.CreateScale(size * Stretch.X, size * Stretch.Y), at, layer);
+                DrawLayer(painter, Matrix3x2.CreateScale(density * Stretch.X, density * Stretch.Y), feet, layer);
                 break;
         }
     }
@@ -208,10 +210,10 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>Draws the effect, unless its unit is hidden.</summary>
-    void DrawLayer(Painter painter, in Matrix3x2 transform, Vector2 at, EffectLayer layer)
+    void DrawLayer(Painter painter, in Matrix3x2 transform, Vector2 position, EffectLayer layer)
     {
         if (Carrier is { IsHiddenByAbility: true }) return;
         float alpha = Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1);
-        ClipPlayer!.Draw(painter, transform * Matrix3x2.CreateTranslation(at), layer, alpha);
+        ClipPlayer!.Draw(painter, transform * Matrix3x2.CreateTranslation(position), layer, alpha);
     }
 }

@@ -126,7 +126,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
 
     protected override void DestroyEntityView(EntityView view)
     {
-        if (!view.IsKept) view.Destroy();
+        if (!view.OutlivesEntity) view.Destroy();
     }
 
     /// <summary>
@@ -142,7 +142,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
         return view;
     }
 
-    public PooledEntityView ShowEffect(string look, Vector2 at, float seconds)
+    public PooledEntityView ShowEffect(string look, Vector2 position, float seconds)
     {
         if (!effects.TryGetValue(look, out long id))
         {
@@ -158,7 +158,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
             MatchComponents.AttachTo(view);
         }
         view.OnBound();
-        view.Ground = at;
+        view.Ground = position;
         view.GetComponent<AutoSwitchAnimation>()!.loopTime = seconds;
         return view;
     }
@@ -166,7 +166,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
     /// <summary>Shows an effect in the air.</summary>
     /// <param name="offset">offset from the ground point: sideways and up, in ground units</param>
     /// <param name="size">size relative to an effect on a hero</param>
-    public void ShowPuff(string look, Vector2 ground, Vector2 offset, float size)
+    public void ShowEffectInAir(string look, Vector2 ground, Vector2 offset, float size)
     {
         var view = ShowEffect(look, ground + new Vector2(offset.X, 0), 0);
         view.Height = offset.Y;

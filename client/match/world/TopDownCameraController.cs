@@ -151,27 +151,27 @@ public sealed class TopDownCameraController : Component
     Vector2 FindCameraCenter(Vector2 ground)
     {
         var aim = ground + BaseOffset;
-        float half = World.LocalSize.Y / 2;
-        float max = lowestFighterY + ((half - BottomBandHeight) / World.DefaultUnit + ChinHeight) / World.Depth;
-        max = Math.Clamp(max, MinCameraY, MaxCameraY);
-        float min = highestFighterY - ((half - TopBandHeight) / World.DefaultUnit - EarHeight) / World.Depth;
-        min = Math.Clamp(min, MinCameraY, max);
-        return new(aim.X, Math.Clamp(aim.Y, min, max));
+        float halfHeight = World.LocalSize.Y / 2;
+        float maxY = lowestFighterY + ((halfHeight - BottomBandHeight) / World.DefaultUnit + ChinHeight) / World.Depth;
+        maxY = Math.Clamp(maxY, MinCameraY, MaxCameraY);
+        float minY = highestFighterY - ((halfHeight - TopBandHeight) / World.DefaultUnit - EarHeight) / World.Depth;
+        minY = Math.Clamp(minY, MinCameraY, maxY);
+        return new(aim.X, Math.Clamp(aim.Y, minY, maxY));
     }
 
     void UpdateFighterHeights(float time)
     {
-        float high = UpperLane, low = LowerLane;
+        float highestY = UpperLane, lowestY = LowerLane;
         foreach (var hero in GameManager.Heroes)
         {
             if (FindFighter(hero) is not { } fighter || Math.Abs(fighter.Ground.X - World.Center.X) >= FighterDistance)
                 continue;
-            high = Math.Max(high, fighter.Ground.Y);
-            low = Math.Min(low, fighter.Ground.Y);
+            highestY = Math.Max(highestY, fighter.Ground.Y);
+            lowestY = Math.Min(lowestY, fighter.Ground.Y);
         }
         float share = Math.Min(1, time * SlowInterpolationSpeed);
-        highestFighterY = float.Lerp(highestFighterY, high, share);
-        lowestFighterY = float.Lerp(lowestFighterY, low, share);
+        highestFighterY = float.Lerp(highestFighterY, highestY, share);
+        lowestFighterY = float.Lerp(lowestFighterY, lowestY, share);
     }
 
     /// <summary>
@@ -190,18 +190,18 @@ public sealed class TopDownCameraController : Component
         ref readonly var localHero = ref Target.Get<CharacterData>();
         if (!localHero.IsDead || localHero.TimeSinceCooldown.ToFloat() < DeathWatchTime) return null;
         Vector2? fight = null;
-        float min = float.MaxValue;
+        float minDistance = float.MaxValue;
         foreach (var teamMate in GameManager.Heroes)
         {
-            if (GameManager.EnemyHeroes.Contains(teamMate) || FindFighter(teamMate) is not { } one) continue;
+            if (GameManager.EnemyHeroes.Contains(teamMate) || FindFighter(teamMate) is not { } teamMateView) continue;
             foreach (var opponent in GameManager.EnemyHeroes)
             {
-                if (FindFighter(opponent) is not { } other
-                    || Vector2.Distance(one.Ground, other.Ground) > MaxFighterDistance) continue;
-                var middle = (one.Ground + other.Ground) / 2;
+                if (FindFighter(opponent) is not { } opponentView
+                    || Vector2.Distance(teamMateView.Ground, opponentView.Ground) > MaxFighterDistance) continue;
+                var middle = (teamMateView.Ground + opponentView.Ground) / 2;
                 float distance = Vector2.Distance(middle, World.Center);
-                if (distance >= min || Math.Abs(middle.X - Target.Ground.X) >= MaxFightDistance) continue;
-                min = distance;
+                if (distance >= minDistance || Math.Abs(middle.X - Target.Ground.X) >= MaxFightDistance) continue;
+                minDistance = distance;
                 fight = middle;
             }
         }

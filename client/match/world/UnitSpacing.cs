@@ -20,7 +20,7 @@ public sealed class UnitSpacing : Component
     /// Extra distance between heroes for each further hero nearby, and the distance within which a hero is nearby, in
     /// ground units.
     /// </summary>
-    const float CrowdDistance = .2f, Nearby = 5;
+    const float CrowdDistance = .2f, NearbyDistance = 5;
 
     /// <summary>
     /// Factor for distances in depth. They must be larger, because a unit in front covers the face of a unit behind it.
@@ -35,7 +35,7 @@ public sealed class UnitSpacing : Component
     /// <summary>
     /// Distance in ground units below which two units are moved apart in a fixed direction.
     /// </summary>
-    const float TooClose = .3f;
+    const float SameSpotDistance = .3f;
     static readonly Vector2 defaultDirection = new(.25f, .12f);
 
     /// <summary>
@@ -84,8 +84,8 @@ public sealed class UnitSpacing : Component
         foreach (var unit in units)
         {
             displayPositions.Add(unit.MatchPosition + unit.DisplayOffset * KeptOffsetShare);
-            int others = unit.Type == UnitType.Hero ? CountHeroesNear(unit) : 0;
-            crowdDistances.Add(Math.Max(0, others - 1) * CrowdDistance);
+            int nearbyHeroCount = unit.Type == UnitType.Hero ? CountHeroesNear(unit) : 0;
+            crowdDistances.Add(Math.Max(0, nearbyHeroCount - 1) * CrowdDistance);
         }
     }
 
@@ -95,7 +95,7 @@ public sealed class UnitSpacing : Component
         foreach (var other in units)
         {
             if (other.Type != UnitType.Hero || other == unit || !IsVisible(other)) continue;
-            if (Vector2.Distance(unit.MatchPosition, other.MatchPosition) < Nearby) count++;
+            if (Vector2.Distance(unit.MatchPosition, other.MatchPosition) < NearbyDistance) count++;
         }
         return count;
     }
@@ -126,9 +126,10 @@ public sealed class UnitSpacing : Component
         if (distance >= minDistance) return;
         // Moves the units so that a hero faces the other unit, which may be its target.
         bool isRight = unit.Type == UnitType.Hero ? !unit.FaceRight : unit.Entity.Index < other.Entity.Index;
-        bool isBehind = offset.X > 0 != isRight && Vector2.Distance(unit.MatchPosition, other.MatchPosition) < TooClose;
-        if (distance < TooClose || isBehind) offset = isRight ? defaultDirection : -defaultDirection;
-        offset = Vector2.Normalize(offset) * (isBehind ? minDistance + distance
+        bool isOnWrongSide = offset.X > 0 != isRight
+            && Vector2.Distance(unit.MatchPosition, other.MatchPosition) < SameSpotDistance;
+        if (distance < SameSpotDistance || isOnWrongSide) offset = isRight ? defaultDirection : -defaultDirection;
+        offset = Vector2.Normalize(offset) * (isOnWrongSide ? minDistance + distance
             : minDistance - distance) * new Vector2(1, DepthFactor);
         float share = GetMoveShare(unit, other);
         displayPositions[i] += offset * share;

@@ -124,7 +124,7 @@ public sealed class World : Node
                 views.Add(view);
         foreach (var view in views) view.Collect(uprightObjects);
         Ground?.Collect(uprightObjects);
-        FindHidden();
+        AddSilhouettes();
         DrawFiguresSeparately(painter);
         Ground?.DrawBelow(painter);
         SortByDepth();
@@ -146,7 +146,7 @@ public sealed class World : Node
     }
 
     /// <summary>Finds units behind buildings, hedges and trees, and adds their silhouettes in front of these.</summary>
-    void FindHidden()
+    void AddSilhouettes()
     {
         int count = uprightObjects.Count;
         foreach (var view in views) (view as CharacterEntityView)?.AdjustSorting(views);
@@ -165,10 +165,10 @@ public sealed class World : Node
     /// <summary>Returns the sorting position of the front leaves of the bush at this point.</summary>
     internal float GetFrontLeavesY(Vector2 ground)
     {
-        float front = ground.Y;
+        float frontY = ground.Y;
         foreach (var view in views)
-            if (view is BushView bush && bush.Covers(ground)) front = Math.Min(front, bush.FrontLeavesY);
-        return front;
+            if (view is BushView bush && bush.Covers(ground)) frontY = Math.Min(frontY, bush.FrontLeavesY);
+        return frontY;
     }
 
     void DrawFiguresSeparately(Painter painter)
@@ -178,7 +178,7 @@ public sealed class World : Node
         {
             var contour = view.Contour;
             if (!view.IsDrawnSeparately && contour == null) continue;
-            if (!hasBegun) painter.BeginFigures(EntityView.GroupSize(this));
+            if (!hasBegun) painter.BeginFigures(EntityView.GetFigureSize(this));
             hasBegun = true;
             contour?.DrawSeparately(painter);
             if (view.IsDrawnSeparately) view.DrawSeparately(painter);

@@ -37,10 +37,10 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         cardPlace = card.Position;
         chestPlace = opened.Position;
         lidPlace = chestLid.Position;
-        opening.Clicked += LeapOut;
+        opening.Clicked += OpenChest;
         collectBtn.Clicked += () =>
         {
-            if (++index < rewards.Count) ShowNext();
+            if (++index < rewards.Count) ShowCard();
             else Complete();
         };
         collectAllBtn.Clicked += Complete;
@@ -62,7 +62,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         chestLid.Alpha = 1;
         ShowCards(false);
         Open();
-        ChestOpening.Shake(opened, LeapOut);
+        ChestOpening.Shake(opened, OpenChest);
     }
 
     void ShowCards(bool areVisible)
@@ -72,47 +72,47 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
     }
 
     /// <summary>Opens the chest after it has shaken, or earlier if the player taps it. Runs only once.</summary>
-    void LeapOut()
+    void OpenChest()
     {
         if (card.Visible) return;
         App.Tweens.Kill(opened);
         ShowCards(true);
         opening.Visible = true;
         GUISoundManager.Instance?.PlayOpenChestSound();
-        ChestOpening.Fly(opened, chestLid, () => opening.Visible = false);
-        ShowNext(below: ChestDistance, wait: ChestOpening.FlyTime / 5);
+        ChestOpening.FlyOpen(opened, chestLid, () => opening.Visible = false);
+        ShowCard(startDistance: ChestDistance, delay: ChestOpening.FlyTime / 5);
     }
 
     /// <summary>Shows the current card at once, even if the previous one is moving.</summary>
-    /// <param name="below">distance below the card's final position at which its movement starts</param>
-    void ShowNext(float below = 260, float wait = 0)
+    /// <param name="startDistance">distance below the card's final position at which its movement starts</param>
+    void ShowCard(float startDistance = 260, float delay = 0)
     {
         GUISoundManager.Instance?.PlayCardWooshSound();
         var reward = rewards[index];
-        var piece = reward as RewardInheritInfo;
-        card.Look = RewardRow.CellOf(reward);
+        var heirloomReward = reward as RewardInheritInfo;
+        card.Look = RewardRow.GetBackgroundLook(reward);
         cardIcon.Look = reward.icon;
         nameTxt.Text = MenuManager.Localization(reward.name);
         countTxt.Text = "x" + Numbers.Format(reward.count);
         remainingTxt.Text = "x" + Numbers.Format(rewards.Count - index - 1);
         remaining.Visible = index + 1 < rewards.Count;
-        qualityTxt.Visible = piece != null;
-        inheritObj.Visible = piece != null;
-        cashObj.Visible = piece == null;
-        if (piece == null) cashCount.Text = Numbers.Format(UserManager.Instance.Cash);
+        qualityTxt.Visible = heirloomReward != null;
+        inheritObj.Visible = heirloomReward != null;
+        cashObj.Visible = heirloomReward == null;
+        if (heirloomReward == null) cashCount.Text = Numbers.Format(UserManager.Instance.Cash);
         else
         {
-            var (name, quality) = InheritItem.Colours(piece.quality);
-            qualityTxt.Text = MenuManager.Localization(TreasureChestInfo.Qualities[(int)piece.quality - 1]);
+            var (name, quality) = InheritItem.GetColours(heirloomReward.quality);
+            qualityTxt.Text = MenuManager.Localization(TreasureChestInfo.Qualities[(int)heirloomReward.quality - 1]);
             qualityTxt.Tint = quality;
             nameTxt.Style = nameTxt.Style with { Colour = name };
-            RewardRow.ShowProgress(card, piece.Owned);
+            RewardRow.ShowProgress(card, heirloomReward.Owned);
         }
         App.Tweens.Kill(card);
         card.Alpha = 0;
         App.Tweens.Run(card, .3f, t => (card.Position, card.Scale, card.Alpha) =
-            (cardPlace + new Vector2(0, below * (1 - t)), .4f + .6f * t, Math.Clamp(t * 2, 0, 1)),
-            Ease.OutBack, delay: wait);
+            (cardPlace + new Vector2(0, startDistance * (1 - t)), .4f + .6f * t, Math.Clamp(t * 2, 0, 1)),
+            Ease.OutBack, delay: delay);
     }
 
     void Complete()

@@ -20,20 +20,21 @@ public sealed class TreasureChestView()
 
     /// <summary>A dot with the number of small chests that the player can open.</summary>
     [Id] readonly Node smallTreasureTxt = null!;
-    [Id] readonly ScrollList way = null!, cardSlots = null!;
+    [Id("way")] readonly ScrollList pathList = null!;
+    [Id] readonly ScrollList cardSlots = null!;
 
     /// <summary>All chests on the path. The big chest of a stage comes after its small ones.</summary>
-    static readonly (int Stage, int Step)[] places = [.. ChestStage.BigChests.SelectMany(
+    static readonly (int Stage, int Step)[] path = [.. ChestStage.BigChests.SelectMany(
         static (big, stage) =>
             Enumerable.Range(0, TreasureChestInfo.Of(big).SmallChestsNeeded + 1).Select(step => (stage, step)))];
 
     /// <summary>The visible small chests, each with its index on the path.</summary>
-    readonly Dictionary<Node, int> steps = [];
+    readonly Dictionary<Node, int> smallChests = [];
 
     TreasureChestPopUp treasureChestPopUp = null!;
     TreasureChestAnimView treasureChestAnimView = null!;
     TreasureChestInfo nextChest = null!;
-    float time;
+    float animationTime;
 
     /// <summary>
     /// Fills a button with which other screens open this panel. It shows the progress towards the next big chest, and
@@ -60,8 +61,8 @@ public sealed class TreasureChestView()
     {
         treasureChestPopUp = AddWindow("treasureChestPopUp", new TreasureChestPopUp());
         treasureChestAnimView = AddWindow("treasureChestAnimView", new TreasureChestAnimView());
-        (way.Bind, way.Count) = (ShowPlace, places.Length);
-        way.OnTap(i => treasureChestPopUp.Show(ChestStage.BigChests[places[i].Stage]), "big");
+        (pathList.Bind, pathList.Count) = (ShowPathEntry, path.Length);
+        pathList.OnTap(i => treasureChestPopUp.Show(ChestStage.BigChests[path[i].Stage]), "big");
         cardSlots.Bind = ShowSlot;
         openSmallTreasureChestBtn.OnTapAsync(OpenChest);
         openBigTreasureChestBtn.OnTapAsync(OpenChest);
@@ -71,7 +72,7 @@ public sealed class TreasureChestView()
     {
         UpdateUI();
         // If the path is wider than the window, scroll to the player's position.
-        way.Offset = way.Step.X * Array.IndexOf(places, (TreasureChest.CurrentStage.Stage, 0));
+        pathList.Offset = pathList.Step.X * Array.IndexOf(path, (TreasureChest.CurrentStage.Stage, 0));
     }
 
     protected override void OnDataChanged() => UpdateUI();
@@ -80,7 +81,7 @@ public sealed class TreasureChestView()
     {
         var current = TreasureChest.CurrentStage;
         keyTxt.Text = Numbers.Format(current.Keys);
-        way.Refresh();
+        pathList.Refresh();
 
         nextChest = TreasureChestInfo.Of(current.NextChest);
         iconImg.Look = PictureOf(current.NextChest, isLarge: true);
@@ -100,46 +101,46 @@ public sealed class TreasureChestView()
         smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text = Numbers.FormatForDot(current.Openable);
     }
 
-    void ShowPlace(Node row, int i)
+    void ShowPathEntry(Node row, int i)
     {
         var current = TreasureChest.CurrentStage;
-        var (stage, step) = places[i];
+        var (stage, step) = path[i];
         var type = ChestStage.BigChests[stage];
-        int need = TreasureChestInfo.Of(type).SmallChestsNeeded, opened = 0;
-        if (stage < current.Stage) opened = need;
+        int smallChestCount = TreasureChestInfo.Of(type).SmallChestsNeeded, opened = 0;
+        if (stage < current.Stage) opened = smallChestCount;
         else if (stage == current.Stage) opened = current.Opened;
-        bool isBig = step == need, isBehind = stage < current.Stage || step < opened;
-        row.Find("walked").Visible = isBehind;
+        bool isBig = step == smallChestCount, isOpened = stage < current.Stage || step < opened;
+        row.Find("walked").Visible = isOpened;
         row.Find("small").Visible = !isBig;
         row.Find("big").Visible = isBig;
         row.Find("progressTxt").Visible = isBig;
         var small = row.Find<Widget>("small");
-        small.Look = isBehind ? "node_on" : "node_off";
-        steps[small] = i;
-        row.Find<Widget>("big").Look = isBehind ? "chest_open" : PictureOf(type);
-        row.Find<Widget>("progressTxt").Text = $"{opened}/{need}";
+        small.Look = isOpened ? "node_on" : "node_off";
+        smallChests[small] = i;
+        row.Find<Widget>("big").Look = isOpened ? "chest_open" : PictureOf(type);
+        row.Find<Widget>("progressTxt").Text = $"{opened}/{smallChestCount}";
     }
 
     void ShowSlot(Node row, int i)
     {
         var quality = (InheritQuality)(i + 1);
-        row.Find<Widget>("cell").Look = RewardRow.CellOf(quality);
-        row.Find<Widget>("icon").Look = InheritItem.Picture(HeirloomSets.GetHeirlooms(quality).First());
+        row.Find<Widget>("cell").Look = RewardRow.GetBackgroundLook(quality);
+        row.Find<Widget>("icon").Look = InheritItem.GetImageLook(HeirloomSets.GetHeirlooms(quality).First());
         row.Find<Widget>("cardCountTxt").Text = "x" + Numbers.Format(nextChest.cardCounts[i]);
     }
 
     /// <summary>
     /// Animates the chests that can be opened. Small chests pulse one after the other.
     /// </summary>
-    protected override void OnUpdate(float passed)
+    protected override void OnUpdate(float secondsPassed)
     {
-        time += passed;
+        animationTime += secondsPassed;
         var current = TreasureChest.CurrentStage;
-        foreach (var (small, i) in steps)
-            small.Scale = places[i].Stage == current.Stage && places[i].Step - current.Opened is >= 0 and var next
-                && next < current.Openable
-                ? 1 + PulseSize * Pulse(time - next * PulseTime, current.Openable * PulseTime + 1) : 1;
-        iconImg.Scale = current.IsFull ? 1 + .04f * Pulse(time, 1.2f) : 1;
+        foreach (var (small, i) in smallChests)
+            small.Scale = path[i].Stage == current.Stage && path[i].Step - current.Opened is >= 0 and var pulseIndex
+                && pulseIndex < current.Openable
+                ? 1 + PulseSize * Pulse(animationTime - pulseIndex * PulseTime, current.Openable * PulseTime + 1) : 1;
+        iconImg.Scale = current.IsFull ? 1 + .04f * Pulse(animationTime, 1.2f) : 1;
     }
 
     static float Pulse(float time, float interval) =>

@@ -8,7 +8,7 @@ namespace Velmora.Client.Rewards;
 /// </summary>
 sealed class BattlePass
 {
-    static readonly Color gold = Colours.Parse("#FFD98A");
+    static readonly Color eliteTint = Colours.Parse("#FFD98A");
 
     [Id] readonly Widget iconImg = null!, levelTxt = null!, slider = null!, progressValueTxt = null!, timeTxt = null!,
         greenDotCountTxt = null!,
@@ -28,7 +28,7 @@ sealed class BattlePass
         var pass = BattlePassManager.Instance;
         badge.Visible = pass.IsKnown;
         if (!pass.IsKnown) return;
-        iconImg.Tint = pass.Season.isBuyElite ? gold : Color.White;
+        iconImg.Tint = pass.Season.isBuyElite ? eliteTint : Color.White;
         levelTxt.Text = Numbers.FormatLevel(pass.Season.level);
         progressValueTxt.Text = $"{pass.Season.exp}/{SeasonPass.maxExp}";
         slider.Fill = (float)pass.Season.exp / SeasonPass.maxExp;

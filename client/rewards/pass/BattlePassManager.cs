@@ -8,7 +8,7 @@ public sealed class BattlePassManager
 
     Task currentAction = Task.CompletedTask;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>The window in which the player can buy something for a season, and the ID of that season.</summary>
     (Panel Window, int Season)? openSale;
@@ -22,10 +22,10 @@ public sealed class BattlePassManager
         get
         {
             if (openSale is ({ IsOpen: true }, var seasonId)
-                && CurrentUser.Season.FindSeason(seasonId) is { } soldSeason)
+                && Player.Season.FindSeason(seasonId) is { } soldSeason)
                 return soldSeason;
-            var signInSeason = CurrentUser.Season.FindSeason(Rules.Season.At(CurrentUser.SignedInAt).Id);
-            return signInSeason is { UnclaimedLevels: > 0 } ? signInSeason : CurrentUser.Season;
+            var signInSeason = Player.Season.FindSeason(Rules.Season.At(Player.SignedInAt).Id);
+            return signInSeason is { UnclaimedLevels: > 0 } ? signInSeason : Player.Season;
         }
     }
 
@@ -79,7 +79,7 @@ public sealed class BattlePassManager
     // ---- actions
 
     /// <summary>Sends an action to the server, unless another one is in progress.</summary>
-    async Task<(Outcome, T?)> RunAlone<T>(PlayerAction<T> action)
+    async Task<(Outcome, T?)> RunUnlessBusy<T>(PlayerAction<T> action)
     {
         if (IsBusy || !IsKnown) return (Outcome.Failed, default);
         var request = Store.Execute(action);
@@ -102,7 +102,7 @@ public sealed class BattlePassManager
             return (Outcome.Done, Merge(chests.Select(BattlePassRewards.ToRewardInfo)));
         }
         var claim = new ClaimSeasonRewards(Season.seasonId, [.. levelsByPass[false]], [.. levelsByPass[true]]);
-        var (outcome, rewards) = await RunAlone(claim);
+        var (outcome, rewards) = await RunUnlessBusy(claim);
         if (outcome != Outcome.Done) return (outcome, []);
         return (outcome, Merge([.. chests.Select(BattlePassRewards.ToRewardInfo), .. rewards!.Select(RewardInfo.Of)]));
     }
@@ -110,17 +110,17 @@ public sealed class BattlePassManager
     /// <summary>Claims the player's choice from the hero chest.</summary>
     /// <param name="hero">name of the hero; "" for coins</param>
     public async Task<Outcome> ClaimChest(string hero) =>
-        (await RunAlone(new ClaimHeroChest(Season.seasonId, hero))).Item1;
+        (await RunUnlessBusy(new ClaimHeroChest(Season.seasonId, hero))).Item1;
 
     /// <summary>Claims the experience that players get once a week.</summary>
-    public async Task<Outcome> Signin() => (await RunAlone(new ClaimWeeklyExperience(Season.seasonId))).Item1;
+    public async Task<Outcome> Signin() => (await RunUnlessBusy(new ClaimWeeklyExperience(Season.seasonId))).Item1;
 
-    public async Task<Outcome> BuyElite(int price) => (await RunAlone(new BuyElite(Season.seasonId, price))).Item1;
+    public async Task<Outcome> BuyElite(int price) => (await RunUnlessBusy(new BuyElite(Season.seasonId, price))).Item1;
 
     public async Task<Outcome> BuyLevels(int count)
     {
         int newLevel = Math.Min(Season.level + count, SeasonPass.maxLevel);
-        return (await RunAlone(new BuyLevels(Season.seasonId, Season.level, newLevel,
+        return (await RunUnlessBusy(new BuyLevels(Season.seasonId, Season.level, newLevel,
             (newLevel - Season.level) * SeasonPass.unitPrice))).Item1;
     }
 }

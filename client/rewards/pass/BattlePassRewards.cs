@@ -6,7 +6,7 @@ namespace Velmora.Client.Rewards;
 /// <summary>The season's rewards as players see them.</summary>
 static class BattlePassRewards
 {
-    static readonly Lazy<Row> shipped = new(static () =>
+    static readonly Lazy<Row> shippedConfig = new(static () =>
     {
         string json = File.ReadAllText(DataPath.Combine("online", "season.json"));
         var values = JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json, Edition.JsonOptions)!;
@@ -15,7 +15,7 @@ static class BattlePassRewards
 
     /// <summary>The rewards of the current server; before the sign-in, those that come with the client.</summary>
     public static BattlePassRewardConfig CurrentConfig =>
-        (TapDataStorage.Instance.GetGlobalRows(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value)
+        (TapDataStorage.Instance.GetGlobalRows(BattlePassRewardConfig.Class).FirstOrDefault() ?? shippedConfig.Value)
             .As<BattlePassRewardConfig>();
 
     /// <summary>The hero or skin among this season's rewards, and the level at which players get it.</summary>

@@ -9,7 +9,7 @@ namespace Velmora.Client.Rewards;
 public sealed class BattlePassRewardsView(Action onChanged) : Component
 {
     const int LevelsPerGrandPrize = 20;
-    const float ClosedAlpha = .5f;              // opacity of rewards that can't be claimed now
+    const float UnavailableAlpha = .5f;              // opacity of rewards that can't be claimed now
     const string ReachedLook = "fill/#FFB224", UnreachedLook = "fill/#5B429E";
 
     [Id] readonly ScrollList scrollRect = null!;
@@ -52,10 +52,10 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
         (starName.Text, starLevel.Text) = (MenuManager.Localization(look.Reward.name), Numbers.FormatLevel(look.Level));
     }
 
-    public void AddWindows(BuyBattlePassView levels, BuyElitePassView elite)
+    public void AddWindows(BuyBattlePassView levelsWindow, BuyElitePassView eliteWindow)
     {
-        buyLevels.Clicked += levels.Open;
-        ((Widget)eliteLock).Clicked += elite.Open;
+        buyLevels.Clicked += levelsWindow.Open;
+        ((Widget)eliteLock).Clicked += eliteWindow.Open;
     }
 
     /// <summary>Scrolls to the current level, with the previous one at the left edge.</summary>
@@ -107,20 +107,20 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
     static void ShowReward(Node place, BattlePassRewardInfo reward, bool isUnlocked)
     {
         var rewardInfo = BattlePassRewards.ToRewardInfo(reward);
-        bool isOpen = Pass.Season.IsClaimable(reward.level, reward.isElite);
+        bool isClaimable = Pass.Season.IsClaimable(reward.level, reward.isElite);
         var cell = place.Find<Widget>("cell");
         var icon = place.Find<Widget>("rewardIconImg");
-        var cat = place.Find<Widget>("rewardLookImg");
+        var lookImage = place.Find<Widget>("rewardLookImg");
         cell.Look = reward.isElite ? "cell_3" : "cell_1";
-        cell.Alpha = icon.Alpha = cat.Alpha = isOpen ? 1 : ClosedAlpha;
-        (icon.Visible, cat.Visible) = (rewardInfo is not RewardHeroInfo, rewardInfo is RewardHeroInfo);
-        if (rewardInfo is RewardHeroInfo look) cat.Look = $"cat/{look.Look}:show";
+        cell.Alpha = icon.Alpha = lookImage.Alpha = isClaimable ? 1 : UnavailableAlpha;
+        (icon.Visible, lookImage.Visible) = (rewardInfo is not RewardHeroInfo, rewardInfo is RewardHeroInfo);
+        if (rewardInfo is RewardHeroInfo look) lookImage.Look = $"cat/{look.Look}:show";
         else icon.Look = rewardInfo.icon;
         place.Find<Widget>("rewardCountText").Text = rewardInfo is RewardHeroInfo
             ? MenuManager.Localization("皮肤") : Numbers.Format(rewardInfo.count);
-        place.Find("claimBtn").Visible = isOpen;
+        place.Find("claimBtn").Visible = isClaimable;
         place.Find("notUnlocked").Visible = !isUnlocked;
-        place.Find("received").Visible = isUnlocked && !isOpen;
+        place.Find("received").Visible = isUnlocked && !isClaimable;
     }
 
     /// <summary>

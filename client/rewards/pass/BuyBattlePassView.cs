@@ -5,7 +5,7 @@ public sealed class BuyBattlePassView(Action onChanged) : Panel("", "BuyBattlePa
 {
     /// <summary>Maximum number of levels in one purchase.</summary>
     const int MaxLevels = 100;
-    const string Gold = "<color=#B86A00>";
+    const string GoldColourTag = "<color=#B86A00>";
 
     [Id] readonly Widget tipsText = null!, priceText = null!, minus = null!, plus = null!, levels = null!,
         levelsFill = null!, levelsKnob = null!, buy = null!;
@@ -20,15 +20,15 @@ public sealed class BuyBattlePassView(Action onChanged) : Panel("", "BuyBattlePa
     static BattlePassManager Pass => BattlePassManager.Instance;
 
     /// <summary>Number of levels that the player can buy now; 0 at the last level.</summary>
-    static int MaxLevelsNow => Math.Min(MaxLevels, SeasonPass.maxLevel - Pass.Season.level);
+    static int PurchasableLevels => Math.Min(MaxLevels, SeasonPass.maxLevel - Pass.Season.level);
 
     protected override void OnCreate()
     {
         (minus.Text, plus.Text) = ("-", "+");
         slider = new(levels, levelsFill, levelsKnob, 0);
-        slider.Changed += share => Choose(1 + (int)MathF.Round(share * (MaxLevels - 1)), isDragged: true);
-        minus.Clicked += () => Step(-1);
-        plus.Clicked += () => Step(1);
+        slider.Changed += share => SetLevels(1 + (int)MathF.Round(share * (MaxLevels - 1)), isDragged: true);
+        minus.Clicked += () => ChangeLevels(-1);
+        plus.Clicked += () => ChangeLevels(1);
         buy.OnTapAsync(OnBuyLevel);
         previews.Bind = (row, i) => (row.Find<Widget>("iconImg").Look, row.Find<Widget>("countText").Text) =
             (shownRewards[i].icon, "x" + Numbers.Format(shownRewards[i].count));
@@ -42,7 +42,7 @@ public sealed class BuyBattlePassView(Action onChanged) : Panel("", "BuyBattlePa
             return;
         }
         Pass.SellCurrentSeasonIn(this);
-        Choose(1);
+        SetLevels(1);
         base.Open();
     }
 
@@ -52,16 +52,16 @@ public sealed class BuyBattlePassView(Action onChanged) : Panel("", "BuyBattlePa
         onChanged();
     }
 
-    protected override void OnDataChanged() => Choose(Math.Max(buyLevel, 1));
+    protected override void OnDataChanged() => SetLevels(Math.Max(buyLevel, 1));
 
-    void Step(int step) => Choose(Math.Clamp(buyLevel + step, 1, MaxLevels));
+    void ChangeLevels(int step) => SetLevels(Math.Clamp(buyLevel + step, 1, MaxLevels));
 
-    void Choose(int count, bool isDragged = false)
+    void SetLevels(int count, bool isDragged = false)
     {
-        buyLevel = Math.Min(count, MaxLevelsNow);
+        buyLevel = Math.Min(count, PurchasableLevels);
         if (!isDragged) slider.Set((buyLevel - 1f) / (MaxLevels - 1), silent: true);
-        tipsText.Text = string.Format(MenuManager.Localization("购买{0}级升至{1}级"), $"{Gold}{buyLevel}</color>",
-            $"{Gold}{Pass.Season.level + buyLevel}</color>");
+        tipsText.Text = string.Format(MenuManager.Localization("购买{0}级升至{1}级"), $"{GoldColourTag}{buyLevel}</color>",
+            $"{GoldColourTag}{Pass.Season.level + buyLevel}</color>");
         priceText.Text = Numbers.Format(buyLevel * SeasonPass.unitPrice);
         PriceTag.ApplyStyle(buy, "btn_gold", buyLevel * SeasonPass.unitPrice <= UserManager.Instance.Voucher);
         shownRewards = Pass.GetRewardsOfNextLevels(buyLevel);

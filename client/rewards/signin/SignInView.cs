@@ -11,11 +11,11 @@ public sealed class SignInView()
     [Id] readonly Node content = null!;
     [Id] readonly Widget[] signInItems = null!;
     FirstWeekRewardsView firstWeek = null!;
-    SignInProgress days = null!;
+    DailyRewardProgress progress = null!;
     bool isClaiming;
 
     /// <summary>The player's progress; null until the account has loaded.</summary>
-    public static SignInProgress? Days =>
+    public static DailyRewardProgress? Progress =>
         TapDataStorage.Instance is var store && store.GetOwn(Account.Class) is { } account
             && store.IsKnown<SignInRewards>()
         ? new(account.As<Account>(), account.CreatedAt, store.GetOwn<SignInRewards>(), DateTimeUtil.GetBeiJingTime())
@@ -33,7 +33,7 @@ public sealed class SignInView()
 
     public override void Open()
     {
-        if (Days is { } days) Show(days);
+        if (Progress is { } progress) Show(progress);
     }
 
     /// <summary>
@@ -44,21 +44,21 @@ public sealed class SignInView()
         if (IsOpen) Open();
     }
 
-    public void Show(SignInProgress days)
+    public void Show(DailyRewardProgress progress)
     {
         // Players get no rewards before they have completed the tutorial match.
         if (IsDestroyed || !NoviceGuidanceView.AllowsPopUps) return;
-        this.days = days;
-        (content.Visible, firstWeek.IsShown) = (!days.IsFirstWeek, days.IsFirstWeek);
-        if (days.IsFirstWeek) firstWeek.Show(days);
-        else for (int i = 0; i < signInItems.Length; i++) ShowDay(signInItems[i], days, i);
+        this.progress = progress;
+        (content.Visible, firstWeek.IsShown) = (!progress.IsFirstWeek, progress.IsFirstWeek);
+        if (progress.IsFirstWeek) firstWeek.Show(progress);
+        else for (int i = 0; i < signInItems.Length; i++) ShowDay(signInItems[i], progress, i);
         base.Open();
     }
 
-    static void ShowDay(Widget tile, SignInProgress days, int day)
+    static void ShowDay(Widget tile, DailyRewardProgress progress, int day)
     {
-        bool isClaimed = day < days.ClaimedCount, isToday = day == days.NextReward;
-        tile.Find<Widget>("valueTxt").Text = Numbers.Format(days.GetReward(day)!.Count);
+        bool isClaimed = day < progress.ClaimedCount, isToday = day == progress.NextReward;
+        tile.Find<Widget>("valueTxt").Text = Numbers.Format(progress.GetReward(day)!.Count);
         tile.Find("mask").Visible = isClaimed;
         tile.Find("done").Visible = isClaimed;
         tile.Find("tips").Visible = isToday;
@@ -68,11 +68,11 @@ public sealed class SignInView()
     /// <param name="rewardWidget">the widget of the reward</param>
     void Claim(Widget rewardWidget) => _ = PressHandler.Run(rewardWidget, async () =>
     {
-        if (isClaiming || days.NextReward is not { } day) return;
+        if (isClaiming || progress.NextReward is not { } day) return;
         isClaiming = true;
         try
         {
-            var expected = days.GetReward(day);
+            var expectedReward = progress.GetReward(day);
             var (outcome, reward) =
                 await LoadingOverlay.ShowWhile(Node, TapDataStorage.Instance.Execute(new ClaimSignInReward(day)));
             if (IsDestroyed) return;
@@ -83,17 +83,17 @@ public sealed class SignInView()
             }
             Widgets.Visible = false;
             if (reward == null) ShowToast("已领取");
-            else Celebrate(rewardWidget, RewardInfo.Of(expected!), RewardInfo.Of(reward));
+            else Celebrate(rewardWidget, RewardInfo.Of(expectedReward!), RewardInfo.Of(reward));
         }
         finally { isClaiming = false; }
     });
 
-    void Celebrate(Widget rewardWidget, RewardInfo expected, RewardInfo reward)
+    void Celebrate(Widget rewardWidget, RewardInfo expectedReward, RewardInfo reward)
     {
-        if (reward is RewardHeroInfo look) GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
+        if (reward is RewardHeroInfo heroOrSkin) GetOrCreate<ClaimRewardsView>(Scene).ShowNew(heroOrSkin);
         else
         {
-            ShowToast(RewardTexts.GetMessage(expected, reward));
+            ShowToast(RewardTexts.GetMessage(expectedReward, reward));
             RewardFlight.Unwrap(Scene, reward, rewardWidget.Bounds.Middle);
         }
     }

@@ -102,7 +102,7 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
 
     void ShowFlyingRewards(TaskRewards rewards)
     {
-        foreach (var reward in ToRewardInfos(rewards)) RewardFlight.Send(Scene, reward, Widgets.Bounds.Middle);
+        foreach (var reward in ToRewardInfos(rewards)) RewardFlight.LetFly(Scene, reward, Widgets.Bounds.Middle);
     }
 
     static IEnumerable<RewardInfo> ToRewardInfos(TaskRewards rewards) =>

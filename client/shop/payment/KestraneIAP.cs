@@ -24,10 +24,10 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     public override IEnumerable<ProductInfo> Offers => [];
 
     /// <summary>The app, which can open pages in the browser; null while there is no menu.</summary>
-    static App? Game => MenuManager.Instance is { IsDestroyed: false } menu ? menu.App : null;
+    static App? AppOrNull => MenuManager.Instance is { IsDestroyed: false } menu ? menu.App : null;
 
     /// <summary>Returns the settings of the payment page, or null if this edition has none.</summary>
-    static async Task<GatewaySettings?> Settings()
+    static async Task<GatewaySettings?> GetSettings()
     {
         if (Cloud.Edition.Gateway is { Submit.Length: > 0 } gateway) return gateway;
         if (!Cloud.Edition.HasStandIns) return null;
@@ -35,11 +35,11 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
         return GatewaySettings.ForTests(address);
     }
 
-    protected override async Task<bool> IsOpen() => Game != null && await Settings() != null;
+    protected override async Task<bool> IsOpen() => AppOrNull != null && await GetSettings() != null;
 
     protected override async Task<string?> Pay(ProductInfo product, string order)
     {
-        var gateway = (await Settings())!;
+        var gateway = (await GetSettings())!;
         KeyValuePair<string, string>[] parameters =
         [
             new("pid", gateway.Merchant), new("type", "haipay"), new("out_trade_no", order),
@@ -48,8 +48,8 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
             new("param", product.id)
         ];
         string query = string.Join('&', parameters.Select(static pair => $"{pair.Key}={pair.Value}"));
-        Game!.OpenWebPage(
-            $"{gateway.Submit}?{query}&sign={GatewaySettings.GetSign(parameters, gateway.Key)}&sign_type=MD5");
+        AppOrNull!.OpenWebPage(
+            $"{gateway.Submit}?{query}&sign={GatewaySettings.GetSignature(parameters, gateway.Key)}&sign_type=MD5");
         return await QueryPaymentResult(order);
     }
 
@@ -62,10 +62,10 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
         for (int remainingChecks = ChecksBeforeBrowser; remainingChecks > 0; remainingChecks--)
         {
             await Wait(CheckInterval);
-            if (Game is not { } app) return UnknownResult;
+            if (AppOrNull is not { } app) return UnknownResult;
             if (!app.IsActive)
             {
-                while (Game is { IsActive: false }) await Wait(PollMilliseconds);
+                while (AppOrNull is { IsActive: false }) await Wait(PollMilliseconds);
                 remainingChecks = MaxChecks + 1;
             }
             else if (await TapDataStorage.Instance.IsPaid(order)) return null;

@@ -36,7 +36,7 @@ public abstract class OrderIAP(string channel) : PaymentChannel
     /// </summary>
     protected static async Task<string?> Receive(ProductInfo product)
     {
-        var undelivered = await TapCloud.Instance.CollectPaid();
+        var undelivered = await TapCloud.Instance.CollectPaidProducts();
         await Cloud.TryRequest(async () => await TapDataStorage.Instance.GetVoucher());
         await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true);
         return product.Key == Rules.Products.NoviceGiftPack && undelivered?.Contains(product.Key) != false

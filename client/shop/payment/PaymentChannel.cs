@@ -24,12 +24,12 @@ public abstract class PaymentChannel
     /// <summary>
     /// The ID of this client's attempt to buy the starter pack, see <see cref="BeginStarterPackPurchase"/>.
     /// </summary>
-    static readonly PerGame<string> starterPackAttempt = new(NewAttempt);
+    static readonly PerGame<string> starterPackAttempt = new(CreateAttemptId);
 
-    static readonly PerGame<Func<int, Task>> current = new(static () => Task.Delay);
+    static readonly PerGame<Func<int, Task>> wait = new(static () => Task.Delay);
 
     /// <summary>Waits for a number of milliseconds. Tests replace this function to save time.</summary>
-    public static Func<int, Task> Wait { get => current.Value; set => current.Value = value; }
+    public static Func<int, Task> Wait { get => wait.Value; set => wait.Value = value; }
 
     /// <summary>Pauses between the checks whether a payment has arrived, in milliseconds.</summary>
     protected static IReadOnlyList<int> CheckDelays { get; } =
@@ -64,10 +64,11 @@ public abstract class PaymentChannel
     /// <summary>Prepares payments for the player who signs in. The store may have old purchases to deliver.</summary>
     public static void Init(Preferences preferences)
     {
-        bool isOpen = Cloud.Edition.HasStandIns
+        bool usesSimulatedStore = Cloud.Edition.HasStandIns
             && (UserManager.Instance.iapMode != IapMode.tap || !Cloud.Edition.IsRegionCN);
         StopWaiting();
-        if (Current is StoreIAP shop) shop.Connect(isOpen ? new SimulatedStore(preferences) : null);
+        if (Current is StoreIAP storeChannel)
+            storeChannel.Connect(usesSimulatedStore ? new SimulatedStore(preferences) : null);
     }
 
     /// <summary>Stops waiting for the payment in progress, so that the next player can pay.</summary>
@@ -95,12 +96,12 @@ public abstract class PaymentChannel
         finally
         {
             if (currentPayment.Value == payment) currentPayment.Value = null;
-            Show();
+            UpdateBalances();
         }
         return failure == Failed && product.amount == 0 ? NotBought : failure;
     }
 
-    static string NewAttempt() => Guid.NewGuid().ToString("N");
+    static string CreateAttemptId() => Guid.NewGuid().ToString("N");
 
     /// <summary>
     /// Buys the starter pack, which is sold only once. It can't be bought again while an earlier payment may still
@@ -111,7 +112,7 @@ public abstract class PaymentChannel
         string attemptId = starterPackAttempt.Value;
         var (outcome, _) = await TapDataStorage.Instance.Execute(new BeginStarterPackPurchase(attemptId));
         if (outcome != Outcome.Done) return outcome.GetFailureText(FailureTexts.StarterPack);
-        starterPackAttempt.Value = NewAttempt();
+        starterPackAttempt.Value = CreateAttemptId();
         string? failure = await BuyProduct(pack, title);
         // No payment can arrive for this attempt any more, so the player may repeat it.
         if (failure == NotAvailable || failure == Failed && !CanArriveLate) starterPackAttempt.Value = attemptId;
@@ -121,12 +122,12 @@ public abstract class PaymentChannel
     protected abstract Task<string?> BuyProduct(ProductInfo product, string title);
 
     /// <summary>Updates the balances on the home screen.</summary>
-    static void Show() => MenuManager.Instance?.UpdateVoucher();
+    static void UpdateBalances() => MenuManager.Instance?.UpdateVoucher();
 
     /// <summary>Announces a payment that has arrived after the client stopped waiting for it.</summary>
     protected static void AnnounceLatePayment()
     {
-        Show();
+        UpdateBalances();
         if (MenuManager.Instance is { IsDestroyed: false } menu)
             MessagesUI.AddTo(menu.Scene).AddMessage("充值成功", "", MessageLevel.None);
     }

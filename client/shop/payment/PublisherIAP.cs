@@ -99,13 +99,14 @@ public abstract class PublisherIAP(string name, int firstCheckDelay, bool staysO
         if (method == "OnChargeSuccess" + name)
         {
             string order = JsonSerializer.Deserialize<ChargeSuccessInfo>(text)?.cpOrderId ?? "";
-            if (payments.Find(payment => payment.Order == order) is { } paid) await QueryPaymentResult(paid);
+            if (payments.Find(payment => payment.Order == order) is { } reportedPayment)
+                await QueryPaymentResult(reportedPayment);
         }
         else if (method == "OnChargeFail" + name || method == "OnChargeCancel" + name)
         {
-            if (payments.LastOrDefault() is not { } last) return;
-            last.IsPolled &= staysOpen;
-            last.Result.TrySetResult(Failed);
+            if (payments.LastOrDefault() is not { } lastPayment) return;
+            lastPayment.IsPolled &= staysOpen;
+            lastPayment.Result.TrySetResult(Failed);
         }
     }
 }

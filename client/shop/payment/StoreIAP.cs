@@ -63,7 +63,7 @@ public abstract class StoreIAP : PaymentChannel
             // Ask the server several times if the store has reported the payment, otherwise only once.
             for (int check = isPaid == true ? 0 : MaxChecks - 1; check < MaxChecks; check++)
             {
-                await Server.CollectPaid();
+                await Server.CollectPaidProducts();
                 if (Server.CountDelivered(product.Key) > deliveredBefore) return null;
                 if (check < MaxChecks - 1) await Wait(CheckInterval);
             }
@@ -93,7 +93,7 @@ public abstract class StoreIAP : PaymentChannel
             onBuyProductCallback = null;
         }
         int deliveredBefore = Server.CountDelivered(product.Key);
-        if (await Server.CollectPaid() is not { } undelivered || undelivered.Contains(product.Key)) return;
+        if (await Server.CollectPaidProducts() is not { } undelivered || undelivered.Contains(product.Key)) return;
         Store?.Complete(purchase);
         if (!isAwaited && Server.CountDelivered(product.Key) > deliveredBefore) AnnounceLatePayment();
     }

@@ -3,7 +3,7 @@ namespace Velmora.Client.Shop;
 /// <summary>Payments through the program of the publisher "vesk".</summary>
 public sealed class VeskIAP() : PublisherIAP("Vesk", firstCheckDelay: 3000, staysOpen: true)
 {
-    const int Cents = 100;
+    const int CentsPerYuan = 100;
 
     static readonly PerGame<VeskIAP> instance = new(static () => new());
     public static VeskIAP Instance => instance.Value;
@@ -12,5 +12,5 @@ public sealed class VeskIAP() : PublisherIAP("Vesk", firstCheckDelay: 3000, stay
 
     protected override string[] Arguments(ProductInfo product, string order) =>
         [product.name, order, product.id, UserManager.Instance.ObjectId,
-            FormattableString.Invariant($"{(long)(product.price * Cents)}")];
+            FormattableString.Invariant($"{(long)(product.price * CentsPerYuan)}")];
 }

@@ -21,8 +21,8 @@ static class SimulatedPublisher
             await Send("OnChargeCancel", "");
             return;
         }
-        string transaction = "trial-" + order;
-        try { await Cloud.Connection.Request(new PayOrderInTestShop(order, product, transaction)); }
+        string transactionId = "trial-" + order;
+        try { await Cloud.Connection.Request(new PayOrderInTestShop(order, product, transactionId)); }
         catch (CloudException exception) when (exception.Code != CloudError.NoResponse)
         {
             Cloud.Log(exception);
@@ -34,9 +34,10 @@ static class SimulatedPublisher
 
         Task ReportSuccess(string paidOrder) =>
             Send("OnChargeSuccess",
-                JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paidOrder }));
+                JsonSerializer.Serialize(new { orderId = transactionId, productId = product, cpOrderId = paidOrder }));
         Task Send(string callback, string text) =>
-            PaymentChannel.Current is PublisherIAP shop ? shop.HandleMessage(callback + publisher, text)
+            PaymentChannel.Current is PublisherIAP paymentChannel
+                ? paymentChannel.HandleMessage(callback + publisher, text)
                 : Task.CompletedTask;
     }
 }

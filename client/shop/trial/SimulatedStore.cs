@@ -28,22 +28,22 @@ public sealed class SimulatedStore(Preferences preferences) : IStore
             PurchaseFailed?.Invoke(product.id);
             return;
         }
-        string transaction;
-        try { transaction = await Cloud.Connection.Request(new BuyInTestShop(product.Key, payload)); }
+        string transactionId;
+        try { transactionId = await Cloud.Connection.Request(new BuyInTestShop(product.Key, payload)); }
         catch (CloudException exception) when (exception.Code != CloudError.NoResponse)
         {
             Cloud.Log(exception);
             PurchaseFailed?.Invoke(product.id);
             return;
         }
-        var purchase = new StorePurchase(product.id, transaction, payload);
+        var purchase = new StorePurchase(product.id, transactionId, payload);
         Save([.. Undelivered, purchase]);
         await PaymentSimulator.Respond(() => Purchased?.Invoke(purchase),
             () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));
     }
 
     public void Complete(StorePurchase purchase) =>
-        Save(Undelivered.Where(kept => kept.transaction != purchase.transaction));
+        Save(Undelivered.Where(other => other.transaction != purchase.transaction));
 
     void Save(IEnumerable<StorePurchase> purchases)
     {

@@ -12,7 +12,7 @@ public static class AssetFill
     const BindingFlags Public = BindingFlags.Public | BindingFlags.Instance;
 
     /// <param name="skippedNames">field names that the caller reads itself, so they aren't reported as unknown</param>
-    public static T Into<T>(IDataReader reader, T target, DataNode data,
+    public static T Fill<T>(IDataReader reader, T target, DataNode data,
         params ReadOnlySpan<string> skippedNames) where T : class
     {
         if (!data.IsObject) reader.ReportError(data, $"a {target.GetType().Name} is written {{ … }}");
@@ -21,9 +21,9 @@ public static class AssetFill
         {
             if (skippedNames.Contains(name)) continue;
             if (type.GetField(name, Public) is { } field && IsSetting(field))
-                Set(value, field.FieldType, made => field.SetValue(target, made));
+                Set(value, field.FieldType, newValue => field.SetValue(target, newValue));
             else if (type.GetProperty(name, Public) is { SetMethod.IsPublic: true } property)
-                Set(value, property.PropertyType, made => property.SetValue(target, made));
+                Set(value, property.PropertyType, newValue => property.SetValue(target, newValue));
             else
                 reader.ReportError(value, $"{type.Name} has no \"{name}\"; "
                     + $"it has {string.Join(", ", NamesOf(type).Union([.. skippedNames]).Order())}");
@@ -32,7 +32,7 @@ public static class AssetFill
 
         void Set(DataNode value, Type type, Action<object> set)
         {
-            if (CreateValue(reader, type, value) is { } made) set(made);
+            if (CreateValue(reader, type, value) is { } newValue) set(newValue);
         }
     }
 
@@ -82,7 +82,7 @@ public static class AssetFill
             return dictionary;
         }
         if (type.IsClass && type != typeof(string) && data.IsObject)
-            return Into(reader, Activator.CreateInstance(type)!, data);
+            return Fill(reader, Activator.CreateInstance(type)!, data);
         reader.ReportError(data, $"expected {Describe(type)}");
         return null;
     }

@@ -41,13 +41,13 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
     {
         foreach (var (name, text) in other.notes) notes[name] = text;
         foreach (var part in other.parts)
-            Buffer.MemoryCopy(other.ImageOf(part), ImageOf(Get(part.Kind)), part.Kind.Size, part.Kind.Size);
+            Buffer.MemoryCopy(other.ImageOf(part), ImageOf(GetOrAddPart(part.Kind)), part.Kind.Size, part.Kind.Size);
     }
 
     /// <summary>Reads a component from data. Fields that are missing in the data keep their values.</summary>
     public void Fill(IDataReader reader, ComponentKind kind, DataNode data)
     {
-        var part = Get(kind);
+        var part = GetOrAddPart(kind);
         part.Shape.Fill(reader, assets.Heap, ImageOf(part), data);
     }
 
@@ -65,7 +65,7 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
         frame.RaiseAdded(entity);
     }
 
-    Part Get(ComponentKind kind)
+    Part GetOrAddPart(ComponentKind kind)
     {
         foreach (var existingPart in parts)
             if (existingPart.Kind == kind) return existingPart;

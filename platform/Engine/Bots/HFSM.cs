@@ -32,8 +32,8 @@ public static class HFSM
     {
         if (!frame.Has<HFSMAgent>(entity)) return;
         ref var agent = ref frame.Get<HFSMAgent>(entity);
-        int number = frame.Assets.Find(agent.Graph) is { } graph ? Array.IndexOf(graph.Events, name) : -1;
-        if (number >= 0) agent.Heard |= 1 << number;
+        int eventIndex = frame.Assets.Find(agent.Graph) is { } graph ? Array.IndexOf(graph.Events, name) : -1;
+        if (eventIndex >= 0) agent.Heard |= 1 << eventIndex;
     }
 
     public static void Update(Frame frame, EntityRef entity)
@@ -117,21 +117,22 @@ public static class HFSM
 
     // ---- blackboard
 
-    public static int GetInt(Frame frame, EntityRef entity, string key) => (int)Slot(frame, entity, key);
+    public static int GetInt(Frame frame, EntityRef entity, string key) => (int)GetBlackboardValue(frame, entity, key);
 
-    public static void SetInt(Frame frame, EntityRef entity, string key, int value) => Slot(frame, entity, key) = value;
+    public static void SetInt(Frame frame, EntityRef entity, string key, int value) =>
+        GetBlackboardValue(frame, entity, key) = value;
 
     public static EntityRef GetEntity(Frame frame, EntityRef entity, string key) =>
-        Unsafe.BitCast<long, EntityRef>(Slot(frame, entity, key));
+        Unsafe.BitCast<long, EntityRef>(GetBlackboardValue(frame, entity, key));
 
     public static void SetEntity(Frame frame, EntityRef entity, string key, EntityRef value) =>
-        Slot(frame, entity, key) = Unsafe.BitCast<EntityRef, long>(value);
+        GetBlackboardValue(frame, entity, key) = Unsafe.BitCast<EntityRef, long>(value);
 
-    static ref long Slot(Frame frame, EntityRef entity, string key)
+    static ref long GetBlackboardValue(Frame frame, EntityRef entity, string key)
     {
         ref var agent = ref frame.Get<HFSMAgent>(entity);
-        int number = frame.Assets.Find(agent.Graph) is { } graph ? Array.IndexOf(graph.Keys, key) : -1;
-        if (number < 0) throw new KeyNotFoundException($"the blackboard has no {key}");
-        return ref agent.Blackboard[number];
+        int keyIndex = frame.Assets.Find(agent.Graph) is { } graph ? Array.IndexOf(graph.Keys, key) : -1;
+        if (keyIndex < 0) throw new KeyNotFoundException($"the blackboard has no {key}");
+        return ref agent.Blackboard[keyIndex];
     }
 }

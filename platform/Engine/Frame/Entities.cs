@@ -34,13 +34,13 @@ public sealed unsafe partial class Frame
     /// <summary>Creates an entity from a prototype. Returns none if the prototype doesn't exist.</summary>
     public EntityRef Create(AssetRef<EntityPrototype> prototype)
     {
-        if (Assets.Find(prototype) is not { } image)
+        if (Assets.Find(prototype) is not { } prototypeAsset)
         {
             Log.Error($"entity not created: prototype {prototype.Id:X16} doesn't exist");
             return default;
         }
         var entity = Create();
-        if (entity.Version != 0) image.Materialize(this, entity);
+        if (entity.Version != 0) prototypeAsset.Materialize(this, entity);
         return entity;
     }
 
@@ -55,7 +55,7 @@ public sealed unsafe partial class Frame
         foreach (var kind in layout.Kinds)
             if (Pool(kind)->Owners.Has(index)) kind.RaiseRemoved(this, entity, FindRaw(kind, index));
         foreach (var kind in layout.Kinds)
-            if (Pool(kind)->Owners.Has(index)) Drop(kind, index);
+            if (Pool(kind)->Owners.Has(index)) DropComponent(kind, index);
         head->Alive.Clear(index);
     }
 
@@ -87,7 +87,7 @@ public sealed unsafe partial class Frame
         if (!Has<T>(entity)) return;
         var kind = TypedComponentKind<T>.Instance;
         kind.RaiseRemoved(this, entity, FindRaw(kind, entity.Index));
-        Drop(kind, entity.Index);
+        DropComponent(kind, entity.Index);
     }
 
     /// <summary>
@@ -119,7 +119,7 @@ public sealed unsafe partial class Frame
     internal byte* FindRaw(ComponentKind kind, int index) =>
         Pool(kind)->Owners.Has(index) ? Component(kind, Pool(kind)->Places[index] - 1) : null;
 
-    void Drop(ComponentKind kind, int index)
+    void DropComponent(ComponentKind kind, int index)
     {
         var pool = Pool(kind);
         kind.Shape.FreeLists(Heap, FindRaw(kind, index));

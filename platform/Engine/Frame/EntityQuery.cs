@@ -31,7 +31,7 @@ public unsafe ref struct EntityQuery
     }
 
     /// <summary>Also skips the entities that the player can't see, if this tick is a predicted one.</summary>
-    public EntityQuery Visible()
+    public EntityQuery SkipCulled()
     {
         skipsCulled = true;
         return this;

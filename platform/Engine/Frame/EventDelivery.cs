@@ -39,13 +39,13 @@ public sealed unsafe class EventDelivery
         public readonly List<(int Id, int Hash, int At)> Events = [];   // At: offset in Data
         public readonly List<bool> RaisedAgain = [];                    // raised again by the current run of the tick
         public byte[] Data = new byte[1024];
-        public int Used;
+        public int UsedBytes;
 
         public void Clear()
         {
             Events.Clear();
             RaisedAgain.Clear();
-            Used = 0;
+            UsedBytes = 0;
         }
     }
 
@@ -79,13 +79,13 @@ public sealed unsafe class EventDelivery
         if (delivered != null)
             for (int i = 0; i < delivered.RaisedAgain.Count; i++) delivered.RaisedAgain[i] = false;
         int cursor = 0;
-        var bytes = frame.Raised.Bytes;
+        var bytes = frame.RaisedEvents.Bytes;
         for (int offset = 0; offset < bytes.Length;)
         {
             ref readonly var head = ref MemoryMarshal.AsRef<EventBuffer.Head>(bytes[offset..]);
             var eventBytes = bytes.Slice(offset, head.Size);
             offset += head.Size;
-            if (!head.IsSynced)
+            if (!head.IsVerifiedOnly)
             {
                 if (delivered != null && MarkRaisedAgain(delivered, head.Id, head.Hash, ref cursor)) continue;
                 if (!frame.IsVerified) AddDelivered(ref delivered, frame.Tick, head.Id, head.Hash, eventBytes);
@@ -119,19 +119,19 @@ public sealed unsafe class EventDelivery
         return false;
     }
 
-    void AddDelivered(ref DeliveredTick? tick, int number, int id, int hash, ReadOnlySpan<byte> content)
+    void AddDelivered(ref DeliveredTick? tick, int tickNumber, int id, int hash, ReadOnlySpan<byte> eventBytes)
     {
         if (tick == null)
         {
             tick = unusedTicks.Count > 0 ? unusedTicks.Pop() : new();
-            deliveredTicks[number] = tick;
+            deliveredTicks[tickNumber] = tick;
         }
-        if (tick.Used + content.Length > tick.Data.Length)
-            Array.Resize(ref tick.Data, (tick.Used + content.Length) * 2);
-        content.CopyTo(tick.Data.AsSpan(tick.Used));
-        tick.Events.Add((id, hash, tick.Used));
+        if (tick.UsedBytes + eventBytes.Length > tick.Data.Length)
+            Array.Resize(ref tick.Data, (tick.UsedBytes + eventBytes.Length) * 2);
+        eventBytes.CopyTo(tick.Data.AsSpan(tick.UsedBytes));
+        tick.Events.Add((id, hash, tick.UsedBytes));
         tick.RaisedAgain.Add(true);
-        tick.Used += content.Length;
+        tick.UsedBytes += eventBytes.Length;
     }
 
     void Queue(ReadOnlySpan<byte> eventBytes, bool cancelled)
@@ -160,7 +160,7 @@ public sealed unsafe class EventDelivery
         {
             ref readonly var head = ref MemoryMarshal.AsRef<EventBuffer.Head>(queue.AsSpan(offset));
             size = head.Size;
-            if (!head.Lasts) continue;
+            if (!head.IsNeverSkipped) continue;
             queue.AsSpan(offset, size).CopyTo(queue.AsSpan(keptBytes));
             keptBytes += size;
         }

@@ -15,9 +15,9 @@ public sealed unsafe partial class Frame : IDisposable
     readonly FrameHead* head;
     readonly Layout layout;
     readonly SystemList systems;
-    readonly IWire?[] records = new IWire?[MaxPlayers];
-    readonly IWire?[] previousRecords = new IWire?[MaxPlayers];
-    readonly IWire?[] commands = new IWire?[MaxPlayers];
+    readonly INetworkMessage?[] records = new INetworkMessage?[MaxPlayers];
+    readonly INetworkMessage?[] previousRecords = new INetworkMessage?[MaxPlayers];
+    readonly INetworkMessage?[] commands = new INetworkMessage?[MaxPlayers];
     readonly byte[] flags = new byte[MaxPlayers];
     bool disposed;
 
@@ -28,14 +28,14 @@ public sealed unsafe partial class Frame : IDisposable
         Assets = assets;
         Settings = config;
         systems = new(rules.CreateSystems());
-        Working = rules.CreateScratch();
+        TemporaryLists = rules.CreateTemporaryLists();
         block = (byte*)NativeMemory.AlignedAlloc((nuint)layout.Total, 4096);
         head = (FrameHead*)block;
         ClearHeads();
         Heap = Heap.Format(block + layout.Heap, layout.HeapSize);
         Physics = new(this);
         Navigation = new(this);
-        Raised = new();
+        RaisedEvents = new();
     }
 
     /// <summary>
@@ -56,12 +56,12 @@ public sealed unsafe partial class Frame : IDisposable
     public object Settings { get; }
 
     /// <summary>Temporary lists of the rules. They are not part of the state.</summary>
-    public object? Working { get; }
+    public object? TemporaryLists { get; }
 
     public Heap Heap { get; }
     public Physics2D Physics { get; }
     public NavMesh Navigation { get; }
-    internal EventBuffer Raised { get; }
+    internal EventBuffer RaisedEvents { get; }
 
     public int Tick => head->Tick;
     public Fp DeltaTime => head->DeltaTime;
@@ -75,7 +75,7 @@ public sealed unsafe partial class Frame : IDisposable
     public ref T Globals<T>() where T : unmanaged => ref *(T*)(block + layout.Globals);
 
     internal byte* GlobalsMemory => block + layout.Globals;
-    internal ref ulong OpenRegions => ref head->Regions;
+    internal ref ulong ToggledRegions => ref head->ToggledRegions;
     internal ref ListOf<int> Contacts => ref head->Contacts;
     internal IReadOnlyList<ComponentKind> Kinds => layout.Kinds;
 
@@ -110,14 +110,14 @@ public sealed unsafe partial class Frame : IDisposable
     /// Returns the newest record that a player has sent, with data such as name and hero. Records are part of the
     /// state. Don't change them in place, but set a changed copy.
     /// </summary>
-    public IWire? GetRecord(int slot) => records[slot];
+    public INetworkMessage? GetRecord(int slot) => records[slot];
 
-    public void SetRecord(int slot, IWire? record) => records[slot] = record;
+    public void SetRecord(int slot, INetworkMessage? record) => records[slot] = record;
 
     /// <summary>Returns a player's record as it was before this tick.</summary>
-    public IWire? GetPreviousRecord(int slot) => previousRecords[slot];
+    public INetworkMessage? GetPreviousRecord(int slot) => previousRecords[slot];
 
-    public IWire? GetPlayerCommand(int slot) => commands[slot];
+    public INetworkMessage? GetPlayerCommand(int slot) => commands[slot];
 
     /// <summary>Returns flags such as <see cref="SlotTick.NotPresent"/>.</summary>
     public int GetPlayerInputFlags(int slot) => flags[slot];
@@ -182,7 +182,7 @@ public sealed unsafe partial class Frame : IDisposable
         head->Tick++;
         IsVerified = verified;
         Physics.DropSnapshot();
-        Raised.Clear();
+        RaisedEvents.Clear();
         for (int slot = 0; slot < head->PlayerCount; slot++)
         {
             ref var slotInput = ref input.Slots[slot];
@@ -239,7 +239,7 @@ public sealed unsafe partial class Frame : IDisposable
             Copy(other, kind.PoolOffset, sizeof(PoolHead) - (MaxEntities - entityEnd) * sizeof(short));
             if (kind.Size > 0) Copy(other, kind.PoolOffset + sizeof(PoolHead), otherPool->End * kind.Size);
         }
-        Copy(other, layout.Heap, other.Heap.Used);
+        Copy(other, layout.Heap, other.Heap.UsedBytes);
         Array.Copy(other.records, records, MaxPlayers);
         Physics.DropSnapshot();
     }
@@ -249,7 +249,7 @@ public sealed unsafe partial class Frame : IDisposable
     {
         get
         {
-            long bytes = sizeof(FrameHead) + Rules.GlobalsSize + Heap.Used;
+            long bytes = sizeof(FrameHead) + Rules.GlobalsSize + Heap.UsedBytes;
             foreach (var kind in layout.Kinds)
                 bytes += sizeof(PoolHead) - (MaxEntities - head->End) * sizeof(short) + Pool(kind)->End * kind.Size;
             return bytes;

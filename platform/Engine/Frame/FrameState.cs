@@ -3,10 +3,10 @@ namespace Velmora.Engine;
 /// <summary>Checksums, saving, loading and comparing of frames.</summary>
 public sealed unsafe partial class Frame
 {
-    static readonly System.Runtime.CompilerServices.ConditionalWeakTable<IWire, byte[]> recordBytes = [];
+    static readonly System.Runtime.CompilerServices.ConditionalWeakTable<INetworkMessage, byte[]> recordBytes = [];
 
     // Records are never changed in place, so each is serialized only once.
-    static ReadOnlySpan<byte> Bytes(IWire? record) =>
+    static ReadOnlySpan<byte> GetRecordBytes(INetworkMessage? record) =>
         record == null ? [] : recordBytes.GetValue(record, BitStream.Write);
 
     static readonly Shape ContactsShape = Shape.List<int>(Shape.Of<int>());
@@ -22,7 +22,7 @@ public sealed unsafe partial class Frame
         Shape.AddToChecksum(ref sum, (byte*)&head->Tick, sizeof(int) * 2);
         Shape.AddToChecksum(ref sum, (byte*)&head->Random, sizeof(FrameRandom));
         Shape.AddToChecksum(ref sum, (byte*)&head->Systems, sizeof(ulong));
-        Shape.AddToChecksum(ref sum, (byte*)&head->Regions, sizeof(ulong));
+        Shape.AddToChecksum(ref sum, (byte*)&head->ToggledRegions, sizeof(ulong));
         GlobalsShape.AddToChecksum(ref sum, Heap, GlobalsMemory);
         foreach (var entity in All())
         {
@@ -38,15 +38,15 @@ public sealed unsafe partial class Frame
         }
         ContactsShape.AddToChecksum(ref sum, Heap, (byte*)&head->Contacts);
         foreach (var record in records)
-            fixed (byte* bytes = Bytes(record))
-                Shape.AddToChecksum(ref sum, bytes, Bytes(record).Length);
+            fixed (byte* bytes = GetRecordBytes(record))
+                Shape.AddToChecksum(ref sum, bytes, GetRecordBytes(record).Length);
         return sum;
     }
 
     public byte[] Save()
     {
         var writer = new FrameWriter();
-        writer.Bytes((byte*)head, sizeof(FrameHead));
+        writer.WriteBytes((byte*)head, sizeof(FrameHead));
         GlobalsShape.Save(writer, Heap, GlobalsMemory);
         foreach (var kind in layout.Kinds)
             foreach (var entity in All())
@@ -58,8 +58,8 @@ public sealed unsafe partial class Frame
         ContactsShape.Save(writer, Heap, (byte*)&head->Contacts);
         foreach (var record in records)
         {
-            writer.WriteInt(record == null ? -1 : Bytes(record).Length);
-            writer.Bytes(Bytes(record));
+            writer.WriteInt(record == null ? -1 : GetRecordBytes(record).Length);
+            writer.WriteBytes(GetRecordBytes(record));
         }
         return writer.ToArray();
     }
@@ -68,7 +68,7 @@ public sealed unsafe partial class Frame
     public void Load(byte[] savedFrame)
     {
         var reader = new FrameReader(savedFrame);
-        reader.Bytes((byte*)head, sizeof(FrameHead));
+        reader.ReadInto((byte*)head, sizeof(FrameHead));
         GlobalsShape.Load(reader, Heap, GlobalsMemory);
         foreach (var kind in layout.Kinds)
             foreach (var entity in All())
@@ -111,7 +111,8 @@ public sealed unsafe partial class Frame
             }
         }
         for (int slot = 0; slot < MaxPlayers; slot++)
-            if (!Bytes(records[slot]).SequenceEqual(Bytes(other.records[slot]))) return $"the record of player {slot}";
+            if (!GetRecordBytes(records[slot]).SequenceEqual(GetRecordBytes(other.records[slot])))
+                return $"the record of player {slot}";
         return Checksum() == other.Checksum() ? null : "contacts, systems or open parts of the map";
     }
 }

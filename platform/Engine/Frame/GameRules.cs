@@ -16,10 +16,10 @@ public abstract class GameRules
     public abstract GameSystem[] CreateSystems();
 
     /// <summary>Factories for the kinds of command, in the order of their numbers on the wire.</summary>
-    public abstract IReadOnlyList<Func<IWire>> Commands { get; }
+    public abstract IReadOnlyList<Func<INetworkMessage>> Commands { get; }
 
     /// <summary>Creates an empty player record.</summary>
-    public abstract IWire NewRecord();
+    public abstract INetworkMessage NewRecord();
 
     internal Type[] CommandTypes => field ??= [.. Commands.Select(make => make().GetType())];
 
@@ -27,7 +27,7 @@ public abstract class GameRules
     public abstract void SetInput(Frame frame, int slot, UInt128 input);
 
     /// <summary>Creates temporary lists for the rules. They are not part of the state.</summary>
-    public virtual object? CreateScratch() => null;
+    public virtual object? CreateTemporaryLists() => null;
 
     /// <summary>Returns the map of the match.</summary>
     public virtual MapAsset? FindMap(Frame frame) => null;

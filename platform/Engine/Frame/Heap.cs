@@ -11,7 +11,7 @@ namespace Velmora.Engine;
 /// </summary>
 public readonly unsafe struct Heap
 {
-    const int Classes = 96, Unit = 16, EndOfChain = -1;
+    const int SizeClassCount = 96, BlockAlignment = 16, EndOfChain = -1;
 
 #pragma warning disable CS0649 // the first field is never assigned, because it stays an empty list
     struct Head
@@ -19,7 +19,7 @@ public readonly unsafe struct Heap
         public ListHead EmptyList;              // handle 0 is an empty list
         public int Top, Size;                 // first unused byte, end of the memory
         public int FreedLists;                   // first of the lists freed in this tick, which are linked
-        public fixed int Free[Classes];       // free blocks of each size class, linked inside the blocks themselves
+        public fixed int Free[SizeClassCount];    // free blocks of each size class, linked inside the blocks themselves
     }
 #pragma warning restore CS0649
 
@@ -43,14 +43,14 @@ public readonly unsafe struct Heap
     /// <summary>
     /// Number of bytes in use, counted from the start of the memory. Copying the heap copies only these.
     /// </summary>
-    public int Used => head->Top;
+    public int UsedBytes => head->Top;
 
     /// <summary>Creates a heap in memory that belongs to the caller.</summary>
     public static Heap Format(byte* memory, int size)
     {
         var head = (Head*)memory;
         *head = default;
-        head->Top = (sizeof(Head) + Unit - 1) / Unit * Unit;
+        head->Top = (sizeof(Head) + BlockAlignment - 1) / BlockAlignment * BlockAlignment;
         head->Size = size;
         head->FreedLists = EndOfChain;
         return new(head);
@@ -117,7 +117,7 @@ public readonly unsafe struct Heap
             for (int block = list->NextBlock, length = list->FirstCapacity; block != 0; length *= 2)
             {
                 int nextBlock = *(int*)(Base + block);
-                ReleaseBlock(block, Unit + size * length);
+                ReleaseBlock(block, BlockAlignment + size * length);
                 block = nextBlock;
             }
             ReleaseBlock(handle, sizeof(ListHead));
@@ -133,12 +133,12 @@ public readonly unsafe struct Heap
         if (index < list->FirstCapacity) return Base + list->FirstBlock + (long)index * list->ElementSize;
         int blockStart = list->FirstCapacity, block = list->NextBlock;
         for (; index >= blockStart * 2; blockStart *= 2) block = *(int*)(Base + block);
-        return Base + block + Unit + (long)(index - blockStart) * list->ElementSize;
+        return Base + block + BlockAlignment + (long)(index - blockStart) * list->ElementSize;
     }
 
     void Grow(ListHead* list)
     {
-        int block = AllocateBlock(Unit + list->ElementSize * list->Capacity);
+        int block = AllocateBlock(BlockAlignment + list->ElementSize * list->Capacity);
         *(int*)(Base + block) = 0;
         int* link = &list->NextBlock;
         while (*link != 0) link = (int*)(Base + *link);
@@ -149,15 +149,15 @@ public readonly unsafe struct Heap
     // Four size classes per power of two. Powers of two alone would waste up to half of the memory.
     static int SizeClass(int bytes, out int size)
     {
-        int units = (bytes + Unit - 1) / Unit;
+        int units = (bytes + BlockAlignment - 1) / BlockAlignment;
         if (units <= 4)
         {
-            size = units * Unit;
+            size = units * BlockAlignment;
             return units;
         }
         int shift = BitOperations.Log2((uint)(units - 1)) - 2;
         int quarter = (units - 1) >> shift;      // 4 to 7
-        size = (quarter + 1 << shift) * Unit;
+        size = (quarter + 1 << shift) * BlockAlignment;
         return shift * 4 + quarter + 1;
     }
 

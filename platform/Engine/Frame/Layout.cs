@@ -61,7 +61,7 @@ unsafe struct FrameHead
     public FrameRandom Random;
     public ulong Systems;           // enabled systems, one bit each
     public ulong RemovedKinds;           // kinds of component that were removed in this tick, one bit each
-    public ulong Regions;           // regions of the navigation mesh that differ from their initial state, one bit each
+    public ulong ToggledRegions;    // regions of the navigation mesh that differ from their initial state, one bit each
     public ListOf<int> Contacts;    // trigger contacts of the last tick
     public EntityBits Alive, FreedEntities;   // existing entities, and those removed in this tick
     public fixed int Version[Frame.MaxEntities];

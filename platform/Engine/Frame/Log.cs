@@ -9,7 +9,7 @@ public static class Log
 {
     sealed class State
     {
-        public readonly HashSet<string> Written = [];
+        public readonly HashSet<string> WrittenKeys = [];
         public bool HidesWarnings;
         public Action<LogKind, string>? LineLogged;
         public int ErrorCount;
@@ -63,9 +63,9 @@ public static class Log
 
     static void WriteOnce(string line, string key)
     {
-        var written = current.Value.Written;
-        lock (written)
-            if (written.Count < 1000 && written.Add(key)) Console.Error.WriteLine(line);
+        var writtenKeys = current.Value.WrittenKeys;
+        lock (writtenKeys)
+            if (writtenKeys.Count < 1000 && writtenKeys.Add(key)) Console.Error.WriteLine(line);
     }
 }
 

@@ -8,8 +8,8 @@ public struct SlotTick
 
     public UInt128 Input;
     public byte Flags;
-    public IWire? Command;
-    public IWire? Record;
+    public INetworkMessage? Command;
+    public INetworkMessage? Record;
 }
 
 /// <summary>

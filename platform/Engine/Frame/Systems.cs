@@ -77,10 +77,10 @@ sealed class SystemList
         }
     }
 
-    void Add(GameSystem system, ulong groups)
+    void Add(GameSystem system, ulong groupMask)
     {
         system.Bit = 1UL << All.Count;
-        system.Mask = groups | system.Bit;
+        system.Mask = groupMask | system.Bit;
         All.Add(system);
         byType.TryAdd(system.GetType(), system);
         if (system is not SystemGroup group) return;

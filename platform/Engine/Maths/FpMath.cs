@@ -28,18 +28,18 @@ public static class FpMath
 
     // In this class, angles and ratios have 30 fractional bits. Values between two table entries are interpolated
     // linearly.
-    internal const int Fine = 30;
-    const int Steps = 1024;
+    internal const int FineBits = 30;
+    const int TableSteps = 1024;
     const long RightAngle = 1686629713;            // 90 degrees
 
     // No entry is so close to a rounding boundary that two machines could round it differently.
-    static readonly int[] sines = Table(i => Math.Sin(i * Math.PI / 2 / Steps));
-    static readonly int[] angles = Table(i => Math.Atan((double)i / Steps));
+    static readonly int[] sines = CreateTable(i => Math.Sin(i * Math.PI / 2 / TableSteps));
+    static readonly int[] angles = CreateTable(i => Math.Atan((double)i / TableSteps));
 
-    static int[] Table(Func<int, double> value)
+    static int[] CreateTable(Func<int, double> value)
     {
-        var table = new int[Steps + 2];
-        for (int i = 0; i < table.Length; i++) table[i] = (int)Math.Round(value(i) * (1 << Fine));
+        var table = new int[TableSteps + 2];
+        for (int i = 0; i < table.Length; i++) table[i] = (int)Math.Round(value(i) * (1 << FineBits));
         return table;
     }
 
@@ -57,20 +57,21 @@ public static class FpMath
     internal static long Ratio(long part, long whole)
     {
         int excess = Math.Max(0, 31 - BitOperations.LeadingZeroCount((ulong)whole));
-        return (part >> excess << Fine) / (whole >> excess);
+        return (part >> excess << FineBits) / (whole >> excess);
     }
 
-    public static Fp Sin(Fp angle) => SinFine(angle.Raw << Fine - Fp.Bits);
-    public static Fp Cos(Fp angle) => SinFine((angle.Raw << Fine - Fp.Bits) + RightAngle);
+    public static Fp Sin(Fp angle) => ComputeSine(angle.Raw << FineBits - Fp.Bits);
+    public static Fp Cos(Fp angle) => ComputeSine((angle.Raw << FineBits - Fp.Bits) + RightAngle);
 
-    static Fp SinFine(long angle)
+    static Fp ComputeSine(long angle)
     {
         long turn = angle % (4 * RightAngle);
         if (turn < 0) turn += 4 * RightAngle;
         bool isNegative = turn >= 2 * RightAngle;
         if (isNegative) turn -= 2 * RightAngle;
         if (turn > RightAngle) turn = 2 * RightAngle - turn;
-        long sine = Interpolate(sines, (turn << Fine) / RightAngle) + (1 << Fine - Fp.Bits - 1) >> Fine - Fp.Bits;
+        long sine = Interpolate(sines, (turn << FineBits) / RightAngle)
+            + (1 << FineBits - Fp.Bits - 1) >> FineBits - Fp.Bits;
         return new(isNegative ? -sine : sine);
     }
 
@@ -89,6 +90,6 @@ public static class FpMath
         if (height > width) angle = RightAngle - angle;
         if (x < 0) angle = 2 * RightAngle - angle;
         if (y < 0) angle = -angle;
-        return new(-(-angle >> Fine - Fp.Bits));
+        return new(-(-angle >> FineBits - Fp.Bits));
     }
 }

@@ -25,15 +25,15 @@ public sealed class NavMesh
     /// <param name="gate">the gate of the region's polygons, see <see cref="NavPolygons"/></param>
     public void SetRegion(int gate, bool open)
     {
-        if (open == gate > 0) frame.OpenRegions |= 1UL << gate;
-        else frame.OpenRegions &= ~(1UL << gate);
+        if (open == gate > 0) frame.ToggledRegions |= 1UL << gate;
+        else frame.ToggledRegions &= ~(1UL << gate);
     }
 
     /// <summary>Returns the first corner of the shortest path between two points.</summary>
     public FpVec2 NextCorner(FpVec2 from, FpVec2 to)
     {
         finder ??= new(frame.Map.Ground);
-        return finder.NextCorner(from, ref to, frame.OpenRegions);
+        return finder.NextCorner(from, ref to, frame.ToggledRegions);
     }
 
     /// <summary>Returns the walkable point nearest to a place.</summary>
@@ -44,13 +44,13 @@ public sealed class NavMesh
     {
         finder ??= new(frame.Map.Ground);
         var nearest = place;
-        return finder.NextCorner(place, ref nearest, frame.OpenRegions | 1UL << gate);
+        return finder.NextCorner(place, ref nearest, frame.ToggledRegions | 1UL << gate);
     }
 
     internal void MoveAgents()
     {
         finder ??= new(frame.Map.Ground);     // created in the first tick, so that later ticks allocate nothing
-        foreach (var entity in frame.With<Transform2D, NavMeshPathfinder>().Visible())
+        foreach (var entity in frame.With<Transform2D, NavMeshPathfinder>().SkipCulled())
         {
             ref var agent = ref frame.Get<NavMeshPathfinder>(entity);
             if (!agent.IsActive)
@@ -87,7 +87,7 @@ public sealed class NavMesh
         if (agent.KnowsWay) return;
         agent.KnowsWay = true;
         var goal = agent.Target;
-        var corner = finder!.NextCorner(position, ref goal, frame.OpenRegions);
+        var corner = finder!.NextCorner(position, ref goal, frame.ToggledRegions);
         if (TurnsBack(agent, position, corner, goal)) return;
         agent.Waypoint = corner;
         agent.Goal = goal;
@@ -103,7 +103,7 @@ public sealed class NavMesh
         return oldCorner != agent.Goal && FpVec2.Distance(goal, agent.Goal) < SameGoalDistance
             && FpVec2.Distance(position, oldCorner) > PathFinder.ArrivalDistance
             && FpVec2.FullDot(corner - position, oldCorner - position) < 0
-            && finder!.NextCorner(position, ref oldCorner, frame.OpenRegions) == agent.Waypoint;
+            && finder!.NextCorner(position, ref oldCorner, frame.ToggledRegions) == agent.Waypoint;
     }
 
     void Arrive(EntityRef entity, ref NavMeshPathfinder agent)

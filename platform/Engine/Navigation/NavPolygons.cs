@@ -12,12 +12,12 @@ public sealed class NavPolygons
     /// A portal to another polygon: the common part of their edges. Left and right are as seen when walking to that
     /// polygon.
     /// </summary>
-    internal readonly record struct Portal(int To, FpVec2 Left, FpVec2 Right);
+    internal readonly record struct Portal(int TargetPolygon, FpVec2 Left, FpVec2 Right);
 
     internal sealed record Polygon(FpVec2[] Points, int Gate, Portal[] Portals)
     {
-        /// <param name="regions">the regions that aren't in their initial state, one bit each</param>
-        public bool IsOpen(ulong regions) => Gate == 0 || (regions >> Gate & 1) != 0 == Gate > 0;
+        /// <param name="toggledRegions">the regions that aren't in their initial state, one bit each</param>
+        public bool IsOpen(ulong toggledRegions) => Gate == 0 || (toggledRegions >> Gate & 1) != 0 == Gate > 0;
     }
 
     readonly Polygon[] polygons;
@@ -39,19 +39,20 @@ public sealed class NavPolygons
     static FpVec2[] CounterClockwise(FpVec2[] points) =>
         FpVec2.FullCross(points[1] - points[0], points[2] - points[0]) > 0 ? points : [.. points.Reverse()];
 
-    static IEnumerable<Portal> PortalsOf(int from, FpVec2[][] outlines)
+    static IEnumerable<Portal> PortalsOf(int polygon, FpVec2[][] outlines)
     {
-        for (int to = 0; to < outlines.Length; to++)
-            if (to != from)
-                for (int i = 0; i < outlines[from].Length; i++)
-                    for (int j = 0; j < outlines[to].Length; j++)
-                        if (FindPortal(to, Edge(outlines[from], i), Edge(outlines[to], j)) is { } portal)
+        for (int neighbour = 0; neighbour < outlines.Length; neighbour++)
+            if (neighbour != polygon)
+                for (int i = 0; i < outlines[polygon].Length; i++)
+                    for (int j = 0; j < outlines[neighbour].Length; j++)
+                        if (FindPortal(neighbour, Edge(outlines[polygon], i),
+                            Edge(outlines[neighbour], j)) is { } portal)
                             yield return portal;
     }
 
     static (FpVec2 From, FpVec2 To) Edge(FpVec2[] points, int i) => (points[i], points[(i + 1) % points.Length]);
 
-    static Portal? FindPortal(int to, (FpVec2 From, FpVec2 To) a, (FpVec2 From, FpVec2 To) b)
+    static Portal? FindPortal(int neighbour, (FpVec2 From, FpVec2 To) a, (FpVec2 From, FpVec2 To) b)
     {
         var edge = a.To - a.From;
         if (FpVec2.FullCross(edge, b.From - a.From) != 0 || FpVec2.FullCross(edge, b.To - a.From) != 0)
@@ -59,14 +60,14 @@ public sealed class NavPolygons
         // The edges of neighbouring polygons run in opposite directions.
         var right = FpVec2.FullDot(edge, b.To - a.From) > 0 ? b.To : a.From;
         var left = FpVec2.FullDot(edge, b.From - a.To) < 0 ? b.From : a.To;
-        return FpVec2.FullDot(edge, left - right) > 0 ? new(to, left, right) : null;
+        return FpVec2.FullDot(edge, left - right) > 0 ? new(neighbour, left, right) : null;
     }
 
     /// <summary>
     /// Returns the open polygon that contains a point or is nearest to it, and moves the point into the polygon.
     /// Returns -1 if no polygon is open.
     /// </summary>
-    internal int Find(ref FpVec2 point, ulong regions)
+    internal int Find(ref FpVec2 point, ulong toggledRegions)
     {
         var place = new FpVec2(Clamp(point.X), Clamp(point.Y));
         for (Fp radius = Fp.One; ; radius = Fp.Max)
@@ -77,7 +78,7 @@ public sealed class NavPolygons
                 (place.Y + radius).Raw, 0);
             foreach (int i in candidates)
             {
-                if (!polygons[i].IsOpen(regions)) continue;
+                if (!polygons[i].IsOpen(toggledRegions)) continue;
                 var nearest = Nearest(polygons[i].Points, place);
                 var distance = FpVec2.Distance(nearest, place);
                 if (distance >= shortestDistance) continue;
@@ -108,8 +109,8 @@ public sealed class NavPolygons
             var offset = place - from;
             if (FpVec2.FullCross(edge, offset) >= 0) continue;           // on the inner side of this edge
             inside = false;
-            long along = FpVec2.FullDot(edge, offset), whole = FpVec2.FullDot(edge, edge);
-            if (along >= 0 && along <= whole) return from + Scale(edge, along, whole);
+            long projection = FpVec2.FullDot(edge, offset), squaredLength = FpVec2.FullDot(edge, edge);
+            if (projection >= 0 && projection <= squaredLength) return from + Scale(edge, projection, squaredLength);
         }
         if (inside) return place;
         var corner = points[0];
@@ -121,6 +122,6 @@ public sealed class NavPolygons
     internal static FpVec2 Scale(FpVec2 offset, long part, long whole)
     {
         long ratio = FpMath.Ratio(part, whole);
-        return new(new(offset.X.Raw * ratio >> FpMath.Fine), new(offset.Y.Raw * ratio >> FpMath.Fine));
+        return new(new(offset.X.Raw * ratio >> FpMath.FineBits), new(offset.Y.Raw * ratio >> FpMath.FineBits));
     }
 }

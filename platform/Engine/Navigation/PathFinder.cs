@@ -13,7 +13,7 @@ sealed class PathFinder(NavPolygons polygons)
 
     struct Step
     {
-        public int Search;                  // the search that wrote this step; steps of earlier searches are invalid
+        public int SearchNumber;               // the search that wrote this step; steps of earlier searches are invalid
         public bool IsClosed;
         public Fp Cost, EstimatedTotal;   // path length from the goal to Entry, estimated length to the start
         public FpVec2 Entry;                // where the path enters the polygon, coming from the goal
@@ -25,42 +25,43 @@ sealed class PathFinder(NavPolygons polygons)
     readonly int[] openPolygons = new int[polygons.Count];
     // Ends of the portals on the path, as seen in walking direction: first all right ones, then all left ones.
     readonly FpVec2[][] portalEnds = [new FpVec2[polygons.Count + 1], new FpVec2[polygons.Count + 1]];
-    int search, openCount;
+    int searchNumber, openCount;
 
     /// <summary>
     /// Returns the next corner on the way to a goal. For an agent that is off the mesh, returns the nearest point of
     /// the mesh.
     /// </summary>
     /// <param name="goal">is moved onto the mesh</param>
-    public FpVec2 NextCorner(FpVec2 from, ref FpVec2 goal, ulong regions)
+    public FpVec2 NextCorner(FpVec2 from, ref FpVec2 goal, ulong toggledRegions)
     {
         var start = from;
-        int first = polygons.Find(ref start, regions);
-        int last = polygons.Find(ref goal, regions);
-        if (first >= 0 && FpVec2.Distance(from, start) > MaxDistanceOffMesh) return start;
-        if (first == last || !Search(last, goal, first, start, regions)) return goal;
-        return FindFirstBend(first, last, start, goal);
+        int startPolygon = polygons.Find(ref start, toggledRegions);
+        int goalPolygon = polygons.Find(ref goal, toggledRegions);
+        if (startPolygon >= 0 && FpVec2.Distance(from, start) > MaxDistanceOffMesh) return start;
+        if (startPolygon == goalPolygon || !FindPath(goalPolygon, goal, startPolygon, start, toggledRegions))
+            return goal;
+        return FindFirstBend(startPolygon, goalPolygon, start, goal);
     }
 
     // An A* search from the goal to the start, so that the steps lead in walking direction.
-    bool Search(int last, FpVec2 goal, int first, FpVec2 start, ulong regions)
+    bool FindPath(int goalPolygon, FpVec2 goal, int startPolygon, FpVec2 start, ulong toggledRegions)
     {
-        search++;
+        searchNumber++;
         openCount = 0;
-        AddStep(last, new() { Entry = goal, EstimatedTotal = FpVec2.Distance(goal, start) });
+        AddStep(goalPolygon, new() { Entry = goal, EstimatedTotal = FpVec2.Distance(goal, start) });
         while (openCount > 0)
         {
             int polygon = RemoveBest();
-            if (polygon == first) return true;
+            if (polygon == startPolygon) return true;
             ref var step = ref steps[polygon];
             foreach (ref readonly var portal in polygons[polygon].Portals.AsSpan())
             {
-                if (!polygons[portal.To].IsOpen(regions)) continue;
+                if (!polygons[portal.TargetPolygon].IsOpen(toggledRegions)) continue;
                 var entry = GetCrossing(portal, step.Entry, start);
-                var walked = step.Cost + FpVec2.Distance(step.Entry, entry);
-                AddStep(portal.To, new()
+                var cost = step.Cost + FpVec2.Distance(step.Entry, entry);
+                AddStep(portal.TargetPolygon, new()
                 {
-                    Entry = entry, Cost = walked, EstimatedTotal = walked + FpVec2.Distance(entry, start),
+                    Entry = entry, Cost = cost, EstimatedTotal = cost + FpVec2.Distance(entry, start),
                     NextPolygon = polygon, Portal = portal,
                 });
             }
@@ -71,7 +72,7 @@ sealed class PathFinder(NavPolygons polygons)
     void AddStep(int polygon, Step step)
     {
         ref var existingStep = ref steps[polygon];
-        bool isNew = existingStep.Search != search;
+        bool isNew = existingStep.SearchNumber != searchNumber;
         // Keep the existing step if its path is at least as short.
         if (!isNew && (existingStep.IsClosed || existingStep.EstimatedTotal <= step.EstimatedTotal)) return;
         if (isNew)
@@ -80,7 +81,7 @@ sealed class PathFinder(NavPolygons polygons)
             openCount++;
         }
         existingStep = step;
-        existingStep.Search = search;
+        existingStep.SearchNumber = searchNumber;
     }
 
     int RemoveBest()
@@ -102,10 +103,11 @@ sealed class PathFinder(NavPolygons polygons)
     static FpVec2 GetCrossing(in NavPolygons.Portal portal, FpVec2 from, FpVec2 to)
     {
         FpVec2 width = portal.Right - portal.Left, a = from - portal.Left, b = to - portal.Left;
-        long near = Math.Abs(FpVec2.FullCross(width, a)), far = Math.Abs(FpVec2.FullCross(width, b));
+        long fromDistance = Math.Abs(FpVec2.FullCross(width, a)), toDistance = Math.Abs(FpVec2.FullCross(width, b));
         long part = FpVec2.FullDot(width, a), whole = FpVec2.FullDot(width, width);
-        if (near > 0)
-            part += (long)((Int128)(FpVec2.FullDot(width, b) - part) * FpMath.Ratio(near, near + far) >> FpMath.Fine);
+        if (fromDistance > 0)
+            part += (long)((Int128)(FpVec2.FullDot(width, b) - part) * FpMath.Ratio(fromDistance,
+                fromDistance + toDistance) >> FpMath.FineBits);
         if (part <= 0) return portal.Left;
         return part >= whole ? portal.Right : portal.Left + NavPolygons.Scale(width, part, whole);
     }
@@ -121,9 +123,9 @@ sealed class PathFinder(NavPolygons polygons)
     /// Whether a point lies on the inner side of one edge of the funnel. The edge runs from the apex to edgeEnd. A
     /// point on the edge itself counts if it is nearer to the apex than edgeEnd. Both points are relative to the apex.
     /// </summary>
-    static bool IsBefore(FpVec2 edgeEnd, FpVec2 point, int inward)
+    static bool IsInsideEdge(FpVec2 edgeEnd, FpVec2 point, int inwardSign)
     {
-        long turn = inward * FpVec2.FullCross(edgeEnd, point);
+        long turn = inwardSign * FpVec2.FullCross(edgeEnd, point);
         return turn < 0 || turn == 0 && FpVec2.FullDot(point, point) < FpVec2.FullDot(edgeEnd, edgeEnd);
     }
 
@@ -131,10 +133,10 @@ sealed class PathFinder(NavPolygons polygons)
     /// Returns the next corner on the shortest path through the portals. Corners that the agent has reached are
     /// skipped.
     /// </summary>
-    FpVec2 FindFirstBend(int first, int last, FpVec2 from, FpVec2 goal)
+    FpVec2 FindFirstBend(int startPolygon, int goalPolygon, FpVec2 from, FpVec2 goal)
     {
         int count = 0;
-        for (int polygon = first; polygon != last; polygon = steps[polygon].NextPolygon)
+        for (int polygon = startPolygon; polygon != goalPolygon; polygon = steps[polygon].NextPolygon)
         {
             ref var portal = ref steps[polygon].Portal;
             if (count == 0 && IsOnPortal(portal, from)) continue;
@@ -154,19 +156,19 @@ sealed class PathFinder(NavPolygons polygons)
         for (int i = 0; i < count; i++)
             for (int side = 0; side < 2; side++)
             {
-                int other = 1 - side, inward = 1 - 2 * side;
-                var next = portalEnds[side][i] - apex;
-                if (inward * FpVec2.FullCross(tips[side] - apex, next) < 0) continue;
-                if (tips[side] == apex || IsBefore(tips[other] - apex, next, inward))
+                int otherSide = 1 - side, inwardSign = 1 - 2 * side;
+                var nextEnd = portalEnds[side][i] - apex;
+                if (inwardSign * FpVec2.FullCross(tips[side] - apex, nextEnd) < 0) continue;
+                if (tips[side] == apex || IsInsideEdge(tips[otherSide] - apex, nextEnd, inwardSign))
                 {
                     tips[side] = portalEnds[side][i];
                     tipIndexes[side] = i;
                     continue;
                 }
-                apex = tips[other];                                     // the path bends here
+                apex = tips[otherSide];                                     // the path bends here
                 if (FpVec2.Distance(from, apex) > ArrivalDistance) return apex;
-                tipIndexes[side] = tipIndexes[other];
-                i = tipIndexes[other];
+                tipIndexes[side] = tipIndexes[otherSide];
+                i = tipIndexes[otherSide];
                 tips.Fill(apex);
                 break;
             }

@@ -28,12 +28,12 @@ readonly struct BodySnapshot
         (cos, sin) = (FpMath.Cos(transform.Rotation).Raw, FpMath.Sin(transform.Rotation).Raw);
     }
 
-    public void Bounds(out long width, out long height)
+    public void GetHalfSize(out long halfWidth, out long halfHeight)
     {
-        (width, height) = (radius, radius);
+        (halfWidth, halfHeight) = (radius, radius);
         if (!IsBox) return;
-        width = (Math.Abs(halfX * cos) + Math.Abs(halfY * sin) >> Fp.Bits) + 1;
-        height = (Math.Abs(halfX * sin) + Math.Abs(halfY * cos) >> Fp.Bits) + 1;
+        halfWidth = (Math.Abs(halfX * cos) + Math.Abs(halfY * sin) >> Fp.Bits) + 1;
+        halfHeight = (Math.Abs(halfX * sin) + Math.Abs(halfY * cos) >> Fp.Bits) + 1;
     }
 
     public long Radius => radius;
@@ -90,32 +90,34 @@ readonly struct BodySnapshot
         long toX = X - x, toY = Y - y;
         if (IsBox)
         {
-            long enter = 0, leave = length;
+            long entryDistance = 0, exitDistance = length;
             distance = 0;
-            if (!ClipLine(toX * cos + toY * sin, directionX * cos + directionY * sin, halfX, ref enter, ref leave))
+            if (!ClipLine(toX * cos + toY * sin, directionX * cos + directionY * sin, halfX, ref entryDistance,
+                ref exitDistance))
                 return false;
-            if (!ClipLine(toY * cos - toX * sin, directionY * cos - directionX * sin, halfY, ref enter, ref leave))
+            if (!ClipLine(toY * cos - toX * sin, directionY * cos - directionX * sin, halfY, ref entryDistance,
+                ref exitDistance))
                 return false;
-            distance = enter;
+            distance = entryDistance;
             return true;
         }
-        long along = toX * directionX + toY * directionY >> Fp.Bits;
-        long aside = toX * directionY - toY * directionX >> Fp.Bits;
+        long projection = toX * directionX + toY * directionY >> Fp.Bits;
+        long sideDistance = toX * directionY - toY * directionX >> Fp.Bits;
         distance = 0;
-        if (along < 0 || Math.Abs(aside) > radius) return false;
-        distance = along - FpMath.IntegerSqrt(radius * radius - aside * aside);
+        if (projection < 0 || Math.Abs(sideDistance) > radius) return false;
+        distance = projection - FpMath.IntegerSqrt(radius * radius - sideDistance * sideDistance);
         return distance <= length;
     }
 
     // Limits the line to the part between two opposite sides of the box. Returns false if nothing is left.
-    static bool ClipLine(long offset, long direction, long half, ref long enter, ref long leave)
+    static bool ClipLine(long offset, long direction, long halfSize, ref long entryDistance, ref long exitDistance)
     {
         offset >>= Fp.Bits;
         direction >>= Fp.Bits;
-        if (direction == 0) return Math.Abs(offset) <= half;
-        long a = (offset - half << Fp.Bits) / direction, b = (offset + half << Fp.Bits) / direction;
-        enter = Math.Max(enter, Math.Min(a, b));
-        leave = Math.Min(leave, Math.Max(a, b));
-        return enter <= leave;
+        if (direction == 0) return Math.Abs(offset) <= halfSize;
+        long a = (offset - halfSize << Fp.Bits) / direction, b = (offset + halfSize << Fp.Bits) / direction;
+        entryDistance = Math.Max(entryDistance, Math.Min(a, b));
+        exitDistance = Math.Min(exitDistance, Math.Max(a, b));
+        return entryDistance <= exitDistance;
     }
 }

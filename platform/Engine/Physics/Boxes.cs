@@ -12,54 +12,56 @@ namespace Velmora.Engine;
 /// <param name="capacity">initial capacity</param>
 sealed class Boxes(int capacity = 1)
 {
-    const int Width = 8, Left = 0, Bottom = Width, Right = 2 * Width, Top = 3 * Width, Mark = 4 * Width,
-        Row = 5 * Width;
+    const int BoxesPerRow = 8, Left = 0, Bottom = BoxesPerRow, Right = 2 * BoxesPerRow, Top = 3 * BoxesPerRow,
+        Bits = 4 * BoxesPerRow,
+        RowLength = 5 * BoxesPerRow;
 
     // Largest raw coordinate, far beyond any map. Larger ones are clamped.
     const int MaxCoordinate = 1 << 30;
 
     // Each row holds eight boxes: all left sides, then all bottoms, and so on.
-    int[] rows = new int[(capacity + Width - 1) / Width * Row];
+    int[] rows = new int[(capacity + BoxesPerRow - 1) / BoxesPerRow * RowLength];
 
     public int Count { get; private set; }
 
     public void Clear() => Count = 0;
 
-    /// <param name="mark">a bit set; only searches that allow all of these bits find the box</param>
-    public void Add(long left, long bottom, long right, long top, int mark)
+    /// <param name="bits">a bit set; only searches that allow all of these bits find the box</param>
+    public void Add(long left, long bottom, long right, long top, int bits)
     {
-        int row = Count / Width * Row, column = Count % Width;
+        int row = Count / BoxesPerRow * RowLength, column = Count % BoxesPerRow;
         if (row == rows.Length) Array.Resize(ref rows, row * 2);
-        if (column == 0) rows.AsSpan(row, Width).Fill(int.MaxValue);    // unused columns lie where no search reaches
-        var box = rows.AsSpan(row + column, Mark + 1);
-        box[Mark] = mark;
-        box[Top] = Cut(top);
-        box[Right] = Cut(right);
-        box[Bottom] = Cut(bottom);
-        box[Left] = Cut(left);
+        if (column == 0)
+            rows.AsSpan(row, BoxesPerRow).Fill(int.MaxValue);    // unused columns lie where no search reaches
+        var box = rows.AsSpan(row + column, Bits + 1);
+        box[Bits] = bits;
+        box[Top] = Clamp(top);
+        box[Right] = Clamp(right);
+        box[Bottom] = Clamp(bottom);
+        box[Left] = Clamp(left);
         Count++;
     }
 
-    static int Cut(long raw) => (int)Math.Max(-MaxCoordinate, Math.Min(raw, MaxCoordinate));
+    static int Clamp(long raw) => (int)Math.Max(-MaxCoordinate, Math.Min(raw, MaxCoordinate));
 
-    public Search Overlapping(long left, long bottom, long right, long top, int allowed) =>
-        new(this, Cut(left), Cut(bottom), Cut(right), Cut(top), ~allowed);
+    public Search Overlapping(long left, long bottom, long right, long top, int allowedBits) =>
+        new(this, Clamp(left), Clamp(bottom), Clamp(right), Clamp(top), ~allowedBits);
 
     public ref struct Search
     {
         readonly ReadOnlySpan<int> rows;
-        readonly int left, bottom, right, top, refused;
+        readonly int left, bottom, right, top, refusedBits;
         int next, firstIndex;
         ulong foundBits;
 
-        internal Search(Boxes boxes, int left, int bottom, int right, int top, int refused)
+        internal Search(Boxes boxes, int left, int bottom, int right, int top, int refusedBits)
         {
-            rows = boxes.rows.AsSpan(0, (boxes.Count + Width - 1) / Width * Row);
+            rows = boxes.rows.AsSpan(0, (boxes.Count + BoxesPerRow - 1) / BoxesPerRow * RowLength);
             this.left = left;
             this.bottom = bottom;
             this.right = right;
             this.top = top;
-            this.refused = refused;
+            this.refusedBits = refusedBits;
         }
 
         public readonly Search GetEnumerator() => this;
@@ -82,20 +84,21 @@ sealed class Boxes(int capacity = 1)
             Vector256<int> bottom = Vector256.Create(this.bottom);
             Vector256<int> right = Vector256.Create(this.right);
             Vector256<int> top = Vector256.Create(this.top);
-            Vector256<int> refused = Vector256.Create(this.refused);
+            Vector256<int> refusedBits = Vector256.Create(this.refusedBits);
             while (next < rows.Length)
             {
-                firstIndex = next / Row * Width;
+                firstIndex = next / RowLength * BoxesPerRow;
                 ulong bits = 0;
-                for (int i = 0; i < 64 && next < rows.Length; i += Width, next += Row)
+                for (int i = 0; i < 64 && next < rows.Length; i += BoxesPerRow, next += RowLength)
                 {
                     ref int row = ref Unsafe.Add(ref MemoryMarshal.GetReference(rows), next);
-                    var apart = Vector256.GreaterThan(Vector256.LoadUnsafe(ref row, Left), right)
+                    var separateBoxes = Vector256.GreaterThan(Vector256.LoadUnsafe(ref row, Left), right)
                         | Vector256.GreaterThan(left, Vector256.LoadUnsafe(ref row, Right))
                         | Vector256.GreaterThan(Vector256.LoadUnsafe(ref row, Bottom), top)
                         | Vector256.GreaterThan(bottom, Vector256.LoadUnsafe(ref row, Top));
-                    var allowed = Vector256.Equals(Vector256.LoadUnsafe(ref row, Mark) & refused, Vector256<int>.Zero);
-                    bits |= (ulong)Vector256.AndNot(allowed, apart).ExtractMostSignificantBits() << i;
+                    var allowedBoxes = Vector256.Equals(Vector256.LoadUnsafe(ref row, Bits) & refusedBits,
+                        Vector256<int>.Zero);
+                    bits |= (ulong)Vector256.AndNot(allowedBoxes, separateBoxes).ExtractMostSignificantBits() << i;
                 }
                 foundBits = bits;
                 if (bits != 0) return true;

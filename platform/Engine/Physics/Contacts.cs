@@ -13,14 +13,14 @@ public sealed partial class Physics2D
     const int ReportBits = 2, EntityShift = ReportBits + 11, FirstWall = Frame.MaxEntities;
 
     int[] contacts = new int[4096];
-    int count;
+    int contactCount;
 
     internal void ReportContacts()
     {
         TakeSnapshot();
         FindContacts();
         var lastContacts = frame.Open(frame.Contacts);
-        for (int i = 0, j = 0; i < count; i++)
+        for (int i = 0, j = 0; i < contactCount; i++)
         {
             while (j < lastContacts.Count && lastContacts[j] >> ReportBits < contacts[i] >> ReportBits) j++;
             bool continues = j < lastContacts.Count && lastContacts[j] >> ReportBits == contacts[i] >> ReportBits;
@@ -29,22 +29,23 @@ public sealed partial class Physics2D
         if (frame.Contacts.IsNone) frame.Contacts = frame.NewList<int>(256);
         lastContacts = frame.Open(frame.Contacts);
         lastContacts.Clear();
-        for (int i = 0; i < count; i++) lastContacts.Add(contacts[i]);
-        for (int i = 0; i < count; i++) Report(contacts[i]);
+        for (int i = 0; i < contactCount; i++) lastContacts.Add(contacts[i]);
+        for (int i = 0; i < contactCount; i++) Report(contacts[i]);
     }
 
     void FindContacts()
     {
-        count = 0;
+        contactCount = 0;
         var touchedLayers = frame.Map.TouchedLayers;
         for (int i = 0; i < boxes.Count; i++)
         {
             ref readonly var body = ref bodies[i];
             if (body.Reports == ContactReports.None) continue;
-            body.Bounds(out long width, out long height);
-            int allowed = Mark(touchedLayers[body.Layer], QueryKinds.All | QueryKinds.Triggers);
-            var nearby = boxes.Overlapping(body.X - width, body.Y - height, body.X + width, body.Y + height, allowed);
-            foreach (int j in nearby)
+            body.GetHalfSize(out long halfWidth, out long halfHeight);
+            int allowedBits = PackBits(touchedLayers[body.Layer], QueryKinds.All | QueryKinds.Triggers);
+            var nearbyIndexes = boxes.Overlapping(body.X - halfWidth, body.Y - halfHeight, body.X + halfWidth,
+                body.Y + halfHeight, allowedBits);
+            foreach (int j in nearbyIndexes)
             {
                 ref readonly var other = ref bodies[j];
                 // Skip the body itself, and contacts that the search around the other body finds.
@@ -52,28 +53,29 @@ public sealed partial class Physics2D
                 if ((body.IsTrigger || other.IsTrigger) && body.Touches(other))
                     AddContact(Math.Min(i, j), bodies[Math.Max(i, j)].Entity.Index, body.Reports | other.Reports);
             }
-            if (!body.IsTrigger || body.IsBox || (WallMark & ~allowed) != 0) continue;
+            if (!body.IsTrigger || body.IsBox || (WallBits & ~allowedBits) != 0) continue;
             hits.BeginSearch();
             frame.Map.Walls.FindNear(new(new(body.X), new(body.Y)), new(body.Radius), hits);
-            foreach (ref readonly var hit in hits.Found) AddContact(i, FirstWall + hit.Static, body.Reports);
+            foreach (ref readonly var hit in hits.SearchResults)
+                AddContact(i, FirstWall + hit.OutlineIndex, body.Reports);
         }
-        var found = contacts.AsSpan(0, count);
-        found.Sort();
-        count = 0;
-        foreach (int contact in found)
+        var sortedContacts = contacts.AsSpan(0, contactCount);
+        sortedContacts.Sort();
+        contactCount = 0;
+        foreach (int contact in sortedContacts)
         {
             // A body that touches several sides of an outline has only one contact with it.
-            if (count > 0 && contact == contacts[count - 1]) continue;
-            contacts[count] = contact;
-            count++;
+            if (contactCount > 0 && contact == contacts[contactCount - 1]) continue;
+            contacts[contactCount] = contact;
+            contactCount++;
         }
     }
 
     void AddContact(int body, int other, ContactReports reports)
     {
-        if (count == contacts.Length) Array.Resize(ref contacts, count * 2);
-        contacts[count] = bodies[body].Entity.Index << EntityShift | other << ReportBits | (int)reports;
-        count++;
+        if (contactCount == contacts.Length) Array.Resize(ref contacts, contactCount * 2);
+        contacts[contactCount] = bodies[body].Entity.Index << EntityShift | other << ReportBits | (int)reports;
+        contactCount++;
     }
 
     /// <summary>Reports a contact to both entities, even if only one of them asked for reports.</summary>

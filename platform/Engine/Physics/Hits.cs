@@ -34,7 +34,7 @@ public readonly struct Hit2D
     public EntityRef Entity { get; }
 
     /// <summary>Index of the map's outline that was hit, or -1 for a body.</summary>
-    public int Static => number < FirstWall ? -1 : number - FirstWall;
+    public int OutlineIndex => number < FirstWall ? -1 : number - FirstWall;
 
     /// <summary>
     /// Distance to the hit point from the centre of the circle or the start of the line. It is 0 if the search starts
@@ -76,13 +76,13 @@ sealed class HitList
     }
 
     /// <summary>The hits of the last search.</summary>
-    public ReadOnlySpan<Hit2D> Found => hits.AsSpan(start, end - start);
+    public ReadOnlySpan<Hit2D> SearchResults => hits.AsSpan(start, end - start);
 
     // The results of earlier searches stay in the old array, because callers may be reading them.
     void Grow()
     {
         var larger = new Hit2D[hits.Length * 2];
-        Found.CopyTo(larger);
+        SearchResults.CopyTo(larger);
         hits = larger;
         end -= start;
         start = 0;

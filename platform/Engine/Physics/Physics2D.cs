@@ -16,7 +16,7 @@ public sealed partial class Physics2D
     /// <summary>Number of layers. Layer 0 holds the walls.</summary>
     public const int Layers = 28;
 
-    const int WallMark = 1 | (int)QueryKinds.Static << Layers;
+    const int WallBits = 1 | (int)QueryKinds.Static << Layers;
 
     readonly Frame frame;
     readonly Boxes boxes = new(Frame.MaxEntities);
@@ -32,45 +32,46 @@ public sealed partial class Physics2D
     {
         TakeSnapshot();
         hits.BeginSearch();
-        int allowed = Mark(layerMask, kinds);
+        int allowedBits = PackBits(layerMask, kinds);
         long x = center.X.Raw, y = center.Y.Raw, reach = radius.Raw;
-        foreach (int i in boxes.Overlapping(x - reach, y - reach, x + reach, y + reach, allowed))
+        foreach (int i in boxes.Overlapping(x - reach, y - reach, x + reach, y + reach, allowedBits))
         {
             ref readonly var body = ref bodies[i];
-            if (body.IsNear(x, y, reach, out long distance, out long wayX, out long wayY) && frame.Exists(body.Entity))
-                hits.Add(new(body, distance, x, y, wayX, wayY));
+            if (body.IsNear(x, y, reach, out long distance, out long directionX, out long directionY)
+                && frame.Exists(body.Entity))
+                hits.Add(new(body, distance, x, y, directionX, directionY));
         }
-        if ((WallMark & ~allowed) == 0) frame.Map.Walls.FindNear(center, radius, hits);
-        return hits.Found;
+        if ((WallBits & ~allowedBits) == 0) frame.Map.Walls.FindNear(center, radius, hits);
+        return hits.SearchResults;
     }
 
     /// <summary>Returns the bodies and walls that a line hits, sorted by distance from the start.</summary>
-    public ReadOnlySpan<Hit2D> Line(FpVec2 from, FpVec2 to, int layerMask = -1, QueryKinds kinds = QueryKinds.All)
+    public ReadOnlySpan<Hit2D> Linecast(FpVec2 from, FpVec2 to, int layerMask = -1, QueryKinds kinds = QueryKinds.All)
     {
         TakeSnapshot();
         hits.BeginSearch();
-        int allowed = Mark(layerMask, kinds);
+        int allowedBits = PackBits(layerMask, kinds);
         long x = from.X.Raw, y = from.Y.Raw;
         var offset = to - from;
         var direction = offset.Normalized;
         long left = Math.Min(from.X.Raw, to.X.Raw);
         long bottom = Math.Min(from.Y.Raw, to.Y.Raw);
         var candidates = boxes.Overlapping(left, bottom, left + Math.Abs(offset.X.Raw), bottom + Math.Abs(offset.Y.Raw),
-            allowed);
+            allowedBits);
         foreach (int i in candidates)
         {
             ref readonly var body = ref bodies[i];
             if (!frame.Exists(body.Entity)) continue;
-            if (body.IsNear(x, y, 0, out long distance, out long wayX, out long wayY))
-                hits.Add(new(body, 0, x, y, wayX, wayY));
+            if (body.IsNear(x, y, 0, out long distance, out long directionX, out long directionY))
+                hits.Add(new(body, 0, x, y, directionX, directionY));
             else if (body.IsOnLine(x, y, direction.X.Raw, direction.Y.Raw, offset.Length.Raw, out distance))
                 hits.Add(new(body, distance, x, y, direction.X.Raw, direction.Y.Raw));
         }
-        if ((WallMark & ~allowed) == 0) frame.Map.Walls.FindOnLine(from, direction, offset.Length, hits);
-        return hits.Found;
+        if ((WallBits & ~allowedBits) == 0) frame.Map.Walls.FindOnLine(from, direction, offset.Length, hits);
+        return hits.SearchResults;
     }
 
-    static int Mark(int layers, QueryKinds kinds) => layers & (1 << Layers) - 1 | (int)kinds << Layers;
+    static int PackBits(int layers, QueryKinds kinds) => layers & (1 << Layers) - 1 | (int)kinds << Layers;
 
     // Takes a snapshot of all bodies, if this is the first search in the tick.
     void TakeSnapshot()
@@ -85,10 +86,10 @@ public sealed partial class Physics2D
             if (boxes.Count == bodies.Length) Array.Resize(ref bodies, boxes.Count * 2);
             ref var body = ref bodies[boxes.Count];
             body = new(entity, frame.Get<Transform2D>(entity), collider);
-            body.Bounds(out long width, out long height);
+            body.GetHalfSize(out long halfWidth, out long halfHeight);
             var kinds = (QueryKinds)(1 << (int)collider.Kind) | (collider.IsTrigger ? QueryKinds.Triggers : 0);
-            boxes.Add(body.X - width, body.Y - height, body.X + width, body.Y + height,
-                Mark(1 << collider.Layer, kinds));
+            boxes.Add(body.X - halfWidth, body.Y - halfHeight, body.X + halfWidth, body.Y + halfHeight,
+                PackBits(1 << collider.Layer, kinds));
         }
     }
 

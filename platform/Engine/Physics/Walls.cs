@@ -19,7 +19,8 @@ public sealed class Walls
 
     public Walls(FpVec2[][] outlines)
     {
-        walls = [.. outlines.SelectMany((outline, number) => Trace(number, WithGroundOnLeft(outline, outlines)))];
+        walls = [.. outlines.SelectMany((outline, outlineIndex) =>
+            Trace(outlineIndex, WithGroundOnLeft(outline, outlines)))];
         foreach (var wall in walls)
         {
             FpVec2 a = wall.From, b = a + wall.Edge;
@@ -31,26 +32,27 @@ public sealed class Walls
         var squares = new bool[walls.Max(w => w.From.X).CeilToInt - left, walls.Max(w => w.From.Y).CeilToInt - bottom];
         for (int x = 0; x < squares.GetLength(0); x++)
             for (int y = 0; y < squares.GetLength(1); y++)
-                squares[x, y] = IsGround(new(left + x, bottom + y)) && !AnyWall(left + x - 1, bottom + y - 1, 3);
+                squares[x, y] = IsGround(new(left + x, bottom + y)) && !ContainsWall(left + x - 1, bottom + y - 1, 3);
         openGround = squares;
     }
 
-    bool AnyWall(Fp x, Fp y, Fp size) => boxes.Overlapping(x.Raw, y.Raw, (x + size).Raw, (y + size).Raw, 0).MoveNext();
+    bool ContainsWall(Fp x, Fp y, Fp size) => boxes.Overlapping(x.Raw, y.Raw, (x + size).Raw, (y + size).Raw, 0)
+        .MoveNext();
 
-    bool IsOpen(FpVec2 point)
+    bool IsOnOpenGround(FpVec2 point)
     {
         int x = point.X.FloorToInt - left, y = point.Y.FloorToInt - bottom;
         return (uint)x < (uint)openGround.GetLength(0) && (uint)y < (uint)openGround.GetLength(1) && openGround[x, y];
     }
 
-    static IEnumerable<Wall> Trace(int number, FpVec2[] points)
+    static IEnumerable<Wall> Trace(int outlineIndex, FpVec2[] points)
     {
         for (int i = 0, n = points.Length; i < n; i++)
         {
             var from = points[i];
-            var before = points[(i + n - 1) % n];
+            var previousPoint = points[(i + n - 1) % n];
             var edge = points[(i + 1) % n] - from;
-            yield return new(number, from, edge, from - before, new FpVec2(-edge.Y, edge.X).Normalized);
+            yield return new(outlineIndex, from, edge, from - previousPoint, new FpVec2(-edge.Y, edge.X).Normalized);
         }
     }
 
@@ -74,13 +76,13 @@ public sealed class Walls
     /// <summary>Returns whether an edge runs straight above a point.</summary>
     static bool IsAbove(FpVec2 from, FpVec2 edge, FpVec2 point)
     {
-        var to = point - from;
-        return to.X >= 0 != to.X >= edge.X && edge.X > 0 == FpVec2.FullCross(edge, to) < 0;
+        var toPoint = point - from;
+        return toPoint.X >= 0 != toPoint.X >= edge.X && edge.X > 0 == FpVec2.FullCross(edge, toPoint) < 0;
     }
 
     public bool IsGround(FpVec2 point)
     {
-        if (walls.Length == 0 || IsOpen(point)) return true;
+        if (walls.Length == 0 || IsOnOpenGround(point)) return true;
         bool ground = false;
         foreach (int i in boxes.Overlapping(point.X.Raw, point.Y.Raw, point.X.Raw, long.MaxValue, 0))
             ground ^= IsAbove(walls[i].From, walls[i].Edge, point);
@@ -93,7 +95,7 @@ public sealed class Walls
     /// </summary>
     internal void FindNear(FpVec2 point, Fp reach, HitList hits)
     {
-        if (reach <= Fp.One && IsOpen(point)) return;
+        if (reach <= Fp.One && IsOnOpenGround(point)) return;
         if (!IsGround(point))
         {
             hits.Add(FindWayOut(point));
@@ -104,38 +106,40 @@ public sealed class Walls
         foreach (int i in candidates)
         {
             ref readonly var wall = ref walls[i];
-            var to = point - wall.From;
-            long along = FpVec2.FullDot(to, wall.Edge);
-            if (along >= FpVec2.FullDot(wall.Edge, wall.Edge)) continue;             // the next wall is nearer
-            if (along > 0)
+            var toPoint = point - wall.From;
+            long projection = FpVec2.FullDot(toPoint, wall.Edge);
+            if (projection >= FpVec2.FullDot(wall.Edge, wall.Edge)) continue;             // the next wall is nearer
+            if (projection > 0)
             {
-                var distance = FpVec2.Dot(to, wall.Normal);
+                var distance = FpVec2.Dot(toPoint, wall.Normal);
                 if (distance >= 0 && distance <= reach) hits.Add(new(wall.Outline, distance.Raw, point, -wall.Normal));
             }
-            else if (FpVec2.FullDot(to, wall.PreviousEdge) >= 0 && to.Length <= reach)  // a corner that sticks out
+            else if (FpVec2.FullDot(toPoint, wall.PreviousEdge) >= 0
+                && toPoint.Length <= reach)  // a corner that sticks out
             {
-                var offset = to.Length.Raw < Hit2D.InsideOffset ? -wall.Normal : -to;
-                hits.Add(new(wall.Outline, to.Length.Raw, point, offset));
+                var offset = toPoint.Length.Raw < Hit2D.InsideOffset ? -wall.Normal : -toPoint;
+                hits.Add(new(wall.Outline, toPoint.Length.Raw, point, offset));
             }
         }
     }
 
     Hit2D FindWayOut(FpVec2 point)
     {
-        Hit2D best = default;
-        var shortest = Fp.Max;
+        Hit2D nearestHit = default;
+        var shortestDistance = Fp.Max;
         foreach (ref readonly var wall in walls.AsSpan())
         {
-            FpVec2 to = point - wall.From, edge = wall.Edge;
-            long along = Math.Clamp(FpVec2.FullDot(to, edge), 0, FpVec2.FullDot(edge, edge));
-            var nearest = along == 0 ? FpVec2.Zero
-                : edge * new Fp(FpMath.Ratio(along, FpVec2.FullDot(edge, edge)) >> FpMath.Fine - Fp.Bits);
-            var distance = (to - nearest).Length;
-            if (distance >= shortest) continue;
-            shortest = distance;
-            best = new(wall.Outline, 0, point, distance.Raw < Hit2D.InsideOffset ? -wall.Normal : to - nearest);
+            FpVec2 toPoint = point - wall.From, edge = wall.Edge;
+            long projection = Math.Clamp(FpVec2.FullDot(toPoint, edge), 0, FpVec2.FullDot(edge, edge));
+            var nearest = projection == 0 ? FpVec2.Zero
+                : edge * new Fp(FpMath.Ratio(projection, FpVec2.FullDot(edge, edge)) >> FpMath.FineBits - Fp.Bits);
+            var distance = (toPoint - nearest).Length;
+            if (distance >= shortestDistance) continue;
+            shortestDistance = distance;
+            nearestHit = new(wall.Outline, 0, point, distance.Raw < Hit2D.InsideOffset
+                ? -wall.Normal : toPoint - nearest);
         }
-        return best;
+        return nearestHit;
     }
 
     /// <summary>Adds the points where a line runs from the ground into something solid to the hits.</summary>
@@ -146,18 +150,18 @@ public sealed class Walls
             hits.Add(FindWayOut(from));
             return;
         }
-        var to = from + direction * length;
-        var candidates = boxes.Overlapping(FpMath.Min(from.X, to.X).Raw, FpMath.Min(from.Y, to.Y).Raw,
-            FpMath.Max(from.X, to.X).Raw, FpMath.Max(from.Y, to.Y).Raw, 0);
+        var end = from + direction * length;
+        var candidates = boxes.Overlapping(FpMath.Min(from.X, end.X).Raw, FpMath.Min(from.Y, end.Y).Raw,
+            FpMath.Max(from.X, end.X).Raw, FpMath.Max(from.Y, end.Y).Raw, 0);
         foreach (int i in candidates)
         {
             ref readonly var wall = ref walls[i];
-            Fp toward = -FpVec2.Dot(direction, wall.Normal);
-            Fp height = FpVec2.Dot(from - wall.From, wall.Normal);
-            if (toward <= 0 || height < 0) continue;
-            var distance = height / toward;
-            long along = FpVec2.FullDot(from + direction * distance - wall.From, wall.Edge);
-            if (distance <= length && along >= 0 && along <= FpVec2.FullDot(wall.Edge, wall.Edge))
+            Fp approachCosine = -FpVec2.Dot(direction, wall.Normal);
+            Fp wallDistance = FpVec2.Dot(from - wall.From, wall.Normal);
+            if (approachCosine <= 0 || wallDistance < 0) continue;
+            var distance = wallDistance / approachCosine;
+            long projection = FpVec2.FullDot(from + direction * distance - wall.From, wall.Edge);
+            if (distance <= length && projection >= 0 && projection <= FpVec2.FullDot(wall.Edge, wall.Edge))
                 hits.Add(new(wall.Outline, distance.Raw, from, direction));
         }
     }

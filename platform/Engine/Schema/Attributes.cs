@@ -43,13 +43,13 @@ public sealed class EventAttribute(int id) : Attribute
     /// <summary>
     /// Whether the event is raised in verified ticks only. Use it for effects that can't be undone, such as a message.
     /// </summary>
-    public bool Synced { get; set; }
+    public bool VerifiedOnly { get; set; }
 
     /// <summary>
     /// Whether the event is delivered even if the client fast-forwards past its tick. Use it for events that players
     /// must not miss, such as the end of a match.
     /// </summary>
-    public bool Lasts { get; set; }
+    public bool NeverSkipped { get; set; }
 }
 
 /// <summary>
@@ -63,7 +63,8 @@ public sealed class DispatchAttribute(Type names) : Attribute
 }
 
 /// <summary>
-/// Marks a class that is sent over the network, see <see cref="IWire"/>. Its public fields are written in the order of
+/// Marks a class that is sent over the network, see <see cref="INetworkMessage"/>. Its public fields are written in the
+/// order of
 /// declaration. All peers rely on that order, so new fields must go to the end.
 /// </summary>
 [AttributeUsage(AttributeTargets.Class)]

@@ -4,7 +4,8 @@ using System.Text;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Writes and reads the bits that are sent over the network. <see cref="IWire.Serialize"/> uses the same calls for both
+/// Writes and reads the bits that are sent over the network. <see cref="INetworkMessage.Serialize"/> uses the same
+/// calls for both
 /// directions. If data don't fit or are incomplete, an exception is thrown.
 /// </summary>
 public sealed class BitStream
@@ -25,14 +26,14 @@ public sealed class BitStream
     public bool IsWriting { get; }
     public bool IsReading => !IsWriting;
 
-    public static byte[] Write(IWire message)
+    public static byte[] Write(INetworkMessage message)
     {
         var stream = new BitStream(new byte[Capacity], Capacity, writing: true);
         message.Serialize(stream);
         return stream.buffer[..((stream.position + 7) / 8)];
     }
 
-    public static T Read<T>(T message, ReadOnlySpan<byte> bytes) where T : IWire
+    public static T Read<T>(T message, ReadOnlySpan<byte> bytes) where T : INetworkMessage
     {
         message.Serialize(new(bytes.ToArray(), bytes.Length, writing: false));
         return message;
@@ -142,19 +143,19 @@ public sealed class BitStream
 
     public void Serialize<T>(ref AssetRef<T>[] value)
     {
-        int count = Length(value, 64);
+        int count = SerializeCount(value, 64);
         if (IsReading) value = new AssetRef<T>[count];
         for (int i = 0; i < count; i++) Serialize(ref value[i]);
     }
 
     public void Serialize(ref string?[] value)
     {
-        int count = Length(value, 1);
+        int count = SerializeCount(value, 1);
         if (IsReading) value = new string?[count];
         for (int i = 0; i < count; i++) Serialize(ref value[i]);
     }
 
-    int Length(Array value, int bitsEach)
+    int SerializeCount(Array value, int bitsEach)
     {
         int count = IsWriting ? value?.Length ?? 0 : 0;
         Serialize(ref count);

@@ -65,14 +65,14 @@ public sealed class DataNode
         try
         {
             if (!reader.Read()) throw new DataException($"{file}:1: the file is empty");
-            return Next(ref reader, json);
+            return ReadNode(ref reader, json);
         }
         catch (JsonException exception)
         {
             throw new DataException($"{file}:{exception.LineNumber + 1}: {exception.Message.Split(" LineNumber")[0]}");
         }
 
-        DataNode Next(ref Utf8JsonReader reader, ReadOnlySpan<byte> jsonText)
+        DataNode ReadNode(ref Utf8JsonReader reader, ReadOnlySpan<byte> jsonText)
         {
             int start = (int)reader.TokenStartIndex;
             line += jsonText[countedBytes..start].Count((byte)'\n');
@@ -92,11 +92,11 @@ public sealed class DataNode
                 {
                     string name = reader.GetString()!;
                     reader.Read();
-                    node.Fields.Add((name, Next(ref reader, jsonText)));
+                    node.Fields.Add((name, ReadNode(ref reader, jsonText)));
                 }
             else if (node.IsList)
                 while (reader.Read() && reader.TokenType != JsonTokenType.EndArray)
-                    node.Items.Add(Next(ref reader, jsonText));
+                    node.Items.Add(ReadNode(ref reader, jsonText));
             return node;
         }
     }

@@ -21,7 +21,7 @@ public interface IDataReader
 /// </summary>
 public sealed unsafe partial class Shape
 {
-    public void Fill(IDataReader reader, Heap heap, byte* at, DataNode data)
+    public void Fill(IDataReader reader, Heap heap, byte* address, DataNode data)
     {
         switch (Kind)
         {
@@ -33,13 +33,13 @@ public sealed unsafe partial class Shape
                     if (Members.FirstOrDefault(m => m.Name == name) is not { Shape: { } shape } member)
                         reader.ReportError(value, $"{Name} has no \"{name}\"; it has "
                             + string.Join(", ", Members.Where(m => m.IsSetting).Select(m => m.Name).Order()));
-                    else if (member.IsSetting) shape.Fill(reader, heap, at + member.At, value);
+                    else if (member.IsSetting) shape.Fill(reader, heap, address + member.Offset, value);
                     else
                         reader.ReportError(value,
                             $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
                 break;
             case ShapeKind.Union when data.IsObject && data.Fields.Count == 1:
-                FillUnion(reader, heap, at, data.Fields[0].Name, data.Fields[0].Value);
+                FillUnion(reader, heap, address, data.Fields[0].Name, data.Fields[0].Value);
                 break;
             case ShapeKind.Union:
                 ReportInvalidUnion(reader, data);
@@ -47,21 +47,21 @@ public sealed unsafe partial class Shape
             case ShapeKind.List when data.IsList:
                 int list = data.Items.Count == 0 ? 0 : heap.CreateList(Element!.Size, data.Items.Count);
                 foreach (var item in data.Items) Element!.Fill(reader, heap, heap.Append(list), item);
-                *(int*)at = list;
+                *(int*)address = list;
                 break;
             case ShapeKind.List when data.IsObject && Element!.Kind == ShapeKind.Union:
-                *(int*)at = ApplyListChanges(reader, heap, *(int*)at, data);
+                *(int*)address = ApplyListChanges(reader, heap, *(int*)address, data);
                 break;
             case ShapeKind.Array when data.IsList && data.Items.Count <= Length:
                 for (int i = 0; i < data.Items.Count; i++)
-                    Element!.Fill(reader, heap, at + i * Element.Size, data.Items[i]);
+                    Element!.Fill(reader, heap, address + i * Element.Size, data.Items[i]);
                 break;
             case ShapeKind.List or ShapeKind.Map or ShapeKind.Array:
                 reader.ReportError(data, Kind == ShapeKind.Array ? $"a list of {Length} at most is written [ … ]"
                     : "a list is written [ … ]");
                 break;
             default:
-                FillValue(reader, at, data);
+                FillValue(reader, address, data);
                 break;
         }
     }
@@ -96,7 +96,7 @@ public sealed unsafe partial class Shape
     /// <summary>Returns the number of the member with this name, counted from 1, or 0 if there is none.</summary>
     int TagOf(string name) => System.Array.FindIndex(Members, m => m.Name.ToUpperInvariant() == name) + 1;
 
-    void FillUnion(IDataReader reader, Heap heap, byte* at, string name, DataNode data)
+    void FillUnion(IDataReader reader, Heap heap, byte* address, string name, DataNode data)
     {
         int tag = TagOf(name);
         if (tag == 0)
@@ -104,9 +104,9 @@ public sealed unsafe partial class Shape
             ReportInvalidUnion(reader, data);
             return;
         }
-        if (*(int*)at != tag) new Span<byte>(at, Size).Clear();
-        *(int*)at = tag;
-        Members[tag - 1].Shape.Fill(reader, heap, at + 8, data);
+        if (*(int*)address != tag) new Span<byte>(address, Size).Clear();
+        *(int*)address = tag;
+        Members[tag - 1].Shape.Fill(reader, heap, address + 8, data);
     }
 
     void ReportInvalidUnion(IDataReader reader, DataNode data)
@@ -115,37 +115,39 @@ public sealed unsafe partial class Shape
         reader.ReportError(data, $"{Name} is one of {names}, written {{ \"NAME\": {{ … }} }}");
     }
 
-    void FillValue(IDataReader reader, byte* at, DataNode data)
+    void FillValue(IDataReader reader, byte* address, DataNode data)
     {
         var invariant = CultureInfo.InvariantCulture;
-        if (Type == typeof(Fp) && data.IsNumber) *(Fp*)at = Fp.Parse(data.Text);
+        if (Type == typeof(Fp) && data.IsNumber) *(Fp*)address = Fp.Parse(data.Text);
         else if (Type == typeof(FpVec2) && data.IsList && data.Items.Count == 2 && data.Items.All(i => i.IsNumber))
-            *(FpVec2*)at = new(Fp.Parse(data.Items[0].Text), Fp.Parse(data.Items[1].Text));
+            *(FpVec2*)address = new(Fp.Parse(data.Items[0].Text), Fp.Parse(data.Items[1].Text));
         else if (Type == typeof(FpVec3) && data.IsList && data.Items.Count == 3 && data.Items.All(i => i.IsNumber))
-            *(FpVec3*)at = new(Fp.Parse(data.Items[0].Text), Fp.Parse(data.Items[1].Text),
+            *(FpVec3*)address = new(Fp.Parse(data.Items[0].Text), Fp.Parse(data.Items[1].Text),
                 Fp.Parse(data.Items[2].Text));
         else if (Type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False)
-            *(bool*)at = data.Kind == JsonTokenType.True;
+            *(bool*)address = data.Kind == JsonTokenType.True;
         else if (Type == typeof(int) && data.IsNumber
-            && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, invariant, out int number)) *(int*)at = number;
+            && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, invariant, out int number))
+                *(int*)address = number;
         else if (Type == typeof(byte) && data.IsNumber
-            && byte.TryParse(data.Text, NumberStyles.None, invariant, out byte byteValue)) *at = byteValue;
+            && byte.TryParse(data.Text, NumberStyles.None, invariant, out byte byteValue)) *address = byteValue;
         else if (Type.IsEnum && data.IsText)
         {
             if (!System.Enum.TryParse(Type, data.Text, out var value) || !AreDefined(data.Text))
                 reader.ReportError(data,
                     $"{Name} has no \"{data.Text}\"; it has {string.Join(", ", System.Enum.GetNames(Type))}");
-            else if (Size == 4) *(int*)at = Convert.ToInt32(value);
-            else *(long*)at = Convert.ToInt64(value);
+            else if (Size == 4) *(int*)address = Convert.ToInt32(value);
+            else *(long*)address = Convert.ToInt64(value);
         }
         else if (Type == typeof(QString64) && data.IsText)
         {
-            *(QString64*)at = QString64.Cut(data.Text);
+            *(QString64*)address = QString64.Truncate(data.Text);
             if (data.Text.Length > QString64.MaxUnits)
                 reader.ReportError(data, $"\"{data.Text}\" is too long; {QString64.MaxUnits} characters fit");
         }
         else if (Type.IsGenericType && Type.GetGenericTypeDefinition() == typeof(AssetRef<>) && data.IsText)
-            *(long*)at = data.Text.Length == 0 ? 0 : reader.Resolve(data.Text, Type.GetGenericArguments()[0], data);
+            *(long*)address = data.Text.Length == 0 ? 0
+                : reader.Resolve(data.Text, Type.GetGenericArguments()[0], data);
         else
         {
             string actualText = data.Kind switch

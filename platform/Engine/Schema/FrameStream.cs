@@ -6,21 +6,21 @@ namespace Velmora.Engine;
 public sealed unsafe class FrameWriter
 {
     byte[] buffer = new byte[1 << 16];
-    int used;
+    int usedBytes;
 
-    public byte[] ToArray() => buffer[..used];
+    public byte[] ToArray() => buffer[..usedBytes];
 
     public void WriteInt(int value) => BinaryPrimitives.WriteInt32LittleEndian(Reserve(4), value);
 
-    public void Bytes(byte* data, int count) => new ReadOnlySpan<byte>(data, count).CopyTo(Reserve(count));
+    public void WriteBytes(byte* data, int count) => new ReadOnlySpan<byte>(data, count).CopyTo(Reserve(count));
 
-    public void Bytes(ReadOnlySpan<byte> data) => data.CopyTo(Reserve(data.Length));
+    public void WriteBytes(ReadOnlySpan<byte> data) => data.CopyTo(Reserve(data.Length));
 
     Span<byte> Reserve(int count)
     {
-        while (used + count > buffer.Length) Array.Resize(ref buffer, buffer.Length * 2);
-        used += count;
-        return buffer.AsSpan(used - count, count);
+        while (usedBytes + count > buffer.Length) Array.Resize(ref buffer, buffer.Length * 2);
+        usedBytes += count;
+        return buffer.AsSpan(usedBytes - count, count);
     }
 }
 
@@ -32,7 +32,7 @@ public sealed unsafe class FrameReader(byte[] buffer)
 
     public int ReadInt() => BinaryPrimitives.ReadInt32LittleEndian(ReadBytes(4));
 
-    public void Bytes(byte* data, int count) => ReadBytes(count).CopyTo(new Span<byte>(data, count));
+    public void ReadInto(byte* data, int count) => ReadBytes(count).CopyTo(new Span<byte>(data, count));
 
     public ReadOnlySpan<byte> ReadBytes(int count)
     {

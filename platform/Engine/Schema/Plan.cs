@@ -8,7 +8,7 @@ public sealed unsafe partial class Shape
 {
     enum StepKind { Run, List, Union }
 
-    readonly record struct Step(StepKind Kind, int At, int Bytes, Shape? Shape);
+    readonly record struct Step(StepKind Kind, int Offset, int Bytes, Shape? Shape);
 
     Step[] Plan => field ??= CreatePlan();
 
@@ -16,11 +16,11 @@ public sealed unsafe partial class Shape
     {
         var steps = new List<Step>();
         Collect(this, 0, steps);
-        steps.Sort((a, b) => a.At.CompareTo(b.At));
+        steps.Sort((a, b) => a.Offset.CompareTo(b.Offset));
         for (int i = steps.Count - 1; i > 0; i--)
         {
             var (a, b) = (steps[i - 1], steps[i]);
-            if (a.Kind != StepKind.Run || b.Kind != StepKind.Run || a.At + a.Bytes != b.At) continue;
+            if (a.Kind != StepKind.Run || b.Kind != StepKind.Run || a.Offset + a.Bytes != b.Offset) continue;
             steps[i - 1] = a with { Bytes = a.Bytes + b.Bytes };
             steps.RemoveAt(i);
         }
@@ -36,63 +36,64 @@ public sealed unsafe partial class Shape
                 foreach (var member in step.Shape!.Members) member.Shape.Prepare();
     }
 
-    static void Collect(Shape shape, int at, List<Step> steps)
+    static void Collect(Shape shape, int offset, List<Step> steps)
     {
         switch (shape.Kind)
         {
             case ShapeKind.Record:
-                foreach (var member in shape.Members) Collect(member.Shape, at + member.At, steps);
+                foreach (var member in shape.Members) Collect(member.Shape, offset + member.Offset, steps);
                 break;
             case ShapeKind.Array:
-                for (int i = 0; i < shape.Length; i++) Collect(shape.Element!, at + i * shape.Element!.Size, steps);
+                for (int i = 0; i < shape.Length; i++) Collect(shape.Element!, offset + i * shape.Element!.Size, steps);
                 break;
             case ShapeKind.List or ShapeKind.Map:
-                steps.Add(new(StepKind.List, at, 4, shape.Element));
+                steps.Add(new(StepKind.List, offset, 4, shape.Element));
                 break;
             case ShapeKind.Union:
-                steps.Add(new(StepKind.Union, at, shape.Size, shape));
+                steps.Add(new(StepKind.Union, offset, shape.Size, shape));
                 break;
             default:
-                steps.Add(new(StepKind.Run, at, shape.Size, null));
+                steps.Add(new(StepKind.Run, offset, shape.Size, null));
                 break;
         }
     }
 
     /// <summary>Returns the shape of a union's active member, or null.</summary>
-    Shape? Active(byte* union)
+    Shape? GetActiveMember(byte* union)
     {
         int tag = *(int*)union;
         return tag > 0 && tag <= Members.Length ? Members[tag - 1].Shape : null;
     }
 
     /// <summary>Frees all lists of a record, nested ones included, and sets their handles to 0.</summary>
-    public void FreeLists(Heap heap, byte* at)
+    public void FreeLists(Heap heap, byte* address)
     {
         if (!HasHandles) return;
         foreach (var step in Plan)
             if (step.Kind == StepKind.List)
             {
-                int list = *(int*)(at + step.At);
+                int list = *(int*)(address + step.Offset);
                 if (step.Shape!.HasHandles)
                     for (int i = 0, count = heap.Count(list); i < count; i++)
                         step.Shape.FreeLists(heap, heap.At(list, i));
                 heap.Free(list);
-                *(int*)(at + step.At) = 0;
+                *(int*)(address + step.Offset) = 0;
             }
-            else if (step.Kind == StepKind.Union) step.Shape!.Active(at + step.At)?.FreeLists(heap, at + step.At + 8);
+            else if (step.Kind == StepKind.Union)
+                step.Shape!.GetActiveMember(address + step.Offset)?.FreeLists(heap, address + step.Offset + 8);
     }
 
     /// <summary>
     /// Copies a record's lists to another heap, nested lists included, and makes the record refer to the copies. Call
     /// it after the record's bytes have been copied.
     /// </summary>
-    public void CopyLists(Heap sourceHeap, Heap targetHeap, byte* at)
+    public void CopyLists(Heap sourceHeap, Heap targetHeap, byte* address)
     {
         if (!HasHandles) return;
         foreach (var step in Plan)
             if (step.Kind == StepKind.List)
             {
-                int source = *(int*)(at + step.At);
+                int source = *(int*)(address + step.Offset);
                 if (source == 0) continue;
                 var element = step.Shape!;
                 int count = sourceHeap.Count(source);
@@ -103,26 +104,27 @@ public sealed unsafe partial class Shape
                     Buffer.MemoryCopy(sourceHeap.At(source, i), copy, element.Size, element.Size);
                     element.CopyLists(sourceHeap, targetHeap, copy);
                 }
-                *(int*)(at + step.At) = list;
+                *(int*)(address + step.Offset) = list;
             }
             else if (step.Kind == StepKind.Union)
-                step.Shape!.Active(at + step.At)?.CopyLists(sourceHeap, targetHeap, at + step.At + 8);
+                step.Shape!.GetActiveMember(address + step.Offset)?.CopyLists(sourceHeap, targetHeap,
+                    address + step.Offset + 8);
     }
 
     /// <summary>Returns a hash of a record's plain data, without the padding between the fields.</summary>
-    public int Hash(byte* at)
+    public int Hash(byte* address)
     {
         ulong sum = (ulong)Seed;
-        AddToChecksum(ref sum, default, at);
+        AddToChecksum(ref sum, default, address);
         return (int)(sum ^ sum >> 32);
     }
 
     /// <summary>Adds a record with its lists to a checksum.</summary>
-    public void AddToChecksum(ref ulong sum, Heap heap, byte* at)
+    public void AddToChecksum(ref ulong sum, Heap heap, byte* address)
     {
         foreach (var step in Plan)
         {
-            byte* data = at + step.At;
+            byte* data = address + step.Offset;
             switch (step.Kind)
             {
                 case StepKind.Run:
@@ -130,7 +132,7 @@ public sealed unsafe partial class Shape
                     break;
                 case StepKind.Union:
                     AddToChecksum(ref sum, data, 4);
-                    step.Shape!.Active(data)?.AddToChecksum(ref sum, heap, data + 8);
+                    step.Shape!.GetActiveMember(data)?.AddToChecksum(ref sum, heap, data + 8);
                     break;
                 case StepKind.List:
                     if (heap.IsNone) break;

@@ -14,14 +14,14 @@ public unsafe struct QString64 : IEquatable<QString64>
     {
         if (str.Length > MaxUnits) throw new ArgumentException("String is too long", nameof(str));
         ByteCount = (ushort)(str.Length * 2);
-        fixed (char* to = units) str.CopyTo(new Span<char>(to, MaxUnits));
+        fixed (char* target = units) str.CopyTo(new Span<char>(target, MaxUnits));
     }
 
     /// <summary>
     /// Converts a text of any length. A text that is too long is truncated between two characters, and null becomes an
     /// empty text.
     /// </summary>
-    public static QString64 Cut(string? text)
+    public static QString64 Truncate(string? text)
     {
         text ??= "";
         if (text.Length <= MaxUnits) return new(text);
@@ -50,14 +50,14 @@ public unsafe struct QString64 : IEquatable<QString64>
     internal void Save(FrameWriter writer)
     {
         ushort count = ByteCount;
-        writer.Bytes((byte*)&count, 2);
-        writer.Bytes(MemoryMarshal.AsBytes(Units));
+        writer.WriteBytes((byte*)&count, 2);
+        writer.WriteBytes(MemoryMarshal.AsBytes(Units));
     }
 
     internal void Load(FrameReader reader)
     {
         ushort bytes;
-        reader.Bytes((byte*)&bytes, 2);
+        reader.ReadInto((byte*)&bytes, 2);
         if (bytes > MaxUnits * 2) throw new InvalidDataException($"a short text can't have {bytes} bytes");
         this = default;
         var characters = MemoryMarshal.Cast<byte, char>(reader.ReadBytes(bytes));

@@ -6,9 +6,9 @@ namespace Velmora.Engine;
 public enum ShapeKind { Byte, Short, Bool, Int, Long, Raw, Record, Union, List, Map, Array, Text }
 
 /// <summary>A field of a record, or a member of a union.</summary>
-/// <param name="At">offset in bytes</param>
+/// <param name="Offset">offset in bytes</param>
 /// <param name="IsSetting">whether data files may set the field</param>
-public readonly record struct ShapeMember(string Name, int At, Shape Shape, bool IsSetting = true);
+public readonly record struct ShapeMember(string Name, int Offset, Shape Shape, bool IsSetting = true);
 
 /// <summary>
 /// Describes how a type is stored in memory and in saved frames: its fields, their sizes and their order. Saving,
@@ -52,27 +52,27 @@ public sealed unsafe partial class Shape
         {
             if (typeof(IRecord).IsAssignableFrom(typeof(T)))
             {
-                const System.Reflection.BindingFlags own =
+                const System.Reflection.BindingFlags bindingFlags =
                     System.Reflection.BindingFlags.NonPublic | System.Reflection.BindingFlags.Static;
-                var record = typeof(Shape).GetMethod(nameof(OfRecord), own)!.MakeGenericMethod(typeof(T));
+                var record = typeof(Shape).GetMethod(nameof(OfRecord), bindingFlags)!.MakeGenericMethod(typeof(T));
                 return (Shape)record.Invoke(null, null)!;
             }
             string name = typeof(T).Name;
             return name switch
             {
-                nameof(Byte) => Plain<T>(ShapeKind.Byte, "Byte", 1),
-                nameof(UInt16) => Plain<T>(ShapeKind.Short, "UInt16", 2),
-                nameof(Boolean) => Plain<T>(ShapeKind.Bool, "QBoolean", 4),
-                nameof(Int32) => Plain<T>(ShapeKind.Int, "Int32", 4),
-                nameof(PlayerRef) => Plain<T>(ShapeKind.Int, "PlayerRef", 4),
-                nameof(Int64) => Plain<T>(ShapeKind.Long, "Int64", 8),
-                nameof(UInt64) => Plain<T>(ShapeKind.Long, "UInt64", 8),
-                nameof(Fp) => Plain<T>(ShapeKind.Long, "F", 8),
-                nameof(EntityRef) => Plain<T>(ShapeKind.Long, "EntityRef", 8),
-                nameof(FpVec2) => Plain<T>(ShapeKind.Raw, "F", 16),
-                nameof(FpVec3) => Plain<T>(ShapeKind.Raw, "F", 24),
-                nameof(QString64) => Plain<T>(ShapeKind.Text, "QString64", 64),
-                _ when Unsafe.SizeOf<T>() % 8 == 0 => Plain<T>(ShapeKind.Raw, name, Unsafe.SizeOf<T>()),
+                nameof(Byte) => CreatePlain<T>(ShapeKind.Byte, "Byte", 1),
+                nameof(UInt16) => CreatePlain<T>(ShapeKind.Short, "UInt16", 2),
+                nameof(Boolean) => CreatePlain<T>(ShapeKind.Bool, "QBoolean", 4),
+                nameof(Int32) => CreatePlain<T>(ShapeKind.Int, "Int32", 4),
+                nameof(PlayerRef) => CreatePlain<T>(ShapeKind.Int, "PlayerRef", 4),
+                nameof(Int64) => CreatePlain<T>(ShapeKind.Long, "Int64", 8),
+                nameof(UInt64) => CreatePlain<T>(ShapeKind.Long, "UInt64", 8),
+                nameof(Fp) => CreatePlain<T>(ShapeKind.Long, "F", 8),
+                nameof(EntityRef) => CreatePlain<T>(ShapeKind.Long, "EntityRef", 8),
+                nameof(FpVec2) => CreatePlain<T>(ShapeKind.Raw, "F", 16),
+                nameof(FpVec3) => CreatePlain<T>(ShapeKind.Raw, "F", 24),
+                nameof(QString64) => CreatePlain<T>(ShapeKind.Text, "QString64", 64),
+                _ when Unsafe.SizeOf<T>() % 8 == 0 => CreatePlain<T>(ShapeKind.Raw, name, Unsafe.SizeOf<T>()),
                 _ => throw new NotSupportedException($"a record can't hold a {name}"),
             };
         }
@@ -87,15 +87,15 @@ public sealed unsafe partial class Shape
     public static Shape Of(Type type) => byType.GetOrAdd(type, t =>
         (Shape)typeof(Cache<>).MakeGenericType(t).GetField("Value")!.GetValue(null)!);
 
-    static Shape Plain<T>(ShapeKind kind, string name, int width) => new()
+    static Shape CreatePlain<T>(ShapeKind kind, string name, int width) => new()
     {
         Name = name, Kind = kind, Type = typeof(T), Size = Unsafe.SizeOf<T>(), Width = width,
         Alignment = width >= 8 ? 8 : width,
     };
 
-    public static Shape Enum<T>() where T : unmanaged => Plain<T>(ShapeKind.Int, typeof(T).Name, 4);
-    public static Shape Flags<T>() where T : unmanaged => Plain<T>(ShapeKind.Long, typeof(T).Name, 8);
-    public static Shape Asset<T>() => Plain<AssetRef<T>>(ShapeKind.Long, "AssetRef" + typeof(T).Name, 8);
+    public static Shape Enum<T>() where T : unmanaged => CreatePlain<T>(ShapeKind.Int, typeof(T).Name, 4);
+    public static Shape Flags<T>() where T : unmanaged => CreatePlain<T>(ShapeKind.Long, typeof(T).Name, 8);
+    public static Shape Asset<T>() => CreatePlain<AssetRef<T>>(ShapeKind.Long, "AssetRef" + typeof(T).Name, 8);
 
     // Lists and dictionaries have the same name, because the wire order doesn't distinguish them.
     public static Shape List<T>(Shape element) where T : unmanaged => new()
@@ -108,7 +108,7 @@ public sealed unsafe partial class Shape
         where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
     {
         Pair<TKey, TValue> pair = default;
-        int at = (int)((byte*)&pair.Value - (byte*)&pair);
+        int valueOffset = (int)((byte*)&pair.Value - (byte*)&pair);
         return new()
         {
             Name = "QPtr", Kind = ShapeKind.Map, Type = typeof(MapOf<TKey, TValue>), Size = 4, Width = 4,
@@ -117,7 +117,7 @@ public sealed unsafe partial class Shape
             {
                 Name = "Pair", Kind = ShapeKind.Record, Type = typeof(Pair<TKey, TValue>),
                 Size = sizeof(Pair<TKey, TValue>), Width = key.Width + value.Width,
-                Members = [new("Key", 0, key), new("Value", at, value)], HasHandles = value.HasHandles,
+                Members = [new("Key", 0, key), new("Value", valueOffset, value)], HasHandles = value.HasHandles,
             },
         };
     }
@@ -139,9 +139,10 @@ public sealed unsafe partial class Shape
         int width = 0, alignment = 4;
         foreach (var member in members)
         {
-            int step = Math.Max(member.Shape.Alignment, 1);
-            width = (width + step - 1) / step * step + member.Shape.Width * Math.Max(member.Shape.Length, 1);
-            alignment = Math.Max(alignment, step);
+            int memberAlignment = Math.Max(member.Shape.Alignment, 1);
+            width = (width + memberAlignment - 1) / memberAlignment * memberAlignment
+                + member.Shape.Width * Math.Max(member.Shape.Length, 1);
+            alignment = Math.Max(alignment, memberAlignment);
         }
         return new()
         {

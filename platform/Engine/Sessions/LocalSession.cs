@@ -4,7 +4,7 @@ namespace Velmora.Engine;
 public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Session(setup, localSlots)
 {
     readonly TickInput input = new();
-    readonly Queue<IWire>[] commands = NewQueues(), records = NewQueues();
+    readonly Queue<INetworkMessage>[] commands = NewQueues(), records = NewQueues();
     TickClock clock = new(setup.TickRate);
 
     public override Frame Predicted => Verified;
@@ -12,14 +12,14 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
 
     public override TickLog Recording { get; } = new(setup.Rules);
 
-    public override void SendCommand(int slot, IWire command) => commands[slot].Enqueue(command);
-    public override void SendRecord(int slot, IWire record) => records[slot].Enqueue(record);
+    public override void SendCommand(int slot, INetworkMessage command) => commands[slot].Enqueue(command);
+    public override void SendRecord(int slot, INetworkMessage record) => records[slot].Enqueue(record);
 
     public override bool IsSendingRecord => Array.Exists(records, static waiting => waiting.Count > 0);
 
     protected override void Advance(double seconds)
     {
-        for (int due = clock.TakeDueTicks(seconds); due > 0; due--) RunTick();
+        for (int dueTicks = clock.TakeDueTicks(seconds); dueTicks > 0; dueTicks--) RunTick();
     }
 
     /// <summary>Runs one tick, regardless of the time.</summary>
@@ -42,6 +42,6 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
         RunVerified(input);
     }
 
-    internal static Queue<IWire>[] NewQueues() =>
-        [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Queue<IWire>())];
+    internal static Queue<INetworkMessage>[] NewQueues() =>
+        [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Queue<INetworkMessage>())];
 }

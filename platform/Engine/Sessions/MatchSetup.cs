@@ -1,7 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>Everything that determines a match, except for its players' input.</summary>
-public sealed record MatchSetup(GameRules Rules, Assets Assets, object Config, int Players, int Seed, int TickRate = 60)
+public sealed record MatchSetup(GameRules Rules, Assets Assets, object Config, int PlayerCount, int Seed,
+    int TickRate = 60)
 {
     readonly Layout layout = new(Rules);
 
@@ -12,7 +13,7 @@ public sealed record MatchSetup(GameRules Rules, Assets Assets, object Config, i
     public Frame FirstFrame(params int[] localSlots)
     {
         var frame = NewFrame(localSlots);
-        frame.Start(Seed, Players, TickRate);
+        frame.Start(Seed, PlayerCount, TickRate);
         return frame;
     }
 }

@@ -20,7 +20,7 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     {
         const int MaxBurst = 10, MaxQueued = 100;   // only a broken client sends more
 
-        readonly Queue<(IWire Message, int FirstTick)> queue = new();
+        readonly Queue<(INetworkMessage Message, int FirstTick)> queue = new();
         int credit = ticksPerItem * MaxBurst;
 
         /// <param name="firstTick">the first tick that may contain the message</param>
@@ -28,13 +28,13 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
         /// The message is too large. If this method accepted it, the error would occur when a tick is closed, and
         /// affect all players.
         /// </exception>
-        public void Add(IWire message, int firstTick)
+        public void Add(INetworkMessage message, int firstTick)
         {
             _ = BitStream.Write(message);
             if (queue.Count < MaxQueued) queue.Enqueue((message, firstTick));
         }
 
-        public IWire? TakeNext(int tick)
+        public INetworkMessage? TakeNext(int tick)
         {
             credit = Math.Min(credit + 1, ticksPerItem * MaxBurst);
             if (credit < ticksPerItem || !queue.TryPeek(out var next) || next.FirstTick > tick) return null;
@@ -51,7 +51,7 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
         // A client sends a record for each hero that its player tries in the hero selection. The limit must allow that.
         public readonly ThrottledQueue Commands = new(ticksPerItem: 10), Records = new(ticksPerItem: 15);
         public readonly ThrottledQueue Signals = new(ticksPerItem: 120);
-        public UInt128 Received;    // input in the last closed tick for which one arrived
+        public UInt128 LastInput;    // input in the last closed tick for which one arrived
         public int TicksWithoutInput = int.MaxValue;
         public int Margin;          // how many ticks early the last input arrived
     }
@@ -66,7 +66,7 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     /// The records of all players, including those who haven't joined yet. The first tick contains them, so the match
     /// knows all players from the start.
     /// </summary>
-    public IReadOnlyList<IWire> PlayerRecords { get; init; } = [];
+    public IReadOnlyList<INetworkMessage> PlayerRecords { get; init; } = [];
 
     /// <summary>The settings of the match; null until the first client joins.</summary>
     public byte[]? Config { get; private set; }
@@ -80,11 +80,12 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     /// <summary>The number of the tick that is closed next.</summary>
     public int OpenTick => Log.Count + 1;
 
-    public void Input(int slot, int number, UInt128 input)
+    public void ReceiveInput(int slot, int inputTick, UInt128 input)
     {
         var seat = seats[slot];
-        seat.Margin = number - OpenTick;
-        if (number >= OpenTick && number < OpenTick + MaxLead) seat.EarlyInputs[number % MaxLead] = (number, input);
+        seat.Margin = inputTick - OpenTick;
+        if (inputTick >= OpenTick && inputTick < OpenTick + MaxLead)
+            seat.EarlyInputs[inputTick % MaxLead] = (inputTick, input);
     }
 
     /// <param name="tick">
@@ -93,13 +94,13 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     /// <param name="isSignal">
     /// whether the command is a signal to other players; signals have a stricter rate limit and a queue of their own
     /// </param>
-    public void Command(int slot, IWire command, int tick = 0, bool isSignal = false)
+    public void ReceiveCommand(int slot, INetworkMessage command, int tick = 0, bool isSignal = false)
     {
         var queue = isSignal ? seats[slot].Signals : seats[slot].Commands;
         queue.Add(command, tick < OpenTick + MaxLead ? tick : 0);
     }
 
-    public void Record(int slot, IWire record) => seats[slot].Records.Add(record, 0);
+    public void ReceiveRecord(int slot, INetworkMessage record) => seats[slot].Records.Add(record, 0);
 
     /// <summary>Drops the queued commands and records of a slot. A client that reconnects sends them again.</summary>
     public void DropQueued(int slot)
@@ -124,13 +125,13 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
         earlyInputs.Clear();
         for (int slot = 0; slot < seats.Length; slot++)
         {
-            var last = seats[slot].Received;
-            for (int next = OpenTick; next < OpenTick + SharedOpenTicks; next++)
+            var lastInput = seats[slot].LastInput;
+            for (int tickNumber = OpenTick; tickNumber < OpenTick + SharedOpenTicks; tickNumber++)
             {
-                var (number, input) = seats[slot].EarlyInputs[next % MaxLead];
-                if (number != next || input == last) continue;
-                earlyInputs.Add(new(slot, next, input));
-                last = input;
+                var (inputTick, input) = seats[slot].EarlyInputs[tickNumber % MaxLead];
+                if (inputTick != tickNumber || input == lastInput) continue;
+                earlyInputs.Add(new(slot, tickNumber, input));
+                lastInput = input;
             }
         }
         return earlyInputs;
@@ -142,14 +143,14 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
         {
             var seat = seats[slot];
             ref var target = ref tick.Slots[slot];
-            var (number, input) = seat.EarlyInputs[OpenTick % MaxLead];
-            if (number == OpenTick)
+            var (inputTick, input) = seat.EarlyInputs[OpenTick % MaxLead];
+            if (inputTick == OpenTick)
             {
-                seat.Received = input;
+                seat.LastInput = input;
                 seat.TicksWithoutInput = 0;
             }
             else if (seat.TicksWithoutInput < int.MaxValue) seat.TicksWithoutInput++;
-            target.Input = seat.Received;
+            target.Input = seat.LastInput;
             target.Flags = seat.TicksWithoutInput < maxTicksWithoutInput ? (byte)0 : SlotTick.NotPresent;
             target.Command = seat.Commands.TakeNext(OpenTick) ?? seat.Signals.TakeNext(OpenTick);
             target.Record = Log.Count == 0 && slot < PlayerRecords.Count

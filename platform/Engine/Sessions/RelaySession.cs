@@ -13,7 +13,7 @@ public interface IRelayLink
     /// The number of the tick that <see cref="Receive"/> reads next. It falls back to 1 if the match has to be run
     /// again from the start.
     /// </summary>
-    int Next { get; }
+    int NextTick { get; }
 
     /// <summary>
     /// Reads the next closed tick into an object that must contain the tick before it. Returns false if the next tick
@@ -30,9 +30,9 @@ public interface IRelayLink
     void Flush();
 
     /// <param name="tick">the first tick that may contain the command</param>
-    void SendCommand(int slot, int tick, IWire command);
+    void SendCommand(int slot, int tick, INetworkMessage command);
 
-    void SendRecord(int slot, IWire record);
+    void SendRecord(int slot, INetworkMessage record);
 
     /// <summary>Whether the client has sent a record that no closed tick contains yet.</summary>
     bool IsSendingRecord => false;
@@ -81,16 +81,16 @@ public sealed class RelaySession : Session
     readonly TickInput closedTick = new(), predictedInput = new();
     readonly UInt128[,] sentInputs = new UInt128[128, Frame.MaxPlayers];
     // This client's commands for ticks that haven't closed yet.
-    readonly List<(int Slot, int Tick, IWire Command)> sentCommands = [];
+    readonly List<(int Slot, int Tick, INetworkMessage Command)> sentCommands = [];
     TickClock clock;
     int predictedTick;   // the tick that the player sees
     double maxRecentTicks = 1;   // highest number of ticks in a recent rendered frame
     double catchUp;      // seconds until fast-forwarding ends
     double secondsWithoutTick;      // seconds since the last closed tick
 
-    /// <param name="setup">creates the match from the settings that the relay has for it</param>
-    public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup, params int[] localSlots)
-        : base(setup(link.Config), localSlots)
+    /// <param name="createSetup">creates the match from the settings that the relay has for it</param>
+    public RelaySession(IRelayLink link, Func<byte[], MatchSetup> createSetup, params int[] localSlots)
+        : base(createSetup(link.Config), localSlots)
     {
         this.link = link;
         predictedFrame = Setup.NewFrame(localSlots);
@@ -112,7 +112,7 @@ public sealed class RelaySession : Session
     public override int Ping => link.Ping;
     public override string? DisconnectReason => link.DisconnectReason;
 
-    public override void SendCommand(int slot, IWire command)
+    public override void SendCommand(int slot, INetworkMessage command)
     {
         int tick = Math.Max(predictedTick, Verified.Tick) + 1;
         while (sentCommands.Exists(other => other.Slot == slot && other.Tick == tick)) tick++;  // one command per tick
@@ -120,22 +120,23 @@ public sealed class RelaySession : Session
         link.SendCommand(slot, tick, command);
     }
 
-    public override void SendRecord(int slot, IWire record) => link.SendRecord(slot, record);
+    public override void SendRecord(int slot, INetworkMessage record) => link.SendRecord(slot, record);
     public override bool IsSendingRecord => link.IsSendingRecord;
 
     protected override void Advance(double seconds)
     {
         link.Update(seconds);
-        if (link.Next <= Verified.Tick) Restart();
+        if (link.NextTick <= Verified.Tick) Restart();
         int firstTick = Verified.Tick;
         while (Verified.Tick < firstTick + MaxTicksPerUpdate && link.Receive(closedTick)) RunVerified(closedTick);
-        bool changed = Verified.Tick != firstTick;
-        bool isFull = Verified.Tick == firstTick + MaxTicksPerUpdate;
-        secondsWithoutTick = changed ? 0 : secondsWithoutTick + seconds;
-        bool isBehind = isFull || catchUp > 0 && Verified.Tick - firstTick > seconds * Setup.TickRate * 2 + ExtraTicks;
+        bool hasNewTicks = Verified.Tick != firstTick;
+        bool isLimitReached = Verified.Tick == firstTick + MaxTicksPerUpdate;
+        secondsWithoutTick = hasNewTicks ? 0 : secondsWithoutTick + seconds;
+        bool isBehind = isLimitReached
+            || catchUp > 0 && Verified.Tick - firstTick > seconds * Setup.TickRate * 2 + ExtraTicks;
         catchUp = isBehind ? CatchUpSeconds : catchUp - seconds;
         IsFastForwarding = catchUp > 0;
-        sentCommands.RemoveAll(own => own.Tick <= Verified.Tick);
+        sentCommands.RemoveAll(sentCommand => sentCommand.Tick <= Verified.Tick);
 
         // Run a little faster if inputs arrive late at the relay, and a little slower if they arrive early. The margin
         // is that of the last tick in a rendered frame. The first tick must arrive in time, too, so subtract the
@@ -154,10 +155,11 @@ public sealed class RelaySession : Session
             int lead = SafeMargin + (int)maxRecentTicks + link.Ping * Setup.TickRate / 1000;
             target = Verified.Tick + (dueTicks > 0 ? lead : 0);
         }
-        target = LocalSlots.Count == 0 || isFull ? Verified.Tick : Math.Min(target, Verified.Tick + MaxTicksAhead);
+        target = LocalSlots.Count == 0 || isLimitReached ? Verified.Tick
+            : Math.Min(target, Verified.Tick + MaxTicksAhead);
         for (int tick = Math.Max(predictedTick, Verified.Tick) + 1; tick <= target; tick++) SendInputs(tick);
         link.Flush();
-        if (changed || predictedTick < Verified.Tick)
+        if (hasNewTicks || predictedTick < Verified.Tick)
         {
             if (target > Verified.Tick) predictedFrame.CopyFrom(Verified);
             predictedTick = Verified.Tick;
@@ -201,8 +203,8 @@ public sealed class RelaySession : Session
             predictedInput.Slots[slot].Input = sentInputs[tick % 128, slot];
             predictedInput.Slots[slot].Flags = 0;
         }
-        foreach (var (slot, at, command) in sentCommands)
-            if (at == tick) predictedInput.Slots[slot].Command = command;
+        foreach (var (slot, commandTick, command) in sentCommands)
+            if (commandTick == tick) predictedInput.Slots[slot].Command = command;
         predictedFrame.Step(predictedInput, verified: false);
         Events.Collect(predictedFrame);
     }

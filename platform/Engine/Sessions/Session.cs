@@ -25,7 +25,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     public bool IsFastForwarding { get; protected set; }
 
     /// <summary>Raised after each verified tick with its frame, for checksums, recordings and timelines.</summary>
-    public event Action<Frame>? TickClosed;
+    public event Action<Frame>? TickVerified;
 
     /// <summary>All ticks whose input is final. The match can be replayed from them.</summary>
     public abstract TickLog Recording { get; }
@@ -46,9 +46,9 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     public virtual double TickFraction => 1;
 
     /// <summary>Queues a command. Each tick contains at most one command per slot; further ones wait.</summary>
-    public virtual void SendCommand(int slot, IWire command) { }
+    public virtual void SendCommand(int slot, INetworkMessage command) { }
 
-    public virtual void SendRecord(int slot, IWire record) { }
+    public virtual void SendRecord(int slot, INetworkMessage record) { }
 
     /// <summary>Whether a record that this client has sent isn't part of the verified frame yet.</summary>
     public virtual bool IsSendingRecord => false;
@@ -68,7 +68,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     {
         Verified.Step(input, verified: true);
         Events.Collect(Verified);
-        TickClosed?.Invoke(Verified);
+        TickVerified?.Invoke(Verified);
     }
 
     /// <summary>

@@ -22,7 +22,7 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
 
     public byte[] Config { get; } = relay.Join(settings);
     public TickLog Log { get; } = new(relay.Log.Rules);
-    public int Next => readTicks + 1;
+    public int NextTick => readTicks + 1;
     public IReadOnlyList<EarlyInput> EarlyInputs { get; private set; } = [];
     public int Margin { get; private set; } = 2;
     public int Ping => (int)((delay + jitter / 2) * 2000);
@@ -87,17 +87,17 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
         var inputs = openInputs.ToArray();
         Send(() =>
         {
-            foreach (var i in inputs) relay.Input(i.Slot, i.Tick, i.Input);
+            foreach (var i in inputs) relay.ReceiveInput(i.Slot, i.Tick, i.Input);
         });
     }
 
-    public void SendCommand(int slot, int tick, IWire command) =>
-        SendReliably(() => relay.Command(slot, command, tick));
+    public void SendCommand(int slot, int tick, INetworkMessage command) =>
+        SendReliably(() => relay.ReceiveCommand(slot, command, tick));
 
-    public void SendRecord(int slot, IWire record)
+    public void SendRecord(int slot, INetworkMessage record)
     {
         openRecords[slot]++;
-        SendReliably(() => relay.Record(slot, record));
+        SendReliably(() => relay.ReceiveRecord(slot, record));
     }
 
     public bool IsSendingRecord => Array.Exists(openRecords, static count => count > 0);

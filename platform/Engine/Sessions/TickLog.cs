@@ -13,24 +13,25 @@ public sealed class TickLog(GameRules rules)
     readonly List<int> tickEnds = [];
     readonly TickInput lastTick = new();
     byte[] bytes = new byte[4096];
-    int used;
+    int usedBytes;
 
     public GameRules Rules => rules;
 
     public int Count => tickEnds.Count;
 
     /// <summary>The last tick.</summary>
-    public TickInput Last => lastTick;
+    public TickInput LastTick => lastTick;
 
     public ReadOnlySpan<byte> this[int tick] => Between(tick, tick + 1);
 
-    public ReadOnlySpan<byte> Between(int from, int to) => bytes.AsSpan(Start(from), Start(to) - Start(from));
+    public ReadOnlySpan<byte> Between(int firstTick, int endTick) =>
+        bytes.AsSpan(GetStart(firstTick), GetStart(endTick) - GetStart(firstTick));
 
-    int Start(int tick) => tick == 0 ? 0 : tickEnds[tick - 1];
+    int GetStart(int tick) => tick == 0 ? 0 : tickEnds[tick - 1];
 
     public void Add(TickInput tick)
     {
-        int changed = 0, start = used;
+        int changedSlots = 0, start = usedBytes;
         Reserve(2);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++)
         {
@@ -42,15 +43,15 @@ public sealed class TickLog(GameRules rules)
             if (current.Command != null) content |= HasCommand;
             if (current.Record != null) content |= HasRecord;
             if (content == 0) continue;
-            changed |= 1 << slot;
+            changedSlots |= 1 << slot;
             AppendByte((byte)content);
             if ((content & HasInput) != 0) BitConverter.TryWriteBytes(Reserve(16), current.Input);
             if ((content & HasFlags) != 0) AppendByte(current.Flags);
             if ((content & HasCommand) != 0) AppendMessage(current.Command!, (byte)CommandType(current.Command!));
             if ((content & HasRecord) != 0) AppendMessage(current.Record!, 0);
         }
-        BitConverter.TryWriteBytes(bytes.AsSpan(start), (ushort)changed);
-        tickEnds.Add(used);
+        BitConverter.TryWriteBytes(bytes.AsSpan(start), (ushort)changedSlots);
+        tickEnds.Add(usedBytes);
         lastTick.CopyFrom(tick);
     }
 
@@ -65,59 +66,59 @@ public sealed class TickLog(GameRules rules)
     {
         int length = Read(ticks, lastTick);
         ticks[..length].CopyTo(Reserve(length));
-        tickEnds.Add(used);
+        tickEnds.Add(usedBytes);
         return length;
     }
 
     /// <summary>
     /// Reads a tick into an object that must contain the tick before it. Returns the number of bytes that were read.
     /// </summary>
-    public int Read(ReadOnlySpan<byte> from, TickInput tick)
+    public int Read(ReadOnlySpan<byte> source, TickInput tick)
     {
-        int changed = BitConverter.ToUInt16(from), position = 2;
+        int changedSlots = BitConverter.ToUInt16(source), position = 2;
         for (int slot = 0; slot < Frame.MaxPlayers; slot++)
         {
             ref var target = ref tick.Slots[slot];
             target.Command = null;
             target.Record = null;
-            if ((changed >> slot & 1) == 0) continue;
-            int content = from[position];
+            if ((changedSlots >> slot & 1) == 0) continue;
+            int content = source[position];
             position++;
             if ((content & HasInput) != 0)
             {
-                target.Input = BitConverter.ToUInt128(from[position..]);
+                target.Input = BitConverter.ToUInt128(source[position..]);
                 position += 16;
             }
             if ((content & HasFlags) != 0)
             {
-                target.Flags = from[position];
+                target.Flags = source[position];
                 position++;
             }
             if ((content & HasCommand) != 0)
             {
-                int type = from[position];
+                int type = source[position];
                 position++;
                 var command = type < rules.Commands.Count ? rules.Commands[type]() : null;
-                target.Command = ReadMessage(command, from, ref position);
+                target.Command = ReadMessage(command, source, ref position);
             }
             if ((content & HasRecord) != 0)
             {
                 position++;
-                target.Record = ReadMessage(rules.NewRecord(), from, ref position);
+                target.Record = ReadMessage(rules.NewRecord(), source, ref position);
             }
         }
         return position;
     }
 
     /// <summary>Returns the number that stands for a command's type on the wire.</summary>
-    public int CommandType(IWire command)
+    public int CommandType(INetworkMessage command)
     {
         for (int i = 0; i < rules.Commands.Count; i++)
             if (rules.CommandTypes[i] == command.GetType()) return i;
         throw new ArgumentException($"{command.GetType().Name} isn't a command of this game");
     }
 
-    void AppendMessage(IWire message, byte type)
+    void AppendMessage(INetworkMessage message, byte type)
     {
         byte[] messageBytes = BitStream.Write(message);
         AppendByte(type);
@@ -126,13 +127,13 @@ public sealed class TickLog(GameRules rules)
     }
 
     /// <summary>Reads a command or record. Returns null if the message is damaged: all clients skip it.</summary>
-    static IWire? ReadMessage(IWire? message, ReadOnlySpan<byte> from, ref int position)
+    static INetworkMessage? ReadMessage(INetworkMessage? message, ReadOnlySpan<byte> source, ref int position)
     {
-        int start = position + 2, length = BitConverter.ToUInt16(from[position..]);
+        int start = position + 2, length = BitConverter.ToUInt16(source[position..]);
         position = start + length;
         try
         {
-            if (message != null) return BitStream.Read(message, from[start..position]);
+            if (message != null) return BitStream.Read(message, source[start..position]);
             Log.Warning("skipped a command of unknown kind");
         }
         catch (InvalidDataException exception)
@@ -146,19 +147,19 @@ public sealed class TickLog(GameRules rules)
 
     Span<byte> Reserve(int count)
     {
-        while (used + count > bytes.Length) Array.Resize(ref bytes, bytes.Length * 2);
-        used += count;
-        return bytes.AsSpan(used - count, count);
+        while (usedBytes + count > bytes.Length) Array.Resize(ref bytes, bytes.Length * 2);
+        usedBytes += count;
+        return bytes.AsSpan(usedBytes - count, count);
     }
 
     // ---- recordings: a checksum, the settings of the match, its ticks
 
-    static ReadOnlySpan<byte> Mark => "VELMORA1"u8;
+    static ReadOnlySpan<byte> FileMarker => "VELMORA1"u8;
 
     public void Save(Stream file, byte[] config)
     {
-        byte[] content = [.. BitConverter.GetBytes(config.Length), .. config, .. bytes.AsSpan(0, used)];
-        file.Write(Mark);
+        byte[] content = [.. BitConverter.GetBytes(config.Length), .. config, .. bytes.AsSpan(0, usedBytes)];
+        file.Write(FileMarker);
         file.Write(SHA256.HashData(content));
         file.Write(content);
     }
@@ -167,7 +168,7 @@ public sealed class TickLog(GameRules rules)
     public static TickLog Load(Stream file, GameRules rules, out byte[] config)
     {
         using var reader = new BinaryReader(file, System.Text.Encoding.UTF8, leaveOpen: true);
-        if (!reader.ReadBytes(Mark.Length).AsSpan().SequenceEqual(Mark))
+        if (!reader.ReadBytes(FileMarker.Length).AsSpan().SequenceEqual(FileMarker))
             throw new InvalidDataException("this isn't a recording of a match");
         byte[] checksum = reader.ReadBytes(SHA256.HashSizeInBytes);
         byte[] content = reader.ReadBytes((int)(file.Length - file.Position));

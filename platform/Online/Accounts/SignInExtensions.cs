@@ -13,17 +13,19 @@ public static class SignInExtensions
         /// </summary>
         public async Task<User> SignIn(DeviceKey key, bool isNew = false)
         {
-            var signed = await connection.Enter(key, signature => new SignInWithKey(key.PublicKey, signature, isNew));
-            return signed.User;
+            var signedIn = await connection.SignInWithRetries(key,
+                signature => new SignInWithKey(key.PublicKey, signature, isNew));
+            return signedIn.User;
         }
 
         /// <summary>Signs in with a platform account. Afterwards the key alone is enough.</summary>
         public Task<SignedIn> SignIn(DeviceKey key, string platform, Dictionary<string, string> credentials,
             string name = "") =>
-            connection.Enter(key, signature => new SignInWithPlatform(platform, credentials, key.PublicKey, signature,
+            connection.SignInWithRetries(key,
+                signature => new SignInWithPlatform(platform, credentials, key.PublicKey, signature,
                 name));
 
-        async Task<SignedIn> Enter(DeviceKey key, Func<byte[], IRequest<SignedIn>> createRequest)
+        async Task<SignedIn> SignInWithRetries(DeviceKey key, Func<byte[], IRequest<SignedIn>> createRequest)
         {
             for (int attempt = 1; ; attempt++)
                 try
@@ -31,10 +33,10 @@ public static class SignInExtensions
                     string challenge = await connection.Request(new GetChallenge());
                     var address = await connection.GetAddress();
                     byte[] signature = key.Sign(challenge, address);
-                    var signed = await connection.Request(createRequest(signature));
-                    connection.SignedIn = signed;
+                    var signedIn = await connection.Request(createRequest(signature));
+                    connection.SignedIn = signedIn;
                     connection.Key = DeviceKey.Parse(key.PrivateKey);   // the caller may dispose the original
-                    return signed;
+                    return signedIn;
                 }
                 // The connection broke after the challenge was issued. Request a new challenge.
                 catch (CloudException exception)
@@ -47,9 +49,9 @@ public static class SignInExtensions
         /// </summary>
         public Task SignOut()
         {
-            if (connection.SignedIn is not { } signed) return Task.CompletedTask;
+            if (connection.SignedIn is not { } signedIn) return Task.CompletedTask;
             connection.SignedIn = null;
-            return connection.Request(new SignOut(signed.Session));
+            return connection.Request(new SignOut(signedIn.Session));
         }
     }
 }

@@ -9,19 +9,19 @@ public sealed class ChatClient
     const int MessagesPerRequest = 100;
 
     /// <summary>The numbers up to which the client has received and handled the messages of a conversation.</summary>
-    sealed class Inbox(Conversation conversation, long received)
+    sealed class Inbox(Conversation conversation, long lastReceived)
     {
         public readonly Conversation Conversation = conversation;
-        public long Received = received;    // last message that has arrived
-        public long Handled = received;     // last message that OnMessage has handled
-        public long Newest = received;      // last message that exists, as far as the client knows
+        public long LastReceived = lastReceived;    // last message that has arrived
+        public long LastHandled = lastReceived;     // last message that OnMessage has handled
+        public long LastKnown = lastReceived;      // last message that exists, as far as the client knows
         public bool IsFetching;
     }
 
     readonly Connection connection;
     readonly Dictionary<string, Inbox> inboxes = [];
-    readonly List<ChatMessage> deferred = [];
-    int deferrals;
+    readonly List<ChatMessage> deferredMessages = [];
+    int deferralCount;
     bool isOpen;
 
     public ChatClient(Connection connection)
@@ -51,14 +51,14 @@ public sealed class ChatClient
         foreach (var (conversation, lastNumber, lastReadNumber) in conversations)
         {
             var inbox = GetOrAddInbox(conversation, lastReadNumber);
-            long first = Math.Max(inbox.Received, lastReadNumber);
-            if (OnUnread != null && lastNumber > first)
-                unread.Add((conversation, (int)Math.Min(lastNumber - first, MessagesPerRequest)));
-            inbox.Newest = OnUnread != null ? Math.Max(inbox.Received, lastNumber) : first;
-            inbox.Received = inbox.Newest;
+            long lastRead = Math.Max(inbox.LastReceived, lastReadNumber);
+            if (OnUnread != null && lastNumber > lastRead)
+                unread.Add((conversation, (int)Math.Min(lastNumber - lastRead, MessagesPerRequest)));
+            inbox.LastKnown = OnUnread != null ? Math.Max(inbox.LastReceived, lastNumber) : lastRead;
+            inbox.LastReceived = inbox.LastKnown;
         }
         if (unread.Count > 0) await OnUnread!(unread);
-        foreach (var inbox in inboxes.Values) inbox.Handled = inbox.Received;
+        foreach (var inbox in inboxes.Values) inbox.LastHandled = inbox.LastReceived;
     });
 
     /// <summary>
@@ -67,15 +67,15 @@ public sealed class ChatClient
     /// </summary>
     public async Task DeferMessagesDuring(Func<Task> work)
     {
-        deferrals++;
+        deferralCount++;
         try { await work(); }
         finally
         {
-            deferrals--;
-            if (deferrals == 0)
+            deferralCount--;
+            if (deferralCount == 0)
             {
-                var messages = deferred.ToArray();
-                deferred.Clear();
+                var messages = deferredMessages.ToArray();
+                deferredMessages.Clear();
                 foreach (var message in messages) await HandleMessage(message);
             }
         }
@@ -103,11 +103,11 @@ public sealed class ChatClient
     /// <returns>The number of the last message before the player joined.</returns>
     public async Task<long> Join(Conversation room)
     {
-        long last = await connection.Request(new JoinChatRoom(room.Id));
-        var inbox = GetOrAddInbox(room, last);
-        inbox.Newest = Math.Max(inbox.Received, last);
-        inbox.Received = inbox.Newest;
-        return last;
+        long lastNumber = await connection.Request(new JoinChatRoom(room.Id));
+        var inbox = GetOrAddInbox(room, lastNumber);
+        inbox.LastKnown = Math.Max(inbox.LastReceived, lastNumber);
+        inbox.LastReceived = inbox.LastKnown;
+        return lastNumber;
     }
 
     public async Task<ChatMessage> Send(Conversation conversation, string text)
@@ -121,21 +121,21 @@ public sealed class ChatClient
     public void ConfirmSent(ChatMessage message)
     {
         var inbox = GetOrAddInbox(message.Conversation, GetStartOfInbox(message));
-        if (message.Number == inbox.Received + 1) inbox.Received++;
-        if (message.Number == inbox.Handled + 1) inbox.Handled++;
+        if (message.Number == inbox.LastReceived + 1) inbox.LastReceived++;
+        if (message.Number == inbox.LastHandled + 1) inbox.LastHandled++;
     }
 
     /// <summary>Returns the newest messages below a number, oldest first.</summary>
-    public Task<ChatMessage[]> GetMessages(Conversation conversation, int limit, long before) =>
-        connection.Request(new ListMessages(conversation.Id, limit, before));
+    public Task<ChatMessage[]> GetMessages(Conversation conversation, int limit, long beforeNumber) =>
+        connection.Request(new ListMessages(conversation.Id, limit, beforeNumber));
 
     /// <summary>
     /// Returns the messages that <see cref="OnUnread"/> has counted. Later messages go to <see cref="OnMessage"/>.
     /// </summary>
     public Task<ChatMessage[]> GetUnread(Conversation conversation, int count)
     {
-        long? before = inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Received + 1 : null;
-        return connection.Request(new ListMessages(conversation.Id, count, before));
+        long? beforeNumber = inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.LastReceived + 1 : null;
+        return connection.Request(new ListMessages(conversation.Id, count, beforeNumber));
     }
 
     /// <summary>
@@ -144,7 +144,7 @@ public sealed class ChatClient
     public void MarkSeen(ChatMessage message)
     {
         if (inboxes.TryGetValue(message.Conversation.Id, out var inbox))
-            inbox.Handled = Math.Max(inbox.Handled, message.Number);
+            inbox.LastHandled = Math.Max(inbox.LastHandled, message.Number);
     }
 
     /// <summary>
@@ -152,7 +152,7 @@ public sealed class ChatClient
     /// </summary>
     public Task MarkRead(Conversation conversation)
     {
-        long? lastSeen = inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Handled : null;
+        long? lastSeen = inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.LastHandled : null;
         return connection.Request(new MarkRead(conversation.Id, lastSeen));
     }
 
@@ -172,15 +172,15 @@ public sealed class ChatClient
 
     async Task HandleMessage(ChatMessage message)
     {
-        if (deferrals > 0) deferred.Add(message);
-        if (deferrals > 0 || !isOpen || OnMessage == null) return;
+        if (deferralCount > 0) deferredMessages.Add(message);
+        if (deferralCount > 0 || !isOpen || OnMessage == null) return;
         var inbox = GetOrAddInbox(message.Conversation, GetStartOfInbox(message));
-        inbox.Newest = Math.Max(inbox.Newest, message.Number);
-        if (inbox.IsFetching || message.Number <= inbox.Received) return;
-        if (message.Number > inbox.Received + 1 && !message.Conversation.IsTransient) await CatchUp(inbox);
+        inbox.LastKnown = Math.Max(inbox.LastKnown, message.Number);
+        if (inbox.IsFetching || message.Number <= inbox.LastReceived) return;
+        if (message.Number > inbox.LastReceived + 1 && !message.Conversation.IsTransient) await CatchUp(inbox);
         else                                // busy rooms drop messages, so a gap is normal
         {
-            inbox.Received = message.Number;
+            inbox.LastReceived = message.Number;
             await OnMessage(message);
             MarkSeen(message);
         }
@@ -192,17 +192,17 @@ public sealed class ChatClient
         inbox.IsFetching = true;
         try
         {
-            while (isOpen && inbox.Received < inbox.Newest && OnMessage is { } handle)
+            while (isOpen && inbox.LastReceived < inbox.LastKnown && OnMessage is { } handle)
             {
-                var request = new ListMessages(inbox.Conversation.Id, MessagesPerRequest, After: inbox.Received);
+                var request = new ListMessages(inbox.Conversation.Id, MessagesPerRequest, After: inbox.LastReceived);
                 var missedMessages = await connection.Request(request);
                 foreach (var message in missedMessages)
                 {
-                    inbox.Received = message.Number;
+                    inbox.LastReceived = message.Number;
                     if (message.From != connection.SignedIn?.User.Id) await handle(message);
                     MarkSeen(message);
                 }
-                if (missedMessages.Length == 0) inbox.Received = inbox.Newest;
+                if (missedMessages.Length == 0) inbox.LastReceived = inbox.LastKnown;
             }
         }
         finally { inbox.IsFetching = false; }
@@ -213,15 +213,16 @@ public sealed class ChatClient
         if (!isOpen) return;
         OnReconnected?.Invoke();
         var conversations = await connection.Request(new OpenChat());
-        foreach (var (conversation, lastNumber, _) in conversations) GetOrAddInbox(conversation, 0).Newest = lastNumber;
+        foreach (var (conversation, lastNumber, _) in conversations)
+            GetOrAddInbox(conversation, 0).LastKnown = lastNumber;
         foreach (var inbox in inboxes.Values.ToArray())
             try
             {
                 if (inbox.Conversation.IsTransient)
                 {
-                    inbox.Newest = await connection.Request(new JoinChatRoom(inbox.Conversation.Id));
+                    inbox.LastKnown = await connection.Request(new JoinChatRoom(inbox.Conversation.Id));
                     // One page is enough: nobody reads an hour of room chat.
-                    inbox.Received = Math.Max(inbox.Received, inbox.Newest - MessagesPerRequest);
+                    inbox.LastReceived = Math.Max(inbox.LastReceived, inbox.LastKnown - MessagesPerRequest);
                 }
                 await CatchUp(inbox);
             }

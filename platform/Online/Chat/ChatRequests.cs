@@ -44,7 +44,7 @@ public sealed record SendMessage([MaxSize(MaxSize.Id)] string Conversation,
 /// <summary>A message to a conversation whose ID the client doesn't know yet.</summary>
 /// <param name="To">A player's account ID, or a room's name.</param>
 public sealed record WriteTo([MaxSize(MaxSize.Id)] string To, bool IsRoom, [MaxSize(ChatMessage.MaxLength)] string Text)
-    : IPosted<ChatMessage>;
+    : IQueuedChange<ChatMessage>;
 
 /// <summary>
 /// A request for the last messages before a number, or for the first messages after a number. The response begins with

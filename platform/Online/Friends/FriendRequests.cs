@@ -9,7 +9,7 @@ public sealed record FriendRequest(string Id, User From)
 {
     public static string GetId(string receiver, string sender) => receiver + ":" + sender;
 
-    public static FriendRequest Create(string receiver, User from) => new(GetId(receiver, from.Id), from);
+    public static FriendRequest Create(string receiver, User sender) => new(GetId(receiver, sender.Id), sender);
 }
 
 /// <summary>How a player answers a friend request.</summary>
@@ -46,8 +46,9 @@ public sealed record ListPlatformFriends([MaxSize(4000)] string AccessToken, [Ma
 public sealed record PlatformFriend(string Name, string Avatar, string OpenId);
 
 public sealed record AskFriendship([MaxSize(MaxSize.Id)] string? Id = null,
-    [MaxSize(MaxSize.Id)] string? ShortId = null) : IPosted<bool>;
-public sealed record AnswerFriendRequest([MaxSize(MaxSize.Id)] string Request, FriendAnswer Answer) : IPosted<bool>;
+    [MaxSize(MaxSize.Id)] string? ShortId = null) : IQueuedChange<bool>;
+public sealed record AnswerFriendRequest([MaxSize(MaxSize.Id)] string Request,
+    FriendAnswer Answer) : IQueuedChange<bool>;
 public sealed record EndFriendship([MaxSize(MaxSize.Id)] string Friend) : IChange<bool>;
 public sealed record BlockPlayer([MaxSize(MaxSize.Id)] string Player, bool IsBlocked) : IChange<bool>;
 

@@ -18,55 +18,55 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     /// </summary>
     const int ConnectInterval = 200, MaxConnectAttempts = 10;
 
-    static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
+    static readonly TimeSpan retryDelay = TimeSpan.FromMilliseconds(200);
 
     readonly GameRules rules;
     readonly Connection server;
-    readonly EnterMatch match;
+    readonly EnterMatch enterRequest;
     Uri address;
     readonly EventBasedLiteNetListener listener = new();
-    LiteNetManager net;
+    LiteNetManager netManager;
     readonly NetDataWriter packet = new();
     readonly Queue<(int Tick, UInt128 Input)> inputs = [];
 
     /// <summary>Commands and records that no closed tick contains yet.</summary>
-    readonly List<(ToRelay Kind, IWire Message, byte Type, int Tick)> pendingEntries = [];
+    readonly List<(ToRelay Kind, INetworkMessage Message, byte Type, int Tick)> pendingEntries = [];
 
     /// <summary>Commands and records that a closed tick contains.</summary>
-    readonly List<(ToRelay, IWire, byte, int)> closedEntries = [];
+    readonly List<(ToRelay, INetworkMessage, byte, int)> closedEntries = [];
 
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
-    int read;                           // number of ticks that the session has read
-    int sent;                           // number of pending entries that have been sent
-    int welcomeAt = int.MaxValue;       // number of closed ticks when the relay let the client in; MaxValue: not yet
-    ulong number;                       // number from the relay's address challenge
-    InputSendPacer pace;
-    bool isOver, isExpected;
-    bool isNew;                         // packets of the previous connection may be lost, so entries must be resent
+    int readTicks;                           // number of ticks that the session has read
+    int sentEntries;                           // number of pending entries that have been sent
+    int welcomeTick = int.MaxValue;       // number of closed ticks when the relay let the client in; MaxValue: not yet
+    ulong challengeNumber;                       // number from the relay's address challenge
+    InputSendPacer pacer;
+    bool isDisposed, isSeatReserved;
+    bool isNewConnection;                   // packets of the previous connection may be lost, so entries must be resent
 
     NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, Uri address, GameRules rules)
     {
         this.server = server;
-        this.match = match;
+        this.enterRequest = match;
         Ticket = ticket;
         this.address = address;
         this.rules = rules;
         Log = new(rules);
         listener.NetworkReceiveEvent += (_, reader, method) =>
         {
-            if (method != DeliveryMethod.Unreliable) pace.SendNow();
-            Handle(reader);
+            if (method != DeliveryMethod.Unreliable) pacer.SendNow();
+            HandlePacket(reader);
         };
         listener.PeerDisconnectedEvent += (peer, info) =>
         {
             if (peer == relay) _ = Reconnect();
         };
-        net = Open();
+        netManager = StartManager();
         Connect();
     }
 
-    LiteNetManager Open()
+    LiteNetManager StartManager()
     {
         var manager = new LiteNetManager(listener, new PacketEncryption(Ticket))
         {
@@ -93,7 +93,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     public byte[] Config => Ticket.Config;
     public TickLog Log { get; private set; }
-    public int Next => read + 1;
+    public int NextTick => readTicks + 1;
     public IReadOnlyList<EarlyInput> EarlyInputs { get; private set; } = [];
     public int Margin { get; private set; } = 2;
     public int Ping => relay?.RoundTripTime ?? 0;
@@ -109,9 +109,9 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         var hello = new NetDataWriter();
         hello.Put(Log.Count);
         hello.Put(signature);
-        isNew = true;
-        welcomeAt = int.MaxValue;
-        relay = net.Connect(host, Ticket.Port, hello);
+        isNewConnection = true;
+        welcomeTick = int.MaxValue;
+        relay = netManager.Connect(host, Ticket.Port, hello);
     }
 
     async Task Reconnect()
@@ -119,7 +119,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         relay = null;
         try
         {
-            await Retry.Run(EnterAgain, attempts: int.MaxValue, pause,
+            await Retry.Run(ReenterMatch, attempts: int.MaxValue, retryDelay,
                 exception => exception is CloudException cloudException && !IsFinal(cloudException));
         }
         catch (CloudException cloudException) { DisconnectReason = cloudException.Message; }
@@ -129,56 +129,56 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     bool IsFinal(CloudException exception) =>
         exception.Code is CloudError.NotFound or CloudError.Forbidden || server.SignedIn == null;
 
-    async Task EnterAgain()
+    async Task ReenterMatch()
     {
-        if (isOver) return;
-        var ticket = await server.Request(match with { KnownTicks = Math.Max(Log.Count, 1) });
+        if (isDisposed) return;
+        var ticket = await server.Request(enterRequest with { KnownTicks = Math.Max(Log.Count, 1) });
         address = await server.GetAddress();
         Ticket = ticket;
-        if (isOver) return;
-        var broken = net;
-        _ = Task.Run(broken.Stop);          // otherwise its thread could drop the new connection instead of the old one
-        net = Open();
+        if (isDisposed) return;
+        var oldManager = netManager;
+        _ = Task.Run(oldManager.Stop);      // otherwise its thread could drop the new connection instead of the old one
+        netManager = StartManager();
         Connect();
     }
 
     public void Update(double seconds)
     {
-        pace.AddTime(seconds);
-        net.PollEvents();
+        pacer.AddTime(seconds);
+        netManager.PollEvents();
     }
 
-    void Handle(NetPacketReader packet)
+    void HandlePacket(NetPacketReader packet)
     {
         switch ((FromRelay)packet.GetByte())
         {
             case FromRelay.Welcome:
                 if (packet.GetInt() < Log.Count) StartOver();
-                welcomeAt = packet.GetInt();
+                welcomeTick = packet.GetInt();
                 break;
-            case FromRelay.Ticks when welcomeAt != int.MaxValue:
+            case FromRelay.Ticks when welcomeTick != int.MaxValue:
                 HandleTicks(packet);
                 break;
             case FromRelay.HistoryRequest:
-                SendHistory(relay!, from: packet.GetInt());
+                SendHistory(relay!, firstTick: packet.GetInt());
                 break;
             case FromRelay.AddressChallenge:
-                number = packet.GetULong();
-                pace.SendNow();
+                challengeNumber = packet.GetULong();
+                pacer.SendNow();
                 break;
         }
     }
 
-    void SendHistory(LiteNetPeer relay, int from)
+    void SendHistory(LiteNetPeer relay, int firstTick)
     {
-        byte[] all = [.. signature, .. Log.Between(from, Log.Count)];
-        int max = relay.GetMaxSinglePacketSize(DeliveryMethod.ReliableOrdered) - 2;
-        for (int offset = 0; offset < all.Length; offset += max)
+        byte[] history = [.. signature, .. Log.Between(firstTick, Log.Count)];
+        int maxBytes = relay.GetMaxSinglePacketSize(DeliveryMethod.ReliableOrdered) - 2;
+        for (int offset = 0; offset < history.Length; offset += maxBytes)
         {
             packet.Reset();
             packet.Put((byte)ToRelay.History);
-            packet.Put(offset + max < all.Length);
-            packet.Put(all.AsSpan(offset, Math.Min(max, all.Length - offset)));
+            packet.Put(offset + maxBytes < history.Length);
+            packet.Put(history.AsSpan(offset, Math.Min(maxBytes, history.Length - offset)));
             relay.Send(packet, DeliveryMethod.ReliableOrdered);
         }
     }
@@ -190,47 +190,47 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     void StartOver()
     {
         pendingEntries.InsertRange(0, closedEntries);
-        sent += closedEntries.Count;
+        sentEntries += closedEntries.Count;
         closedEntries.Clear();
         Log = new(rules);
-        read = 0;
+        readTicks = 0;
         EarlyInputs = [];
     }
 
     void HandleTicks(NetPacketReader packet)
     {
-        int from = packet.GetInt();
+        int earlierTicks = packet.GetInt();
         Margin = packet.GetSByte();
-        var early = new EarlyInput[packet.GetByte()];
-        for (int i = 0; i < early.Length; i++)
+        var earlyInputs = new EarlyInput[packet.GetByte()];
+        for (int i = 0; i < earlyInputs.Length; i++)
         {
             int slot = packet.GetByte();
             int tick = packet.GetInt();
             ulong low = packet.GetULong();
             ulong high = packet.GetULong();
-            early[i] = new(slot, tick, new(high, low));
+            earlyInputs[i] = new(slot, tick, new(high, low));
         }
         var signedTicks = packet.GetRemainingBytesSpan();
         var ticks = signedTicks[..^RelayPackets.SignatureBytes];
-        if (from > Log.Count) return;
-        int known = Log.Between(from, Log.Count).Length;
-        if (known >= ticks.Length) return;
-        Log.Add(ticks[known..]);
-        EarlyInputs = early;
+        if (earlierTicks > Log.Count) return;
+        int knownBytes = Log.Between(earlierTicks, Log.Count).Length;
+        if (knownBytes >= ticks.Length) return;
+        Log.Add(ticks[knownBytes..]);
+        EarlyInputs = earlyInputs;
         signedTicks[ticks.Length..].CopyTo(signature);
         while (inputs.TryPeek(out var first) && first.Tick <= Log.Count) inputs.Dequeue();
     }
 
     public bool Receive(TickInput tick)
     {
-        if (read == Log.Count) return false;
-        var entry = Log[read];
-        read++;
+        if (readTicks == Log.Count) return false;
+        var entry = Log[readTicks];
+        readTicks++;
         Log.Read(entry, tick);
-        if (Ticket.Slot < 0 || sent == 0) return true;
+        if (Ticket.Slot < 0 || sentEntries == 0) return true;
         if (tick.Slots[Ticket.Slot].Command is { } command) MarkClosed(ToRelay.Command, Log.CommandType(command));
         // The record in the first tick comes from the server, not from this client.
-        if (tick.Slots[Ticket.Slot].Record != null && read > 1) MarkClosed(ToRelay.Record, type: 0);
+        if (tick.Slots[Ticket.Slot].Record != null && readTicks > 1) MarkClosed(ToRelay.Record, type: 0);
         return true;
     }
 
@@ -240,12 +240,12 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     /// </summary>
     void MarkClosed(ToRelay kind, int type)
     {
-        for (int i = 0; i < sent; i++)
+        for (int i = 0; i < sentEntries; i++)
             if (pendingEntries[i].Kind == kind && pendingEntries[i].Type == type)
             {
                 closedEntries.Add(pendingEntries[i]);
                 pendingEntries.RemoveAt(i);
-                sent--;
+                sentEntries--;
                 return;
             }
     }
@@ -253,42 +253,43 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public void SendInput(int slot, int tick, UInt128 input)
     {
         inputs.Enqueue((tick, input));
-        pace.Add(input);
+        pacer.Add(input);
     }
 
-    public void SendCommand(int slot, int tick, IWire command) =>
+    public void SendCommand(int slot, int tick, INetworkMessage command) =>
         pendingEntries.Add((ToRelay.Command, command, (byte)Log.CommandType(command), tick));
 
-    public void SendRecord(int slot, IWire record) => pendingEntries.Add((ToRelay.Record, record, 0, 0));
+    public void SendRecord(int slot, INetworkMessage record) => pendingEntries.Add((ToRelay.Record, record, 0, 0));
     public bool IsSendingRecord => pendingEntries.Exists(static entry => entry.Kind == ToRelay.Record);
 
     public void Flush()
     {
         if (relay is not { ConnectionState: ConnectionState.Connected }) return;
-        if (pace.ShouldSend()) SendPending(relay);
-        if (welcomeAt == int.MaxValue) return;
-        if (read < welcomeAt) return;      // these ticks show which commands have arrived
-        if (isNew)
+        if (pacer.ShouldSend()) SendPending(relay);
+        if (welcomeTick == int.MaxValue) return;
+        if (readTicks < welcomeTick) return;      // these ticks show which commands have arrived
+        if (isNewConnection)
         {
-            isNew = false;
-            sent = 0;
+            isNewConnection = false;
+            sentEntries = 0;
         }
-        for (; sent < Math.Min(pendingEntries.Count, RelayPackets.MaxCommandsAhead); sent++)
+        for (; sentEntries < Math.Min(pendingEntries.Count, RelayPackets.MaxCommandsAhead); sentEntries++)
         {
             packet.Reset();
-            packet.Put((byte)pendingEntries[sent].Kind);
-            packet.Put(pendingEntries[sent].Type);
-            packet.Put(pendingEntries[sent].Tick);
-            packet.Put(BitStream.Write(pendingEntries[sent].Message));
+            packet.Put((byte)pendingEntries[sentEntries].Kind);
+            packet.Put(pendingEntries[sentEntries].Type);
+            packet.Put(pendingEntries[sentEntries].Tick);
+            packet.Put(BitStream.Write(pendingEntries[sentEntries].Message));
             relay.Send(packet, DeliveryMethod.ReliableOrdered);
         }
     }
 
     void SendPending(LiteNetPeer relay)
     {
-        if (welcomeAt == int.MaxValue) relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);
+        if (welcomeTick == int.MaxValue)
+            relay.Send(RelayPackets.BuildAddressProof(challengeNumber), DeliveryMethod.Unreliable);
         else SendInputs(relay);
-        net.TriggerUpdate();
+        netManager.TriggerUpdate();
     }
 
     void SendInputs(LiteNetPeer relay)
@@ -296,11 +297,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         packet.Reset();
         packet.Put((byte)ToRelay.Inputs);
         packet.Put(Log.Count);
-        int left = RelayPackets.MaxInputsPerPacket;
+        int inputsLeft = RelayPackets.MaxInputsPerPacket;
         foreach (var (tick, input) in inputs)
         {
-            if (left == 0) break;
-            left--;
+            if (inputsLeft == 0) break;
+            inputsLeft--;
             packet.Put(tick);
             packet.Put((ulong)input);
             packet.Put((ulong)(input >> 64));
@@ -308,12 +309,12 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         relay.Send(packet, DeliveryMethod.Unreliable);
     }
 
-    public void ReserveSeat() => isExpected = true;
+    public void ReserveSeat() => isSeatReserved = true;
 
     public void Dispose()
     {
-        isOver = true;
-        if (!isExpected) relay?.Disconnect();
-        net.Stop(sendDisconnectMessages: !isExpected);
+        isDisposed = true;
+        if (!isSeatReserved) relay?.Disconnect();
+        netManager.Stop(sendDisconnectMessages: !isSeatReserved);
     }
 }

@@ -39,27 +39,27 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     /// The number of the last packet that was sent. The first number is random, so attackers can't guess it. A server
     /// that restarts and gets the same pass therefore uses other numbers. Repeated numbers would reveal the data.
     /// </summary>
-    ulong sent = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(NumberBytes)) >> 2;
+    ulong lastSentNumber = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(NumberBytes)) >> 2;
 
     /// <summary>The highest number of a packet that has arrived.</summary>
-    ulong highest;
+    ulong highestNumber;
 
     /// <summary>
     /// Which of the last 64 numbers have arrived, one bit each. The lowest bit stands for the highest number.
     /// </summary>
-    ulong arrived;
+    ulong arrivedBits;
 
     /// <summary>Encrypts a packet in place, and moves it to a larger array if it doesn't fit.</summary>
     public void Encrypt(ref byte[] data, int start, ref int length, ReadOnlySpan<byte> pass = default)
     {
-        int passAt = start + length + TagBytes;
-        int numberAt = passAt + pass.Length;
-        if (data.Length < numberAt + NumberBytes) Array.Resize(ref data, numberAt + NumberBytes);
-        ulong number = Interlocked.Increment(ref sent) | (pass.IsEmpty ? 0 : PassMark);
+        int passStart = start + length + TagBytes;
+        int numberStart = passStart + pass.Length;
+        if (data.Length < numberStart + NumberBytes) Array.Resize(ref data, numberStart + NumberBytes);
+        ulong number = Interlocked.Increment(ref lastSentNumber) | (pass.IsEmpty ? 0 : PassMark);
         AEGIS128L.Encrypt(data.AsSpan(start, length + TagBytes), data.AsSpan(start, length),
             WriteNonce(stackalloc byte[AEGIS128L.NonceSize], number), GetBytes(in outgoingKey));
-        pass.CopyTo(data.AsSpan(passAt));
-        BinaryPrimitives.WriteUInt64LittleEndian(data.AsSpan(numberAt), number);
+        pass.CopyTo(data.AsSpan(passStart));
+        BinaryPrimitives.WriteUInt64LittleEndian(data.AsSpan(numberStart), number);
         length += pass.Length + ExtraBytes;
     }
 
@@ -105,20 +105,20 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     /// <summary>Whether a packet may have this number. This check is fast, so it comes before decryption.</summary>
     bool IsExpected(ulong number)
     {
-        if (arrived == 0) return true;
-        if (number > highest) return number - highest <= MaxLostPackets;
-        ulong age = highest - number;
-        return age < RememberedNumbers && (arrived >> (int)age & 1) == 0;
+        if (arrivedBits == 0) return true;
+        if (number > highestNumber) return number - highestNumber <= MaxLostPackets;
+        ulong age = highestNumber - number;
+        return age < RememberedNumbers && (arrivedBits >> (int)age & 1) == 0;
     }
 
     void MarkArrived(ulong number)
     {
-        if (arrived != 0 && number <= highest)
+        if (arrivedBits != 0 && number <= highestNumber)
         {
-            arrived |= 1UL << (int)(highest - number);
+            arrivedBits |= 1UL << (int)(highestNumber - number);
             return;
         }
-        arrived = number - highest < RememberedNumbers ? arrived << (int)(number - highest) | 1 : 1;
-        highest = number;
+        arrivedBits = number - highestNumber < RememberedNumbers ? arrivedBits << (int)(number - highestNumber) | 1 : 1;
+        highestNumber = number;
     }
 }

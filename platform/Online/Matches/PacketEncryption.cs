@@ -10,14 +10,15 @@ namespace Velmora.Online;
 public class PacketEncryption(MatchTicket ticket) : PacketLayerBase(PacketCipher.ExtraBytes)
 {
     readonly PacketCipher cipher = new(ticket.PacketKey, isRelay: false);
-    volatile bool isKnown;      // the relay has responded, so it knows the client, and packets don't need the pass
+    // the relay has responded, so it knows the client, and packets don't need the pass
+    volatile bool hasRelayResponded;
     volatile IPEndPoint? relay;
 
     public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
     {
         if (cipher.TryDecrypt(data, ref length))
         {
-            isKnown = true;
+            hasRelayResponded = true;
             // A server with several addresses may respond from a different address than the client has used.
             from = relay ?? from;
         }
@@ -27,6 +28,6 @@ public class PacketEncryption(MatchTicket ticket) : PacketLayerBase(PacketCipher
     public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
     {
         relay ??= new(to.Address, to.Port);
-        cipher.Encrypt(ref data, offset, ref length, isKnown ? default : ticket.Pass);
+        cipher.Encrypt(ref data, offset, ref length, hasRelayResponded ? default : ticket.Pass);
     }
 }

@@ -21,11 +21,12 @@ public sealed record GatewaySettings(string Submit, string Merchant, string Noti
             new Uri(server, Callback).ToString(), "trialtrialtrialtrialtrialtrialtr");
 
     /// <summary>Signs an order. The gateway ignores empty values and the signature's own fields.</summary>
-    public static string GetSign(IEnumerable<KeyValuePair<string, string>> parameters, string key)
+    public static string GetSignature(IEnumerable<KeyValuePair<string, string>> parameters, string key)
     {
-        var signed = parameters.Where(static pair => pair.Key is not ("sign" or "sign_type") && pair.Value != "")
+        var signedParameters = parameters.Where(static pair => pair.Key is not ("sign" or "sign_type")
+            && pair.Value != "")
             .OrderBy(static pair => pair.Key, StringComparer.Ordinal);
-        string text = string.Join('&', signed.Select(static pair => $"{pair.Key}={pair.Value}")) + key;
+        string text = string.Join('&', signedParameters.Select(static pair => $"{pair.Key}={pair.Value}")) + key;
         return Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(text)));
     }
 

@@ -7,7 +7,7 @@ namespace Velmora.Online;
 /// <summary>
 /// The properties of a room, or of a player in it, by name. The values are int, long, bool or string.
 /// </summary>
-[JsonConverter(typeof(Json))]
+[JsonConverter(typeof(PropertiesConverter))]
 public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 {
     /// <summary>
@@ -35,14 +35,15 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public bool Has(string key) => values.ContainsKey(key);
 
-    public int Int(string key, int defaultValue = 0) => values.GetValueOrDefault(key) switch
+    public int GetInt(string key, int defaultValue = 0) => values.GetValueOrDefault(key) switch
     {
         int n => n,
         long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue),
         _ => defaultValue
     };
 
-    public string Text(string key, string defaultValue = "") => values.GetValueOrDefault(key) as string ?? defaultValue;
+    public string GetText(string key, string defaultValue = "") =>
+        values.GetValueOrDefault(key) as string ?? defaultValue;
 
     public void Merge(Properties changes)
     {
@@ -72,7 +73,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
     IEnumerator IEnumerable.GetEnumerator() => GetEnumerator();
 
     /// <summary>Writes a long in brackets. Without brackets, it would be read as an int.</summary>
-    sealed class Json : JsonConverter<Properties>
+    sealed class PropertiesConverter : JsonConverter<Properties>
     {
         public override Properties Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options)
         {

@@ -23,8 +23,9 @@ public sealed class Room
     internal int MasterNumber { get; set; }
 
     /// <summary>The number of the last state that the client has received.</summary>
-    public long StateNumber { get => Volatile.Read(ref number); internal set => Volatile.Write(ref number, value); }
-    long number;
+    public long StateNumber { get => Volatile.Read(ref stateNumber); internal set =>
+        Volatile.Write(ref stateNumber, value); }
+    long stateNumber;
 
     /// <summary>The latest messages since the player entered, the newest last.</summary>
     public IReadOnlyList<RoomMessage> RecentMessages { get; internal set; } = [];
@@ -34,7 +35,7 @@ public sealed class Room
     /// <summary>
     /// Sends changed properties to the server. This object changes when the server has confirmed them.
     /// </summary>
-    public bool SetProperties(Properties changes) => client.Write(this, null, changes);
+    public bool SetProperties(Properties changes) => client.SendProperties(this, null, changes);
 
     /// <summary>Shows the room in lists and searches, or hides it.</summary>
     public bool SetVisible(bool visible) => client.Show(this, visible);
@@ -59,5 +60,5 @@ public sealed class RoomPlayer
     /// <summary>
     /// Sends changed properties to the server. This object changes at once. Only the local player can be changed.
     /// </summary>
-    public bool SetProperties(Properties changes) => client.Write(client.CurrentRoom, this, changes);
+    public bool SetProperties(Properties changes) => client.SendProperties(client.CurrentRoom, this, changes);
 }

@@ -44,7 +44,7 @@ public sealed partial class RoomClient
         {
             if (IsConnectionLost(exception))
             {
-                End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
+                EndConnection(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
                 return;
             }
             State = previousState;
@@ -75,11 +75,11 @@ public sealed partial class RoomClient
             CurrentRoom = null;
             LocalPlayer = new(this, 0);
             listener.OnLeftRoom();
-        }, exception => End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout)));
+        }, exception => EndConnection(ToDisconnectCause(exception, DisconnectCause.ClientTimeout)));
         return true;
     }
 
-    internal bool Write(Room? room, RoomPlayer? player, Properties changes)
+    internal bool SendProperties(Room? room, RoomPlayer? player, Properties changes)
     {
         if (State != RoomClientState.InRoom || room != CurrentRoom) return false;
         if (changes.Size > Properties.MaxCharacters || player is { IsLocal: false }) return false;
@@ -104,7 +104,7 @@ public sealed partial class RoomClient
 
     void Send(RoomUpdate update) => queue!.Write(CurrentRoom!.Name, update, (failedUpdates, exception) =>
     {
-        if (IsConnectionLost(exception)) End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
+        if (IsConnectionLost(exception)) EndConnection(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
         unconfirmedUpdates.RemoveAll(write => write.Number <= failedUpdates[^1].Number);
     });
 }

@@ -29,14 +29,15 @@ public sealed partial class RoomClient
     void HandlePollError(PollRooms poll, CloudException exception)
     {
         bool isRemoved = exception.Code == CloudError.Gone && InRoom && poll.Room == CurrentRoom!.Name;
-        if (isRemoved || IsConnectionLost(exception)) End(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
+        if (isRemoved || IsConnectionLost(exception))
+            EndConnection(ToDisconnectCause(exception, DisconnectCause.ClientTimeout));
     }
 
     void Apply(PollRooms poll, RoomPollResult result)
     {
-        int run = connectionNumber;
+        int startedConnection = connectionNumber;
         Apply(result.Lobbies);
-        if (connectionNumber != run) return;
+        if (connectionNumber != startedConnection) return;
         if (result.Room is { } room) Apply(room);
         if (InLobby && result.Rooms is { } rooms && poll.List == listNumber) Apply(rooms, result.List);
     }
@@ -61,7 +62,7 @@ public sealed partial class RoomClient
 
     void Enter(RoomState state, bool wasListing)
     {
-        int run = connectionNumber;
+        int startedConnection = connectionNumber;
         listedRooms.Clear();
         listNumber = 0;
         unconfirmedUpdates.Clear();
@@ -70,9 +71,10 @@ public sealed partial class RoomClient
         Show(state);
         LocalPlayer = CurrentRoom.FindPlayer(UserId)!;
         if (wasListing) listener.OnLeftLobby();
-        if (state.IsNew && connectionNumber == run) listener.OnCreatedRoom();
-        if (connectionNumber == run && InRoom) listener.OnJoinedRoom();
-        if (connectionNumber == run && earlyStates.TryGetValue(state.Name, out var newState)) Apply(newState);
+        if (state.IsNew && connectionNumber == startedConnection) listener.OnCreatedRoom();
+        if (connectionNumber == startedConnection && InRoom) listener.OnJoinedRoom();
+        if (connectionNumber == startedConnection && earlyStates.TryGetValue(state.Name, out var newState))
+            Apply(newState);
     }
 
     void Apply(RoomState state)
@@ -97,8 +99,8 @@ public sealed partial class RoomClient
         room.IsVisible = state.IsVisible;
         room.MasterNumber = state.Master;
         room.RecentMessages = state.RecentMessages;
-        bool IsGone(RoomPlayer player) => !Array.Exists(state.Players, member => member.Number == player.Number);
-        foreach (var leavingPlayer in room.Members.Where(IsGone).ToArray())
+        bool HasLeft(RoomPlayer player) => !Array.Exists(state.Players, member => member.Number == player.Number);
+        foreach (var leavingPlayer in room.Members.Where(HasLeft).ToArray())
         {
             room.Members.Remove(leavingPlayer);
             leavingPlayer.IsInactive = true;
@@ -107,7 +109,7 @@ public sealed partial class RoomClient
         foreach (var member in state.Players)
         {
             var player = room.Members.Find(player => player.Number == member.Number);
-            bool wasThere = player is { IsInactive: false };
+            bool wasActive = player is { IsInactive: false };
             bool isOwn = member.UserId == UserId;
             if (player == null)
             {
@@ -117,8 +119,8 @@ public sealed partial class RoomClient
             player.UserId = member.UserId;
             player.NickName = member.NickName;
             player.IsInactive = member.IsAway;
-            if (!isOwn && wasThere && member.IsAway) notifications.Add(() => listener.OnPlayerLeftRoom(player));
-            if (!isOwn && !wasThere && !member.IsAway) notifications.Add(() => listener.OnPlayerEnteredRoom(player));
+            if (!isOwn && wasActive && member.IsAway) notifications.Add(() => listener.OnPlayerLeftRoom(player));
+            if (!isOwn && !wasActive && !member.IsAway) notifications.Add(() => listener.OnPlayerEnteredRoom(player));
             if (isOwn)
             {
                 unconfirmedUpdates.RemoveAll(update => update.Number <= member.LastUpdate);

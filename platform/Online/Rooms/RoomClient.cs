@@ -26,7 +26,7 @@ public sealed partial class RoomClient
     /// <summary>The number of the current connection. Responses on earlier connections are ignored.</summary>
     int connectionNumber;
     long requestCount;
-    bool isNew;         // Connect was called since the last DispatchEvents
+    bool mustFindRegion;         // Connect was called since the last DispatchEvents
 
     public RoomClient(Connection connection, IRoomListener listener)
     {
@@ -55,15 +55,15 @@ public sealed partial class RoomClient
     /// <summary>Passes all responses and notifications to the listener. Call it for each rendered frame.</summary>
     public void DispatchEvents()
     {
-        if (isNew)
+        if (mustFindRegion)
         {
-            isNew = false;
-            int run = connectionNumber;
+            mustFindRegion = false;
+            int startedConnection = connectionNumber;
             var roomSettings = settings!;
-            Task.Run(() => FindRegion(run, roomSettings));
+            Task.Run(() => FindRegion(startedConnection, roomSettings));
         }
-        for (int n = callbacks.Count; n > 0 && callbacks.TryDequeue(out var next); n--)
-            if (next.Run == connectionNumber) next.Call();
+        for (int n = callbacks.Count; n > 0 && callbacks.TryDequeue(out var callback); n--)
+            if (callback.Run == connectionNumber) callback.Call();
     }
 
     public bool Connect(RoomSettings settings)
@@ -72,7 +72,7 @@ public sealed partial class RoomClient
         this.settings = settings;
         State = RoomClientState.Connecting;
         connectionNumber = Interlocked.Increment(ref connectionCount);
-        isNew = true;
+        mustFindRegion = true;
         return true;
     }
 
@@ -81,16 +81,16 @@ public sealed partial class RoomClient
         if (State is RoomClientState.Disconnected or RoomClientState.Disconnecting) return;
         LeaveCurrentRoom();
         State = RoomClientState.Disconnecting;
-        EnqueueCallback(connectionNumber, () => End(cause));
+        EnqueueCallback(connectionNumber, () => EndConnection(cause));
     }
 
     /// <summary>Closes the connection without calling the listener.</summary>
     /// <returns>a task that completes when the server has received everything</returns>
     public Task Close()
     {
-        var closing = LeaveCurrentRoom();
+        var closeTask = LeaveCurrentRoom();
         Reset();
-        return closing;
+        return closeTask;
     }
 
     /// <summary>Leaves the room, so that its players see it at once. Responses that arrive later are ignored.</summary>
@@ -98,11 +98,11 @@ public sealed partial class RoomClient
     {
         if (CurrentRoom is { } room)
             queue?.Send(new LeaveRoom(queue.Guest, room.Name, KeepsSeat: true), _ => { }, _ => { });
-        var closing = queue?.Close() ?? Task.CompletedTask;
+        var closeTask = queue?.Close() ?? Task.CompletedTask;
         queue = null;
-        isNew = false;
+        mustFindRegion = false;
         connectionNumber = Interlocked.Increment(ref connectionCount);
-        return closing;
+        return closeTask;
     }
 
     void Reset()
@@ -113,7 +113,7 @@ public sealed partial class RoomClient
         listedRooms.Clear();
     }
 
-    void End(DisconnectCause cause)
+    void EndConnection(DisconnectCause cause)
     {
         queue?.Close();
         queue = null;
@@ -122,9 +122,9 @@ public sealed partial class RoomClient
         listener.OnDisconnected(cause);
     }
 
-    void EnqueueCallback(int run, Action call) => callbacks.Enqueue((run, call));
+    void EnqueueCallback(int startedConnection, Action call) => callbacks.Enqueue((startedConnection, call));
 
-    async Task FindRegion(int run, RoomSettings roomSettings)
+    async Task FindRegion(int startedConnection, RoomSettings roomSettings)
     {
         try
         {
@@ -132,13 +132,14 @@ public sealed partial class RoomClient
             long start = Stopwatch.GetTimestamp();
             if (roomSettings.FixedRegion.Length == 0) await connection.Request(new AskRegions()).ConfigureAwait(false);
             int ping = (int)Math.Ceiling(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
-            EnqueueCallback(run, () => Enter([.. codes.Select(code => new Region(code, ping))], roomSettings));
+            EnqueueCallback(startedConnection,
+                () => Enter([.. codes.Select(code => new Region(code, ping))], roomSettings));
         }
         catch (CloudException)
         {
             bool canResolve = await CanResolveHost().ConfigureAwait(false);
             var cause = canResolve ? DisconnectCause.ExceptionOnConnect : DisconnectCause.DnsExceptionOnConnect;
-            EnqueueCallback(run, () => End(cause));
+            EnqueueCallback(startedConnection, () => EndConnection(cause));
         }
         catch (OperationCanceledException) { }          // the connection was closed
     }
@@ -156,34 +157,35 @@ public sealed partial class RoomClient
 
     void Enter(Region[] regions, RoomSettings roomSettings)
     {
-        int run = connectionNumber;
+        int startedConnection = connectionNumber;
         CurrentRegion = roomSettings.FixedRegion.Length > 0
             ? roomSettings.FixedRegion
             : regions.MinBy(r => r.Ping)?.Code ?? "";
         if (!regions.Any(r => r.Code == CurrentRegion))
         {
-            End(DisconnectCause.InvalidRegion);
+            EndConnection(DisconnectCause.InvalidRegion);
             return;
         }
         listener.OnConnected();
-        if (connectionNumber == run && roomSettings.FixedRegion.Length == 0) listener.OnRegionListReceived(regions);
-        if (connectionNumber != run || UserId.Length == 0) return;
+        if (connectionNumber == startedConnection && roomSettings.FixedRegion.Length == 0)
+            listener.OnRegionListReceived(regions);
+        if (connectionNumber != startedConnection || UserId.Length == 0) return;
         if (UserId != connection.SignedIn?.User.Id)
         {
-            End(DisconnectCause.InvalidAuthentication);
+            EndConnection(DisconnectCause.InvalidAuthentication);
             return;
         }
-        connection.Subscribe<RoomNotification>(notice => EnqueueCallback(run, () => Apply(notice.Room)));
-        var client = new RoomClientIdentity(CurrentRegion, roomSettings.AppVersion, connection.Id, run);
-        queue = new(connection, client, call => EnqueueCallback(run, call));
+        connection.Subscribe<RoomNotification>(notice => EnqueueCallback(startedConnection, () => Apply(notice.Room)));
+        var client = new RoomClientIdentity(CurrentRegion, roomSettings.AppVersion, connection.Id, startedConnection);
+        queue = new(connection, client, call => EnqueueCallback(startedConnection, call));
         queue.Send(new PollRooms(client), result =>
         {
             State = RoomClientState.Master;
             queue.StartPolling(() => CreatePoll(client), Apply, HandlePollError);
             Apply(result.Lobbies);
-            if (connectionNumber != run) return;
+            if (connectionNumber != startedConnection) return;
             listener.OnConnectedToMaster();
-        }, exception => End(ToDisconnectCause(exception, DisconnectCause.ExceptionOnConnect)));
+        }, exception => EndConnection(ToDisconnectCause(exception, DisconnectCause.ExceptionOnConnect)));
     }
 
     /// <summary>Returns whether further requests would fail, too.</summary>

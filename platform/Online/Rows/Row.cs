@@ -28,8 +28,8 @@ public sealed class Row
     {
         Class = data.Class;
         Id = data.Id;
-        CreatedAt = Time(data.Created);
-        UpdatedAt = Time(data.Updated);
+        CreatedAt = ToDateTime(data.Created);
+        UpdatedAt = ToDateTime(data.Updated);
         foreach (var (name, value) in data.Fields) fields[name] = value;
     }
 
@@ -120,7 +120,7 @@ public sealed class Row
     public Row Copy()
     {
         CollectChanges();
-        return new(new(Class, Id, Milliseconds(CreatedAt), Milliseconds(UpdatedAt), fields));
+        return new(new(Class, Id, ToUnixMilliseconds(CreatedAt), ToUnixMilliseconds(UpdatedAt), fields));
     }
 
     /// <summary>Returns an empty row, for players who don't have a row of this class yet.</summary>
@@ -128,8 +128,8 @@ public sealed class Row
 
     public override string ToString()
     {
-        var sorted = fields.OrderBy(static field => field.Key, StringComparer.Ordinal);
-        return $"{Class} {string.Join(", ", sorted.Select(static field => $"{field.Key}: {field.Value}"))}";
+        var sortedFields = fields.OrderBy(static field => field.Key, StringComparer.Ordinal);
+        return $"{Class} {string.Join(", ", sortedFields.Select(static field => $"{field.Key}: {field.Value}"))}";
     }
 
     object Read(Type type)
@@ -137,12 +137,12 @@ public sealed class Row
         var info = CloudJson.Options.GetTypeInfo(type);
         object typedRow = info.CreateObject!();
         foreach (var field in info.Properties)
-            if (field.Set != null && Has(field.Name) && Value(field) is { } value) field.Set(typedRow, value);
+            if (field.Set != null && Has(field.Name) && ReadField(field) is { } value) field.Set(typedRow, value);
         ((IRow)typedRow).Repair();
         return typedRow;
     }
 
-    object? Value(JsonPropertyInfo field)
+    object? ReadField(JsonPropertyInfo field)
     {
         var value = fields[field.Name];
         // Old rows contain whole numbers with a decimal point.
@@ -164,7 +164,7 @@ public sealed class Row
         var changes = FieldsOf(typedRow).Where(field => !IsSame(field.Get!(typedRow), field.Get(oldRow))).ToArray();
         // A map with an invalid entry can't be read. Adding an entry would then delete the other entries.
         var invalid = Array.Find(changes,
-            field => !IsPlain(field.PropertyType) && Has(field.Name) && Value(field) == null);
+            field => !IsPlain(field.PropertyType) && Has(field.Name) && ReadField(field) == null);
         if (invalid != null)
             throw new InvalidDataException($"{Class} {Id} can't be saved: {invalid.Name} contains an invalid value");
         var fieldsToWrite = changes.Length > 0 && Id.Length == 0 ? StoredFieldsOf(typedRow) : changes;
@@ -181,17 +181,17 @@ public sealed class Row
         FieldsOf(typedRow).Where(field => field.Get!(typedRow) != null);
 
     static bool IsSame(object? a, object? b) =>
-        Equals(a, b) || a != null && !IsPlain(a.GetType()) && Text(a).AsSpan().SequenceEqual(Text(b));
+        Equals(a, b) || a != null && !IsPlain(a.GetType()) && Serialize(a).AsSpan().SequenceEqual(Serialize(b));
 
     static bool IsPlain(Type type) => type.IsValueType || type == typeof(string);
 
-    static byte[] Text(object? value) => JsonSerializer.SerializeToUtf8Bytes(value, CloudJson.Options);
+    static byte[] Serialize(object? value) => JsonSerializer.SerializeToUtf8Bytes(value, CloudJson.Options);
 
     bool Has(string field) => fields.TryGetValue(field, out var value) && value.ValueKind != JsonValueKind.Null;
 
-    static long Milliseconds(DateTime time) => (long)(time - DateTime.UnixEpoch).TotalMilliseconds;
+    static long ToUnixMilliseconds(DateTime time) => (long)(time - DateTime.UnixEpoch).TotalMilliseconds;
 
-    static DateTime Time(long milliseconds) => DateTime.UnixEpoch.AddMilliseconds(milliseconds);
+    static DateTime ToDateTime(long milliseconds) => DateTime.UnixEpoch.AddMilliseconds(milliseconds);
 }
 
 /// <summary>A row as it is sent. Times are in Unix milliseconds.</summary>

@@ -21,8 +21,8 @@ public static class CloudJson
         options.PropertyNamingPolicy = null;
         options.NumberHandling = JsonNumberHandling.AllowReadingFromString;
         options.Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping;
-        options.Converters.Add(new ClockTime());
-        options.Converters.Add(new FixedPoint());
+        options.Converters.Add(new DateTimeConverter());
+        options.Converters.Add(new FpConverter());
         return options;
     }
 
@@ -31,7 +31,7 @@ public static class CloudJson
     public static T Read<T>(JsonElement json) => json.Deserialize<T>(Options)!;
 
     /// <summary>Writes the raw bits, because all clients must calculate with exactly the same value.</summary>
-    sealed class FixedPoint : JsonConverter<Fp>
+    sealed class FpConverter : JsonConverter<Fp>
     {
         public override Fp Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options) =>
             new(reader.GetInt64());
@@ -41,19 +41,20 @@ public static class CloudJson
     }
 
     /// <summary>Writes no time zone and adds none when reading, so a time comes back unchanged.</summary>
-    sealed class ClockTime : JsonConverter<DateTime>
+    sealed class DateTimeConverter : JsonConverter<DateTime>
     {
-        const string Form = "yyyy-MM-dd'T'HH:mm:ss.FFFFFFF";
+        const string TimeFormat = "yyyy-MM-dd'T'HH:mm:ss.FFFFFFF";
 
         public override DateTime Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options)
         {
             string? text = reader.GetString();
-            if (!DateTime.TryParseExact(text, Form, CultureInfo.InvariantCulture, DateTimeStyles.None, out var time))
+            if (!DateTime.TryParseExact(text, TimeFormat, CultureInfo.InvariantCulture, DateTimeStyles.None,
+                out var time))
                 throw new JsonException("not a valid time, expected yyyy-MM-ddTHH:mm:ss");
             return time;
         }
 
         public override void Write(Utf8JsonWriter writer, DateTime value, JsonSerializerOptions options) =>
-            writer.WriteStringValue(value.ToString(Form, CultureInfo.InvariantCulture));
+            writer.WriteStringValue(value.ToString(TimeFormat, CultureInfo.InvariantCulture));
     }
 }

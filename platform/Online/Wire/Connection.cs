@@ -21,7 +21,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     readonly ConcurrentDictionary<string, Action<JsonElement>> listeners = [];
     readonly ConcurrentDictionary<string, SemaphoreSlim> requestSlots = [];
     readonly SemaphoreSlim openLock = new(1);
-    readonly CancellationTokenSource end = new();
+    readonly CancellationTokenSource closeSource = new();
     ServerConnection? serverConnection;
     TimeSpan lastResponse, lastActivity, lastHeartbeat, lastSwitch;
     int pendingCount;
@@ -106,9 +106,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// Sends a change from the outbox. The caller must keep the change until there is a response: this method may fail
     /// although the change has reached the server.
     /// </summary>
-    public Task<JsonElement> Send(PostedChange posted)
+    public Task<JsonElement> Send(QueuedChange change)
     {
-        var envelope = new Envelope(posted.Name, posted.Number, posted.Account, posted.Body);
+        var envelope = new Envelope(change.Name, change.Number, change.Account, change.Body);
         return Request<JsonElement>(new PendingRequest(envelope, isChange: false));
     }
 
@@ -147,19 +147,19 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         var slots = requestSlots.GetOrAdd(request.Envelope.Name, _ => new(MaxRequestsPerKind));
         var start = Clock();
         TimeSpan GetDeadline() => (lastResponse > start ? lastResponse : start) + RequestTimeout;
-        while (!await slots.WaitAsync(waitInterval, end.Token).ConfigureAwait(false))
+        while (!await slots.WaitAsync(waitInterval, closeSource.Token).ConfigureAwait(false))
             if (Clock() >= GetDeadline())
                 throw new CloudException(CloudError.NoResponse, $"no response to any {request.Envelope.Name} request");
         try
         {
-            var response = await Repeat(request, GetDeadline()).ConfigureAwait(false);
+            var response = await SendUntilCompleted(request, GetDeadline()).ConfigureAwait(false);
             lastResponse = lastActivity = Clock();
             return response;
         }
         finally { slots.Release(); }
     }
 
-    async Task<Response> Repeat(PendingRequest request, TimeSpan deadline)
+    async Task<Response> SendUntilCompleted(PendingRequest request, TimeSpan deadline)
     {
         Task<Response>? responseTask = null;
         while (IsFromSignedInPlayer(request.Envelope))
@@ -167,7 +167,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             try
             {
                 responseTask ??= Interceptor(request.Envelope, () => Send(request));
-                var response = await responseTask.WaitAsync(FailoverTimeout, end.Token).ConfigureAwait(false);
+                var response = await responseTask.WaitAsync(FailoverTimeout, closeSource.Token).ConfigureAwait(false);
                 if (response.Code == CloudError.TryOtherServer)
                 {
                     response = response with { Code = CloudError.TryLater };
@@ -176,21 +176,21 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 if (request.IsCompletedBy(response.Code)) return response;
                 if (Clock() >= deadline && request.TryGiveUp()) return response;
             }
-            catch (Exception exception) when (!end.IsCancellationRequested && exception is not CloudException)
+            catch (Exception exception) when (!closeSource.IsCancellationRequested && exception is not CloudException)
             {
                 if (exception is TimeoutException) await LeaveUnresponsive().ConfigureAwait(false);
                 if (Clock() >= deadline && request.TryGiveUp())
                     throw new CloudException(CloudError.NoResponse,
                         $"no response to {request.Envelope.Name}: {exception.Message}");
             }
-            catch (Exception exception) when (end.IsCancellationRequested && exception is not CloudException)
+            catch (Exception exception) when (closeSource.IsCancellationRequested && exception is not CloudException)
             {
                 // Report every error as a cancelled request, because its cause is that the connection was closed.
                 throw new OperationCanceledException("the connection has been closed", exception);
             }
             if (responseTask is { IsCompleted: false }) continue;
             responseTask = null;
-            await Task.Delay(retryDelay, end.Token).ConfigureAwait(false);
+            await Task.Delay(retryDelay, closeSource.Token).ConfigureAwait(false);
         }
         throw SignedOut;
     }
@@ -199,7 +199,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     {
         var openConnection = await Open().ConfigureAwait(false);
         request.MarkSent();
-        return await openConnection.Request(request.Envelope, end.Token).ConfigureAwait(false);
+        return await openConnection.Request(request.Envelope, closeSource.Token).ConfigureAwait(false);
     }
 
     /// <summary>
@@ -213,10 +213,11 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         try
         {
             var probe = new Envelope(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions()));
-            await unresponsive.Request(probe, end.Token).WaitAsync(ProbeTimeout, end.Token).ConfigureAwait(false);
+            await unresponsive.Request(probe, closeSource.Token).WaitAsync(ProbeTimeout, closeSource.Token)
+                .ConfigureAwait(false);
             return;
         }
-        catch (Exception) when (!end.IsCancellationRequested) { }
+        catch (Exception) when (!closeSource.IsCancellationRequested) { }
         if (serverConnection != unresponsive) return;                 // another request has switched the server
         serverIndex++;
         _ = unresponsive.Close();
@@ -239,20 +240,20 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     async Task<ServerConnection> Open()
     {
         if (serverConnection is { IsOpen: true } openConnection) return openConnection;
-        await openLock.WaitAsync(end.Token).ConfigureAwait(false);
+        await openLock.WaitAsync(closeSource.Token).ConfigureAwait(false);
         try
         {
             if (serverConnection is { IsOpen: true } newConnection) return newConnection;
             if (serverConnection != null) await serverConnection.DisposeAsync().ConfigureAwait(false);
             var address = await GetAddress().ConfigureAwait(false);
             var connection = new ServerConnection(address, ForwardedFor, Dispatch, RecordHeartbeat);
-            using var timeout = CancellationTokenSource.CreateLinkedTokenSource(end.Token);
+            using var timeout = CancellationTokenSource.CreateLinkedTokenSource(closeSource.Token);
             var addresses = await servers.ConfigureAwait(false);
             if (addresses.Length > 1) timeout.CancelAfter(waitInterval);
             try
             {
                 await connection.Open(timeout.Token).ConfigureAwait(false);
-                if (SignedIn is { } signed) await RestoreSession(signed, connection).ConfigureAwait(false);
+                if (SignedIn is { } signedIn) await RestoreSession(signedIn, connection).ConfigureAwait(false);
                 connection.Closed += () => _ = KeepOpen();
                 if (!connection.IsOpen) throw new IOException("the connection broke while it was being set up");
             }
@@ -282,9 +283,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// Signs the player in on a new connection. Throws if the server can't do that now, so that the client tries the
     /// next server.
     /// </summary>
-    async Task RestoreSession(SignedIn signed, ServerConnection connection)
+    async Task RestoreSession(SignedIn signedIn, ServerConnection connection)
     {
-        var response = await Request(new ResumeSession(signed.Session)).ConfigureAwait(false);
+        var response = await Request(new ResumeSession(signedIn.Session)).ConfigureAwait(false);
         if (response.Code == CloudError.NotSignedIn && Key is { } key)
         {
             response = await Request(new GetChallenge()).ConfigureAwait(false);
@@ -296,14 +297,14 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 response = await Request(new SignInWithKey(key.PublicKey, signature, IsNew: false))
                     .ConfigureAwait(false);
             }
-            if (response.Code == 0 && SignedIn == signed) SignedIn = CloudJson.Read<SignedIn>(response.Result);
+            if (response.Code == 0 && SignedIn == signedIn) SignedIn = CloudJson.Read<SignedIn>(response.Result);
         }
         bool isDecided = response.Code is 0 or CloudError.NotSignedIn or CloudError.NotFound or CloudError.Forbidden
             or CloudError.WrongHostName;
         if (!isDecided) throw new IOException("the server can't resume the session now: " + response.Message);
 
         Task<Response> Request<T>(T request) =>
-            connection.Request(new(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token)
+            connection.Request(new(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), closeSource.Token)
                 .WaitAsync(RequestTimeout);
     }
 
@@ -312,7 +313,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// </summary>
     async Task KeepOpen()
     {
-        while (SignedIn != null && !end.IsCancellationRequested)
+        while (SignedIn != null && !closeSource.IsCancellationRequested)
         {
             try
             {
@@ -320,7 +321,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 Reconnected?.Invoke();
                 return;
             }
-            catch (Exception) when (!end.IsCancellationRequested)
+            catch (Exception) when (!closeSource.IsCancellationRequested)
             {
                 await Task.Delay(retryDelay * 5).ConfigureAwait(false);
             }
@@ -348,7 +349,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     public async ValueTask DisposeAsync()
     {
         SignedIn = null;
-        await end.CancelAsync().ConfigureAwait(false);
+        await closeSource.CancelAsync().ConfigureAwait(false);
         if (serverConnection != null) await serverConnection.DisposeAsync().ConfigureAwait(false);
         Key?.Dispose();
     }

@@ -16,15 +16,15 @@ public static class ServerAddress
     public static Uri Parse(string text)
     {
         bool isSecure = text.StartsWith("https://", StringComparison.OrdinalIgnoreCase);
-        string full = text.Contains("://") ? text : "http://" + text;
-        if (!Uri.TryCreate(full, UriKind.Absolute, out var server) || server.Host.Length == 0
+        string address = text.Contains("://") ? text : "http://" + text;
+        if (!Uri.TryCreate(address, UriKind.Absolute, out var server) || server.Host.Length == 0
             || (!isSecure && server.Scheme != Uri.UriSchemeHttp))
             throw new FormatException(
                 $"\"{text}\" isn't a server address. Write it like 192.168.1.5 or https://cats.example");
         if (!isSecure && !IsLocal(server))
             throw new FormatException(
                 $"{server.Host} is outside the local network, so its address must begin with https://");
-        bool hasPort = !server.IsDefaultPort || full.TrimEnd('/').EndsWith($":{server.Port}");
+        bool hasPort = !server.IsDefaultPort || address.TrimEnd('/').EndsWith($":{server.Port}");
         return isSecure || hasPort ? server : new UriBuilder(server) { Port = Port }.Uri;
     }
 

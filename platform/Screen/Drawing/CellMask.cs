@@ -34,13 +34,13 @@ public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell
             visibleCells.AsSpan(row * columns + left, right - left).Fill(true);
     }
 
-    internal ReadOnlySpan<bool> Row(int row) => visibleCells.AsSpan(row * columns, columns);
+    internal ReadOnlySpan<bool> GetRow(int row) => visibleCells.AsSpan(row * columns, columns);
 }
 
 public sealed partial class Painter
 {
     /// <summary>Draws the visible cells of a picture. Adjacent cells in a row are drawn as one rectangle.</summary>
-    public void Cells(Picture picture, Box box, CellMask mask, float scale, Color colour)
+    public void DrawCells(Picture picture, Box box, CellMask mask, float scale, Color colour)
     {
         float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit);
         float width = MathF.Round(box.Right * PixelsPerUnit) - x, height = MathF.Round(box.Bottom * PixelsPerUnit) - y;
@@ -50,7 +50,7 @@ public sealed partial class Painter
         {
             float top = Math.Clamp(origin.Y + row * cell.Y, 0, height);
             float bottom = Math.Clamp(origin.Y + (row + 1) * cell.Y, 0, height);
-            var cells = mask.Row(row);
+            var cells = mask.GetRow(row);
             for (int column = 0; bottom > top && column < cells.Length;)
             {
                 int start = cells[column..].IndexOf(true);
@@ -64,7 +64,7 @@ public sealed partial class Painter
                 {
                     var part = new Vector4(float.Lerp(uv.X, uv.Z, left / width), float.Lerp(uv.Y, uv.W, top / height),
                         float.Lerp(uv.X, uv.Z, right / width), float.Lerp(uv.Y, uv.W, bottom / height));
-                    Quad(picture.Texture, x + left, y + top, x + right, y + bottom, part, colour, colour);
+                    DrawQuad(picture.Texture, x + left, y + top, x + right, y + bottom, part, colour, colour);
                 }
                 column = end;
             }

@@ -5,14 +5,15 @@ namespace Velmora.Screen.Drawing;
 public sealed partial class Painter
 {
     /// <summary>Draws the pictures of a character in advance, in all variants that the style needs.</summary>
-    internal void Prepare(int rune, TextStyle style)
+    internal void PrepareCharacter(int rune, TextStyle style)
     {
         int size = (int)MathF.Round(style.Size * PixelsPerUnit);
         for (int shift = 0; shift < (rune < FirstWideRune ? 4 : 1); shift++)
         {
-            if (style.Outline != null) Glyphs.Get(style.Face, rune, size, style.Width * PixelsPerUnit, shift);
-            float body = style.Outline != null && IsThin(rune) ? Text.Glyphs.BoldText : GetBodyOutline(style.Colour);
-            Glyphs.Get(style.Face, rune, size, body, shift);
+            if (style.Outline != null) Glyphs.Get(style.Face, rune, size, style.OutlineWidth * PixelsPerUnit, shift);
+            float bodyOutline = style.Outline != null && IsThin(rune) ? Text.Glyphs.BoldText
+                : GetBodyOutline(style.Colour);
+            Glyphs.Get(style.Face, rune, size, bodyOutline, shift);
         }
     }
 
@@ -33,15 +34,15 @@ public sealed partial class Painter
     /// whole pixels, or to quarters of a pixel if it is narrow.
     /// </summary>
     /// <param name="outline">see <see cref="Text.Glyphs.Get"/>, but the width is in canvas units</param>
-    internal void DrawCharacter(Glyphs glyphs, FontFace face, int rune, Vector2 at, float size, float outline,
+    internal void DrawCharacter(Glyphs glyphs, FontFace face, int rune, Vector2 position, float size, float outline,
         float scale, Color colour)
     {
         int pixels = (int)MathF.Round(size * PixelsPerUnit);
         if (pixels < 1) return;
-        at *= PixelsPerUnit;
-        bool isStill = Math.Abs(scale - 1) < .001f;
-        float x = MathF.Floor(at.X), part = at.X - x;
-        int shift = isStill && rune < FirstWideRune ? (int)(part * 4) : 0;
+        position *= PixelsPerUnit;
+        bool isUnscaled = Math.Abs(scale - 1) < .001f;
+        float x = MathF.Floor(position.X), fraction = position.X - x;
+        int shift = isUnscaled && rune < FirstWideRune ? (int)(fraction * 4) : 0;
         float outlinePixels = outline switch
         {
             > 0 => outline * PixelsPerUnit,
@@ -50,14 +51,15 @@ public sealed partial class Painter
         };
         var glyph = glyphs.Get(face, rune, pixels, outlinePixels, shift);
         if (glyph.Picture is not { } picture) return;
-        if (isStill)
+        if (isUnscaled)
         {
-            if (rune >= FirstWideRune) x = MathF.Round(at.X);
-            float left = x + glyph.Offset.X, top = MathF.Round(at.Y) + glyph.Offset.Y;
-            Quad(picture.Texture, left, top, left + picture.Size.X, top + picture.Size.Y, picture.Uv, colour, colour);
+            if (rune >= FirstWideRune) x = MathF.Round(position.X);
+            float left = x + glyph.Offset.X, top = MathF.Round(position.Y) + glyph.Offset.Y;
+            DrawQuad(picture.Texture, left, top, left + picture.Size.X, top + picture.Size.Y, picture.Uv, colour,
+                colour);
             return;
         }
-        Vector2 from = at + glyph.Offset * scale, to = from + picture.Size * scale;
-        Quad(picture.Texture, from.X, from.Y, to.X, to.Y, picture.Uv, colour, colour);
+        Vector2 from = position + glyph.Offset * scale, to = from + picture.Size * scale;
+        DrawQuad(picture.Texture, from.X, from.Y, to.X, to.Y, picture.Uv, colour, colour);
     }
 }

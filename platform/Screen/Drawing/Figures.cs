@@ -24,7 +24,7 @@ public sealed partial class Painter
     };
 
     readonly RenderTarget2D?[] sheets = new RenderTarget2D?[2];
-    RenderTargetBinding[] targets = [];     // restored after the figures have been drawn
+    RenderTargetBinding[] previousTargets = [];     // restored after the figures have been drawn
     int cellSize, figureCount, sheetIndex;
 
     /// <summary>Begins to draw figures to the texture, until <see cref="EndFigures"/> is called.</summary>
@@ -40,8 +40,9 @@ public sealed partial class Painter
             sheets[sheetIndex] = new RenderTarget2D(device, cellSize * Columns, cellSize * (MaxFigures / Columns),
                 false, SurfaceFormat.Color, DepthFormat.None).UseBgra();
         }
-        if (targets.Length != device.RenderTargetCount) targets = new RenderTargetBinding[device.RenderTargetCount];
-        device.GetRenderTargets(targets);
+        if (previousTargets.Length != device.RenderTargetCount)
+            previousTargets = new RenderTargetBinding[device.RenderTargetCount];
+        device.GetRenderTargets(previousTargets);
         device.SetRenderTarget(sheets[sheetIndex]);
         device.Clear(Color.Transparent);
         SetDeviceState();
@@ -72,42 +73,42 @@ public sealed partial class Painter
     public void EndFigures()
     {
         Flush();
-        device.SetRenderTargets(targets);
+        device.SetRenderTargets(previousTargets);
         SetDeviceState();
     }
 
     /// <summary>Draws a figure from the previous rendered frame in another colour.</summary>
     /// <param name="part">the part of the figure's cell to draw; the whole cell is (0, 0, 1, 1)</param>
     /// <param name="size">scale, relative to the size in which the figure was drawn</param>
-    public void DrawFigure(int number, Vector2 at, Color tint, Box part, float size)
+    public void DrawFigure(int number, Vector2 position, Color tint, Box part, float size)
     {
         if (sheets[1 - sheetIndex] is not { } sheet) return;
         Vector2 cells = new(Columns, MaxFigures / Columns), first = new(number % Columns, number / Columns);
         var end = part.Position + part.Size;
-        var corner = new Vector2(MathF.Round(at.X * PixelsPerUnit), MathF.Round(at.Y * PixelsPerUnit));
+        var corner = new Vector2(MathF.Round(position.X * PixelsPerUnit), MathF.Round(position.Y * PixelsPerUnit));
         var (from, to) = (corner + part.Position * cellSize * size, corner + end * cellSize * size);
         var (uv, uvEnd) = ((first + part.Position) / cells, (first + end) / cells);
-        Quad(sheet, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), tint, tint);
+        DrawQuad(sheet, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), tint, tint);
     }
 
     /// <summary>Draws a figure from the previous rendered frame. Its head can be more opaque than the rest.</summary>
     /// <param name="neck">distance from the upper edge to the end of the head, in canvas units</param>
-    public void DrawFigure(int number, Vector2 at, float alpha, float head, float neck)
+    public void DrawFigure(int number, Vector2 position, float alpha, float head, float neck)
     {
         if (sheets[1 - sheetIndex] is not { } sheet) return;
-        float x = MathF.Round(at.X * PixelsPerUnit), y = MathF.Round(at.Y * PixelsPerUnit);
+        float x = MathF.Round(position.X * PixelsPerUnit), y = MathF.Round(position.Y * PixelsPerUnit);
         float column = number % Columns, row = number / Columns, rows = MaxFigures / Columns;
         if (head <= alpha)
         {
-            Part(0, cellSize, alpha, alpha);
+            DrawPart(0, cellSize, alpha, alpha);
             return;
         }
-        float end = MathF.Round(neck * PixelsPerUnit), soft = MathF.Round(cellSize * FadeLength);
-        Part(0, end, head, head);
-        Part(end, end + soft, head, alpha);
-        Part(end + soft, cellSize, alpha, alpha);
+        float end = MathF.Round(neck * PixelsPerUnit), fadeHeight = MathF.Round(cellSize * FadeLength);
+        DrawPart(0, end, head, head);
+        DrawPart(end, end + fadeHeight, head, alpha);
+        DrawPart(end + fadeHeight, cellSize, alpha, alpha);
 
-        void Part(float from, float to, float top, float low) => Quad(sheet, x, y + from, x + cellSize, y + to,
+        void DrawPart(float from, float to, float top, float low) => DrawQuad(sheet, x, y + from, x + cellSize, y + to,
             new(column / Columns, (row + from / cellSize) / rows, (column + 1) / Columns, (row + to / cellSize) / rows),
             Color.White * top, Color.White * low);
     }

@@ -25,10 +25,10 @@ public sealed partial class Painter : IDisposable
     Texture2D? texture;
 
     /// <summary>Number of collected quads, and how many of them are in <see cref="calls"/>.</summary>
-    int quads, queuedQuads;
+    int quadCount, queuedQuadCount;
 
     /// <summary>A draw call for the graphics card.</summary>
-    readonly record struct Call(Texture2D? Texture, Box Cut, int From, int Count);
+    readonly record struct Call(Texture2D? Texture, Box ClipArea, int FirstQuad, int QuadCount);
 
     Box clip;       // the visible area
     Box scissor;    // the area to which the graphics card clips; needed for skewed quads at the visible area's edge
@@ -80,8 +80,8 @@ public sealed partial class Painter : IDisposable
 
     void EndCall()
     {
-        if (quads > queuedQuads) calls.Add(new(texture, scissor, queuedQuads, quads - queuedQuads));
-        queuedQuads = quads;
+        if (quadCount > queuedQuadCount) calls.Add(new(texture, scissor, queuedQuadCount, quadCount - queuedQuadCount));
+        queuedQuadCount = quadCount;
     }
 
     /// <summary>Sends all draw calls at once. Until then, other threads have time to paint new pictures.</summary>
@@ -91,25 +91,26 @@ public sealed partial class Painter : IDisposable
         Atlas.PaintPending();
         foreach (var call in calls)
         {
-            device.ScissorRectangle = new((int)call.Cut.X, (int)call.Cut.Y, (int)call.Cut.Width, (int)call.Cut.Height);
+            device.ScissorRectangle = new((int)call.ClipArea.X, (int)call.ClipArea.Y, (int)call.ClipArea.Width,
+                (int)call.ClipArea.Height);
             effect.CurrentTechnique.Passes[0].Apply();
             device.Textures[0] = call.Texture;
             device.DrawUserIndexedPrimitives(PrimitiveType.TriangleList,
-                corners, call.From * 4, call.Count * 4, indexes, 0, call.Count * 2);
+                corners, call.FirstQuad * 4, call.QuadCount * 4, indexes, 0, call.QuadCount * 2);
         }
-        Drop();
+        DropCalls();
     }
 
-    void Drop()
+    void DropCalls()
     {
         calls.Clear();
-        quads = queuedQuads = 0;
+        quadCount = queuedQuadCount = 0;
     }
 
     /// <summary>Fills the whole window with one colour.</summary>
     public void Clear(Color colour)
     {
-        Drop();
+        DropCalls();
         device.Clear(ClearOptions.Target, colour, 0, 0);
     }
 
@@ -151,13 +152,13 @@ public sealed partial class Painter : IDisposable
     Span<VertexPositionColorTexture> AddQuad(Texture2D source)
     {
         if (Atlas.IsPreparing) return corners.AsSpan(0, 4);     // the quad isn't drawn: only its picture is prepared
-        if (texture != source || quads - queuedQuads == MaxQuads)
+        if (texture != source || quadCount - queuedQuadCount == MaxQuads)
         {
             EndCall();
             texture = source;
         }
-        if (corners.Length == quads * 4) Array.Resize(ref corners, corners.Length * 2);
-        return corners.AsSpan(quads++ * 4, 4);
+        if (corners.Length == quadCount * 4) Array.Resize(ref corners, corners.Length * 2);
+        return corners.AsSpan(quadCount++ * 4, 4);
     }
 
     /// <summary>Applies to everything that is drawn while it is set. Restore the old value after use.</summary>
@@ -178,7 +179,8 @@ public sealed partial class Painter : IDisposable
     }
 
     /// <summary>Draws a part of a texture into a box of pixels.</summary>
-    void Quad(Texture2D source, float x, float y, float right, float bottom, Vector4 uv, Color top, Color low)
+    void DrawQuad(Texture2D source, float x, float y, float right, float bottom, Vector4 uv, Color topColour,
+        Color bottomColour)
     {
         bool isInside = x >= clip.X && y >= clip.Y && right <= clip.Right && bottom <= clip.Bottom;
         if (drawEffect.IsUnscaled && !isInside)
@@ -190,8 +192,9 @@ public sealed partial class Painter : IDisposable
             float width = right - x, height = bottom - y;
             uv = new(float.Lerp(uv.X, uv.Z, (left - x) / width), float.Lerp(uv.Y, uv.W, (upper - y) / height),
                 float.Lerp(uv.X, uv.Z, (end - x) / width), float.Lerp(uv.Y, uv.W, (lower - y) / height));
-            if (top != low)
-                (top, low) = (Color.Lerp(top, low, (upper - y) / height), Color.Lerp(top, low, (lower - y) / height));
+            if (topColour != bottomColour)
+                (topColour, bottomColour) = (Color.Lerp(topColour, bottomColour, (upper - y) / height),
+                    Color.Lerp(topColour, bottomColour, (lower - y) / height));
             x = left;
             y = upper;
             right = end;
@@ -200,18 +203,18 @@ public sealed partial class Painter : IDisposable
         }
         SetClipping(isInside && drawEffect.IsUnscaled);
         var v = AddQuad(source);
-        SetVertex(ref v[0], x, y, uv.X, uv.Y, top);
-        SetVertex(ref v[1], right, y, uv.Z, uv.Y, top);
-        SetVertex(ref v[2], x, bottom, uv.X, uv.W, low);
-        SetVertex(ref v[3], right, bottom, uv.Z, uv.W, low);
+        SetVertex(ref v[0], x, y, uv.X, uv.Y, topColour);
+        SetVertex(ref v[1], right, y, uv.Z, uv.Y, topColour);
+        SetVertex(ref v[2], x, bottom, uv.X, uv.W, bottomColour);
+        SetVertex(ref v[3], right, bottom, uv.Z, uv.W, bottomColour);
     }
 
     /// <summary>Draws a picture. The matrix maps the unit square (0..1, 0..1) to canvas units.</summary>
-    public void DrawPicture(Picture picture, in Matrix3x2 to, Color colour)
+    public void DrawPicture(Picture picture, in Matrix3x2 transform, Color colour)
     {
-        float x = to.M31 * PixelsPerUnit, y = to.M32 * PixelsPerUnit;
-        float ax = to.M11 * PixelsPerUnit, ay = to.M12 * PixelsPerUnit;
-        float bx = to.M21 * PixelsPerUnit, by = to.M22 * PixelsPerUnit;
+        float x = transform.M31 * PixelsPerUnit, y = transform.M32 * PixelsPerUnit;
+        float ax = transform.M11 * PixelsPerUnit, ay = transform.M12 * PixelsPerUnit;
+        float bx = transform.M21 * PixelsPerUnit, by = transform.M22 * PixelsPerUnit;
         float left = x + Math.Min(0, ax) + Math.Min(0, bx), top = y + Math.Min(0, ay) + Math.Min(0, by);
         float right = left + Math.Abs(ax) + Math.Abs(bx), bottom = top + Math.Abs(ay) + Math.Abs(by);
         if (left > clip.Right || top > clip.Bottom || right < clip.X || bottom < clip.Y) return;
@@ -232,7 +235,7 @@ public sealed partial class Painter : IDisposable
         float right = MathF.Round(box.Right * PixelsPerUnit), bottom = MathF.Round(box.Bottom * PixelsPerUnit);
         var uv = picture.Uv;
         if (flip) (uv.X, uv.Z) = (uv.Z, uv.X);
-        Quad(picture.Texture, x, y, right, bottom, uv, colour, colour);
+        DrawQuad(picture.Texture, x, y, right, bottom, uv, colour, colour);
     }
 
     public void Dispose()

@@ -33,7 +33,7 @@ public sealed class Prerenderer
 
     /// <summary>Prepares a look that a widget will get later. Prepare the widget's panel first.</summary>
     public void PrepareLook(Widget widget, string look) =>
-        Enqueue(painter => widget.Find(painter, Looks.Look.Of(look)));
+        Enqueue(painter => widget.UpdatePicture(painter, Looks.Look.Of(look)));
 
     /// <summary>Queues an action that draws pictures.</summary>
     public void Enqueue(Action<Painter> draw)
@@ -42,41 +42,41 @@ public sealed class Prerenderer
     }
 
     /// <summary>Prepares the characters of a text, such as the digits of damage numbers.</summary>
-    public void Text(string text, TextStyle style)
+    public void PrepareText(string text, TextStyle style)
     {
-        foreach (var rune in text.EnumerateRunes()) Enqueue(painter => painter.Prepare(rune.Value, style));
+        foreach (var rune in text.EnumerateRunes()) Enqueue(painter => painter.PrepareCharacter(rune.Value, style));
     }
 
     /// <summary>Prepares a hidden panel of a scene, with everything that it may show later.</summary>
     public void PreparePanel(Node panel)
     {
         var hidden = new List<Node>();
-        Show(panel, hidden);
+        ShowHiddenNodes(panel, hidden);
         panel.Scene!.App.Stage.UpdateLayout();
         foreach (var node in hidden) node.Visible = false;
-        Add(panel);
+        PrepareNode(panel);
     }
 
-    static void Show(Node node, List<Node> hidden)
+    static void ShowHiddenNodes(Node node, List<Node> hidden)
     {
         if (!node.Visible) hidden.Add(node);
         node.Visible = true;
-        foreach (var child in node.Children) Show(child, hidden);
+        foreach (var child in node.Children) ShowHiddenNodes(child, hidden);
     }
 
-    void Add(Node node)
+    void PrepareNode(Node node)
     {
         if (node is PuppetNode figure)
             PrepareLook(figure.ClipPlayer.Puppet, figure.Bounds.Height / PuppetNode.DesignHeight);
         else Enqueue(painter => { if (!node.IsDestroyed) node.DrawWithoutChildren(painter); });
         // A number in the text will probably change, so prepare all digits.
         if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9'))
-            Text("0123456789", number.Style);
-        foreach (var child in node.Children) Add(child);
+            PrepareText("0123456789", number.Style);
+        foreach (var child in node.Children) PrepareNode(child);
     }
 
     /// <summary>Empties the queue. Called when the scene that needed the pictures has ended.</summary>
-    internal void Drop() => queue.Clear();
+    internal void ClearQueue() => queue.Clear();
 
     internal void DrawPending(Painter painter)
     {

@@ -31,17 +31,17 @@ public sealed partial class Painter
         for (int row = 0; row < 3; row++)
             for (int col = 0; col < 3; col++)
                 if (xs[col + 1] > xs[col] && ys[row + 1] > ys[row])
-                    Quad(picture.Texture, xs[col], ys[row], xs[col + 1], ys[row + 1],
+                    DrawQuad(picture.Texture, xs[col], ys[row], xs[col + 1], ys[row + 1],
                         new(us[col], vs[row], us[col + 1], vs[row + 1]), colour, colour);
     }
 
     /// <summary>Draws a sector of a picture, between two angles in turns clockwise from the top.</summary>
-    public void DrawSector(Picture picture, Box box, float from, float to, Color colour)
+    public void DrawSector(Picture picture, Box box, float startAngle, float endAngle, Color colour)
     {
-        if (to <= from) return;
+        if (endAngle <= startAngle) return;
         var uv = picture.Uv;
         Vector2 middle = box.Middle * PixelsPerUnit, half = box.Size * PixelsPerUnit / 2;
-        (Vector2 At, Vector2 Uv) Rim(float turn)
+        (Vector2 At, Vector2 Uv) GetRimPoint(float turn)
         {
             var d = new Vector2(MathF.Sin(turn * MathF.Tau), -MathF.Cos(turn * MathF.Tau));
             d /= Math.Max(Math.Abs(d.X), Math.Abs(d.Y));
@@ -50,17 +50,18 @@ public sealed partial class Painter
         }
         var centre = new Vector2(uv.X + uv.Z, uv.Y + uv.W) / 2;
         SetClipping(isInside: false);
-        for (float at = from; at < to;)
+        for (float angle = startAngle; angle < endAngle;)
         {
             // Each triangle ends at the next corner of the box.
-            float corner = MathF.Floor((at - .125f) * 4 + 1.0001f) / 4 + .125f, next = Math.Min(to, corner);
-            var (a, b) = (Rim(at), Rim(next));
+            float corner = MathF.Floor((angle - .125f) * 4 + 1.0001f) / 4 + .125f;
+            float nextAngle = Math.Min(endAngle, corner);
+            var (a, b) = (GetRimPoint(angle), GetRimPoint(nextAngle));
             var v = AddQuad(picture.Texture);
             SetVertex(ref v[0], middle.X, middle.Y, centre.X, centre.Y, colour);
             SetVertex(ref v[1], a.At.X, a.At.Y, a.Uv.X, a.Uv.Y, colour);
             SetVertex(ref v[2], b.At.X, b.At.Y, b.Uv.X, b.Uv.Y, colour);
             v[3] = v[1];                                   // the second triangle has no area
-            at = next;
+            angle = nextAngle;
         }
     }
 
@@ -68,12 +69,12 @@ public sealed partial class Painter
     public void DrawPartial(Picture picture, Box box, float share, Color colour)
     {
         share = Math.Clamp(share, -1, 1);
-        float from = share < 0 ? 1 + share : 0, to = share < 0 ? 1 : share;
+        float start = share < 0 ? 1 + share : 0, end = share < 0 ? 1 : share;
         float left = MathF.Round(box.X * PixelsPerUnit), width = MathF.Round(box.Right * PixelsPerUnit) - left;
         var uv = picture.Uv;
         float top = MathF.Round(box.Y * PixelsPerUnit), bottom = MathF.Round(box.Bottom * PixelsPerUnit);
-        Quad(picture.Texture, left + width * from, top, left + width * to, bottom,
-            new(float.Lerp(uv.X, uv.Z, from), uv.Y, float.Lerp(uv.X, uv.Z, to), uv.W), colour, colour);
+        DrawQuad(picture.Texture, left + width * start, top, left + width * end, bottom,
+            new(float.Lerp(uv.X, uv.Z, start), uv.Y, float.Lerp(uv.X, uv.Z, end), uv.W), colour, colour);
     }
 
     /// <summary>
@@ -113,31 +114,33 @@ public sealed partial class Painter
         var uv = disc.Uv;
         float um = (uv.X + uv.Z) / 2, vm = (uv.Y + uv.W) / 2, height = bottom - y;
         Span<float> ys = stackalloc float[colours.Length + 3];
-        int rows = 0;
-        ys[rows++] = y;
-        if (r > 0) ys[rows++] = y + r;
+        int rowCount = 0;
+        ys[rowCount++] = y;
+        if (r > 0) ys[rowCount++] = y + r;
         for (int i = 1; i < colours.Length - 1; i++)
         {
             float stop = y + height * i / (colours.Length - 1);
-            if (stop > ys[rows - 1] && stop < bottom - r) ys[rows++] = stop;
+            if (stop > ys[rowCount - 1] && stop < bottom - r) ys[rowCount++] = stop;
         }
-        if (r > 0) ys[rows++] = bottom - r;
-        ys[rows] = bottom;
-        for (int i = 0; i < rows; i++)
+        if (r > 0) ys[rowCount++] = bottom - r;
+        ys[rowCount] = bottom;
+        for (int i = 0; i < rowCount; i++)
         {
-            float from = ys[i], to = ys[i + 1];
-            if (to <= from) continue;
-            Color top = GetShade(colours, (from - y) / height), low = GetShade(colours, (to - y) / height);
-            bool first = r > 0 && i == 0, last = r > 0 && i == rows - 1;
-            float v0 = first ? uv.Y : vm, v1 = last ? uv.W : vm;
-            if (!first && !last)
+            float rowTop = ys[i], rowBottom = ys[i + 1];
+            if (rowBottom <= rowTop) continue;
+            Color topColour = GetShade(colours, (rowTop - y) / height);
+            Color bottomColour = GetShade(colours, (rowBottom - y) / height);
+            bool isFirstRow = r > 0 && i == 0, isLastRow = r > 0 && i == rowCount - 1;
+            float v0 = isFirstRow ? uv.Y : vm, v1 = isLastRow ? uv.W : vm;
+            if (!isFirstRow && !isLastRow)
             {
-                Quad(disc.Texture, x, from, right, to, new(um, vm, um, vm), top, low);
+                DrawQuad(disc.Texture, x, rowTop, right, rowBottom, new(um, vm, um, vm), topColour, bottomColour);
                 continue;
             }
-            Quad(disc.Texture, x, from, x + r, to, new(uv.X, v0, um, v1), top, low);
-            if (right - r > x + r) Quad(disc.Texture, x + r, from, right - r, to, new(um, v0, um, v1), top, low);
-            Quad(disc.Texture, right - r, from, right, to, new(um, v0, uv.Z, v1), top, low);
+            DrawQuad(disc.Texture, x, rowTop, x + r, rowBottom, new(uv.X, v0, um, v1), topColour, bottomColour);
+            if (right - r > x + r) DrawQuad(disc.Texture, x + r, rowTop, right - r, rowBottom, new(um, v0, um, v1),
+                topColour, bottomColour);
+            DrawQuad(disc.Texture, right - r, rowTop, right, rowBottom, new(um, v0, uv.Z, v1), topColour, bottomColour);
         }
     }
 

@@ -65,9 +65,9 @@ public sealed class Look
             _ => 0
         };
         if (!isButton || isPressed) return;
-        Pressed = Value + "_pressed";
-        if (isPlayButton) Disabled = "btn_play_disabled";
-        else if (!Value.StartsWith("btn_round", StringComparison.Ordinal)) Disabled = "btn_disabled";
+        PressedLook = Value + "_pressed";
+        if (isPlayButton) DisabledLook = "btn_play_disabled";
+        else if (!Value.StartsWith("btn_round", StringComparison.Ordinal)) DisabledLook = "btn_disabled";
     }
 
     /// <summary>Whether the look is a button, a ribbon or a tag, whose text is a label.</summary>
@@ -80,10 +80,10 @@ public sealed class Look
     public float TextLift { get; }
 
     /// <summary>Name of the look for the pressed button; empty if there is none.</summary>
-    public string Pressed { get; } = "";
+    public string PressedLook { get; } = "";
 
     /// <summary>Name of the look for the disabled button; empty if there is none.</summary>
-    public string Disabled { get; } = "";
+    public string DisabledLook { get; } = "";
 
     public string Text { get; }
     public LookKind Kind { get; }

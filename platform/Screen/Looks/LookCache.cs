@@ -22,9 +22,9 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer rendere
     public Atlas Atlas => atlas;
 
     /// <summary>Returns a widget or icon from the sheets, or null if there is none of this name.</summary>
-    public ArtworkPart? FindPart(string name) => (pieces ??= Read()).GetValueOrDefault(name);
+    public ArtworkPart? FindPart(string name) => (pieces ??= ReadPieces()).GetValueOrDefault(name);
 
-    Dictionary<string, ArtworkPart> Read()
+    Dictionary<string, ArtworkPart> ReadPieces()
     {
         var parts = new Dictionary<string, ArtworkPart>();
         foreach (var sheet in Sheets)
@@ -50,14 +50,16 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer rendere
         if (!renderer.CanDraw(look)) return null;
         if (detail.Blur > 0) return pictures[key] = DrawBlurred(look, width, height, pixels, detail);
         var area = new Box(0, 0, width / pixels, height / pixels);
-        var reach = renderer.GetDrawnArea(look, area, detail);
-        int wide = (int)MathF.Ceiling(reach.Width * pixels), high = (int)MathF.Ceiling(reach.Height * pixels);
-        return pictures[key] = atlas.Draw(wide, high, canvas =>
+        var drawnArea = renderer.GetDrawnArea(look, area, detail);
+        int drawnWidth = (int)MathF.Ceiling(drawnArea.Width * pixels);
+        int drawnHeight = (int)MathF.Ceiling(drawnArea.Height * pixels);
+        return pictures[key] = atlas.Draw(drawnWidth, drawnHeight, canvas =>
         {
             canvas.Scale(pixels);
-            canvas.Translate(-reach.X, -reach.Y);
+            canvas.Translate(-drawnArea.X, -drawnArea.Y);
             renderer.Draw(canvas, look, SKRect.Create(area.Width, area.Height), detail, this);
-        }, new(reach.X / area.Width, reach.Y / area.Height, reach.Width / area.Width, reach.Height / area.Height));
+        }, new(drawnArea.X / area.Width, drawnArea.Y / area.Height, drawnArea.Width / area.Width,
+            drawnArea.Height / area.Height));
     }
 
     // A blurred picture needs few pixels, because the graphics card enlarges it. The picture extends a little beyond
@@ -65,12 +67,13 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer rendere
     Picture DrawBlurred(Look look, int width, int height, float pixels, LookDetail detail)
     {
         float scale = Math.Min(pixels, BlurPixels / detail.Blur);
-        int wide = (int)MathF.Ceiling(width / pixels * scale), high = (int)MathF.Ceiling(height / pixels * scale);
-        return atlas.Draw(wide, high, canvas =>
+        int drawnWidth = (int)MathF.Ceiling(width / pixels * scale);
+        int drawnHeight = (int)MathF.Ceiling(height / pixels * scale);
+        return atlas.Draw(drawnWidth, drawnHeight, canvas =>
         {
             canvas.Scale(scale);
-            renderer.Draw(canvas, look, SKRect.Create(wide / scale, high / scale), detail, this);
-        }, new(-1f / wide, -1f / high, 1 + 2f / wide, 1 + 2f / high));
+            renderer.Draw(canvas, look, SKRect.Create(drawnWidth / scale, drawnHeight / scale), detail, this);
+        }, new(-1f / drawnWidth, -1f / drawnHeight, 1 + 2f / drawnWidth, 1 + 2f / drawnHeight));
     }
 
     /// <summary>Returns a piece in its original size, to be stretched as a nine-patch.</summary>
@@ -84,7 +87,8 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer rendere
 
     // This is a separate method, because a method that contains a closure allocates memory on every call.
     Picture DrawUnscaled(ArtworkPart piece, int width, int height) =>
-        atlas.Draw(width, height, canvas => Cell(canvas, piece.Picture, piece.Rect!.Value, new(0, 0, width, height)));
+        atlas.Draw(width, height,
+            canvas => DrawCell(canvas, piece.Picture, piece.Rect!.Value, new(0, 0, width, height)));
 
     public static void Draw(SKCanvas canvas, ArtworkPart piece, float width, float height, float pixels)
     {
@@ -92,7 +96,7 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer rendere
         if (piece.Slice is not { } s
             || Math.Abs(width - rect.Width * pixels) < 1 && Math.Abs(height - rect.Height * pixels) < 1)
         {
-            Cell(canvas, piece.Picture, rect, new(0, 0, width, height));
+            DrawCell(canvas, piece.Picture, rect, new(0, 0, width, height));
             return;
         }
         float k = Math.Min(pixels, Math.Min(width / (s.X + s.Z), height / (s.Y + s.W)));
@@ -103,19 +107,19 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer rendere
         for (int row = 0; row < 3; row++)
             for (int col = 0; col < 3; col++)
             {
-                var from = new Box(fromX[col], fromY[row], fromX[col + 1] - fromX[col], fromY[row + 1] - fromY[row]);
-                Cell(canvas, piece.Picture, from, new(toX[col], toY[row], toX[col + 1], toY[row + 1]));
+                var source = new Box(fromX[col], fromY[row], fromX[col + 1] - fromX[col], fromY[row + 1] - fromY[row]);
+                DrawCell(canvas, piece.Picture, source, new(toX[col], toY[row], toX[col + 1], toY[row + 1]));
             }
     }
 
-    static void Cell(SKCanvas canvas, SKPicture picture, Box from, SKRect to)
+    static void DrawCell(SKCanvas canvas, SKPicture picture, Box source, SKRect target)
     {
-        if (from.IsEmpty || to.Width <= 0 || to.Height <= 0) return;
+        if (source.IsEmpty || target.Width <= 0 || target.Height <= 0) return;
         canvas.Save();
-        canvas.ClipRect(to);
-        canvas.Translate(to.Left, to.Top);
-        canvas.Scale(to.Width / from.Width, to.Height / from.Height);
-        canvas.Translate(-from.X, -from.Y);
+        canvas.ClipRect(target);
+        canvas.Translate(target.Left, target.Top);
+        canvas.Scale(target.Width / source.Width, target.Height / source.Height);
+        canvas.Translate(-source.X, -source.Y);
         canvas.DrawPicture(picture);
         canvas.Restore();
     }

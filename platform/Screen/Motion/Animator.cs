@@ -17,7 +17,7 @@ public sealed class Animator : Component
     float elapsed;
 
     public bool IsOn { get; set; } = true;
-    public string Current { get; private set; } = "";
+    public string CurrentState { get; private set; } = "";
 
     /// <summary>The progress of the current state, from 0 to 1.</summary>
     public float Progress => current == null ? 0 : Math.Min(elapsed / current.Seconds, 1);
@@ -38,7 +38,7 @@ public sealed class Animator : Component
     public void Play(string state)
     {
         if (!states.TryGetValue(state, out current)) return;
-        Current = state;
+        CurrentState = state;
         elapsed = 0;
         current.Step(0);
     }

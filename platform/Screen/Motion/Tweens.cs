@@ -8,7 +8,7 @@ namespace Velmora.Screen.Motion;
 /// </summary>
 public sealed class Tweens
 {
-    readonly List<Tween> running = [];
+    readonly List<Tween> tweens = [];
 
     /// <param name="step">gets the eased progress, from 0 to 1; some eases overshoot</param>
     /// <param name="delay">seconds before the tween begins</param>
@@ -17,7 +17,7 @@ public sealed class Tweens
         Action? onEnd = null)
     {
         var tween = new Tween(owner, Math.Max(seconds, 1e-5f), step, ease, delay, onEnd);
-        running.Add(tween);
+        tweens.Add(tween);
         if (delay <= 0) step(ease.Apply(0));
         return tween;
     }
@@ -39,24 +39,24 @@ public sealed class Tweens
     /// <summary>Stops all tweens of an owner. The animated values stay as they are.</summary>
     public void Kill(object owner)
     {
-        foreach (var t in running) if (t.Owner == owner) t.Kill();
+        foreach (var t in tweens) if (t.Owner == owner) t.Kill();
     }
 
-    public bool IsRunning(object owner) => running.Exists(t => t.Owner == owner && t.IsRunning);
+    public bool IsRunning(object owner) => tweens.Exists(t => t.Owner == owner && t.IsRunning);
 
     public void Update(float time)
     {
         int runningCount = 0;
-        for (int i = 0; i < running.Count; i++)
+        for (int i = 0; i < tweens.Count; i++)
         {
-            try { running[i].Advance(time); }
-            catch (Exception exception) when (ErrorReporter.TryReport($"a tween of {running[i].Owner}", exception))
+            try { tweens[i].Advance(time); }
+            catch (Exception exception) when (ErrorReporter.TryReport($"a tween of {tweens[i].Owner}", exception))
             {
-                running[i].Kill();
+                tweens[i].Kill();
             }
-            if (running[i].IsRunning) running[runningCount++] = running[i];
+            if (tweens[i].IsRunning) tweens[runningCount++] = tweens[i];
         }
-        running.RemoveRange(runningCount, running.Count - runningCount);
+        tweens.RemoveRange(runningCount, tweens.Count - runningCount);
     }
 }
 
@@ -75,9 +75,9 @@ public sealed class Tween(object owner, float seconds, Action<float> step, Ease 
         if (!IsRunning) return;
         elapsed += time;
         if (elapsed < 0) return;
-        bool done = elapsed >= seconds;
-        if (done) IsRunning = false;
-        step(done ? ease.Apply(1) : ease.Apply(elapsed / seconds));
-        if (done) onEnd?.Invoke();
+        bool isDone = elapsed >= seconds;
+        if (isDone) IsRunning = false;
+        step(isDone ? ease.Apply(1) : ease.Apply(elapsed / seconds));
+        if (isDone) onEnd?.Invoke();
     }
 }

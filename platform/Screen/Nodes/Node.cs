@@ -124,7 +124,7 @@ public class Node
         }
         child.Parent = this;
         children.Insert(index, child);
-        if (Scene != child.Scene) child.Enter(Scene);
+        if (Scene != child.Scene) child.SetScene(Scene);
         return child;
     }
 
@@ -133,7 +133,7 @@ public class Node
     {
         Parent?.children.Remove(this);
         Parent = null;
-        if (Scene != null) Enter(null);
+        if (Scene != null) SetScene(null);
     }
 
     /// <summary>
@@ -171,11 +171,11 @@ public class Node
         }
     }
 
-    internal void Enter(Scene? scene)
+    internal void SetScene(Scene? scene)
     {
         Scene = scene;
         if (components != null && scene != null) foreach (var c in components) scene.AddComponent(c);
-        foreach (var child in children) child.Enter(scene);
+        foreach (var child in children) child.SetScene(scene);
     }
 
     public T Attach<T>(T component) where T : Component
@@ -315,16 +315,16 @@ public class Node
         if (TotalAlpha <= .003f || !painter.IsVisible(Bounds) && ClipsToBounds) return;
         if (FlipWidth == 1)
         {
-            DrawFront(painter);
+            DrawWithChildren(painter);
             return;
         }
         var effect = painter.Effect;
         painter.Effect = effect with { Middle = Bounds.Middle, Scale = new(FlipWidth, 1) };
-        DrawFront(painter);
+        DrawWithChildren(painter);
         painter.Effect = effect;
     }
 
-    void DrawFront(Painter painter)
+    void DrawWithChildren(Painter painter)
     {
         try
         {
@@ -342,7 +342,7 @@ public class Node
     void DrawShine(Painter painter)
     {
         var effect = painter.Effect;
-        painter.Effect = effect with { Light = effect.Shine, IsAdditive = true };
+        painter.Effect = effect with { Brightness = effect.Shine, IsAdditive = true };
         try { Draw(painter); }
         finally { painter.Effect = effect; }
     }

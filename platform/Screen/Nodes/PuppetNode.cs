@@ -13,28 +13,29 @@ public sealed class PuppetNode : Node
     /// <summary>Height of the node in units of the drawing. Some parts of a hero extend beyond it.</summary>
     public const float DesignHeight = 500;
 
-    sealed class Playing(SpriteClipPlayer clipPlayer) : Component
+    sealed class ClipUpdater(SpriteClipPlayer clipPlayer) : Component
     {
         protected override void OnUpdate(float time) => clipPlayer.Update(time);
     }
 
-    public PuppetNode(Puppet puppet, string sequence = "idle")
+    public PuppetNode(Puppet puppet, string clipName = "idle")
     {
-        ClipPlayer = new(puppet, sequence);
-        Attach(new Playing(ClipPlayer));
+        ClipPlayer = new(puppet, clipName);
+        Attach(new ClipUpdater(ClipPlayer));
     }
 
     public SpriteClipPlayer ClipPlayer { get; }
 
     /// <summary>Replaces a hero's still picture from the tables with an animated one.</summary>
-    public static PuppetNode Replace(Widget look, Puppet puppet, string sequence = "idle")
+    public static PuppetNode Replace(Widget widget, Puppet puppet, string clipName = "idle")
     {
-        var figure = new PuppetNode(puppet, sequence)
-            { Ids = look.Ids, Anchor = look.Anchor, Pivot = look.Pivot, Position = look.Position, Size = look.Size,
-                Grow = look.Grow, Alpha = look.Alpha, Zoom = look.Zoom };
-        figure.ClipPlayer.Flip = look.Flip;
-        look.AddBehind(figure);
-        look.Destroy();
+        var figure = new PuppetNode(puppet, clipName)
+            { Ids = widget.Ids, Anchor = widget.Anchor, Pivot = widget.Pivot, Position = widget.Position,
+                Size = widget.Size,
+                Grow = widget.Grow, Alpha = widget.Alpha, Zoom = widget.Zoom };
+        figure.ClipPlayer.Flip = widget.Flip;
+        widget.AddBehind(figure);
+        widget.Destroy();
         return figure;
     }
 

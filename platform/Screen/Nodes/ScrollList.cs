@@ -9,7 +9,7 @@ namespace Velmora.Screen.Nodes;
 /// </summary>
 public sealed class ScrollList : Node
 {
-    sealed class Gliding(ScrollList rows) : Component
+    sealed class ScrollUpdater(ScrollList rows) : Component
     {
         protected override void OnUpdate(float time) => rows.ContinueScrolling(time);
     }
@@ -28,7 +28,7 @@ public sealed class ScrollList : Node
     int? cardsPerLine;
     float cardScale = 1, topMargin;
 
-    public ScrollList() => Attach(new Gliding(this));
+    public ScrollList() => Attach(new ScrollUpdater(this));
 
     public Func<Node> CreateRow = static () => new Node();
     public Action<Node, int> Bind = static (_, _) => { };
@@ -60,24 +60,25 @@ public sealed class ScrollList : Node
     float Length => IsSideways && Children.Count > 0
         ? (Count - 1) * LineDistance + Children[0].Size.X
         : (Count + EntriesPerLine - 1) / EntriesPerLine * LineDistance;
-    float MaxOffset => Math.Max(0, Length - Along(Bounds.Size) / TotalScale);
+    float MaxOffset => Math.Max(0, Length - GetScrollAxis(Bounds.Size) / TotalScale);
 
     /// <summary>
     /// Arranges cards in a tall window: larger cards, fewer in a line, centred in the remaining room. If some cards
     /// would then be invisible, they keep their size.
     /// </summary>
-    void Spread(float height)
+    void ArrangeCards(float height)
     {
-        int max = Columns;
-        while (max > 1 && Columns * Size.Y <= height * (max - 1) && HeightOf(max - 1) <= height) max--;
-        cardsPerLine = max;
-        cardScale = (float)Columns / max;
-        topMargin = Math.Max(0, Math.Min(height - Size.Y, height - HeightOf(max)) / 2);
+        int cardsInLine = Columns;
+        while (cardsInLine > 1 && Columns * Size.Y <= height * (cardsInLine - 1) && HeightOf(cardsInLine - 1) <= height)
+            cardsInLine--;
+        cardsPerLine = cardsInLine;
+        cardScale = (float)Columns / cardsInLine;
+        topMargin = Math.Max(0, Math.Min(height - Size.Y, height - HeightOf(cardsInLine)) / 2);
 
         float HeightOf(int columns) => (Count + columns - 1) / columns * Step.Y * Columns / columns;
     }
 
-    float Along(Vector2 vector) => IsSideways ? vector.X : vector.Y;
+    float GetScrollAxis(Vector2 vector) => IsSideways ? vector.X : vector.Y;
 
     /// <summary>Fills all visible rows again.</summary>
     public void Refresh() => isStale = true;
@@ -151,7 +152,7 @@ public sealed class ScrollList : Node
 
     protected override void LayOutChildren(Vector2 size)
     {
-        if (AreCards) Spread(size.Y);
+        if (AreCards) ArrangeCards(size.Y);
         else
         {
             cardsPerLine = null;
@@ -161,8 +162,8 @@ public sealed class ScrollList : Node
         offset = Math.Clamp(offset, 0, MaxOffset);
         TakesTouches = MaxOffset > 0;             // if the list can't scroll, nodes behind it get the touches
         ReleaseEntries();
-        int first = (int)(offset / LineDistance) * EntriesPerLine;
-        int rowCount = Math.Min(Count, ((int)(Along(size) / LineDistance) + 2) * EntriesPerLine);
+        int firstEntry = (int)(offset / LineDistance) * EntriesPerLine;
+        int rowCount = Math.Min(Count, ((int)(GetScrollAxis(size) / LineDistance) + 2) * EntriesPerLine);
         while (Children.Count < rowCount)
         {
             Add(BuildRow());
@@ -170,28 +171,29 @@ public sealed class ScrollList : Node
         }
         for (int i = 0, n = Children.Count; i < n; i++)
         {
-            int row = first + (i - first % n + n) % n;
+            int entry = firstEntry + (i - firstEntry % n + n) % n;
             var child = Children[i];
-            bool hasEntry = row < Count;
+            bool hasEntry = entry < Count;
             child.Visible = hasEntry;
             if (!hasEntry)
             {
                 rowEntries[i] = -1;
                 continue;
             }
-            if (rowEntries[i] != row || isStale)
+            if (rowEntries[i] != entry || isStale)
             {
                 if (busyEntries.Count > 0)
                     foreach (var (widget, _) in taps)
-                        GetTapTarget(child, widget).Busy = busyEntries.Contains((row, widget));
-                rowEntries[i] = row;
-                try { Bind(child, row); }
-                catch (Exception exception) when (ErrorReporter.TryReport($"row {row} of {Description}", exception)) { }
+                        GetTapTarget(child, widget).Busy = busyEntries.Contains((entry, widget));
+                rowEntries[i] = entry;
+                try { Bind(child, entry); }
+                catch (Exception exception) when (ErrorReporter.TryReport($"row {entry} of {Description}",
+                    exception)) { }
             }
             child.Position = IsSideways
-                ? new(row * LineDistance - offset, 0)
-                : new(row % EntriesPerLine * Step.X * cardScale,
-                    topMargin + row / EntriesPerLine * LineDistance - offset);
+                ? new(entry * LineDistance - offset, 0)
+                : new(entry % EntriesPerLine * Step.X * cardScale,
+                    topMargin + entry / EntriesPerLine * LineDistance - offset);
             if (AreCards) child.Zoom = cardScale;
             child.Anchor = child.Pivot = Vector2.Zero;
             LayOutChild(child, size, size);
@@ -230,11 +232,11 @@ public sealed class ScrollList : Node
         wheelDistance = Math.Clamp(offset + wheelDistance - steps * WheelStep / TotalScale, 0, MaxOffset) - offset;
 
     protected internal override bool TakesOver(in Touch touch) =>
-        MaxOffset > 0 && Math.Abs(Along(touch.Position - touch.Start)) > DragStart * TotalScale;
+        MaxOffset > 0 && Math.Abs(GetScrollAxis(touch.Position - touch.Start)) > DragStart * TotalScale;
 
     protected internal override void OnTouch(in Touch touch)
     {
-        float position = Along(touch.Position) / TotalScale;
+        float position = GetScrollAxis(touch.Position) / TotalScale;
         if (touch.Phase == TouchPhase.Down)
         {
             finger = touch.Id;

@@ -14,8 +14,8 @@ public sealed class Stage
     const float DoubleClickTime = .4f, ClickDistance = 30;
 
     readonly Dictionary<int, (Node Node, Vector2 Start)> touchedNodes = [];
-    readonly List<int> ids = [];
-    Widget? hovered;
+    readonly List<int> releasedPointers = [];
+    Widget? hoveredWidget;
     bool hasMouse;
 
     // The last click: all nodes at its position, the position, and the seconds since the click.
@@ -58,31 +58,31 @@ public sealed class Stage
     {
         Root.UpdateLayout(Vector2.Zero, Root.Size, 1, 1, 1);
         var widget = hasMouse && touchedNodes.Count == 0 ? Root.HitTest(Mouse) as Widget : null;
-        if (widget == hovered) return;
-        if (hovered != null) hovered.IsHovered = false;
-        hovered = widget;
+        if (widget == hoveredWidget) return;
+        if (hoveredWidget != null) hoveredWidget.IsHovered = false;
+        hoveredWidget = widget;
         if (widget != null) widget.IsHovered = true;
     }
 
-    public void SetFocus(IFocus? next)
+    public void SetFocus(IFocus? newFocus)
     {
-        if (Focus == next) return;
-        var old = Focus;
-        Focus = next;
-        if (old != null) ErrorReporter.RunGuarded(old.Node.Description, () => old.FocusChanged(false));
-        next?.FocusChanged(true);
+        if (Focus == newFocus) return;
+        var oldFocus = Focus;
+        Focus = newFocus;
+        if (oldFocus != null) ErrorReporter.RunGuarded(oldFocus.Node.Description, () => oldFocus.FocusChanged(false));
+        newFocus?.FocusChanged(true);
     }
 
     /// <summary>Handles an event of the mouse or of a finger.</summary>
     /// <param name="id">0 for the mouse, from 1 for fingers</param>
     /// <param name="point">position in pixels of the window</param>
-    public void Pointer(int id, TouchPhase phase, Vector2 point)
+    public void HandlePointer(int id, TouchPhase phase, Vector2 point)
     {
         point /= PixelsPerUnit;
         if (id == 0) Mouse = point;
         if (phase == TouchPhase.Down)
         {
-            if (touchedNodes.ContainsKey(id)) Pointer(id, TouchPhase.Cancel, point * PixelsPerUnit);
+            if (touchedNodes.ContainsKey(id)) HandlePointer(id, TouchPhase.Cancel, point * PixelsPerUnit);
             var hit = Root.HitTest(point);
             // The second half of a double click must not hit a node that has just appeared. It may be a "Buy" button.
             bool isDoubleClick = clickAge < DoubleClickTime && Vector2.Distance(point, clickPosition) < ClickDistance;
@@ -130,7 +130,7 @@ public sealed class Stage
         Send(target.Node, touch);
     }
 
-    internal void Click(Widget button) => Clicked?.Invoke(button);
+    internal void RaiseClicked(Widget button) => Clicked?.Invoke(button);
 
     void CollectUnderClick(Node node)
     {
@@ -157,7 +157,7 @@ public sealed class Stage
     }
 
     /// <summary>Scrolls the list under the mouse.</summary>
-    public void Wheel(float steps)
+    public void HandleWheel(float steps)
     {
         for (var n = Root.HitTest(Mouse); n != null; n = n.Parent) if (n is ScrollList list)
         {
@@ -169,9 +169,10 @@ public sealed class Stage
     /// <summary>Releases all fingers, because the window has lost the focus.</summary>
     public void ReleaseAll()
     {
-        ids.AddRange(touchedNodes.Keys);
-        foreach (int id in ids) Pointer(id, TouchPhase.Cancel, touchedNodes[id].Start * PixelsPerUnit);
-        ids.Clear();
+        releasedPointers.AddRange(touchedNodes.Keys);
+        foreach (int id in releasedPointers)
+            HandlePointer(id, TouchPhase.Cancel, touchedNodes[id].Start * PixelsPerUnit);
+        releasedPointers.Clear();
     }
 
     /// <summary>
@@ -187,8 +188,8 @@ public sealed class Stage
         if (!node.IsShown) throw new InvalidOperationException($"\"{node.Name}\" is hidden");
         for (var n = hit; n != node; n = n.Parent)
             if (n == null) throw new InvalidOperationException($"\"{node.Name}\" is covered by \"{hit?.Name}\"");
-        Pointer(0, TouchPhase.Down, point * PixelsPerUnit);
-        Pointer(0, TouchPhase.Up, point * PixelsPerUnit);
+        HandlePointer(0, TouchPhase.Down, point * PixelsPerUnit);
+        HandlePointer(0, TouchPhase.Up, point * PixelsPerUnit);
         ForgetOldClicks(DoubleClickTime);         // otherwise the next tap would count as a double click
     }
 }

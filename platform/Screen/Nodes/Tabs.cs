@@ -9,16 +9,16 @@ namespace Velmora.Screen.Nodes;
 public sealed class Tabs
 {
     readonly IReadOnlyList<Widget> buttons;
-    readonly (string Look, TextStyle Style) onLook, offLook;
+    readonly (string Look, TextStyle Style) selectedLook, unselectedLook;
 
-    /// <param name="first">the button that the table shows as selected</param>
-    public Tabs(IReadOnlyList<Widget> buttons, int first = 0)
+    /// <param name="selectedIndex">the button that the table shows as selected</param>
+    public Tabs(IReadOnlyList<Widget> buttons, int selectedIndex = 0)
     {
         this.buttons = buttons;
-        SelectedIndex = first;
-        var other = buttons[first == 0 && buttons.Count > 1 ? 1 : 0];
-        onLook = (buttons[first].Look, buttons[first].Style);
-        offLook = (other.Look, other.Style);
+        SelectedIndex = selectedIndex;
+        var unselectedButton = buttons[selectedIndex == 0 && buttons.Count > 1 ? 1 : 0];
+        selectedLook = (buttons[selectedIndex].Look, buttons[selectedIndex].Style);
+        unselectedLook = (unselectedButton.Look, unselectedButton.Style);
         for (int i = 0; i < buttons.Count; i++)
         {
             int index = i;
@@ -32,7 +32,8 @@ public sealed class Tabs
     /// <param name="silent">shows the choice without raising <see cref="Changed"/></param>
     public void Select(int index, bool silent = false)
     {
-        for (int i = 0; i < buttons.Count; i++) (buttons[i].Look, buttons[i].Style) = i == index ? onLook : offLook;
+        for (int i = 0; i < buttons.Count; i++)
+            (buttons[i].Look, buttons[i].Style) = i == index ? selectedLook : unselectedLook;
         if (index == SelectedIndex) return;
         SelectedIndex = index;
         if (!silent) Changed?.Invoke(index);

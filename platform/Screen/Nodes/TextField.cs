@@ -17,7 +17,7 @@ public sealed class TextField : IFocus
     readonly TextStyle style, hintStyle;
     readonly string hint;
     readonly float left, right;
-    int cursor, first;
+    int cursor, firstVisibleIndex;
 
     bool isAllSelected;     // the next character that the player types replaces the whole text
     bool isTyped;           // the text comes from the player
@@ -47,7 +47,7 @@ public sealed class TextField : IFocus
             Size = new(3, style.Size * 1.1f),
             Visible = false
         });
-        Show();
+        UpdateWidgets();
     }
 
     public Node Node => widget;
@@ -77,7 +77,7 @@ public sealed class TextField : IFocus
         cursor = 0;
         isTyped &= caret.Visible;
         Insert(text);
-        Show();
+        UpdateWidgets();
     }
 
     public void OnTextTyped(string text)
@@ -86,7 +86,7 @@ public sealed class TextField : IFocus
         isAllSelected = false;
         isTyped = true;
         Insert(text);
-        Show();
+        UpdateWidgets();
         Changed?.Invoke(Text);
     }
 
@@ -104,30 +104,30 @@ public sealed class TextField : IFocus
 
     public void KeyDown(Key key)
     {
-        int before = cursor > 1 && char.IsLowSurrogate(Text[cursor - 1]) ? 2 : Math.Min(cursor, 1);
-        int after = cursor + 1 < Text.Length && char.IsHighSurrogate(Text[cursor])
+        int previousLength = cursor > 1 && char.IsLowSurrogate(Text[cursor - 1]) ? 2 : Math.Min(cursor, 1);
+        int nextLength = cursor + 1 < Text.Length && char.IsHighSurrogate(Text[cursor])
             ? 2
             : Math.Min(Text.Length - cursor, 1);
-        bool wasChosen = isAllSelected;
+        bool wasAllSelected = isAllSelected;
         isAllSelected = false;
         switch (key)
         {
-            case Key.Back or Key.Delete when wasChosen: Set(""); Changed?.Invoke(Text); break;
-            case Key.Left: cursor -= before; break;
-            case Key.Right: cursor += after; break;
+            case Key.Back or Key.Delete when wasAllSelected: Set(""); Changed?.Invoke(Text); break;
+            case Key.Left: cursor -= previousLength; break;
+            case Key.Right: cursor += nextLength; break;
             case Key.Home: cursor = 0; break;
             case Key.End: cursor = Text.Length; break;
-            case Key.Back when before > 0:
-                cursor -= before;
-                Text = Text.Remove(cursor, before);
+            case Key.Back when previousLength > 0:
+                cursor -= previousLength;
+                Text = Text.Remove(cursor, previousLength);
                 Changed?.Invoke(Text);
                 break;
-            case Key.Delete when after > 0: Text = Text.Remove(cursor, after); Changed?.Invoke(Text); break;
-            case Key.Enter: Leave(); Submitted?.Invoke(Text); return;
-            case Key.Escape: Leave(); Cancelled?.Invoke(); return;
-            default: isAllSelected = wasChosen; return;              // keys such as Shift keep the selection
+            case Key.Delete when nextLength > 0: Text = Text.Remove(cursor, nextLength); Changed?.Invoke(Text); break;
+            case Key.Enter: ReleaseFocus(); Submitted?.Invoke(Text); return;
+            case Key.Escape: ReleaseFocus(); Cancelled?.Invoke(); return;
+            default: isAllSelected = wasAllSelected; return;              // keys such as Shift keep the selection
         }
-        Show();
+        UpdateWidgets();
     }
 
     public void FocusChanged(bool hasFocus)
@@ -136,30 +136,33 @@ public sealed class TextField : IFocus
         isAllSelected = hasFocus && !isTyped;
         if (hasFocus) cursor = Text.Length;
         else Ended?.Invoke(Text);
-        Show();
+        UpdateWidgets();
     }
 
-    void Leave() => widget.Scene?.App.Stage.SetFocus(null);
+    void ReleaseFocus() => widget.Scene?.App.Stage.SetFocus(null);
 
     // Shows the text. If it is too long for the widget, only the part around the caret is visible.
-    void Show()
+    void UpdateWidgets()
     {
         float maxWidth = widget.Size.X - left - right;
-        first = Math.Min(first, cursor);
-        while (first < cursor && Width(first, cursor) > maxWidth) first += char.IsHighSurrogate(Text[first]) ? 2 : 1;
+        firstVisibleIndex = Math.Min(firstVisibleIndex, cursor);
+        while (firstVisibleIndex < cursor && MeasureWidth(firstVisibleIndex, cursor) > maxWidth)
+            firstVisibleIndex += char.IsHighSurrogate(Text[firstVisibleIndex]) ? 2 : 1;
         int end = Text.Length;
-        while (end > cursor && Width(first, end) > maxWidth) end -= char.IsLowSurrogate(Text[end - 1]) ? 2 : 1;
-        bool empty = Text.Length == 0 && !caret.Visible;
-        (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (RichText.Escape(Text[first..end]), style);
+        while (end > cursor && MeasureWidth(firstVisibleIndex, end) > maxWidth)
+            end -= char.IsLowSurrogate(Text[end - 1]) ? 2 : 1;
+        bool isEmpty = Text.Length == 0 && !caret.Visible;
+        (widget.Text, widget.Style) = isEmpty ? (hint, hintStyle)
+            : (RichText.Escape(Text[firstVisibleIndex..end]), style);
         selection.Visible = isAllSelected && Text.Length > 0;
-        float width = Width(first, end);
+        float width = MeasureWidth(firstVisibleIndex, end);
         float start = widget.Align == 'c' ? widget.Size.X / 2 - width / 2 : left;
         selection.Position = new(start, 0);
         selection.Size = new(width, style.Size * 1.2f);
-        caret.Position = new(start + Measure(first, cursor).End, 0);
+        caret.Position = new(start + Measure(firstVisibleIndex, cursor).CaretPosition, 0);
     }
 
-    float Width(int start, int end) => Measure(start, end).Size.X;
+    float MeasureWidth(int start, int end) => Measure(start, end).Size.X;
 
     TextBlock Measure(int start, int end)
     {

@@ -4,14 +4,15 @@ namespace Velmora.Screen.Nodes;
 public sealed class Toggle
 {
     readonly Widget indicator;
-    readonly string on, off;
+    readonly string onLook, offLook;
 
-    public Toggle(Widget touch, Widget indicator, bool isOn = false, string on = "toggle_on", string off = "toggle_off")
+    public Toggle(Widget tapTarget, Widget indicator, bool isOn = false, string onLook = "toggle_on",
+        string offLook = "toggle_off")
     {
         this.indicator = indicator;
-        this.on = on;
-        this.off = off;
-        touch.Clicked += () => Set(!IsOn);
+        this.onLook = onLook;
+        this.offLook = offLook;
+        tapTarget.Clicked += () => Set(!IsOn);
         Set(isOn, silent: true);
     }
 
@@ -21,7 +22,7 @@ public sealed class Toggle
     /// <param name="silent">shows the value without raising <see cref="Changed"/></param>
     public void Set(bool value, bool silent = false)
     {
-        indicator.Look = value ? on : off;
+        indicator.Look = value ? onLook : offLook;
         if (value == IsOn) return;
         IsOn = value;
         if (!silent) Changed?.Invoke(value);

@@ -19,7 +19,7 @@ public class Widget : Node
     /// <summary>Brightness under a finger; scale and added brightness under the mouse.</summary>
     const float PressedBrightness = .88f, HoverScale = 1.03f, HoverShine = .1f;
 
-    readonly TextBlock block = new();
+    readonly TextBlock textBlock = new();
     Look look = Looks.Look.None;
     Picture? picture;
     ArtworkPart? piece;
@@ -115,7 +115,7 @@ public class Widget : Node
         if (clicked == null) return;
         var stage = Scene?.App.Stage;                        // the handler may remove the widget from its scene
         clicked();
-        if (!IsQuiet) stage?.Click(this);
+        if (!IsQuiet) stage?.RaiseClicked(this);
     }
 
     /// <summary>Whether a tap on the widget does something.</summary>
@@ -135,17 +135,17 @@ public class Widget : Node
             base.DrawAll(painter);
             return;
         }
-        var before = painter.Effect;
+        var previousEffect = painter.Effect;
         if (IsPressed)
         {
-            float brightness = painter.LookCache.FindPart(look.Pressed) == null ? PressedBrightness : 1;
+            float brightness = painter.LookCache.FindPart(look.PressedLook) == null ? PressedBrightness : 1;
             painter.Effect = new(Bounds.Middle, new(PressedScale), brightness);
         }
         else painter.Effect = new(Bounds.Middle, new(HoverScale), Shine: HoverShine);
         painter.PushLooseClip(Bounds);
         base.DrawAll(painter);
         painter.PopClip();
-        painter.Effect = before;
+        painter.Effect = previousEffect;
     }
 
     protected override void Draw(Painter painter)
@@ -156,24 +156,25 @@ public class Widget : Node
     protected override void DrawText(Painter painter)
     {
         if (Text.Length == 0) return;
-        float motion = TotalScale / TotalZoom;
-        var room = GetTextArea(LocalSize);
-        block.Set(Text, Style, room.Size, isLabel: look.HasLabel, isBalanced: Align == 'c');
-        var bounds = new Box(Bounds.Position + room.Position * TotalScale, room.Size * TotalScale);
-        block.Draw(painter, painter.Glyphs, bounds, Align, IsTextAtTop, TotalZoom, motion, TotalAlpha, Color.White);
+        float animatedScale = TotalScale / TotalZoom;
+        var textArea = GetTextArea(LocalSize);
+        textBlock.Set(Text, Style, textArea.Size, isLabel: look.HasLabel, isBalanced: Align == 'c');
+        var bounds = new Box(Bounds.Position + textArea.Position * TotalScale, textArea.Size * TotalScale);
+        textBlock.Draw(painter, painter.Glyphs, bounds, Align, IsTextAtTop, TotalZoom, animatedScale, TotalAlpha,
+            Color.White);
     }
 
     /// <summary>Lays out the text and returns whether it fits.</summary>
     public bool FitsText()
     {
-        block.Set(Text, Style, GetTextArea(LocalSize).Size, isLabel: look.HasLabel, isBalanced: Align == 'c');
-        return block.Fits;
+        textBlock.Set(Text, Style, GetTextArea(LocalSize).Size, isLabel: look.HasLabel, isBalanced: Align == 'c');
+        return textBlock.Fits;
     }
 
     /// <summary>
     /// The smallest font size in the text, in canvas units. Only valid after the text has been drawn or measured.
     /// </summary>
-    internal float MinFontSize => block.MinFontSize * TotalZoom;
+    internal float MinFontSize => textBlock.MinFontSize * TotalZoom;
 
     /// <summary>The area of the text in the window. Only valid after the text has been drawn or measured.</summary>
     public Box TextBounds
@@ -181,7 +182,7 @@ public class Widget : Node
         get
         {
             var room = GetTextArea(LocalSize);
-            Vector2 size = block.Size * TotalScale, free = room.Size * TotalScale - size;
+            Vector2 size = textBlock.Size * TotalScale, free = room.Size * TotalScale - size;
             float x = Align switch { 'l' => 0, 'r' => free.X, _ => free.X / 2 };
             float y = IsTextAtTop ? 0 : free.Y / 2;
             return new(Bounds.X + room.X * TotalScale + x, Bounds.Y + room.Y * TotalScale + y, size.X, size.Y);
@@ -190,31 +191,32 @@ public class Widget : Node
 
     /// <summary>Returns the target of the link at a point of the window, or null.</summary>
     public string? FindLink(Vector2 point) =>
-        block.FindLink((point - Bounds.Position) / TotalScale - GetTextArea(LocalSize).Position, Align, IsTextAtTop);
+        textBlock.FindLink((point - Bounds.Position) / TotalScale - GetTextArea(LocalSize).Position, Align,
+            IsTextAtTop);
 
     /// <summary>Returns the size that the widget needs for its text, up to the given one.</summary>
     public Vector2 GetSizeForText(Vector2 maxSize)
     {
-        var room = GetTextArea(maxSize).Size;
-        block.Set(Text, Style, room);
-        return block.Size + maxSize - room;
+        var textArea = GetTextArea(maxSize).Size;
+        textBlock.Set(Text, Style, textArea);
+        return textBlock.Size + maxSize - textArea;
     }
 
     Box GetTextArea(Vector2 size)
     {
         if (Padding is { } p) return new Box(0, 0, size.X, size.Y).Shrink(p.X, p.Y, p.Z, p.W);
-        float lift = Down && look.Pressed != "" ? 3 : look.TextLift;
+        float lift = IsHeldDown && look.PressedLook != "" ? 3 : look.TextLift;
         return new(look.TextMargin, -lift, size.X - look.TextMargin * 2, size.Y);
     }
 
-    bool Down => IsPressed && IsActive;
+    bool IsHeldDown => IsPressed && IsActive;
 
     // Returns the look for the current state. Buttons can have separate looks for being pressed or disabled.
     Look GetShownLook(Painter painter)
     {
         string stateLook = "";
-        if (!Enabled || Busy) stateLook = look.Disabled;
-        else if (Down) stateLook = look.Pressed;
+        if (!Enabled || Busy) stateLook = look.DisabledLook;
+        else if (IsHeldDown) stateLook = look.PressedLook;
         return stateLook != "" && painter.LookCache.FindPart(stateLook) != null ? Looks.Look.Of(stateLook) : look;
     }
 
@@ -264,29 +266,29 @@ public class Widget : Node
     }
 
     /// <summary>If the look or the size has changed, finds the picture of the look in the new size.</summary>
-    internal void Find(Painter painter, Look shown)
+    internal void UpdatePicture(Painter painter, Look shownLook)
     {
         float pixels = painter.PixelsPerUnit * TotalZoom;
         var size = LocalSize * pixels;
         int width = (int)MathF.Round(size.X), height = (int)MathF.Round(size.Y);
         bool isSinglePicture = Fill != 1 || DrawsSector || Rotation != 0 || Flip || Mask != null;
-        var key = (shown, width, height, painter.LookCache.Version, Detail, isSinglePicture);
+        var key = (shownLook, width, height, painter.LookCache.Version, Detail, isSinglePicture);
         if (key == pictureKey) return;
         pictureKey = key;
         piece = null;
         picture = null;
         if (width < 1 || height < 1) return;
-        if (shown.Kind == LookKind.Piece && !isSinglePicture && width * height >= 4096
-            && painter.LookCache.FindPart(shown.Value) is { Slice: not null } ninePatch)
+        if (shownLook.Kind == LookKind.Piece && !isSinglePicture && width * height >= 4096
+            && painter.LookCache.FindPart(shownLook.Value) is { Slice: not null } ninePatch)
             piece = ninePatch;
         picture = piece != null
             ? painter.LookCache.GetUnscaled(piece, pixels)
-            : painter.LookCache.Get(shown, width, height, pixels, Detail);
+            : painter.LookCache.Get(shownLook, width, height, pixels, Detail);
     }
 
-    void DrawPicture(Painter painter, Look shown, Color tint)
+    void DrawPicture(Painter painter, Look shownLook, Color tint)
     {
-        Find(painter, shown);
+        UpdatePicture(painter, shownLook);
         if (picture == null) return;
         float pixels = painter.PixelsPerUnit * TotalZoom;
         if (piece != null)
@@ -298,7 +300,7 @@ public class Widget : Node
         float left = Flip ? 1 - drawnArea.Right : drawnArea.X;
         var area = new Box(Bounds.X + Bounds.Width * left, Bounds.Y + Bounds.Height * drawnArea.Y,
             Bounds.Width * drawnArea.Width, Bounds.Height * drawnArea.Height);
-        if (Mask != null) painter.Cells(picture, area, Mask, TotalScale, tint);
+        if (Mask != null) painter.DrawCells(picture, area, Mask, TotalScale, tint);
         else if (Rotation != 0)
         {
             var transform = Matrix3x2.CreateTranslation(-.5f, -.5f)

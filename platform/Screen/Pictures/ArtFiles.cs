@@ -37,7 +37,7 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
     public Photos Photos { get; } = new();
 
     /// <summary>Reads a file of the art folder as one picture. The name has no extension.</summary>
-    public Artwork ReadWhole(string name) => artworks.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
+    public Artwork ReadPicture(string name) => artworks.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
 
     /// <summary>
     /// Reads a file with each top-level group as a separate part.
@@ -55,7 +55,7 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
         {
             var text = ApplySkinColours(name, File.ReadAllText(GetPath(name, ".svg")));
             bool hasParts = text.Contains("data-pivot") || text.Contains("data-rect");
-            if (!store.Has(ArtStore.Key(text, !hasParts))) Read(name, !hasParts, false);
+            if (!store.Has(ArtStore.GetKey(text, !hasParts))) Read(name, !hasParts, false);
             if (hasParts && opponentColours.Keys.Any(text.Contains)) Read(name, false, true);
         });
     }
@@ -89,21 +89,21 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
     {
         var text = File.ReadAllText(GetPath(name, ".svg"));
         if (forOpponents)
-            text = Colours().Replace(text, static m => opponentColours.GetValueOrDefault(m.Value, m.Value));
+            text = ColourPattern().Replace(text, static m => opponentColours.GetValueOrDefault(m.Value, m.Value));
         text = ApplySkinColours(name, text);
-        var key = ArtStore.Key(text, isOnePicture);
+        var key = ArtStore.GetKey(text, isOnePicture);
         if (store.Load(key) is { } storedArtwork) return storedArtwork;
-        var artwork = isOnePicture ? ReadWhole(text, name) : ReadParts(text, name);
+        var artwork = isOnePicture ? ReadPicture(text, name) : ReadParts(text, name);
         store.Save(key, artwork);
         return artwork;
     }
 
     string ApplySkinColours(string name, string text) =>
         skins.ColoursOf(name) is { } colours
-            ? Colours().Replace(text, m => colours.GetValueOrDefault(m.Value, m.Value))
+            ? ColourPattern().Replace(text, m => colours.GetValueOrDefault(m.Value, m.Value))
             : text;
 
-    static Artwork ReadWhole(string text, string name)
+    static Artwork ReadPicture(string text, string name)
     {
         var picture = Parse(text, name);
         var box = picture.CullRect;
@@ -134,12 +134,12 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
             {
                 Id = (string)g.Attribute("id")!,
                 Picture = picture,
-                Hidden = hidden,
+                IsHidden = hidden,
                 Bounds = rect == null ? GetCoveredArea(picture) : default,
                 Rect = rect == null ? null : new(rect[0], rect[1], rect[2], rect[3]),
                 Slice = slice == null ? null : new(slice[0], slice[1], slice[2], slice[3]),
                 Pivot = Point(g, "data-pivot"),
-                Flat = (string?)g.Attribute("data-plane") == "ground"
+                IsFlat = (string?)g.Attribute("data-plane") == "ground"
             };
         });
         return new()
@@ -184,9 +184,9 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
         for (int y = 0; y < height; y++)
         {
             var row = pixels.AsSpan(y * width, width);
-            int first = row.IndexOfAnyExcept(0u);
-            if (first < 0) continue;
-            (left, right) = (Math.Min(left, first), Math.Max(right, row.LastIndexOfAnyExcept(0u) + 1));
+            int firstPixel = row.IndexOfAnyExcept(0u);
+            if (firstPixel < 0) continue;
+            (left, right) = (Math.Min(left, firstPixel), Math.Max(right, row.LastIndexOfAnyExcept(0u) + 1));
             (top, bottom) = (Math.Min(top, y), y + 1);
         }
         return right == 0 ? default : new(left * 2 - 2, top * 2 - 2, (right - left) * 2 + 4, (bottom - top) * 2 + 4);
@@ -197,5 +197,5 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
         ((string?)e.Attribute(name))?.Split(' ', StringSplitOptions.RemoveEmptyEntries).Select(Number).ToArray();
     static Vector2? Point(XElement e, string name) => Numbers(e, name) is [var x, var y] ? new(x, y) : null;
 
-    [GeneratedRegex("#[0-9A-F]{6}")] private static partial Regex Colours();
+    [GeneratedRegex("#[0-9A-F]{6}")] private static partial Regex ColourPattern();
 }

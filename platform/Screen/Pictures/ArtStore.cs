@@ -19,7 +19,7 @@ sealed class ArtStore(string? folder)
             Environment.SpecialFolder.LocalApplicationData, Environment.SpecialFolderOption.DoNotVerify),
         "velmora", "drawings");
 
-    public static string Key(string text, bool isOnePicture)
+    public static string GetKey(string text, bool isOnePicture)
     {
         var hash = SHA256.HashData(Encoding.UTF8.GetBytes(text));
         return Convert.ToHexStringLower(hash.AsSpan(0, 12)) + (isOnePicture ? "w" : "a") + Version;
@@ -38,19 +38,19 @@ sealed class ArtStore(string? folder)
         try
         {
             using var r = new BinaryReader(new MemoryStream(File.ReadAllBytes(file)));
-            Vector2 Point() => new(r.ReadSingle(), r.ReadSingle());
-            var size = Point();
-            Vector2? ground = r.ReadBoolean() ? Point() : null;
+            Vector2 ReadPoint() => new(r.ReadSingle(), r.ReadSingle());
+            var size = ReadPoint();
+            Vector2? ground = r.ReadBoolean() ? ReadPoint() : null;
             var notes = r.ReadString();
             var parts = new ArtworkPart[r.ReadInt32()];
             for (int i = 0; i < parts.Length; i++)
             {
                 var id = r.ReadString();
                 int flags = r.ReadByte();
-                var bounds = new Box(Point(), Point());
-                Box? rect = (flags & 4) != 0 ? new(Point(), Point()) : null;
-                Vector4? slice = (flags & 8) != 0 ? new(Point(), r.ReadSingle(), r.ReadSingle()) : null;
-                Vector2? pivot = (flags & 16) != 0 ? Point() : null;
+                var bounds = new Box(ReadPoint(), ReadPoint());
+                Box? rect = (flags & 4) != 0 ? new(ReadPoint(), ReadPoint()) : null;
+                Vector4? slice = (flags & 8) != 0 ? new(ReadPoint(), r.ReadSingle(), r.ReadSingle()) : null;
+                Vector2? pivot = (flags & 16) != 0 ? ReadPoint() : null;
                 using var data = SKData.CreateCopy(r.ReadBytes(r.ReadInt32()));
                 if (SKPicture.Deserialize(data) is not { } picture) return null;
                 parts[i] = new()
@@ -58,8 +58,8 @@ sealed class ArtStore(string? folder)
                     Id = id,
                     Picture = picture,
                     Bounds = bounds,
-                    Hidden = (flags & 1) != 0,
-                    Flat = (flags & 2) != 0,
+                    IsHidden = (flags & 1) != 0,
+                    IsFlat = (flags & 2) != 0,
                     Rect = rect,
                     Slice = slice,
                     Pivot = pivot
@@ -75,34 +75,34 @@ sealed class ArtStore(string? folder)
         var bytes = new MemoryStream();
         using (var w = new BinaryWriter(bytes, Encoding.UTF8, true))
         {
-            void Point(Vector2 p) { w.Write(p.X); w.Write(p.Y); }
-            Point(artwork.Size);
+            void WritePoint(Vector2 p) { w.Write(p.X); w.Write(p.Y); }
+            WritePoint(artwork.Size);
             w.Write(artwork.Ground != null);
-            if (artwork.Ground is { } ground) Point(ground);
+            if (artwork.Ground is { } ground) WritePoint(ground);
             w.Write(artwork.Notes);
             w.Write(artwork.Parts.Length);
             foreach (var p in artwork.Parts)
             {
                 w.Write(p.Id);
-                int flags = (p.Hidden ? 1 : 0)
-                    | (p.Flat ? 2 : 0)
+                int flags = (p.IsHidden ? 1 : 0)
+                    | (p.IsFlat ? 2 : 0)
                     | (p.Rect != null ? 4 : 0)
                     | (p.Slice != null ? 8 : 0)
                     | (p.Pivot != null ? 16 : 0);
                 w.Write((byte)flags);
-                Point(p.Bounds.Position);
-                Point(p.Bounds.Size);
+                WritePoint(p.Bounds.Position);
+                WritePoint(p.Bounds.Size);
                 if (p.Rect is { } r)
                 {
-                    Point(r.Position);
-                    Point(r.Size);
+                    WritePoint(r.Position);
+                    WritePoint(r.Size);
                 }
                 if (p.Slice is { } s)
                 {
-                    Point(new(s.X, s.Y));
-                    Point(new(s.Z, s.W));
+                    WritePoint(new(s.X, s.Y));
+                    WritePoint(new(s.Z, s.W));
                 }
-                if (p.Pivot is { } at) Point(at);
+                if (p.Pivot is { } pivot) WritePoint(pivot);
                 using var data = p.Picture.Serialize();
                 w.Write((int)data.Size);
                 w.Write(data.AsSpan());

@@ -21,10 +21,10 @@ public sealed class ArtworkPart
     public Vector2? Pivot { get; init; }
 
     /// <summary>Whether the part is hidden until a clip shows it.</summary>
-    public bool Hidden { get; init; }
+    public bool IsHidden { get; init; }
 
     /// <summary>Whether the part lies flat on the ground.</summary>
-    public bool Flat { get; init; }
+    public bool IsFlat { get; init; }
 
     /// <summary>Whether the part is drawn over the units instead of below them.</summary>
     public bool IsAbove => Id is "motes" or "front" || Id.EndsWith("_front");
@@ -43,7 +43,7 @@ public sealed class Artwork
     public required ArtworkPart[] Parts { get; init; }
 
     /// <summary>
-    /// The drawing as one picture. Only for files that were read by <see cref="ArtFiles.ReadWhole(string)"/>.
+    /// The drawing as one picture. Only for files that were read by <see cref="ArtFiles.ReadPicture(string)"/>.
     /// </summary>
     public SKPicture Picture => Parts[0].Picture;
 }

@@ -47,46 +47,46 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// Draws a picture of this size in pixels and keeps it. Each picture has an empty border. Otherwise the
     /// neighbouring pictures on the page would be visible at its edge.
     /// </summary>
-    /// <param name="reach">see <see cref="Picture.DrawnArea"/></param>
-    /// <param name="isApart">whether the picture gets a texture of its own</param>
-    public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? reach = null, bool isApart = false)
+    /// <param name="drawnArea">see <see cref="Picture.DrawnArea"/></param>
+    /// <param name="hasOwnTexture">whether the picture gets a texture of its own</param>
+    public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? drawnArea = null, bool hasOwnTexture = false)
     {
         width = Math.Max(1, width);
         height = Math.Max(1, height);
-        int wide = width + 2, high = height + 2;
-        var picture = new Picture(this, new(width, height), reach ?? new(0, 0, 1, 1))
+        int fullWidth = width + 2, fullHeight = height + 2;
+        var picture = new Picture(this, new(width, height), drawnArea ?? new(0, 0, 1, 1))
         {
-            IsPaintedInBackground = isApart
+            HasOwnTexture = hasOwnTexture
         };
-        if (!IsPreparing && wide * high <= smallBuffer.Length)
+        if (!IsPreparing && fullWidth * fullHeight <= smallBuffer.Length)
         {
-            Paint(smallBuffer, wide, high, canvas => DrawInsideBorder(canvas, wide, high, draw));
+            Paint(smallBuffer, fullWidth, fullHeight, canvas => DrawInsideBorder(canvas, fullWidth, fullHeight, draw));
             Place(picture);
-            picture.Texture.Fill(picture.Corner.X, picture.Corner.Y, wide, high, smallBuffer);
+            picture.Texture.Fill(picture.Corner.X, picture.Corner.Y, fullWidth, fullHeight, smallBuffer);
             return picture;
         }
         using var recorder = new SKPictureRecorder();
-        DrawInsideBorder(recorder.BeginRecording(new(0, 0, wide, high)), wide, high, draw);
-        picture.PaintJob = new(recorder.EndRecording(), wide, high);
+        DrawInsideBorder(recorder.BeginRecording(new(0, 0, fullWidth, fullHeight)), fullWidth, fullHeight, draw);
+        picture.PaintJob = new(recorder.EndRecording(), fullWidth, fullHeight);
         if (IsPreparing) preparedPictures.Enqueue(picture);
         else PlaceNow(picture);
         return picture;
     }
 
-    static void DrawInsideBorder(SKCanvas canvas, int wide, int high, Action<SKCanvas> draw)
+    static void DrawInsideBorder(SKCanvas canvas, int fullWidth, int fullHeight, Action<SKCanvas> draw)
     {
         canvas.Translate(1, 1);
-        canvas.ClipRect(new(0, 0, wide - 2, high - 2));
+        canvas.ClipRect(new(0, 0, fullWidth - 2, fullHeight - 2));
         draw(canvas);
     }
 
-    internal static unsafe void Paint(Span<uint> pixels, int wide, int high, Action<SKCanvas> draw)
+    internal static unsafe void Paint(Span<uint> pixels, int width, int height, Action<SKCanvas> draw)
     {
-        pixels[..(wide * high)].Clear();
+        pixels[..(width * height)].Clear();
         fixed (uint* p = pixels)
         {
-            var format = new SKImageInfo(wide, high, SKColorType.Bgra8888, SKAlphaType.Premul);
-            using var surface = SKSurface.Create(format, (nint)p, wide * 4);
+            var format = new SKImageInfo(width, height, SKColorType.Bgra8888, SKAlphaType.Premul);
+            using var surface = SKSurface.Create(format, (nint)p, width * 4);
             draw(surface.Canvas);
             surface.Canvas.Flush();
         }
@@ -104,7 +104,7 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
             if (next.PaintJob != null)
             {
                 Place(next);
-                Fill(next);
+                PaintPixels(next);
             }
             preparedPictures.Dequeue();
         }
@@ -133,11 +133,11 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// </summary>
     internal void PaintPending()
     {
-        for (int i = unpaintedPictures.Count - 1; i >= 0; i--) Fill(unpaintedPictures[i]);
+        for (int i = unpaintedPictures.Count - 1; i >= 0; i--) PaintPixels(unpaintedPictures[i]);
         unpaintedPictures.Clear();
     }
 
-    static void Fill(Picture picture)
+    static void PaintPixels(Picture picture)
     {
         var job = picture.PaintJob!;
         var pixels = job.Paint();
@@ -148,30 +148,30 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
 
     void Place(Picture picture)
     {
-        int wide = (int)picture.Size.X + 2, high = (int)picture.Size.Y + 2;
-        bool isApart = picture.IsPaintedInBackground || wide > PageSize / 2 || high > PageSize / 2;
-        var page = FindPage(isApart, wide, high, out var corner);
-        var area = new Vector4(corner.X + 1, corner.Y + 1, corner.X + wide - 1, corner.Y + high - 1);
+        int fullWidth = (int)picture.Size.X + 2, fullHeight = (int)picture.Size.Y + 2;
+        bool hasOwnTexture = picture.HasOwnTexture || fullWidth > PageSize / 2 || fullHeight > PageSize / 2;
+        var page = FindPage(hasOwnTexture, fullWidth, fullHeight, out var corner);
+        var area = new Vector4(corner.X + 1, corner.Y + 1, corner.X + fullWidth - 1, corner.Y + fullHeight - 1);
         picture.MoveToAtlas(page.Texture, area / page.Size, corner);
         quietFrames = 0;
     }
 
     // Only looks at the last pages: pictures that are shown together
     // should be on the same page, because that saves draw calls.
-    AtlasPage FindPage(bool isApart, int wide, int high, out (int X, int Y) corner)
+    AtlasPage FindPage(bool hasOwnTexture, int fullWidth, int fullHeight, out (int X, int Y) corner)
     {
-        if (!isApart)
+        if (!hasOwnTexture)
             foreach (bool isTight in (ReadOnlySpan<bool>)[false, true])
                 for (int i = pages.Count - 1; i >= Math.Max(0, pages.Count - 2); i--)
-                    if (pages[i].Reserve(wide, high, isTight, out corner)) return pages[i];
-        bool hasSpare = emptyPages.TryPeek(out var next) && next.Size.X >= Math.Max(wide, high);
-        isApart |= !hasSpare && Math.Max(wide, high) > SmallPageSize / 2;
+                    if (pages[i].Reserve(fullWidth, fullHeight, isTight, out corner)) return pages[i];
+        bool hasSpare = emptyPages.TryPeek(out var next) && next.Size.X >= Math.Max(fullWidth, fullHeight);
+        hasOwnTexture |= !hasSpare && Math.Max(fullWidth, fullHeight) > SmallPageSize / 2;
         AtlasPage page;
-        if (isApart) page = new(device, wide, high);
+        if (hasOwnTexture) page = new(device, fullWidth, fullHeight);
         else if (hasSpare) page = emptyPages.Pop();
         else page = new(device, SmallPageSize, SmallPageSize);
-        (isApart ? separatePages : pages).Add(page);
-        page.Reserve(wide, high, false, out corner);
+        (hasOwnTexture ? separatePages : pages).Add(page);
+        page.Reserve(fullWidth, fullHeight, false, out corner);
         return page;
     }
 

@@ -28,7 +28,7 @@ public sealed class Photos
         return photo?.ToRasterImage(ensurePixelData: true);
     }
 
-    public static byte[] AsPng(SKImage photo)
+    public static byte[] EncodeAsPng(SKImage photo)
     {
         using var data = photo.Encode(SKEncodedImageFormat.Png, 100);
         return data.ToArray();

@@ -41,7 +41,7 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box drawnArea)
         }
     }
 
-    internal bool IsPaintedInBackground { get; init; }
+    internal bool HasOwnTexture { get; init; }
 
     /// <summary>The drawing, until it has been painted; then null.</summary>
     internal PaintJob? PaintJob;

@@ -8,10 +8,10 @@ namespace Velmora.Screen.Pictures;
 /// </summary>
 sealed class SkinColours(string? heroes)
 {
-    readonly Lazy<Dictionary<string, (string Effect, Dictionary<string, string> Colours)>> all =
+    readonly Lazy<Dictionary<string, (string Effect, Dictionary<string, string> Colours)>> effectsByName =
         new(() => Read(heroes));
 
-    public IEnumerable<string> Names => all.Value.Keys;
+    public IEnumerable<string> Names => effectsByName.Value.Keys;
 
     /// <summary>Returns the name of the drawing for an effect.</summary>
     public string EffectOf(string name) => Find(name)?.Effect ?? name;
@@ -20,7 +20,7 @@ sealed class SkinColours(string? heroes)
 
     (string Effect, Dictionary<string, string> Colours)? Find(string name) =>
         name.StartsWith("fx/", StringComparison.Ordinal) && char.IsAsciiDigit(name[^1])
-        && all.Value.TryGetValue(name, out var found) ? found : null;
+        && effectsByName.Value.TryGetValue(name, out var found) ? found : null;
 
     static Dictionary<string, (string, Dictionary<string, string>)> Read(string? heroes)
     {

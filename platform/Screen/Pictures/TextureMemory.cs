@@ -36,10 +36,10 @@ static unsafe class TextureMemory
 
     static int Bind(Texture texture)
     {
-        int before;
-        getInteger(BoundTexture, &before);
+        int previousTexture;
+        getInteger(BoundTexture, &previousTexture);
         bindTexture(TextureTarget, Id(texture));
-        return before;
+        return previousTexture;
     }
 
     /// <summary>
@@ -55,7 +55,7 @@ static unsafe class TextureMemory
     /// Creates a texture to be filled by <see cref="Fill"/>. Its <c>Width</c> and
     /// <c>Height</c> stay 1, because setting them would allocate the memory twice.
     /// </summary>
-    public static Texture2D New(GraphicsDevice device, int width, int height)
+    public static Texture2D CreateTexture(GraphicsDevice device, int width, int height)
     {
         var texture = new Texture2D(device, 1, 1, false, SurfaceFormat.Color);
         Allocate(texture, width, height);
@@ -86,16 +86,16 @@ static unsafe class TextureMemory
 
     static void Allocate(Texture texture, int width, int height)
     {
-        int before = Bind(texture);
+        int previousTexture = Bind(texture);
         createTexture(TextureTarget, 0, Rgba, width, height, 0, Bgra, Bytes, null);
-        bindTexture(TextureTarget, before);
+        bindTexture(TextureTarget, previousTexture);
     }
 
     /// <param name="pixels">in BGRA order, row by row</param>
     public static void Fill(this Texture2D texture, int x, int y, int width, int height, uint[] pixels)
     {
-        int before = Bind(texture);
+        int previousTexture = Bind(texture);
         fixed (uint* start = pixels) fillTexture(TextureTarget, 0, x, y, width, height, Bgra, Bytes, start);
-        bindTexture(TextureTarget, before);
+        bindTexture(TextureTarget, previousTexture);
     }
 }

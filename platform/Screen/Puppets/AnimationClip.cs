@@ -42,7 +42,7 @@ public sealed class AnimationClip
 {
     readonly List<(float Frame, string Face)> faces = [];
 
-    public required int Frames { get; init; }
+    public required int FrameCount { get; init; }
     public required float Fps { get; init; }
     public bool Loops { get; init; }
     internal Dictionary<string, Track> Tracks { get; } = [];
@@ -64,7 +64,7 @@ public sealed class AnimationClip
             var clip = new AnimationClip
             {
                 Fps = fps,
-                Frames = Math.Max(1, c.Value.GetProperty("frames").GetInt32()),
+                FrameCount = Math.Max(1, c.Value.GetProperty("frames").GetInt32()),
                 Loops = c.Value.TryGetProperty("loop", out var loop) && loop.GetBoolean()
             };
             clips[c.Name] = clip;
@@ -72,7 +72,7 @@ public sealed class AnimationClip
             {
                 if (track.Name == "face")
                     foreach (var key in track.Value.EnumerateArray())
-                        if (key.TryGetProperty("v", out var face)) clip.faces.Add((Frame(key), face.GetString()!));
+                        if (key.TryGetProperty("v", out var face)) clip.faces.Add((GetFrame(key), face.GetString()!));
                 var curves = new Track();
                 foreach (var property in Enum.GetValues<AnimatedProperty>())
                     curves.Curves[(int)property] = Read(track.Value, property);
@@ -82,7 +82,7 @@ public sealed class AnimationClip
         return clips;
     }
 
-    static float Frame(JsonElement key) => key.TryGetProperty("f", out var f) ? f.GetSingle() : 0;
+    static float GetFrame(JsonElement key) => key.TryGetProperty("f", out var f) ? f.GetSingle() : 0;
 
     static Curve Read(JsonElement keys, AnimatedProperty property)
     {
@@ -102,7 +102,7 @@ public sealed class AnimationClip
         {
             if (!key.TryGetProperty(name, out var value)
                 && (sharedName == "" || !key.TryGetProperty(sharedName, out value))) continue;
-            frames.Add(Frame(key));
+            frames.Add(GetFrame(key));
             values.Add(value.GetSingle());
             string? ease = key.TryGetProperty("e", out var e) ? e.GetString() : null;
             eases.Add(ease switch

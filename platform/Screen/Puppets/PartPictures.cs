@@ -25,7 +25,7 @@ public sealed class PartPictures(Atlas atlas)
     /// <param name="pixels">pixels on the screen per unit of the drawing</param>
     internal Picture?[] Get(Puppet puppet, float pixels)
     {
-        int step = Step(pixels);
+        int step = GetSizeStep(pixels);
         if (picturesByPuppet.TryGetValue((puppet, step), out var pictures)) return pictures;
         return picturesByPuppet[(puppet, step)] = new Picture?[puppet.Parts.Length];
     }
@@ -33,7 +33,7 @@ public sealed class PartPictures(Atlas atlas)
     internal Picture Draw(Picture?[] pictures, in PlacedPart placed, float pixels)
     {
         var box = placed.Part.Bounds;
-        float density = MathF.Pow(1.25f, Step(pixels));
+        float density = MathF.Pow(1.25f, GetSizeStep(pixels));
         var picture = placed.Part.Picture;
         int width = (int)MathF.Ceiling(box.Width * density), height = (int)MathF.Ceiling(box.Height * density);
         return pictures[placed.Index] = atlas.Draw(width, height, canvas =>
@@ -41,7 +41,7 @@ public sealed class PartPictures(Atlas atlas)
             canvas.Scale(width / box.Width, height / box.Height);
             canvas.Translate(-box.X, -box.Y);
             canvas.DrawPicture(picture);
-        }, isApart: pixels > MaxAtlasScale);
+        }, hasOwnTexture: pixels > MaxAtlasScale);
     }
 
     internal void Prepare(Puppet puppet, int part, float pixels)
@@ -53,7 +53,7 @@ public sealed class PartPictures(Atlas atlas)
 
     // Small parts are drawn at twice their size, large parts a little larger than
     // needed. Sizes are rounded up in steps, so that similar sizes share a picture.
-    int Step(float pixels)
+    int GetSizeStep(float pixels)
     {
         pixels *= Zoom;
         float enlargement = pixels switch { < .5f => 2, < 1 => 1.5f, _ => 1.1f };

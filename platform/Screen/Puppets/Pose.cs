@@ -27,8 +27,8 @@ public sealed class Pose
         public int Part = -1, Parent = -1;               // −1: no drawing of its own; attached to the ground
         public Vector2 Pivot;
         public float DefaultAlpha = 1;
-        public bool Flat;                         // lies on the ground, and looks shorter because the camera looks down
-        public bool Face, Shadow, HasPart;
+        public bool IsFlat;                       // lies on the ground, and looks shorter because the camera looks down
+        public bool IsFace, IsShadow, HasPart;
         public bool IsTip, LeadsToTip;            // head, ear or hat; or a joint to which one of them is attached
         public Track? Track;
     }
@@ -40,7 +40,7 @@ public sealed class Pose
     readonly List<Joint> joints = [];
     readonly Matrix3x2[] transforms;
     readonly float[] alphas;
-    readonly PlacedPart[] placed;
+    readonly PlacedPart[] placedParts;
     float? firstTop;
 
     public Pose(Puppet puppet, AnimationClip? clip)
@@ -50,17 +50,17 @@ public sealed class Pose
         {
             var part = puppet.Parts[i];
             bool isFace = part.Id.StartsWith("face"), isAnimated = clip?.Tracks.ContainsKey(part.Id) == true;
-            if (part.Hidden && !isFace && !isAnimated) continue;                  // the clip never shows this part
+            if (part.IsHidden && !isFace && !isAnimated) continue;                  // the clip never shows this part
             var joint = joints[GetOrAddJoint(part.Id)];
             joint.Part = i;
-            joint.Face = isFace;
-            joint.Shadow = part.Id == "shadow";
+            joint.IsFace = isFace;
+            joint.IsShadow = part.Id == "shadow";
             joint.HasPart = true;
             joint.IsTip = joint.LeadsToTip = part.Id is "head" or "ear_front" or "ear_back" or "hat" or "hat_back";
         }
         transforms = new Matrix3x2[joints.Count];
         alphas = new float[joints.Count];
-        placed = new PlacedPart[joints.Count];
+        placedParts = new PlacedPart[joints.Count];
         for (int i = joints.Count - 1; i >= 0; i--)
             if (joints[i] is { LeadsToTip: true, Parent: >= 0 and var parent }) joints[parent].LeadsToTip = true;
     }
@@ -79,8 +79,8 @@ public sealed class Pose
             Id = id,
             Parent = parentIndex,
             Pivot = part?.Pivot ?? puppet.Ground,
-            DefaultAlpha = part?.Hidden == true ? 0 : 1,
-            Flat = part?.Flat == true,
+            DefaultAlpha = part?.IsHidden == true ? 0 : 1,
+            IsFlat = part?.IsFlat == true,
             Track = clip?.Tracks.GetValueOrDefault(id)
         });
         return joints.Count - 1;
@@ -95,26 +95,27 @@ public sealed class Pose
         for (int i = 0; i < joints.Count; i++)
         {
             var j = joints[i];
-            float order = Place(i, frame), alpha = alphas[i];
-            if (!j.HasPart || alpha <= MinAlpha || j.Face && j.Id != face || j.Shadow && !shadow) continue;
+            float order = PlaceJoint(i, frame), alpha = alphas[i];
+            if (!j.HasPart || alpha <= MinAlpha || j.IsFace && j.Id != face || j.IsShadow && !shadow) continue;
             var part = new PlacedPart
             {
                 Part = puppet.Parts[j.Part],
                 Index = j.Part,
                 Transform = transforms[i] * Matrix3x2.CreateTranslation(-puppet.Ground),
                 Alpha = alpha,
-                Order = j.Shadow ? -1e6f : j.Part * 10 + order
+                Order = j.IsShadow ? -1e6f : j.Part * 10 + order
             };
             int index = count++;
-            for (; index > 0 && placed[index - 1].Order > part.Order; index--) placed[index] = placed[index - 1];
-            placed[index] = part;
+            for (; index > 0 && placedParts[index - 1].Order > part.Order; index--)
+                placedParts[index] = placedParts[index - 1];
+            placedParts[index] = part;
         }
-        return placed.AsSpan(0, count);
+        return placedParts.AsSpan(0, count);
     }
 
     /// <summary>Calculates the position of a joint. Call this for its parent first.</summary>
     /// <returns>steps forward in the drawing order</returns>
-    float Place(int i, float frame)
+    float PlaceJoint(int i, float frame)
     {
         var j = joints[i];
         float alpha = j.DefaultAlpha, order = 0;
@@ -129,15 +130,15 @@ public sealed class Pose
             order = c[6].GetLastKey(frame) * 10;
             transform = Matrix3x2.CreateTranslation(-j.Pivot) * Matrix3x2.CreateScale(scaleX, scaleY);
             if (rotation != 0) transform *= Matrix3x2.CreateRotation(rotation * MathF.PI / 180);
-            if (j.Flat) transform *= Matrix3x2.CreateScale(1, .707f);
+            if (j.IsFlat) transform *= Matrix3x2.CreateScale(1, .707f);
             transform *= Matrix3x2.CreateTranslation(j.Pivot.X + x, j.Pivot.Y + y);
         }
-        else transform = j.Flat ? Matrix3x2.CreateScale(1, .707f, j.Pivot) : Matrix3x2.Identity;
+        else transform = j.IsFlat ? Matrix3x2.CreateScale(1, .707f, j.Pivot) : Matrix3x2.Identity;
         if (j.Parent >= 0)
         {
             transform *= transforms[j.Parent];
             // A face that is hidden by default takes the alpha of its head.
-            alpha = (j.Face && j.DefaultAlpha == 0 ? 1 : alpha) * alphas[j.Parent];
+            alpha = (j.IsFace && j.DefaultAlpha == 0 ? 1 : alpha) * alphas[j.Parent];
         }
         (transforms[i], alphas[i]) = (transform, alpha);
         return order;
@@ -153,7 +154,7 @@ public sealed class Pose
         for (int i = 0; i < joints.Count; i++)
         {
             if (!joints[i].LeadsToTip) continue;
-            Place(i, frame);
+            PlaceJoint(i, frame);
             if (!joints[i].IsTip || alphas[i] <= MinAlpha) continue;
             var box = puppet.Parts[joints[i].Part].Bounds;
             top = Math.Min(top, Vector2.Transform(new(box.Middle.X, box.Y), transforms[i]).Y - puppet.Ground.Y);

@@ -24,7 +24,7 @@ public sealed class Puppet
     }
 
     public string Name { get; }
-    public IReadOnlyCollection<string> Sequences => clips.Keys;
+    public IReadOnlyCollection<string> ClipNames => clips.Keys;
 
     /// <summary>The point on the ground on which the figure stands, in units of the drawing.</summary>
     public Vector2 Ground { get; }
@@ -34,7 +34,7 @@ public sealed class Puppet
     /// <summary>Additional behaviour: names of components with their fields.</summary>
     public IReadOnlyDictionary<string, JsonElement> Components { get; }
 
-    public bool Has(string sequence) => clips.ContainsKey(sequence);
+    public bool HasClip(string clipName) => clips.ContainsKey(clipName);
 
     internal bool HasPart(string id)
     {
@@ -42,19 +42,19 @@ public sealed class Puppet
         return false;
     }
 
-    public AnimationClip? Find(string sequence) => clips.GetValueOrDefault(sequence);
+    public AnimationClip? FindClip(string clipName) => clips.GetValueOrDefault(clipName);
 
     /// <summary>
     /// Returns the box around the figure at a frame, relative to the ground point, in units of
     /// the drawing. <paramref name="parts"/> limits it to parts whose IDs have this prefix.
     /// </summary>
-    public Box GetBounds(string sequence = "idle", float frame = 0, string parts = "") =>
-        GetPose(sequence).GetBounds(frame, parts);
+    public Box GetBounds(string clipName = "idle", float frame = 0, string parts = "") =>
+        GetPose(clipName).GetBounds(frame, parts);
 
-    public Pose GetPose(string sequence)
+    public Pose GetPose(string clipName)
     {
-        if (poses.TryGetValue(sequence, out var pose)) return pose;
-        return poses[sequence] = new(this, Find(sequence));
+        if (poses.TryGetValue(clipName, out var pose)) return pose;
+        return poses[clipName] = new(this, FindClip(clipName));
     }
 }
 
@@ -66,18 +66,19 @@ public sealed class PuppetFiles(ArtFiles files)
 {
     static readonly Dictionary<string, string> empty = [];
 
-    readonly Dictionary<string, Puppet> looks = [];
+    readonly Dictionary<string, Puppet> puppets = [];
     readonly Dictionary<string, Motion> motions = [];
-    Dictionary<string, string>? joints;
+    Dictionary<string, string>? rigParents;
 
     sealed record Motion(Dictionary<string, AnimationClip> Clips, Dictionary<string, JsonElement> Components);
 
     public Puppet Get(string name)
     {
-        lock (looks)
+        lock (puppets)
         {
-            if (looks.TryGetValue(name, out var puppet)) return puppet;
-            return looks[name] = name.EndsWith('!') && !files.HasTeamColours(name[..^1]) ? Get(name[..^1]) : Read(name);
+            if (puppets.TryGetValue(name, out var puppet)) return puppet;
+            return puppets[name] = name.EndsWith('!') && !files.HasTeamColours(name[..^1])
+                ? Get(name[..^1]) : Read(name);
         }
     }
 
@@ -91,8 +92,9 @@ public sealed class PuppetFiles(ArtFiles files)
         var parts = isCat ? [.. drawing.Parts, .. files.ReadParts("puppets/shared").Parts] : drawing.Parts;
         var clips = isCat ? new Dictionary<string, AnimationClip>(GetMotion("puppets/rig").Clips) : [];
         var motion = GetMotion(GetMotionLook(look));
-        foreach (var (sequence, clip) in motion.Clips) clips[sequence] = clip;
-        return new(name, parts, drawing.Ground ?? drawing.Size / 2, isCat ? Joints() : empty, clips, motion.Components);
+        foreach (var (clipName, clip) in motion.Clips) clips[clipName] = clip;
+        return new(name, parts, drawing.Ground ?? drawing.Size / 2, isCat ? GetRigParents() : empty, clips,
+            motion.Components);
     }
 
     // A skin moves like its hero: "dianmao_1" has the clips of "dianmao".
@@ -100,9 +102,9 @@ public sealed class PuppetFiles(ArtFiles files)
     {
         while (!File.Exists(GetPath(look)))
         {
-            int cut = look.LastIndexOf('_');
-            if (cut <= 0 || look.LastIndexOf('/') >= cut) break;
-            look = look[..cut];
+            int separator = look.LastIndexOf('_');
+            if (separator <= 0 || look.LastIndexOf('/') >= separator) break;
+            look = look[..separator];
         }
         return look;
     }
@@ -120,11 +122,11 @@ public sealed class PuppetFiles(ArtFiles files)
         return motions[name] = new(AnimationClip.Read(file.RootElement), components);
     }
 
-    Dictionary<string, string> Joints()
+    Dictionary<string, string> GetRigParents()
     {
-        if (joints != null) return joints;
+        if (rigParents != null) return rigParents;
         using var rig = JsonDocument.Parse(File.ReadAllText(GetPath("puppets/rig")));
         var parents = rig.RootElement.GetProperty("parents").EnumerateObject();
-        return joints = parents.ToDictionary(p => p.Name, p => p.Value.GetString()!);
+        return rigParents = parents.ToDictionary(p => p.Name, p => p.Value.GetString()!);
     }
 }

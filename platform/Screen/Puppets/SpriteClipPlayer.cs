@@ -23,11 +23,11 @@ public sealed class SpriteClipPlayer
     Pose pose;
     float frame;
 
-    public SpriteClipPlayer(Puppet initialPuppet, string sequence = "idle")
+    public SpriteClipPlayer(Puppet initialPuppet, string clipName = "idle")
     {
         this.puppet = initialPuppet;
         pose = initialPuppet.GetPose("");
-        Play(sequence);
+        Play(clipName);
     }
 
     /// <summary>
@@ -40,13 +40,13 @@ public sealed class SpriteClipPlayer
         {
             if (puppet == value) return;
             puppet = value;
-            (clip, pose) = (value.Find(Sequence), value.GetPose(Sequence));
+            (clip, pose) = (value.FindClip(ClipName), value.GetPose(ClipName));
         }
     }
 
     /// <summary>Name of the current clip.</summary>
-    public string Sequence { get; private set; } = "";
-    public int FrameCount => clip?.Frames ?? 1;
+    public string ClipName { get; private set; } = "";
+    public int FrameCount => clip?.FrameCount ?? 1;
 
     /// <summary>
     /// The current frame, which may be a fraction. Setting it doesn't raise <see cref="FrameChanged"/>.
@@ -62,7 +62,7 @@ public sealed class SpriteClipPlayer
     public bool Loops { get; set; }
 
     /// <summary>Whether the animation is paused.</summary>
-    public bool Frozen { get; set; }
+    public bool IsPaused { get; set; }
 
     /// <summary>Whether a clip that doesn't loop has shown its last frame.</summary>
     public bool IsEnded { get; private set; }
@@ -73,7 +73,7 @@ public sealed class SpriteClipPlayer
 
     /// <summary>Whether the figure faces left.</summary>
     public bool Flip { get; set; }
-    public bool Shadow { get; set; } = true;
+    public bool HasShadow { get; set; } = true;
 
     /// <summary>The face to show instead of the clip's face. Ignored if the look has no such face.</summary>
     public string? Face { get; set; }
@@ -84,7 +84,7 @@ public sealed class SpriteClipPlayer
     /// <summary>Raised when a clip that doesn't loop has shown its last frame.</summary>
     public event Action? Ended;
 
-    public bool Has(string sequence) => puppet.Has(sequence);
+    public bool HasClip(string clipName) => puppet.HasClip(clipName);
 
     /// <summary>Returns how much higher the tips of ears and hat are than at rest, in units of the drawing.</summary>
     public float GetHeadRise() => puppet.GetPose("idle").FirstTopOfHead - pose.GetTopOfHead(frame);
@@ -93,12 +93,12 @@ public sealed class SpriteClipPlayer
     /// Starts a clip at a frame. If <paramref name="loops"/> is null, the clip's file decides whether it loops. Returns
     /// false if the look has no such clip.
     /// </summary>
-    public bool Play(string sequence, float firstFrame = 0, bool? loops = null)
+    public bool Play(string clipName, float firstFrame = 0, bool? loops = null)
     {
-        if (puppet.Find(sequence) is not { } newClip) return false;
-        pose = puppet.GetPose(sequence);
+        if (puppet.FindClip(clipName) is not { } newClip) return false;
+        pose = puppet.GetPose(clipName);
         clip = newClip;
-        Sequence = sequence;
+        ClipName = clipName;
         Loops = loops ?? newClip.Loops;
         IsEnded = false;
         Frame = firstFrame;
@@ -107,20 +107,20 @@ public sealed class SpriteClipPlayer
 
     public void Update(float time)
     {
-        if (clip == null || Frozen || IsEnded) return;
-        int before = (int)frame;
+        if (clip == null || IsPaused || IsEnded) return;
+        int previousFrame = (int)frame;
         frame += time * clip.Fps * Rate;
-        if (frame >= clip.Frames)
+        if (frame >= clip.FrameCount)
         {
-            if (Loops) frame %= clip.Frames;
+            if (Loops) frame %= clip.FrameCount;
             else
             {
-                frame = clip.Frames - .01f;
+                frame = clip.FrameCount - .01f;
                 IsEnded = true;
             }
         }
-        else if (frame < 0) frame = Loops ? clip.Frames + frame % clip.Frames : 0;
-        if ((int)frame != before) FrameChanged?.Invoke((int)frame);
+        else if (frame < 0) frame = Loops ? clip.FrameCount + frame % clip.FrameCount : 0;
+        if ((int)frame != previousFrame) FrameChanged?.Invoke((int)frame);
         if (IsEnded) Ended?.Invoke();
     }
 
@@ -141,12 +141,12 @@ public sealed class SpriteClipPlayer
         if (pixels < .001f) return;
         var pictures = painter.Parts.Get(puppet, pixels);
         string? face = Face != null && puppet.HasPart(Face) ? Face : null;
-        foreach (ref readonly var part in pose.PlaceParts(frame, Shadow, face))
+        foreach (ref readonly var part in pose.PlaceParts(frame, HasShadow, face))
         {
             var box = part.Part.Bounds;
             if (box.IsEmpty || layer != EffectLayer.All && layer == EffectLayer.Above != part.Part.IsAbove) continue;
             // With "trace on", a script lists the pictures that should have been prepared in advance.
-            if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {puppet.Name} {part.Part.Id}");
+            if (pictures[part.Index] == null && Trace.IsOn) Trace.WriteLine($"paints {puppet.Name} {part.Part.Id}");
             var picture = pictures[part.Index] ?? painter.Parts.Draw(pictures, part, pixels);
             var placement = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.Transform * transform;
             painter.DrawPicture(picture, placement, Tint * (part.Alpha * alpha));

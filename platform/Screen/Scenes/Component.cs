@@ -48,11 +48,11 @@ public abstract class Component
 
     internal void Update(float time)
     {
-        try { Step(time); }
+        try { CallUpdateMethods(time); }
         catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { EndAfterError(); }
     }
 
-    void Step(float time)
+    void CallUpdateMethods(float time)
     {
         bool isShown = Node.IsShown;
         if (isShown != wasShown)

@@ -42,7 +42,7 @@ public abstract class Scene
         IsLoaded = true;
         Root.Size = app.Stage.Root.Size;
         app.Stage.Root.Add(Root);
-        Root.Enter(this);
+        Root.SetScene(this);
         ErrorReporter.RunGuarded(this, OnCreate);
     }
 

@@ -22,7 +22,7 @@ public sealed class SceneStack(App app)
     {
         for (int i = scenes.Count - 1; i >= 0; i--) scenes[i].End();
         scenes.Clear();
-        app.Prerenderer.Drop();
+        app.Prerenderer.ClearQueue();
         Open(scene);
     });
 

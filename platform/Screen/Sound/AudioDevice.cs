@@ -17,11 +17,11 @@ public sealed unsafe partial class AudioDevice : IDisposable
     /// <summary>
     /// Number of times that the default device has changed. The system reports this to the whole process.
     /// </summary>
-    static volatile int changes;
+    static volatile int deviceChanges;
 
     readonly IntPtr device, context;
     readonly Stack<uint> freeVoices = [];
-    readonly int initialChanges = changes;
+    readonly int initialChanges = deviceChanges;
     bool isClosed;
 
     AudioDevice(IntPtr device, int* attributes = null)
@@ -39,14 +39,14 @@ public sealed unsafe partial class AudioDevice : IDisposable
             IntPtr device = alcOpenDevice(null);
             if (device != 0) return new(device);
             // The library has logged the reason. Later attempts must not log it again.
-            if (OperatingSystem.IsLinux()) snd_lib_error_set_handler(&Ignore);
+            if (OperatingSystem.IsLinux()) snd_lib_error_set_handler(&IgnoreError);
         }
         catch (TypeLoadException) { }                          // there is no sound library
         return null;
     }
 
     [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
-    static void Ignore(byte* file, int line, byte* function, int number, byte* message) { }
+    static void IgnoreError(byte* file, int line, byte* function, int number, byte* message) { }
 
     static void WatchDefaultDevice()
     {
@@ -63,11 +63,11 @@ public sealed unsafe partial class AudioDevice : IDisposable
     [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
     static void OnChange(int change, int deviceType, IntPtr device, int length, byte* message, IntPtr context)
     {
-        if (deviceType == PlaybackDevice) changes++;
+        if (deviceType == PlaybackDevice) deviceChanges++;
     }
 
     /// <summary>Creates an output that plays into memory as fast as it is read, without a limiter.</summary>
-    public static AudioDevice InMemory(int rate)
+    public static AudioDevice CreateInMemory(int rate)
     {
         int* attributes = stackalloc int[] { Frequency, rate, Channels, Stereo, Type, Float, Limiter, 0, 0 };
         return new(alcLoopbackOpenDeviceSOFT(null), attributes);
@@ -80,7 +80,7 @@ public sealed unsafe partial class AudioDevice : IDisposable
         {
             int isConnected = 0;
             if (!isClosed) alcGetIntegerv(device, Connected, 1, &isConnected);
-            return isConnected != 0 && changes == initialChanges;
+            return isConnected != 0 && deviceChanges == initialChanges;
         }
     }
 
@@ -88,7 +88,7 @@ public sealed unsafe partial class AudioDevice : IDisposable
     /// Loads a sound into the device and returns its ID. Loading a song would delay a rendered frame, so this method
     /// can run on any thread.
     /// </summary>
-    public uint LoadSound(Recording recording)
+    public uint LoadSound(DecodedSound recording)
     {
         alcSetThreadContext(context);
         uint sound;
@@ -102,22 +102,22 @@ public sealed unsafe partial class AudioDevice : IDisposable
         return sound;
     }
 
-    /// <param name="from">position in the sound at which to start, in seconds</param>
+    /// <param name="startPosition">position in the sound at which to start, in seconds</param>
     /// <returns>the ID of the voice while it plays; 0 if too many sounds are playing</returns>
-    public uint Start(uint sound, in VoiceSettings settings, float from = 0)
+    public uint Start(uint sound, in VoiceSettings settings, float startPosition = 0)
     {
         alcSetThreadContext(context);
         if (!freeVoices.TryPop(out uint voice)) alGenSources(1, &voice);
         if (voice == 0) return 0;
         alSourcei(voice, Buffer, (int)sound);
         alSourcei(voice, Looping, settings.Source.Loops ? 1 : 0);
-        alSourcef(voice, Second, from);
+        alSourcef(voice, Second, startPosition);
         Apply(voice, settings);
         alSourcePlay(voice);
         return voice;
     }
 
-    public void Set(uint voice, in VoiceSettings settings)
+    public void UpdateVoice(uint voice, in VoiceSettings settings)
     {
         alcSetThreadContext(context);
         Apply(voice, settings);

@@ -1,7 +1,7 @@
 namespace Velmora.Screen.Sound;
 
 /// <summary>A sound that has been loaded into the audio device. In a silent game, it has no device.</summary>
-sealed record LoadedSound(float Seconds, AudioDevice? Output = null, uint SoundId = 0);
+sealed record LoadedSound(float Seconds, AudioDevice? Device = null, uint SoundId = 0);
 
 /// <summary>
 /// Plays all sounds. Files are in data/sounds and named without extension: <c>app.Sound.Play("ui/SaleSound")</c>.
@@ -19,10 +19,10 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     /// <summary>Seconds between two searches for an audio device.</summary>
     const double SearchInterval = 1;
 
-    readonly Dictionary<string, Task<LoadedSound?>> files = [];
+    readonly Dictionary<string, Task<LoadedSound?>> loadedSounds = [];
     readonly Dictionary<string, double> startTimes = [];
-    readonly List<AudioSource> playing = [], idleSources = [];
-    AudioDevice? output;
+    readonly List<AudioSource> playingSources = [], idleSources = [];
+    AudioDevice? currentDevice;
     Task<AudioDevice?>? deviceSearch;
     double time, nextSearch;
     bool hasReported;
@@ -60,18 +60,18 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     /// <summary>
     /// Plays a sound once. Returns null if the same sound has just started, or if too many equal sounds are playing.
     /// </summary>
-    public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0,
+    public AudioSource? Play(string name, float volume = 1, Vector2? position = null, float pitch = 0,
         SoundKind kind = SoundKind.Screen)
     {
         if (!CanStart(name)) return null;
         int equalSounds = 0;
-        foreach (var s in playing) if (s.Clip == name) equalSounds++;
+        foreach (var s in playingSources) if (s.SoundName == name) equalSounds++;
         if (equalSounds >= MaxEqualSounds) return null;
         var source = idleSources.Count > 0 ? idleSources[^1] : new AudioSource(this) { IsPooled = true };
         if (idleSources.Count > 0) idleSources.RemoveAt(idleSources.Count - 1);
-        source.Clip = name;
+        source.SoundName = name;
         source.Volume = volume;
-        source.Place = place;
+        source.WorldPosition = position;
         source.Pitch = pitch;
         source.Loops = false;
         source.Kind = kind;
@@ -86,7 +86,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         || time - lastStart >= MinRepeatSeconds;
 
     /// <summary>Loads sounds before they are needed.</summary>
-    public Task Prepare(params IEnumerable<string> names) => Task.WhenAll([.. names.Select(Read)]);
+    public Task Prepare(params IEnumerable<string> names) => Task.WhenAll([.. names.Select(GetSound)]);
 
     string? FindFile(string name)
     {
@@ -96,16 +96,17 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         return null;
     }
 
-    internal Task<LoadedSound?> Read(string name)
+    internal Task<LoadedSound?> GetSound(string name)
     {
-        if (files.TryGetValue(name, out var task)) return task;
-        var device = output;
+        if (loadedSounds.TryGetValue(name, out var task)) return task;
+        var device = currentDevice;
         // A silent game reads only a few bytes of the file. It waits for them, so
         // that scripts and tests get the same sounds on every machine.
-        return files[name] = silent ? Task.FromResult(Load(name, null)) : Task.Run(() => Load(name, device));
+        return loadedSounds[name] = silent ? Task.FromResult(LoadSound(name, null))
+            : Task.Run(() => LoadSound(name, device));
     }
 
-    LoadedSound? Load(string name, AudioDevice? device)
+    LoadedSound? LoadSound(string name, AudioDevice? device)
     {
         if (FindFile(name) is not { } file)
         {
@@ -114,8 +115,8 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         }
         try
         {
-            if (device == null) return new(Recording.GetSeconds(file));
-            var recording = Recording.Read(file);
+            if (device == null) return new(DecodedSound.GetSeconds(file));
+            var recording = DecodedSound.Read(file);
             return new(recording.Seconds, device, device.LoadSound(recording));
         }
         catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException)
@@ -127,15 +128,15 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
 
     internal void RegisterStart(AudioSource source)
     {
-        startTimes[source.Clip] = time;
-        if (!playing.Contains(source)) playing.Add(source);
-        if (Trace.IsOn) Trace.Line($"sound {source.Clip}");
+        startTimes[source.SoundName] = time;
+        if (!playingSources.Contains(source)) playingSources.Add(source);
+        if (Trace.IsOn) Trace.WriteLine($"sound {source.SoundName}");
     }
 
     /// <summary>Returns how loud a position is heard, and from which side.</summary>
-    internal (float Volume, float Pan) GetVolumeAndPan(Vector2 place)
+    internal (float Volume, float Pan) GetVolumeAndPan(Vector2 position)
     {
-        var offset = place - ListenerPosition;
+        var offset = position - ListenerPosition;
         float loss = (offset.Length() - FullVolumeDistance) / (MaxDistance - FullVolumeDistance);
         return (1 - Math.Clamp(loss, 0, 1), Math.Clamp(offset.X / MaxDistance, -.8f, .8f));
     }
@@ -147,13 +148,13 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     {
         time += seconds;
         if (!silent) UpdateDevice();
-        Mix.Follow(playing, seconds, Volume);
-        for (int i = playing.Count - 1; i >= 0; i--)
+        Mix.Update(playingSources, seconds, Volume);
+        for (int i = playingSources.Count - 1; i >= 0; i--)
         {
-            var source = playing[i];
+            var source = playingSources[i];
             source.Update(seconds);
             if (source.IsPlaying) continue;
-            playing.RemoveAt(i);
+            playingSources.RemoveAt(i);
             if (source.IsPooled) idleSources.Add(source);
         }
     }
@@ -167,31 +168,31 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         if (deviceSearch is { IsCompleted: true })
         {
             if (deviceSearch.Result is { } newDevice) SwitchDevice(newDevice);
-            else if (output == null && !hasReported)
+            else if (currentDevice == null && !hasReported)
                 Console.Error.WriteLine("There is no sound device: the game is silent until there is one.");
             hasReported = true;
             deviceSearch = null;
         }
-        if (deviceSearch != null || time < nextSearch || output is { IsCurrentDevice: true }) return;
+        if (deviceSearch != null || time < nextSearch || currentDevice is { IsCurrentDevice: true }) return;
         nextSearch = time + SearchInterval;
         deviceSearch = Task.Run(openDevice ?? AudioDevice.OpenDefault);
     }
 
     void SwitchDevice(AudioDevice newDevice)
     {
-        output?.Dispose();
-        output = newDevice;
-        string[] names = [.. files.Keys];
-        files.Clear();
+        currentDevice?.Dispose();
+        currentDevice = newDevice;
+        string[] names = [.. loadedSounds.Keys];
+        loadedSounds.Clear();
         Prepare(names);
-        foreach (var source in playing) if (source.IsPlaying) source.Move();
+        foreach (var source in playingSources) if (source.IsPlaying) source.SwitchDevice();
     }
 
     public void Dispose()
     {
         silent = true;
-        foreach (var source in playing) source.Stop();
-        output?.Dispose();
+        foreach (var source in playingSources) source.Stop();
+        currentDevice?.Dispose();
         deviceSearch?.ContinueWith(static search => search.Result?.Dispose());
     }
 }

@@ -1,9 +1,9 @@
 namespace Velmora.Screen.Sound;
 
 /// <summary>The settings with which a source plays until it gets new ones.</summary>
-/// <param name="Ends">whether the source has stopped</param>
+/// <param name="HasStopped">whether the source has stopped</param>
 public readonly record struct VoiceSettings(
-    AudioSource Source, float Volume, float Pan, float Pitch, bool Ends = false);
+    AudioSource Source, float Volume, float Pan, float Pitch, bool HasStopped = false);
 
 /// <summary>
 /// A source that plays one sound at a time, such as a hero's voice or the music. A new sound ends the previous one.
@@ -16,7 +16,7 @@ public sealed class AudioSource(AudioPlayer player)
     float position, fade = 1, fadeSpeed;
 
     /// <summary>Name of the sound, such as "heroes/dianmao/attack".</summary>
-    public string Clip { get; set; } = "";
+    public string SoundName { get; set; } = "";
     public float Volume { get; set; } = 1;
 
     /// <summary>Pitch change in octaves, −1 to 1.</summary>
@@ -25,7 +25,7 @@ public sealed class AudioSource(AudioPlayer player)
     public bool Loops { get; set; }
 
     /// <summary>The position in the world. Null: the sound comes from everywhere.</summary>
-    public Vector2? Place { get; set; }
+    public Vector2? WorldPosition { get; set; }
 
     /// <summary>The kind of sound. Speech is recognised by the name of the sound.</summary>
     public SoundKind Kind { get; set; }
@@ -35,7 +35,7 @@ public sealed class AudioSource(AudioPlayer player)
     /// The volume at the listener's position. The player's settings and the effects of other sounds aren't included.
     /// </summary>
     internal float Strength => Volume * fade * player.Mix[Kind]
-        * (Place is { } place && !ConcernsOwnHero ? player.GetVolumeAndPan(place).Volume : 1);
+        * (WorldPosition is { } place && !ConcernsOwnHero ? player.GetVolumeAndPan(place).Volume : 1);
 
     /// <summary>Whether the sound belongs to the player's hero, so that it is heard from any distance.</summary>
     bool ConcernsOwnHero => Kind is SoundKind.Own or SoundKind.Pain;
@@ -45,11 +45,11 @@ public sealed class AudioSource(AudioPlayer player)
 
     public void Play()
     {
-        if (Clip != "" && !player.CanStart(Clip)) return;
+        if (SoundName != "" && !player.CanStart(SoundName)) return;
         Stop();
-        if (Clip == "") return;
-        if (AudioPlayer.IsSpeech(Clip)) Kind = SoundKind.Speech;
-        file = player.Read(Clip);
+        if (SoundName == "") return;
+        if (AudioPlayer.IsSpeech(SoundName)) Kind = SoundKind.Speech;
+        file = player.GetSound(SoundName);
         IsPlaying = true;
         position = 0;
         fade = 1;
@@ -61,21 +61,21 @@ public sealed class AudioSource(AudioPlayer player)
 
     public void Stop()
     {
-        if (IsPlaying && sound != null) player.Listener?.Invoke(new(this, 0, 0, 0, Ends: true));
+        if (IsPlaying && sound != null) player.Listener?.Invoke(new(this, 0, 0, 0, HasStopped: true));
         IsPlaying = false;
-        if (voice != 0) sound!.Output!.Stop(voice);
+        if (voice != 0) sound!.Device!.Stop(voice);
         voice = 0;
     }
 
     /// <summary>Continues on another audio device, at the position that the sound has reached.</summary>
-    internal void Move()
+    internal void SwitchDevice()
     {
         voice = 0;
-        file = player.Read(Clip);
+        file = player.GetSound(SoundName);
     }
 
     /// <summary>Fades out over this time, then stops.</summary>
-    public void Fade(float seconds) => fadeSpeed = 1 / Math.Max(seconds, .01f);
+    public void FadeOut(float seconds) => fadeSpeed = 1 / Math.Max(seconds, .01f);
 
     // Called when the file has been read, which happens on another thread: at once, or in a later rendered frame.
     void StartVoice()
@@ -87,7 +87,7 @@ public sealed class AudioSource(AudioPlayer player)
             IsPlaying = false;
             return;
         }
-        if (sound.Output != null) voice = sound.Output.Start(sound.SoundId, CurrentSettings, position);
+        if (sound.Device != null) voice = sound.Device.Start(sound.SoundId, CurrentSettings, position);
         player.Listener?.Invoke(CurrentSettings);
     }
 
@@ -96,14 +96,14 @@ public sealed class AudioSource(AudioPlayer player)
         get
         {
             float volume = Math.Clamp(Strength * player.GetVolume(Kind), 0, 1);
-            float pan = Place is { } place ? player.GetVolumeAndPan(place).Pan : Pan;
+            float pan = WorldPosition is { } place ? player.GetVolumeAndPan(place).Pan : Pan;
             return new(this, volume, pan, Math.Clamp(Pitch, -1, 1));
         }
     }
 
     void UpdateVoice()
     {
-        if (voice != 0) sound!.Output!.Set(voice, CurrentSettings);
+        if (voice != 0) sound!.Device!.UpdateVoice(voice, CurrentSettings);
         player.Listener?.Invoke(CurrentSettings);
     }
 

@@ -93,24 +93,25 @@ public sealed class VolumeMix
     /// volume of all sounds except the music; if it is 0, the player only hears the music, which must not be lowered
     /// then
     /// </param>
-    internal void Follow(List<AudioSource> playing, float seconds, float volume)
+    internal void Update(List<AudioSource> sources, float seconds, float volume)
     {
         bool isSpoken = false;
-        float around = 0, others = 0;
+        float surroundingPower = 0, otherPower = 0;
         combatSeconds -= seconds;
-        foreach (var source in playing)
+        foreach (var source in sources)
         {
             if (!source.IsPlaying || volume == 0 || source.Kind == SoundKind.Music) continue;
             float power = source.Strength * source.Strength;
             if (source.Kind == SoundKind.Speech) isSpoken = true;
-            else if (source.Kind == SoundKind.Around) around += power;
-            else others += power;
+            else if (source.Kind == SoundKind.Around) surroundingPower += power;
+            else otherPower += power;
             if (source.Kind is SoundKind.Own or SoundKind.Pain or SoundKind.Speech) combatSeconds = BlowInterval;
         }
-        Fade(ref crowdShare, GetLimitFactor(around, Crowd), FadeInTime);
+        Fade(ref crowdShare, GetLimitFactor(surroundingPower, Crowd), FadeInTime);
         Fade(ref combatShare, combatSeconds > 0 ? BesideOwn : 1, CombatFadeInTime);
         float share = crowdShare * combatShare;
-        Fade(ref speechShare, isSpoken ? GetLimitFactor(others + around * share * share, BesideSpeech) : 1, FadeInTime);
+        Fade(ref speechShare, isSpoken ? GetLimitFactor(otherPower + surroundingPower * share * share, BesideSpeech)
+            : 1, FadeInTime);
 
         void Fade(ref float factor, float target, float fadeInTime) =>
             factor += Math.Clamp(target - factor, -seconds / FadeOutTime, seconds / fadeInTime);

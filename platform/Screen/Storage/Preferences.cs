@@ -42,8 +42,8 @@ public sealed class Preferences
 
     public bool Has(string key) => values.ContainsKey(key);
     public int GetInt(string key, int defaultValue = 0) =>
-        Number(key) is { } n && n == Math.Floor(n) && Math.Abs(n) <= int.MaxValue ? (int)n : defaultValue;
-    public float GetFloat(string key, float defaultValue = 0) => Number(key) is { } n ? (float)n : defaultValue;
+        GetNumber(key) is { } n && n == Math.Floor(n) && Math.Abs(n) <= int.MaxValue ? (int)n : defaultValue;
+    public float GetFloat(string key, float defaultValue = 0) => GetNumber(key) is { } n ? (float)n : defaultValue;
     public string GetText(string key, string defaultValue = "") =>
         values[key] is JsonValue value && value.TryGetValue(out string? text) ? text : defaultValue;
 
@@ -92,7 +92,7 @@ public sealed class Preferences
         File.Move(newFile, file, true);
     }
 
-    double? Number(string key)
+    double? GetNumber(string key)
     {
         if (values[key] is not JsonValue value) return null;
         if (value.TryGetValue(out double number)) return number;

@@ -35,7 +35,7 @@ public sealed partial class ScreenCheck
     }
 
     /// <summary>Formats all tables.</summary>
-    public static void Tidy(string data)
+    public static void FormatTables(string data)
     {
         foreach (string file in Directory.GetFiles(Path.Combine(data, "screens"), "*.json"))
         {
@@ -60,11 +60,12 @@ public sealed partial class ScreenCheck
         foreach (string screen in screens.Names)
         {
             var table = new ScreenTable(folder, screen);
-            foreach (string part in table.Parts) RunCheck(table, () => Check(table, table.Part(part, samples: true)));
+            foreach (string part in table.Parts)
+                RunCheck(table, () => Check(table, table.CreatePart(part, samples: true)));
             foreach (string? state in table.States.Prepend(null))
                 RunCheck(table, () =>
                 {
-                    Check(table, table.Tree(state));
+                    Check(table, table.CreateTree(state));
                     screens.Build(screen, state, samples: true);
                 });
         }
@@ -99,13 +100,13 @@ public sealed partial class ScreenCheck
         if ((string?)widget["text"] is { } text)
         {
             var unknown = text.Split('|').Where(term => texts.Find(term) == "");
-            foreach (string term in unknown.Select(term => Colour().Replace(term, "")))
+            foreach (string term in unknown.Select(term => ColourTag().Replace(term, "")))
                 if (term.Any(char.IsLetter) && term[0] is not ('[' or '\'') && texts.Find(term) == "")
                     problems.Add($"{table.GetLocation(text)}: no row of data/texts has the words for \"{term}\"; "
                         + $"add one, or write [{term}] when it is a sample, "
                         + $"'{term}' when it is the same in every language");
         }
-        if ((string?)widget["row"] is { } row && widget["kids"] == null) Check(table, table.Part(row));
+        if ((string?)widget["row"] is { } row && widget["kids"] == null) Check(table, table.CreatePart(row));
         foreach (var child in widget["kids"] as JsonArray ?? []) Check(table, child!.AsObject());
     }
 
@@ -121,5 +122,5 @@ public sealed partial class ScreenCheck
         };
     }
 
-    [GeneratedRegex("<[^>]*>")] private static partial Regex Colour();
+    [GeneratedRegex("<[^>]*>")] private static partial Regex ColourTag();
 }

@@ -37,11 +37,11 @@ public sealed class ScreenTable
     /// Returns the whole screen. Some tables show another screen behind their own;
     /// <paramref name="withBackground"/> includes it.
     /// </summary>
-    public JsonObject Tree(string? state = null, bool samples = true, bool withBackground = true)
+    public JsonObject CreateTree(string? state = null, bool samples = true, bool withBackground = true)
     {
         var root = Expand(CreateRoot(table), samples, withBackground);
         if (state != null) ChangeState(root, state);
-        if (!samples) Clear(root);
+        if (!samples) ClearSampleTexts(root);
         return root;
     }
 
@@ -62,20 +62,20 @@ public sealed class ScreenTable
     }
 
     /// <summary>Returns a single part of the table, for rows and other copies.</summary>
-    public JsonObject Part(string part, bool samples = false)
+    public JsonObject CreatePart(string part, bool samples = false)
     {
         var widget = Expand(new() { ["use"] = part }, samples, false);
-        if (!samples) Clear(widget);
+        if (!samples) ClearSampleTexts(widget);
         return widget;
     }
 
     /// <summary>Removes sample texts. The game sets the real texts when it knows them.</summary>
-    static void Clear(JsonObject widget)
+    static void ClearSampleTexts(JsonObject widget)
     {
         if (widget["values"] != null
             || (string?)widget["text"] is { } text && text.Split('|').Any(static part => part is ['[', .., ']']))
             widget["text"] = "";
-        foreach (var child in widget["kids"] as JsonArray ?? []) Clear(child!.AsObject());
+        foreach (var child in widget["kids"] as JsonArray ?? []) ClearSampleTexts(child!.AsObject());
     }
 
     JsonObject Read(string file)
@@ -117,9 +117,9 @@ public sealed class ScreenTable
             if (use.StartsWith("screen:"))
             {
                 if (!withBackground) return new() { ["at"] = new JsonArray(0f, 0f, 0f, 0f) };
-                var other = Read(use[7..]);
-                AddParts(other);
-                part = CreateRoot(other);
+                var background = Read(use[7..]);
+                AddParts(background);
+                part = CreateRoot(background);
             }
             else part = (JsonObject)(parts[use] ?? throw ErrorAt(use, $"no part \"{use}\"")).DeepClone();
             if (node["at"] != null && part["at"] is JsonArray box)

@@ -20,23 +20,23 @@ public sealed class Screens(string folder, TextTable texts)
 
     public IEnumerable<string> Names => Directory.GetFiles(folder, "*.json")
         .Select(file => Path.GetFileNameWithoutExtension(file)!).Where(name => name != "parts").Order();
-    public IEnumerable<string> States(string screen) => Table(screen).States;
+    public IEnumerable<string> GetStates(string screen) => GetTable(screen).States;
 
     /// <param name="state">one of the states that the table defines</param>
     /// <param name="samples">whether to fill lists with sample rows, and to add the screen behind this one</param>
     public Node Build(string screen, string? state = null, bool samples = false)
     {
-        var table = Table(screen);
-        var root = CreateNode(table, table.Tree(state, samples, samples), Stage.DesignSize);
+        var table = GetTable(screen);
+        var root = CreateNode(table, table.CreateTree(state, samples, samples), Stage.DesignSize);
         root.Ids = [screen];
         root.SourceFile = GetPath(screen);
         return root;
     }
 
-    public Node Part(string screen, string part)
+    public Node BuildPart(string screen, string part)
     {
-        var table = Table(screen);
-        var node = CreateNode(table, table.Part(part), Vector2.Zero);
+        var table = GetTable(screen);
+        var node = CreateNode(table, table.CreatePart(part), Vector2.Zero);
         node.SourceFile = GetPath(screen);
         return node;
     }
@@ -45,31 +45,32 @@ public sealed class Screens(string folder, TextTable texts)
     public void ApplyLook(Widget button, string look)
     {
         if (button.Look == look) return;
-        var style = Style(tables.Values.First(), [], look) with { Size = button.Style.Size };
+        var style = CreateStyle(tables.Values.First(), [], look) with { Size = button.Style.Size };
         button.Look = look;
         button.Style = style;
     }
 
     static string GetPath(string screen) => $"data/screens/{screen}.json";
 
-    ScreenTable Table(string screen) =>
+    ScreenTable GetTable(string screen) =>
         tables.TryGetValue(screen, out var table) ? table : tables[screen] = new(folder, screen);
 
-    static float Number(JsonNode? node, float defaultValue = 0)
+    static float GetNumber(JsonNode? node, float defaultValue = 0)
     {
         if (node is not JsonValue value) return defaultValue;
         if (value.TryGetValue(out float number)) return number;
         return value.TryGetValue(out int integer) ? integer : defaultValue;
     }
-    static Vector2 Pair(JsonNode n, int from = 0) => new(Number(n[from]), Number(n[from + 1]));
-    static bool Flag(JsonObject json, string key) => json[key] is JsonValue v && v.TryGetValue(out bool b) && b;
+    static Vector2 GetVector(JsonNode n, int startIndex = 0) =>
+        new(GetNumber(n[startIndex]), GetNumber(n[startIndex + 1]));
+    static bool GetFlag(JsonObject json, string key) => json[key] is JsonValue v && v.TryGetValue(out bool b) && b;
 
     Node CreateNode(ScreenTable table, JsonObject json, Vector2 parent)
     {
         Node node;
-        if (json["rows"] != null && json["kids"] == null) node = List(table, json);
+        if (json["rows"] != null && json["kids"] == null) node = CreateList(table, json);
         else if (json["look"] != null || json["text"] != null || json["tap"] != null || json["id"] != null)
-            node = Widget(table, json);
+            node = CreateWidget(table, json);
         else node = new();
         node.Ids = ((string?)json["id"] ?? "").Split(' ', StringSplitOptions.RemoveEmptyEntries);
         if (json["when"] is { } when && (string)when! == "keyboard") node.Ids = [.. node.Ids, "keyboard"];
@@ -77,17 +78,17 @@ public sealed class Screens(string folder, TextTable texts)
         bool left = edges.Contains('l'), right = edges.Contains('r');
         bool top = edges.Contains('t'), bottom = edges.Contains('b');
         var box = json["at"] ?? throw new InvalidDataException($"the widget \"{node.Name}\" has no \"at\"");
-        node.Size = Pair(box, 2);
+        node.Size = GetVector(box, 2);
         node.Anchor = node.Pivot = new(AnchorOf(left, right), AnchorOf(top, bottom));
-        if (json["pivot"] is { } pivot) node.Pivot = Pair(pivot);
-        node.Position = Pair(box) + node.Size * node.Pivot - parent * node.Anchor;
+        if (json["pivot"] is { } pivot) node.Pivot = GetVector(pivot);
+        node.Position = GetVector(box) + node.Size * node.Pivot - parent * node.Anchor;
         node.Grow = new(left && right ? 1 : 0, top && bottom ? 1 : 0);
-        node.DesignSize = json["design"] is { } design ? Pair(design) : node.Size;
-        node.Visible = !Flag(json, "hide");
-        node.Alpha = Number(json["alpha"], 1);
-        node.Zoom = Number(json["scale"], 1);
-        node.ClipsToBounds = Flag(json, "clip");
-        node.TakesTouches = Flag(json, "solid") || json["tap"] != null;
+        node.DesignSize = json["design"] is { } design ? GetVector(design) : node.Size;
+        node.Visible = !GetFlag(json, "hide");
+        node.Alpha = GetNumber(json["alpha"], 1);
+        node.Zoom = GetNumber(json["scale"], 1);
+        node.ClipsToBounds = GetFlag(json, "clip");
+        node.TakesTouches = GetFlag(json, "solid") || json["tap"] != null;
         if (json["kids"] is JsonArray kids)
             foreach (var child in kids) node.Add(CreateNode(table, child!.AsObject(), node.DesignSize));
         return node;
@@ -99,18 +100,18 @@ public sealed class Screens(string folder, TextTable texts)
         return isAtEnd ? 1 : .5f;
     }
 
-    ScrollList List(ScreenTable table, JsonObject json)
+    ScrollList CreateList(ScreenTable table, JsonObject json)
     {
         var row = (string)json["row"]!;
         return new()
         {
-            Step = Pair(json["step"]!),
-            Columns = (int)Number(json["across"], 1),
-            CreateRow = () => CreateNode(table, table.Part(row), Vector2.Zero)
+            Step = GetVector(json["step"]!),
+            Columns = (int)GetNumber(json["across"], 1),
+            CreateRow = () => CreateNode(table, table.CreatePart(row), Vector2.Zero)
         };
     }
 
-    Widget Widget(ScreenTable table, JsonObject json)
+    Widget CreateWidget(ScreenTable table, JsonObject json)
     {
         var look = (string?)json["look"] ?? "";
         bool cells = look.StartsWith("cells/");
@@ -119,19 +120,19 @@ public sealed class Screens(string folder, TextTable texts)
         var widget = new Widget
         {
             Look = look,
-            Fill = Number(json["fill"], defaultFill),
-            DrawsSector = Flag(json, "pie"),
-            Flip = Flag(json, "flip"),
-            Rotation = Number(json["turn"]),
+            Fill = GetNumber(json["fill"], defaultFill),
+            DrawsSector = GetFlag(json, "pie"),
+            Flip = GetFlag(json, "flip"),
+            Rotation = GetNumber(json["turn"]),
             IsRound = (string?)json["touch"] == "round",
-            Detail = Detail(json),
-            IsTextAtTop = Flag(json, "top"),
+            Detail = CreateDetail(json),
+            IsTextAtTop = GetFlag(json, "top"),
             Align = ((string?)json["align"] ?? (look is "" or "field" ? "l" : "c"))[0]
         };
-        if (cells) widget.Mask = Cells(json["seen"] as JsonArray);
+        if (cells) widget.Mask = CreateMask(json["seen"] as JsonArray);
         if (json["tint"] is { } tint) widget.Tint = Colours.Parse((string)tint!);
-        if (json["pad"] is { } pad) widget.Padding = new(Pair(pad), Number(pad[2]), Number(pad[3]));
-        widget.Style = Style(table, json, look);
+        if (json["pad"] is { } pad) widget.Padding = new(GetVector(pad), GetNumber(pad[2]), GetNumber(pad[3]));
+        widget.Style = CreateStyle(table, json, look);
         if ((string?)json["text"] is { Length: > 0 } text)
         {
             var values = json["values"] as JsonArray ?? [];
@@ -142,27 +143,27 @@ public sealed class Screens(string folder, TextTable texts)
 
     // The map has 86 x 22 cells of 2 world units, starting at -105, -17. On the screen,
     // a cell is 8 wide. "seen" are sample positions of units that reveal the map around them.
-    static CellMask Cells(JsonArray? positions)
+    static CellMask CreateMask(JsonArray? positions)
     {
         var mask = new CellMask(86, 22, new(-108, -44.5f), new(8));
         foreach (var position in positions ?? [])
         {
-            int column = (int)((Number(position![0]) + 105) / 2);
-            int row = 21 - (int)((Number(position[1]) + 17) / 2);
+            int column = (int)((GetNumber(position![0]) + 105) / 2);
+            int row = 21 - (int)((GetNumber(position[1]) + 17) / 2);
             mask.Show(column - 7, row - 7, column + 8, row + 8);
         }
         return mask;
     }
 
-    TextStyle Style(ScreenTable table, JsonObject json, string look)
+    TextStyle CreateStyle(ScreenTable table, JsonObject json, string look)
     {
         var name = (string?)json["style"] ?? StyleNameOf(look);
         var row = table.Styles[name] ?? table.Styles["body"]!;
         var size = texts.IsLatin && json["latin"] != null ? json["latin"] : json["size"];
-        float height = Number(size, Number(row[0]));
+        float height = GetNumber(size, GetNumber(row[0]));
         var colour = Colours.Parse((string?)json["colour"] ?? (string)row[1]!);
         Color? outline = (string?)row[2] is { } outlineColour ? Colours.Parse(outlineColour) : null;
-        return new(height, colour, outline, Number(row[3]), (bool)row[4]!);
+        return new(height, colour, outline, GetNumber(row[3]), (bool)row[4]!);
     }
 
     static string StyleNameOf(string look)
@@ -171,26 +172,26 @@ public sealed class Screens(string folder, TextTable texts)
         return look == "title" || look.StartsWith("tab_") ? look : "body";
     }
 
-    static LookDetail Detail(JsonObject json)
+    static LookDetail CreateDetail(JsonObject json)
     {
         var none = LookDetail.None;
         var detail = new LookDetail
         {
-            Round = json["round"] is { } round ? Number(round) : null,
+            Round = json["round"] is { } round ? GetNumber(round) : null,
             Back = (string?)json["back"],
-            Grey = Flag(json, "grey"),
-            NoShadow = Flag(json, "noShadow"),
-            Ring = Number(json["ring"]),
-            Of = Number(json["of"], none.Of),
-            Filled = Number(json["filled"]),
-            Wide = Number(json["wide"], none.Wide),
-            Eyes = Number(json["eyes"], none.Eyes),
-            Shift = Number(json["dx"]),
-            Blur = Number(json["blur"]),
+            Grey = GetFlag(json, "grey"),
+            NoShadow = GetFlag(json, "noShadow"),
+            Ring = GetNumber(json["ring"]),
+            Of = GetNumber(json["of"], none.Of),
+            Filled = GetNumber(json["filled"]),
+            Wide = GetNumber(json["wide"], none.Wide),
+            Eyes = GetNumber(json["eyes"], none.Eyes),
+            Shift = GetNumber(json["dx"]),
+            Blur = GetNumber(json["blur"]),
             Without = (string?)json["without"],
-            Focus = Number(json["focus"], none.Focus),
-            Zoom = Number(json["zoom"]),
-            Foe = Flag(json, "foe")
+            Focus = GetNumber(json["focus"], none.Focus),
+            Zoom = GetNumber(json["zoom"]),
+            Foe = GetFlag(json, "foe")
         };
         return detail == none ? none : detail;
     }

@@ -23,7 +23,7 @@ public ref struct TableWriter
     {
         var writer = new TableWriter(Encoding.UTF8.GetBytes(table));
         writer.ReadToken();
-        writer.Value(levels: 1, indent: 0);
+        writer.WriteValue(levels: 1, indent: 0);
         return writer.output.Append('\n').ToString();
     }
 
@@ -43,7 +43,7 @@ public ref struct TableWriter
     }
 
     /// <param name="levels">number of nested levels, from this value on, whose entries get a line each</param>
-    void Value(int levels, int indent)
+    void WriteValue(int levels, int indent)
     {
         CopyToken();
         if (reader.TokenType is not (JsonTokenType.StartObject or JsonTokenType.StartArray)) return;
@@ -51,16 +51,16 @@ public ref struct TableWriter
         bool hasLines = levels > 0 && HasFields(reader);
         bool wasComment = false;
         if (hasLines) indent++;
-        int comma = 0;
-        for (int lines = ReadToken();
+        int commaPosition = 0;
+        for (int lineBreaks = ReadToken();
             reader.TokenType is not (JsonTokenType.EndObject or JsonTokenType.EndArray);
-            lines = ReadToken())
+            lineBreaks = ReadToken())
         {
             bool isComment = reader.TokenType == JsonTokenType.Comment;
-            if (!isComment && comma > 0) output.Insert(comma, ',');
-            bool beginsLine = isComment ? lines > 0 : hasLines || wasComment;
-            if (beginsLine) NewLine(isAfterBlank: lines > 1 && output[^1] is not ('{' or '['), indent);
-            else if (isObject || comma > 0) output.Append(' ');
+            if (!isComment && commaPosition > 0) output.Insert(commaPosition, ',');
+            bool beginsLine = isComment ? lineBreaks > 0 : hasLines || wasComment;
+            if (beginsLine) NewLine(isAfterBlank: lineBreaks > 1 && output[^1] is not ('{' or '['), indent);
+            else if (isObject || commaPosition > 0) output.Append(' ');
             wasComment = isComment;
             if (isComment)
             {
@@ -81,11 +81,11 @@ public ref struct TableWriter
                 "parts" or "styles" or "widgets" or "kids" or "rows" => 1,
                 _ => 0
             };
-            Value(innerLevels, indent);
-            comma = output.Length;
+            WriteValue(innerLevels, indent);
+            commaPosition = output.Length;
         }
         if (hasLines || wasComment) NewLine(isAfterBlank: false, indent - 1);
-        else if (isObject && comma > 0) output.Append(' ');
+        else if (isObject && commaPosition > 0) output.Append(' ');
         CopyToken();
     }
 

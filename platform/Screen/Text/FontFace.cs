@@ -35,7 +35,7 @@ public sealed class FontFace
         var names = scripts.Select(static script => $"noto/NotoSans{script}-Regular.ttf")
             .Prepend("dejavu/DejaVuSans.ttf");
         return [.. names.Select(FallbackFileOf).Where(File.Exists)
-            .Select(static file => Font(SKTypeface.FromFile(file), 1))];
+            .Select(static file => CreateFont(SKTypeface.FromFile(file), 1))];
     });
 
     public static FontFace Regular { get; } = new("Regular");
@@ -64,17 +64,17 @@ public sealed class FontFace
         var file = files.FirstOrDefault(File.Exists) ?? throw new FileNotFoundException(
             $"The font {name} is missing. On Debian and Ubuntu it comes with the package fonts-lxgw-wenkai.");
         face = SKTypeface.FromFile(file);
-        measuringFont = Font(face, 1000);
+        measuringFont = CreateFont(face, 1000);
     }
 
     /// <summary>Returns a font that has this character.</summary>
-    public SKFont Font(float size, int rune) => Font(TypefaceOf(rune), size);
+    public SKFont CreateFont(float size, int rune) => CreateFont(TypefaceOf(rune), size);
 
     internal SKTypeface TypefaceOf(int rune) =>
         Has(rune) ? face : fallbackTypefaces.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune)
             ?? fallbackFonts.Value.FirstOrDefault(font => font.GetGlyph(rune) != 0)?.Typeface) ?? face;
 
-    internal static SKFont Font(SKTypeface face, float size) =>
+    internal static SKFont CreateFont(SKTypeface face, float size) =>
         new(face, size)
         {
             Edging = SKFontEdging.Antialias,
@@ -91,38 +91,38 @@ public sealed class FontFace
     /// Returns the outline of a character. A character that no font has becomes
     /// a box: if it were left out, two names could look the same.
     /// </summary>
-    internal SKPath? Draw(int rune, SKFont font, out bool isBox)
+    internal SKPath? GetOutline(int rune, SKFont font, out bool isBox)
     {
         ushort glyph = font.GetGlyph(rune);
         var path = glyph > 0 ? font.GetGlyphPath(glyph) : null;
-        isBox = path is not { IsEmpty: false } && IsVisible(rune, isKnown: glyph > 0);
+        isBox = path is not { IsEmpty: false } && IsVisible(rune, hasGlyph: glyph > 0);
         if (!isBox) return path;
         path?.Dispose();
-        using var boxFont = Font(face, font.Size);
+        using var boxFont = CreateFont(face, font.Size);
         return boxFont.GetGlyphPath(BoxGlyph);
     }
 
-    /// <param name="isKnown">
+    /// <param name="hasGlyph">
     /// whether the font has the character; if it does, an accent may be invisible, because only the character before it
     /// changes
     /// </param>
-    static bool IsVisible(int rune, bool isKnown) => CharUnicodeInfo.GetUnicodeCategory(rune) switch
+    static bool IsVisible(int rune, bool hasGlyph) => CharUnicodeInfo.GetUnicodeCategory(rune) switch
     {
         UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.SpaceSeparator
             or UnicodeCategory.LineSeparator or UnicodeCategory.ParagraphSeparator => false,
-        UnicodeCategory.NonSpacingMark => !isKnown,
+        UnicodeCategory.NonSpacingMark => !hasGlyph,
         _ => true
     };
 
     /// <summary>Returns the distance to the next character, for font size 1.</summary>
-    public float Width(int rune) => widths.TryGetValue(rune, out float width) ? width : widths[rune] = Measure(rune);
+    public float GetWidth(int rune) => widths.TryGetValue(rune, out float width) ? width : widths[rune] = Measure(rune);
 
     float Measure(int rune)
     {
         lock (measuringFont)
             if (Has(rune)) return measuringFont.MeasureText([measuringFont.GetGlyph(rune)]) / 1000;
-        using var fallbackFont = Font(1000, rune);
+        using var fallbackFont = CreateFont(1000, rune);
         if (fallbackFont.GetGlyph(rune) is > 0 and var glyph) return fallbackFont.MeasureText([glyph]) / 1000;
-        return IsVisible(rune, isKnown: false) ? measuringFont.MeasureText([BoxGlyph]) / 1000 : 0;
+        return IsVisible(rune, hasGlyph: false) ? measuringFont.MeasureText([BoxGlyph]) / 1000 : 0;
     }
 }

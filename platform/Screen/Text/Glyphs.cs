@@ -41,10 +41,10 @@ sealed class Glyphs(Atlas atlas)
 
     Glyph Draw(FontFace face, int rune, int size, float outline, float shift)
     {
-        var (typeface, shape) = rune < 0 ? TextShaping.Find(rune) : default;
-        using var font = typeface != null ? FontFace.Font(typeface, size) : face.Font(size, rune);
+        var (typeface, shape) = rune < 0 ? TextShaping.FindGlyph(rune) : default;
+        using var font = typeface != null ? FontFace.CreateFont(typeface, size) : face.CreateFont(size, rune);
         bool isBox = false;
-        using var path = typeface != null ? font.GetGlyphPath(shape) : face.Draw(rune, font, out isBox);
+        using var path = typeface != null ? font.GetGlyphPath(shape) : face.GetOutline(rune, font, out isBox);
         if (path == null || path.IsEmpty) return default;
         var box = path.TightBounds;
         float line = outline == BoldText ? size * BoldLineWidth : Math.Max(0, outline);

@@ -15,7 +15,7 @@ public struct Letter
 
     /// <summary>
     /// In scripts with joined letters: a negative number for the shape that replaces the character, see
-    /// <see cref="TextShaping.Find"/>. Otherwise 0.
+    /// <see cref="TextShaping.FindGlyph"/>. Otherwise 0.
     /// </summary>
     public int Shape;
 
@@ -35,7 +35,7 @@ public static class RichText
     const char NoTag = '\u2060';     // an invisible character that Escape adds after "<", so that no tag begins
     const int MaxTagLength = 24, MaxLinkLength = 500;
 
-    static readonly Dictionary<string, Color> names = new(StringComparer.OrdinalIgnoreCase)
+    static readonly Dictionary<string, Color> coloursByName = new(StringComparer.OrdinalIgnoreCase)
     {
         ["white"] = Color.White,
         ["black"] = Color.Black,
@@ -78,7 +78,7 @@ public static class RichText
                 text = text[1..];
                 continue;
             }
-            Rune.DecodeFromUtf16(text, out var rune, out int used);      // half a surrogate pair becomes U+FFFD
+            Rune.DecodeFromUtf16(text, out var rune, out int unitCount);      // half a surrogate pair becomes U+FFFD
             letters.Add(new()
             {
                 Rune = rune.Value,
@@ -86,7 +86,7 @@ public static class RichText
                 Size = sizes.Count > 0 ? sizes.Peek() : 1,
                 Link = link
             });
-            text = text[used..];
+            text = text[unitCount..];
         }
     }
 
@@ -114,7 +114,7 @@ public static class RichText
         if (tag.StartsWith("color="))
         {
             var value = tag[6..].ToString();
-            if (!names.TryGetValue(value, out var colour))
+            if (!coloursByName.TryGetValue(value, out var colour))
                 try { colour = Colours.Parse(value); }
                 catch (FormatException) { return false; }
             colours.Push(colour);

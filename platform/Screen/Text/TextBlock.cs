@@ -9,7 +9,7 @@ namespace Velmora.Screen.Text;
 /// </summary>
 public sealed class TextBlock
 {
-    readonly record struct Line(int From, int To, float Width, float Step);
+    readonly record struct Line(int Start, int End, float Width, float Height);
 
     /// <summary>Number of steps, of 5% each, by which a text may shrink.</summary>
     const int MaxShrinkSteps = 5;
@@ -32,15 +32,15 @@ public sealed class TextBlock
         get
         {
             var size = Vector2.Zero;
-            foreach (var l in lines) size = new(Math.Max(size.X, l.Width), size.Y + l.Step);
+            foreach (var l in lines) size = new(Math.Max(size.X, l.Width), size.Y + l.Height);
             return size * scale;
         }
     }
 
-    public int Lines => lines.Count;
+    internal int LineCount => lines.Count;
 
     /// <summary>Position of the caret behind the text, if it has one line.</summary>
-    public float End
+    public float CaretPosition
     {
         get
         {
@@ -80,31 +80,32 @@ public sealed class TextBlock
                 l.Width = 0;
                 continue;
             }
-            float width = l.Shape != 0 ? l.Width : style.Face.Width(l.Rune);
+            float width = l.Shape != 0 ? l.Width : style.Face.GetWidth(l.Rune);
             l.Width = width * l.Size * style.Size;
         }
         Fits = true;
         for (int step = 0; step <= (shrinks ? MaxShrinkSteps : 0); step++)
         {
             scale = 1 - step * .05f;
-            Break(box.X / scale);
-            float room = box.Y / scale + style.Size * .3f;
+            BreakIntoLines(box.X / scale);
+            float maxHeight = box.Y / scale + style.Size * .3f;
             float textHeight = 0, textWidth = 0;
             foreach (var l in lines)
             {
-                textHeight += l.Step;
+                textHeight += l.Height;
                 textWidth = Math.Max(textWidth, l.Width);
             }
             bool isOneLine = lines.Count == 1;
-            bool fits = (isOneLine || textHeight <= room && !isLabel) && textWidth <= box.X / scale + 1;
-            if (fits && (step > 0 || isOneLine || room >= style.Size * 2.48f))
+            bool fits = (isOneLine || textHeight <= maxHeight && !isLabel) && textWidth <= box.X / scale + 1;
+            if (fits && (step > 0 || isOneLine || maxHeight >= style.Size * 2.48f))
             {
                 if (isBalanced && !isOneLine) BalanceLines(box.X / scale);
-                else if (!isOneLine && SplitLines is > 0 and var splitLines)
+                else if (!isOneLine && SplitLineCount is > 0 and var splitLines)
                 {
                     // Prefer one more line to a line break within a clause.
-                    Break(box.X / scale, extraLines: 1);
-                    if (SplitLines >= splitLines || lines.Sum(static line => line.Step) > room) Break(box.X / scale);
+                    BreakIntoLines(box.X / scale, extraLines: 1);
+                    if (SplitLineCount >= splitLines || lines.Sum(static line => line.Height) > maxHeight)
+                        BreakIntoLines(box.X / scale);
                 }
                 return;
             }
@@ -120,13 +121,13 @@ public sealed class TextBlock
     void BalanceLines(float width)
     {
         const float step = .05f, min = .5f;
-        int count = lines.Count, splitLines = SplitLines;
+        int count = lines.Count, splitLines = SplitLineCount;
         for (float share = 1 - step; share >= min; share -= step)
         {
-            Break(width * share);
+            BreakIntoLines(width * share);
             bool fits = lines.TrueForAll(line => line.Width <= width * share);
-            if (fits && lines.Count == count && SplitLines <= splitLines) continue;
-            Break(width * (share + step));
+            if (fits && lines.Count == count && SplitLineCount <= splitLines) continue;
+            BreakIntoLines(width * (share + step));
             return;
         }
     }
@@ -134,14 +135,14 @@ public sealed class TextBlock
     /// <summary>
     /// Number of lines that end within a clause. In Chinese, they may even end within a word, because it has no spaces.
     /// </summary>
-    int SplitLines => lines.Count(line => line.To < letters.Count && letters[line.To].Rune is not (' ' or '\n')
-        && letters[line.To - 1].Rune != ' ' && !IsMark(letters[line.To - 1].Rune));
+    int SplitLineCount => lines.Count(line => line.End < letters.Count && letters[line.End].Rune is not (' ' or '\n')
+        && letters[line.End - 1].Rune != ' ' && !IsPunctuation(letters[line.End - 1].Rune));
 
     /// <summary>
     /// Breaks the text into as few lines as possible. Lines end where a clause ends, if this needs at most
     /// <paramref name="extraLines"/> additional lines.
     /// </summary>
-    void Break(float width, int extraLines = 0)
+    void BreakIntoLines(float width, int extraLines = 0)
     {
         lines.Clear();
         for (int from = 0; from <= letters.Count;)
@@ -149,7 +150,7 @@ public sealed class TextBlock
             var (to, clause) = FindLineEnd(from, width);
             if (clause > from)
             {
-                int moreLines = Count(clause, width) - Count(to, width);
+                int moreLines = CountLines(clause, width) - CountLines(to, width);
                 if (moreLines <= extraLines)
                 {
                     to = clause;
@@ -162,7 +163,7 @@ public sealed class TextBlock
     }
 
     /// <summary>Returns how many lines the rest of a paragraph takes.</summary>
-    int Count(int from, float width)
+    int CountLines(int from, float width)
     {
         int count = 0;
         for (; from < letters.Count && letters[from].Rune != '\n'; count++) from = FindLineEnd(from, width).To;
@@ -175,16 +176,17 @@ public sealed class TextBlock
     /// </summary>
     (int To, int Clause) FindLineEnd(int from, float width)
     {
-        int cut = 0, clause = 0, index = from;
-        for (float used = 0; index < letters.Count && letters[index].Rune != '\n'; index++)
+        int lastBreak = 0, clause = 0, index = from;
+        for (float usedWidth = 0; index < letters.Count && letters[index].Rune != '\n'; index++)
         {
             if (index > from && MayBreak(letters[index - 1].Rune, letters[index].Rune))
             {
-                cut = index;
-                if (IsMark(letters[index - 1].Rune)) clause = index;
+                lastBreak = index;
+                if (IsPunctuation(letters[index - 1].Rune)) clause = index;
             }
-            used += letters[index].Width;
-            if (used - GetHangingWidth(index) > width && cut > 0 && letters[index].Rune != ' ') return (cut, clause);
+            usedWidth += letters[index].Width;
+            if (usedWidth - GetHangingWidth(index) > width && lastBreak > 0 && letters[index].Rune != ' ')
+                return (lastBreak, clause);
         }
         return (index, 0);
     }
@@ -196,9 +198,9 @@ public sealed class TextBlock
 
     // A line may break after a space, and before any Chinese character except closing marks.
     static bool MayBreak(int previous, int next) =>
-        previous == ' ' || (next >= 0x2e80 || previous >= 0x2e80) && !IsMark(next) && next != ' ';
+        previous == ' ' || (next >= 0x2e80 || previous >= 0x2e80) && !IsPunctuation(next) && next != ' ';
 
-    static bool IsMark(int rune) => "，。！？；：）》、”".Contains((char)Math.Min(rune, 0xffff));
+    static bool IsPunctuation(int rune) => "，。！？；：）》、”".Contains((char)Math.Min(rune, 0xffff));
 
     void AddLine(int from, int to)
     {
@@ -237,17 +239,17 @@ public sealed class TextBlock
             or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
 
     /// <param name="point">position relative to the upper left corner of the box</param>
-    public string? FindLink(Vector2 point, char align, bool top)
+    public string? FindLink(Vector2 point, char align, bool isAtTop)
     {
-        float y = top ? 0 : (box.Y - Size.Y) / 2;
+        float y = isAtTop ? 0 : (box.Y - Size.Y) / 2;
         foreach (var line in lines)
         {
             if (point.Y < y) return null;
-            y += line.Step * scale;
+            y += line.Height * scale;
             if (point.Y >= y) continue;
             float freeWidth = box.X - line.Width * scale;
             float x = point.X - align switch { 'l' => 0, 'r' => freeWidth, _ => freeWidth / 2 };
-            return letters[line.From..line.To].Find(l => x >= l.X * scale && x < (l.X + l.Width) * scale).Link;
+            return letters[line.Start..line.End].Find(l => x >= l.X * scale && x < (l.X + l.Width) * scale).Link;
         }
         return null;
     }
@@ -256,20 +258,20 @@ public sealed class TextBlock
     /// <param name="align">l, c or r</param>
     /// <param name="zoom">the permanent scale, for which characters are redrawn</param>
     /// <param name="motion">the scale of an animation, which stretches the characters</param>
-    internal void Draw(Painter painter, Glyphs glyphs, Box bounds, char align, bool top, float zoom, float motion,
+    internal void Draw(Painter painter, Glyphs glyphs, Box bounds, char align, bool isAtTop, float zoom, float motion,
         float alpha, Color tint)
     {
         if (style == null || letters.Count == 0) return;
         float unit = zoom * motion * scale;
         var outline = style.Outline;
-        float outlineWidth = outline == null ? 5 : style.Width;
-        bool coloured = outline != null;
-        if (!coloured && style.Colour.R < 90) foreach (var l in letters) coloured |= l.Colour != null;
+        float outlineWidth = outline == null ? 5 : style.OutlineWidth;
+        bool hasOutline = outline != null;
+        if (!hasOutline && style.Colour.R < 90) foreach (var l in letters) hasOutline |= l.Colour != null;
         // The outline fades faster. Otherwise it would show through translucent characters and make them brown.
-        for (int pass = coloured ? 0 : 1; pass < 2; pass++)
+        for (int pass = hasOutline ? 0 : 1; pass < 2; pass++)
         {
             float opacity = pass == 0 ? alpha * alpha : alpha;
-            float y = top ? bounds.Y : bounds.Y + (bounds.Height - Size.Y * zoom * motion) / 2;
+            float y = isAtTop ? bounds.Y : bounds.Y + (bounds.Height - Size.Y * zoom * motion) / 2;
             foreach (var line in lines)
             {
                 float lineWidth = line.Width * unit;
@@ -279,18 +281,20 @@ public sealed class TextBlock
                     'r' => bounds.Right - lineWidth,
                     _ => bounds.X + (bounds.Width - lineWidth) / 2
                 };
-                float step = line.Step * unit;
-                for (int i = line.From; i < line.To; i++)
+                float step = line.Height * unit;
+                for (int i = line.Start; i < line.End; i++)
                 {
                     var l = letters[i];
                     if (pass == 0 && outline == null && l.Colour == null) continue;
                     var colour = pass == 1 ? l.Colour ?? style.Colour : outline ?? defaultOutline;
-                    bool isStrong = pass == 1 && outline != null && l.Shape == 0 && Painter.IsThin(l.Rune);
+                    bool isBold = pass == 1 && outline != null && l.Shape == 0 && Painter.IsThin(l.Rune);
                     float outlineSize = pass == 1 ? 0 : outlineWidth * scale * l.Size * zoom;
                     float size = style.Size * l.Size;
-                    var at = new Vector2(x + l.X * unit, y + step / 2 + size * unit * .36f) + l.Shift * (size * unit);
-                    painter.DrawCharacter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, size * scale * zoom,
-                        isStrong ? Glyphs.BoldText : outlineSize, motion, colour.Times(tint) * opacity);
+                    var position = new Vector2(x + l.X * unit, y + step / 2 + size * unit * .36f)
+                        + l.Shift * (size * unit);
+                    painter.DrawCharacter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, position,
+                        size * scale * zoom,
+                        isBold ? Glyphs.BoldText : outlineSize, motion, colour.Times(tint) * opacity);
                     if (l.Link != null && pass == 1)
                         painter.Fill(new(x + l.X * unit, y + step * .88f, l.Width * unit, style.Size * unit * .06f),
                             colour.Times(tint) * alpha);

@@ -49,23 +49,23 @@ static class TextShaping
         using var buffer = new HarfBuzzSharp.Buffer { ContentType = ContentType.Unicode };
         for (int i = 0; i < word.Length; i++) buffer.Add((uint)word[i].Rune, (uint)i);
         buffer.GuessSegmentProperties();
-        int number;
+        int fontIndex;
         lock (fonts)
         {
-            number = fonts.FindIndex(face => face.Face == typeface);
-            if (number < 0)
+            fontIndex = fonts.FindIndex(face => face.Face == typeface);
+            if (fontIndex < 0)
             {
-                number = fonts.Count;
-                fonts.Add((typeface, Open(typeface)));
+                fontIndex = fonts.Count;
+                fonts.Add((typeface, LoadFont(typeface)));
             }
-            fonts[number].Font.Shape(buffer);
+            fonts[fontIndex].Font.Shape(buffer);
         }
         var (glyphs, positions) = (buffer.GlyphInfos, buffer.GlyphPositions);
         var shapes = new Letter[glyphs.Length];
         for (int i = 0; i < shapes.Length; i++)
             shapes[i] = word[(int)glyphs[i].Cluster] with
             {
-                Shape = ~(number << 16 | (int)glyphs[i].Codepoint),
+                Shape = ~(fontIndex << 16 | (int)glyphs[i].Codepoint),
                 Width = positions[i].XAdvance / (float)UnitsPerEm,
                 Shift = new Vector2(positions[i].XOffset, -positions[i].YOffset) / UnitsPerEm
             };
@@ -73,7 +73,7 @@ static class TextShaping
         return shapes;
     }
 
-    static HarfBuzzSharp.Font Open(SKTypeface typeface)
+    static HarfBuzzSharp.Font LoadFont(SKTypeface typeface)
     {
         using var file = typeface.OpenStream(out int index);
         var bytes = new byte[file.Length];
@@ -89,7 +89,7 @@ static class TextShaping
     }
 
     /// <summary>Returns the typeface that contains a shape, and the shape's glyph.</summary>
-    public static (SKTypeface Face, ushort Glyph) Find(int shape)
+    public static (SKTypeface Face, ushort Glyph) FindGlyph(int shape)
     {
         lock (fonts) return (fonts[~shape >> 16].Face, (ushort)~shape);
     }

@@ -1,8 +1,9 @@
 namespace Velmora.Screen.Text;
 
 /// <summary>The style of a text. Sizes are in canvas units.</summary>
-/// <param name="Width">width of the outline</param>
-public sealed record TextStyle(float Size, Color Colour, Color? Outline = null, float Width = 0, bool Bold = false)
+/// <param name="OutlineWidth">width of the outline</param>
+public sealed record TextStyle(float Size, Color Colour, Color? Outline = null, float OutlineWidth = 0,
+    bool Bold = false)
 {
     internal FontFace Face => Bold ? FontFace.Bold : FontFace.Regular;
 }

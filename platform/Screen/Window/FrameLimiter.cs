@@ -20,10 +20,10 @@ sealed class FrameLimiter
 
     public void Wait()
     {
-        double now = clock.Elapsed.TotalSeconds;
+        double currentTime = clock.Elapsed.TotalSeconds;
         // The delay is slightly too short on purpose: if the driver waits for the display, this method must not wait
         // longer.
-        nextFrame = Math.Max(nextFrame + frameTime * .99, now);
-        if (nextFrame - now is > .0005 and var remaining) Thread.Sleep(TimeSpan.FromSeconds(remaining));
+        nextFrame = Math.Max(nextFrame + frameTime * .99, currentTime);
+        if (nextFrame - currentTime is > .0005 and var remaining) Thread.Sleep(TimeSpan.FromSeconds(remaining));
     }
 }

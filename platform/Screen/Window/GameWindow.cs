@@ -15,7 +15,7 @@ namespace Velmora.Screen.Window;
 /// </summary>
 public sealed class GameWindow : Game
 {
-    const float Step = 1 / 60f;
+    const float ScriptFrameTime = 1 / 60f;
 
     /// <summary>Number of rendered frames that the driver may queue if there is no window.</summary>
     const int MaxQueuedFrames = 8;
@@ -73,17 +73,17 @@ public sealed class GameWindow : Game
         Window.AllowUserResizing = true;
         SdlInput.Start();
         PosixSignal[] kinds = [PosixSignal.SIGTERM, PosixSignal.SIGINT, PosixSignal.SIGHUP];
-        signals = [.. kinds.Select(kind => PosixSignalRegistration.Create(kind, End))];
+        signals = [.. kinds.Select(kind => PosixSignalRegistration.Create(kind, HandleEndSignal))];
         app.CopyToClipboard = static text => SDL_SetClipboardText(text);
         app.Keys.ReadClipboard = GetClipboardText;
         Window.KeyDown += (_, e) =>
         {
             if (script != null) return;
             // After a slow frame, the queue may contain characters that were typed before Enter. They come first.
-            if (e.Key == Key.Enter) Write();
-            app.Keys.Down(e.Key);
+            if (e.Key == Key.Enter) SendTypedTexts();
+            app.Keys.PressKey(e.Key);
         };
-        Window.KeyUp += (_, e) => { if (script == null) app.Keys.Up(e.Key); };
+        Window.KeyUp += (_, e) => { if (script == null) app.Keys.ReleaseKey(e.Key); };
         Activated += (_, _) => app.IsActive = true;
         Deactivated += (_, _) =>
         {
@@ -110,7 +110,7 @@ public sealed class GameWindow : Game
     /// When the system asks the process to end, closes the game like the window's close button, so that everything is
     /// saved. A second signal ends the process at once.
     /// </summary>
-    void End(PosixSignalContext signal)
+    void HandleEndSignal(PosixSignalContext signal)
     {
         signal.Cancel = !app.IsClosing;
         app.Close();
@@ -128,19 +128,19 @@ public sealed class GameWindow : Game
         app.Scenes.Changed += () => { if (atlas.IsFull) ClearPictures(); };
         UpdateScale();
         SdlInput.BeginTextInput(null);
-        windowSize?.Open(Window.Handle);
+        windowSize?.RestoreMaximized(Window.Handle);
         onStarted();
     }
 
-    Point Buffer => new(
+    Point WindowPixels => new(
         GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
-    Point Size => fixedSize ?? Buffer;
+    Point RenderSize => fixedSize ?? WindowPixels;
 
     // While the player resizes the window, the existing pictures are stretched. When the player has finished, all
     // pictures are redrawn in the new size.
     void UpdateScale()
     {
-        var size = Size;
+        var size = RenderSize;
         app.Stage.Resize(size.X, size.Y);
         if (drawnScale == app.Stage.PixelsPerUnit)
         {
@@ -166,15 +166,15 @@ public sealed class GameWindow : Game
     protected override void Update(GameTime time)
     {
         UpdateScale();
-        Read();
-        float seconds = script != null ? Step : Math.Min((float)time.ElapsedGameTime.TotalSeconds, .1f);
+        HandleInput();
+        float seconds = script != null ? ScriptFrameTime : Math.Min((float)time.ElapsedGameTime.TotalSeconds, .1f);
         script?.Update(app, seconds);
         app.Update(seconds);
         secondsSinceSave += seconds;
         if (secondsSinceSave > 1)
         {
             secondsSinceSave = 0;
-            windowSize?.Save(Window.Handle, Buffer.X, Buffer.Y);
+            windowSize?.Save(Window.Handle, WindowPixels.X, WindowPixels.Y);
             app.Preferences.Save();
         }
         UpdateTextInput();
@@ -187,9 +187,9 @@ public sealed class GameWindow : Game
         if (script is null or { IsPaced: true }) frameLimiter.Wait();
     }
 
-    void Write()
+    void SendTypedTexts()
     {
-        while (SdlInput.TypedTexts.TryDequeue(out var text)) if (script == null) app.Keys.Type(text);
+        while (SdlInput.TypedTexts.TryDequeue(out var text)) if (script == null) app.Keys.TypeText(text);
     }
 
     /// <summary>Starts text input for the field that has the focus, or stops it if no field has the focus.</summary>
@@ -203,25 +203,25 @@ public sealed class GameWindow : Game
             : null);
     }
 
-    void Read()
+    void HandleInput()
     {
-        Write();
+        SendTypedTexts();
         while (SdlInput.Keys.TryDequeue(out var keyEvent))
         {
             if (script != null) continue;
-            if (keyEvent.IsDown) app.Keys.Down(keyEvent.Key);
-            else app.Keys.Up(keyEvent.Key);
+            if (keyEvent.IsDown) app.Keys.PressKey(keyEvent.Key);
+            else app.Keys.ReleaseKey(keyEvent.Key);
         }
-        var size = Size;
+        var size = RenderSize;
         while (SdlInput.Pointers.TryDequeue(out var p))
         {
             if (script != null) continue;                  // only the script controls the game
             if (p.Kind == PointerKind.Wheel)
             {
-                app.Stage.Wheel(p.Y);
+                app.Stage.HandleWheel(p.Y);
                 continue;
             }
-            bool isMouse = p.Id == SdlInput.Mouse;
+            bool isMouse = p.Id == SdlInput.MouseId;
             int id = 0;
             if (!isMouse && !fingers.TryGetValue(p.Id, out id))
             {
@@ -235,7 +235,7 @@ public sealed class GameWindow : Game
                 PointerKind.Up => TouchPhase.Up,
                 _ => TouchPhase.Move
             };
-            app.Stage.Pointer(id, phase, isMouse ? new(p.X, p.Y) : new(p.X * size.X, p.Y * size.Y));
+            app.Stage.HandlePointer(id, phase, isMouse ? new(p.X, p.Y) : new(p.X * size.X, p.Y * size.Y));
             if (!isMouse && p.Kind == PointerKind.Up) fingers.Remove(p.Id);
         }
     }
@@ -243,8 +243,8 @@ public sealed class GameWindow : Game
     protected override void Draw(GameTime time)
     {
         if (script is { NeedsPictures: false }) return;
-        var size = Size;
-        bool drawsOffscreen = script?.ScreenshotFile != null || size != Buffer || isOffscreen;
+        var size = RenderSize;
+        bool drawsOffscreen = script?.ScreenshotFile != null || size != WindowPixels || isOffscreen;
         if (drawsOffscreen)
         {
             if (renderTarget == null || renderTarget.Width != size.X || renderTarget.Height != size.Y)
@@ -269,12 +269,12 @@ public sealed class GameWindow : Game
         }
         if (script?.ScreenshotFile is { } file)
         {
-            Save(file);
+            SaveScreenshot(file);
             script.ScreenshotFile = null;
         }
     }
 
-    void Save(string file)
+    void SaveScreenshot(string file)
     {
         var pixels = new byte[renderTarget!.Width * renderTarget.Height * 4];
         renderTarget.GetData(pixels);

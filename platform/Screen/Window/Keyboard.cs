@@ -25,39 +25,39 @@ public sealed class Keyboard(Stage stage)
     public bool IsReleased(Key key) => releasedKeys.Contains(key);
 
     /// <summary>Whether the key went down while Ctrl was held, even in a text field.</summary>
-    public bool IsCommand(Key key) => HasControl && pressedKeys.Contains(key);
+    public bool IsCommand(Key key) => IsControlDown && pressedKeys.Contains(key);
 
-    bool HasControl => keysDown.Any(IsControl);
+    bool IsControlDown => keysDown.Any(IsControl);
 
     /// <summary>On a Mac, the Command key counts, too.</summary>
     static bool IsControl(Key key) => key is Key.LeftControl or Key.RightControl
         || OperatingSystem.IsMacOS() && key is Key.LeftWindows or Key.RightWindows;
 
-    internal void Down(Key key)
+    internal void PressKey(Key key)
     {
-        bool isCommand = IsControl(key) || HasControl && key is >= Key.A and <= Key.Z;
+        bool isCommand = IsControl(key) || IsControlDown && key is >= Key.A and <= Key.Z;
         if (IsTyping && !isCommand)
         {
-            Send(field => field.KeyDown(key));
+            SendToField(field => field.KeyDown(key));
             return;
         }
         if (!keysDown.Add(key)) return;
         pressedKeys.Add(key);
         // Paste at once, because the player may release Ctrl before a slow frame ends.
-        if (IsTyping && key == Key.V && ReadClipboard() is { Length: > 0 } text) Type(text);
+        if (IsTyping && key == Key.V && ReadClipboard() is { Length: > 0 } text) TypeText(text);
     }
 
-    internal void Up(Key key)
+    internal void ReleaseKey(Key key)
     {
         if (keysDown.Remove(key)) releasedKeys.Add(key);
     }
 
-    internal void Type(string text)
+    internal void TypeText(string text)
     {
-        if (IsTyping) Send(field => field.OnTextTyped(text));
+        if (IsTyping) SendToField(field => field.OnTextTyped(text));
     }
 
-    void Send(Action<IFocus> action)
+    void SendToField(Action<IFocus> action)
     {
         var field = stage.Focus!;
         ErrorReporter.RunGuarded(field.Node.Description, () => action(field));

@@ -35,7 +35,7 @@ public sealed class ScriptPlayer
     /// <summary>Default timeout of "wait" in seconds. It is long, because the machine may be busy.</summary>
     const float DefaultTimeout = 300;
 
-    readonly record struct Line(double At, string Command, string[] Arguments, int Number);
+    readonly record struct Line(double Time, string Command, string[] Arguments, int Number);
     readonly record struct Drag(int Id, Vector2 From, Vector2 To, double Start, double End);
 
     readonly List<Line> lines = [];
@@ -45,13 +45,13 @@ public sealed class ScriptPlayer
     readonly Stopwatch clock = Stopwatch.StartNew();
     readonly string file;
     readonly Stopwatch waitTime = new();
-    int next, pictures;
+    int nextLine, frameCount;
     long allocatedBytes;
     TimeSpan cpuTime, maxFrameTime, lastFrame;
     double time;
     bool isDrawingOff;
     long clockStart;
-    (string Command, long Start)? timed;
+    (string Command, long Start)? timedCommand;
 
     /// <summary>Commands that other parts of the game add. They get the words after the command.</summary>
     public Dictionary<string, Action<string[]>> Commands { get; } = [];
@@ -72,7 +72,7 @@ public sealed class ScriptPlayer
             lineTime = words[0][0] == '+' ? lineTime + seconds : seconds;
             lines.Add(new(lineTime, words[1], words[2..], number));
         }
-        lines.Sort(static (a, b) => a.At != b.At ? a.At.CompareTo(b.At) : a.Number - b.Number);
+        lines.Sort(static (a, b) => a.Time != b.Time ? a.Time.CompareTo(b.Time) : a.Number - b.Number);
     }
 
     public static ScriptPlayer Read(string file) => new(file, File.ReadAllLines(file));
@@ -89,14 +89,14 @@ public sealed class ScriptPlayer
 
     internal void Update(App app, float step)
     {
-        pictures++;
+        frameCount++;
         maxFrameTime = TimeSpan.FromTicks(Math.Max(maxFrameTime.Ticks, (clock.Elapsed - lastFrame).Ticks));
         lastFrame = clock.Elapsed;
-        if (timed is { } timer)
+        if (timedCommand is { } timer)
         {
             Finish();
             Console.WriteLine($"{timer.Command} took {Stopwatch.GetElapsedTime(timer.Start).TotalMilliseconds:0} ms");
-            timed = null;
+            timedCommand = null;
         }
         if (ScreenshotFile != null) return;                                           // first take the screenshot
         foreach (var d in drags)
@@ -105,16 +105,16 @@ public sealed class ScriptPlayer
             Move(app.Stage, d.Id, Vector2.Lerp(d.From, d.To, share));
         }
         drags.RemoveAll(d => time >= d.End);
-        foreach (var (key, until) in keys) if (time >= until) app.Keys.Up(key);
+        foreach (var (key, until) in keys) if (time >= until) app.Keys.ReleaseKey(key);
         keys.RemoveAll(k => time >= k.Until);
-        for (; next < lines.Count && lines[next].At <= time + 1e-6 && ScreenshotFile == null; next++)
+        for (; nextLine < lines.Count && lines[nextLine].Time <= time + 1e-6 && ScreenshotFile == null; nextLine++)
             try
             {
-                var line = lines[next];
+                var line = lines[nextLine];
                 if (line.Command == "wait" && MustWait(app.Stage, line.Arguments[0]))
                 {
                     waitTime.Start();
-                    float timeout = line.Arguments.Length > 1 ? Number(line.Arguments[1]) : DefaultTimeout;
+                    float timeout = line.Arguments.Length > 1 ? ParseNumber(line.Arguments[1]) : DefaultTimeout;
                     if (waitTime.Elapsed.TotalSeconds < timeout) return;
                     throw new TimeoutException("timed out");
                 }
@@ -124,7 +124,7 @@ public sealed class ScriptPlayer
             catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException
                 or IndexOutOfRangeException or ArgumentException or TimeoutException)
             {
-                var failedLine = lines[next];
+                var failedLine = lines[nextLine];
                 string action = string.Join(' ', [failedLine.Command, .. failedLine.Arguments]);
                 throw new InvalidOperationException($"{file}, line {failedLine.Number}, {action}: {e.Message}", e);
             }
@@ -138,37 +138,38 @@ public sealed class ScriptPlayer
         switch (line.Command)
         {
             case "tap" when char.IsAsciiDigit(arguments[0][0]):
-                Press(stage, 0, Place(stage, arguments[0]));
+                Press(stage, 0, ParsePosition(stage, arguments[0]));
                 Lift(stage, 0);
                 break;
             case "tap": stage.Tap(FindShown(stage, arguments[0])); break;
-            case "down": Press(stage, Id(arguments[0]), Place(stage, arguments[1])); break;
+            case "down": Press(stage, ParseFinger(arguments[0]), ParsePosition(stage, arguments[1])); break;
             case "move" when arguments.Length > 2:
-                int finger = Id(arguments[0]);
-                drags.Add(new(finger, fingers[finger], Place(stage, arguments[1]), time, time + Number(arguments[2])));
+                int finger = ParseFinger(arguments[0]);
+                drags.Add(new(finger, fingers[finger], ParsePosition(stage, arguments[1]), time,
+                    time + ParseNumber(arguments[2])));
                 break;
-            case "move": Move(stage, Id(arguments[0]), Place(stage, arguments[1])); break;
-            case "up": Lift(stage, Id(arguments[0])); break;
+            case "move": Move(stage, ParseFinger(arguments[0]), ParsePosition(stage, arguments[1])); break;
+            case "up": Lift(stage, ParseFinger(arguments[0])); break;
             case "wait": break;
-            case "wheel": stage.Wheel(Number(arguments[0])); break;
+            case "wheel": stage.HandleWheel(ParseNumber(arguments[0])); break;
             case "key":
                 var key = Enum.Parse<Key>(char.IsDigit(arguments[0][0]) ? "D" + arguments[0] : arguments[0], true);
-                app.Keys.Down(key);
-                keys.Add((key, time + (arguments.Length > 1 ? Number(arguments[1]) : .001f)));
+                app.Keys.PressKey(key);
+                keys.Add((key, time + (arguments.Length > 1 ? ParseNumber(arguments[1]) : .001f)));
                 break;
-            case "type": app.Keys.Type(string.Join(' ', arguments)); break;
+            case "type": app.Keys.TypeText(string.Join(' ', arguments)); break;
             case "shot": ScreenshotFile = string.Join(' ', arguments); break;
             case "print": Console.WriteLine(FillPlaceholders(stage, string.Join(' ', arguments))); break;
             case "trace": Trace.Out = arguments[0] == "on" ? Console.Out : null; break;
             case "pictures": isDrawingOff = arguments[0] == "off"; break;
             case "speed":
                 var totalCpuTime = Environment.CpuUsage.TotalTime;
-                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, "
-                    + $"{clock.Elapsed.TotalMilliseconds / pictures:0.00} ms "
-                    + $"({(totalCpuTime - cpuTime).TotalMilliseconds / pictures:0.0} of all cores) and "
-                    + $"{(GC.GetAllocatedBytesForCurrentThread() - allocatedBytes) / pictures} bytes each; "
-                    + $"the longest of {pictures} took {maxFrameTime.TotalMilliseconds:0} ms");
-                pictures = 0;
+                Console.WriteLine($"{frameCount / clock.Elapsed.TotalSeconds:0} pictures a second, "
+                    + $"{clock.Elapsed.TotalMilliseconds / frameCount:0.00} ms "
+                    + $"({(totalCpuTime - cpuTime).TotalMilliseconds / frameCount:0.0} of all cores) and "
+                    + $"{(GC.GetAllocatedBytesForCurrentThread() - allocatedBytes) / frameCount} bytes each; "
+                    + $"the longest of {frameCount} took {maxFrameTime.TotalMilliseconds:0} ms");
+                frameCount = 0;
                 maxFrameTime = default;
                 lastFrame = default;
                 allocatedBytes = GC.GetAllocatedBytesForCurrentThread();
@@ -183,7 +184,7 @@ public sealed class ScriptPlayer
                 break;
             case "time":
                 Finish();
-                timed = (string.Join(' ', arguments), Stopwatch.GetTimestamp());
+                timedCommand = (string.Join(' ', arguments), Stopwatch.GetTimestamp());
                 RunCommand(app, line with { Command = arguments[0], Arguments = arguments[1..] });
                 break;
             case "end": app.Close(); break;
@@ -197,30 +198,30 @@ public sealed class ScriptPlayer
     void Press(Stage stage, int id, Vector2 position)
     {
         fingers[id] = position;
-        stage.Pointer(id, TouchPhase.Down, position * stage.PixelsPerUnit);
+        stage.HandlePointer(id, TouchPhase.Down, position * stage.PixelsPerUnit);
     }
 
     void Move(Stage stage, int id, Vector2 position)
     {
         fingers[id] = position;
-        stage.Pointer(id, TouchPhase.Move, position * stage.PixelsPerUnit);
+        stage.HandlePointer(id, TouchPhase.Move, position * stage.PixelsPerUnit);
     }
-    void Lift(Stage stage, int id) => stage.Pointer(id, TouchPhase.Up, fingers[id] * stage.PixelsPerUnit);
+    void Lift(Stage stage, int id) => stage.HandlePointer(id, TouchPhase.Up, fingers[id] * stage.PixelsPerUnit);
 
-    static int Id(string text) => int.Parse(text, CultureInfo.InvariantCulture);
-    static float Number(string text) => float.Parse(text, CultureInfo.InvariantCulture);
+    static int ParseFinger(string text) => int.Parse(text, CultureInfo.InvariantCulture);
+    static float ParseNumber(string text) => float.Parse(text, CultureInfo.InvariantCulture);
 
-    static Vector2 Point(string text) =>
+    static Vector2 ParsePoint(string text) =>
         text.Split(',') is [var x, var y]
-            ? new(Number(x), Number(y))
+            ? new(ParseNumber(x), ParseNumber(y))
             : throw new FormatException($"\"{text}\" isn't a position: write x,y");
 
-    static Vector2 Place(Stage stage, string text)
+    static Vector2 ParsePosition(Stage stage, string text)
     {
-        if (char.IsAsciiDigit(text[0])) return Point(text);
+        if (char.IsAsciiDigit(text[0])) return ParsePoint(text);
         int plus = text.IndexOf('+');
         if (plus < 0) return FindShown(stage, text).Bounds.Middle;
-        return FindShown(stage, text[..plus]).Bounds.Middle + Point(text[(plus + 1)..]);
+        return FindShown(stage, text[..plus]).Bounds.Middle + ParsePoint(text[(plus + 1)..]);
     }
 
     // "!id" waits until the widget isn't visible.

@@ -12,7 +12,7 @@ enum PointerKind { Down, Up, Move, Wheel }
 /// </summary>
 static unsafe class SdlInput
 {
-    public const long Mouse = -1;
+    public const long MouseId = -1;
 
     /// <summary>
     /// Positions are pixels for the mouse, and shares of the window for fingers. For
@@ -88,12 +88,12 @@ static unsafe class SdlInput
         uint type = *(uint*)e;
         switch (type)
         {
-            case 0x400: Pointers.Enqueue((PointerKind.Move, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
+            case 0x400: Pointers.Enqueue((PointerKind.Move, MouseId, *(int*)(e + 20), *(int*)(e + 24))); break;
             case 0x401 or 0x402 when e[16] == 1:
                 var kind = type == 0x401 ? PointerKind.Down : PointerKind.Up;
-                Pointers.Enqueue((kind, Mouse, *(int*)(e + 20), *(int*)(e + 24)));
+                Pointers.Enqueue((kind, MouseId, *(int*)(e + 20), *(int*)(e + 24)));
                 break;
-            case 0x403: Pointers.Enqueue((PointerKind.Wheel, Mouse, 0, *(float*)(e + 32))); break;
+            case 0x403: Pointers.Enqueue((PointerKind.Wheel, MouseId, 0, *(float*)(e + 32))); break;
             case >= 0x700 and <= 0x702:
                 Pointers.Enqueue(((PointerKind)(type - 0x700), *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28)));
                 break;

@@ -17,21 +17,22 @@ public static unsafe class SystemLanguage
     {
         // SDL only reads LANG. These two variables override it.
         var overrides = new[] { "LC_ALL", "LC_MESSAGES" }.Select(Environment.GetEnvironmentVariable);
-        if (overrides.FirstOrDefault(static locale => locale is { Length: > 0 }) is { } setting) return Of([setting]);
+        if (overrides.FirstOrDefault(static locale => locale is { Length: > 0 }) is { } setting)
+            return ChooseLanguage([setting]);
         SdlInput.FindLibrary();
         var locales = SDL_GetPreferredLocales();
         var names = new List<string>();
         for (var pair = locales; pair != null && pair[0] != 0; pair += 2)
             names.Add(Marshal.PtrToStringUTF8(pair[0]) + "_" + Marshal.PtrToStringUTF8(pair[1]));
         SDL_free(locales);
-        return Of(names);
+        return ChooseLanguage(names);
     }
 
     /// <param name="locales">as systems write them, such as "pt_BR", "zh-Hant_TW" or "es_"</param>
-    public static string Of(IEnumerable<string> locales) =>
-        locales.Select(Of).FirstOrDefault(static known => known != null) ?? "en";
+    public static string ChooseLanguage(IEnumerable<string> locales) =>
+        locales.Select(ChooseLanguage).FirstOrDefault(static language => language != null) ?? "en";
 
-    static string? Of(string locale)
+    static string? ChooseLanguage(string locale)
     {
         var parts = locale.Split('_', '-', '.');
         if (parts[0] == "zh") return parts.Any(static p => p is "Hant" or "TW" or "HK" or "MO") ? "zh-TW" : "zh-CN";

@@ -6,7 +6,7 @@ namespace Velmora.Screen.Window;
 /// <summary>Opens the window in the size that it had last time, but never larger than the screen.</summary>
 sealed class WindowSize(Preferences preferences)
 {
-    const string Width = "window-width", Height = "window-height", IsMaximized = "window-full";
+    const string WidthKey = "window-width", HeightKey = "window-height", MaximizedKey = "window-full";
 
     /// <summary>Height of the title bar in pixels.</summary>
     const int TitleBarHeight = 40;
@@ -25,11 +25,12 @@ sealed class WindowSize(Preferences preferences)
     }
 
     internal (int Width, int Height) Fit(int maxWidth, int maxHeight) =>
-        (Math.Min(preferences.GetInt(Width, 1280), maxWidth), Math.Min(preferences.GetInt(Height, 720), maxHeight));
+        (Math.Min(preferences.GetInt(WidthKey, 1280), maxWidth),
+            Math.Min(preferences.GetInt(HeightKey, 720), maxHeight));
 
-    public void Open(nint window)
+    public void RestoreMaximized(nint window)
     {
-        if (preferences.GetInt(IsMaximized) == 1) SDL_MaximizeWindow(window);
+        if (preferences.GetInt(MaximizedKey) == 1) SDL_MaximizeWindow(window);
     }
 
     public void Save(nint window, int width, int height)
@@ -43,9 +44,9 @@ sealed class WindowSize(Preferences preferences)
     /// </summary>
     internal void Save(bool isFull, int width, int height)
     {
-        preferences.SetInt(IsMaximized, isFull ? 1 : 0);
+        preferences.SetInt(MaximizedKey, isFull ? 1 : 0);
         if (isFull) return;
-        preferences.SetInt(Width, width);
-        preferences.SetInt(Height, height);
+        preferences.SetInt(WidthKey, width);
+        preferences.SetInt(HeightKey, height);
     }
 }

@@ -67,6 +67,6 @@ public sealed unsafe class Linger : BotAction
     {
         var place = frame.Get<Transform2D>(spot).Position;
         return FpVec2.Distance(front, place) < Detour
-            && frame.Physics.Line(front, place, WallLayers, QueryKinds.Static).Length == 0;
+            && frame.Physics.Linecast(front, place, WallLayers, QueryKinds.Static).Length == 0;
     }
 }

@@ -92,7 +92,7 @@ public sealed class IsDuel : BotDecision
 public sealed unsafe class HasDanger : BotDecision
 {
     /// <summary>Strength of the allies in relation to the enemies below which the bot is in danger.</summary>
-    static readonly Fp Ratio = (Fp)0.6;
+    static readonly Fp DangerRatio = (Fp)0.6;
 
     /// <summary>Distance within which enemies count, in units.</summary>
     public Fp Range = 7;
@@ -108,11 +108,11 @@ public sealed unsafe class HasDanger : BotDecision
         EstimateStrength(frame, entity, entity, Range, out Fp teamStrength, out Fp opponentStrength);
         if (Company > Range && opponentStrength > 0)
             EstimateStrength(frame, entity, entity, Company, out teamStrength, out _);
-        return teamStrength < opponentStrength * Ratio;
+        return teamStrength < opponentStrength * DangerRatio;
     }
 
     /// <summary>Scale of the strength values.</summary>
-    static readonly Fp Weight = Fp.FromRaw(19880);
+    static readonly Fp StrengthScale = Fp.FromRaw(19880);
 
     /// <summary>
     /// Estimates the strength of the heroes around an entity, for the bot's team and the enemy. Both are 0 if the bot
@@ -132,7 +132,7 @@ public sealed unsafe class HasDanger : BotDecision
             var other = frame.Find<CharacterData>(hit.Entity);
             if (other == null || other->IsDead || other->Invisible.IsInvisible || !frame.Has<PlayerData>(hit.Entity))
                 continue;
-            Fp strength = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: false) * Weight
+            Fp strength = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: false) * StrengthScale
                 * Fp.SafeDiv(other->BaseStats.Health.Value, other->BaseStats.Health.MaxValue);
             if (other->TeamID == unit.TeamID) teamStrength += strength;
             else opponentStrength += strength;

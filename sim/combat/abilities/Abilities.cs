@@ -7,7 +7,7 @@ namespace Velmora.Sim;
 public unsafe partial struct Abilities
 {
     /// <summary>Ticks for which a skill stays queued while the hero moves.</summary>
-    const int QueueTime = 30;
+    const int QueueTicks = 30;
 
     public void Update(Frame frame, EntityRef owner)
     {
@@ -60,22 +60,22 @@ public unsafe partial struct Abilities
     /// </summary>
     ref Ability UpdateAutoAttack(Frame frame, EntityRef owner, in CharacterData unit, ref Ability attack)
     {
-        var strengthened = GetAbility(frame, attack.StrengthenAbilityType);
+        var strengthenedForm = GetAbility(frame, attack.StrengthenAbilityType);
         bool isReplaced = attack.IsStrengthen || unit.IsSecondForm;
         bool isHelpless = unit.IsDead || unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned;
         bool hasTarget = false;
         if (!isHelpless && !isReplaced)
             hasTarget = attack.Data.SkillShot.HasAttackTarget(frame, owner, AutoAttackMode);
-        else if (!isHelpless && strengthened != null && strengthened->Data.Field == AbilityData.SKILLSHOT)
-            hasTarget = strengthened->Data.SkillShot.HasAttackTarget(frame, owner, AutoAttackMode);
+        else if (!isHelpless && strengthenedForm != null && strengthenedForm->Data.Field == AbilityData.SKILLSHOT)
+            hasTarget = strengthenedForm->Data.SkillShot.HasAttackTarget(frame, owner, AutoAttackMode);
         IsAutoAttack = hasTarget;
         if (!IsAutoAttack || !attack.TimeControl.Enabled) return ref attack;
 
-        if (isReplaced && strengthened != null && attack.State == AbilityState.Ready
-            && strengthened->State == AbilityState.Ready)
+        if (isReplaced && strengthenedForm != null && attack.State == AbilityState.Ready
+            && strengthenedForm->State == AbilityState.Ready)
         {
-            strengthened->OriginalType = AbilityType.Attack;
-            attack = ref *strengthened;
+            strengthenedForm->OriginalType = AbilityType.Attack;
+            attack = ref *strengthenedForm;
         }
         attack.SetEnabled(true);
         return ref attack;
@@ -116,13 +116,13 @@ public unsafe partial struct Abilities
         Strengthen(frame, AbilityType.Skill_3, AbilityType.Skill_3_Strengthen, stats.StrengthenSkill3.Modifier);
     }
 
-    readonly void Strengthen(Frame frame, AbilityType type, AbilityType strengthened, Fp modifier)
+    readonly void Strengthen(Frame frame, AbilityType type, AbilityType strengthenedType, Fp modifier)
     {
-        var form = GetAbility(frame, strengthened);
+        var strengthenedForm = GetAbility(frame, strengthenedType);
         var ability = GetAbility(frame, type);
-        if (form == null || ability == null) return;
+        if (strengthenedForm == null || ability == null) return;
         ability->IsStrengthen = modifier != 0
-            && (!form->IsApplyStrengtheningAbility || form->IsManyTimesStrengtheningAbility);
+            && (!strengthenedForm->IsApplyStrengtheningAbility || strengthenedForm->IsManyTimesStrengtheningAbility);
     }
 
     void FindHeroesInView(Frame frame, EntityRef owner)

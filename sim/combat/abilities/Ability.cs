@@ -8,17 +8,17 @@ namespace Velmora.Sim;
 /// </summary>
 public unsafe partial struct Ability
 {
-    /// <param name="special">whether this is a skill: neither a basic attack nor the recovery ability</param>
-    public void Update(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
+    /// <param name="isSkill">whether this is a skill: neither a basic attack nor the recovery ability</param>
+    public void Update(Frame frame, EntityRef owner, ref Abilities abilities, bool isSkill, bool isRecovery)
     {
         ref var unit = ref frame.Get<CharacterData>(owner);
         TimeControl.Update(frame);
         Drift.IntervalControl.Update(frame);
         if (UnControlled) unit.IsReleaseControl = false;
         if (IsHideHeroImage) frame.Events.HideHeroImage(owner, AnimationPlayTime > 0);
-        UpdateDrift(frame, owner, ref abilities, !special && !isRecovery);
-        UpdateAnimation(frame, owner, unit, special);
-        if (OwesCooldown && AnimationPlayTime <= 0) RestartCooldown(frame, owner, unit, special);
+        UpdateDrift(frame, owner, ref abilities, !isSkill && !isRecovery);
+        UpdateAnimation(frame, owner, unit, isSkill);
+        if (OwesCooldown && AnimationPlayTime <= 0) RestartCooldown(frame, owner, unit, isSkill);
         if (ProjectilePrototype.Id == 0) return;
 
         if (unit.IsDead)
@@ -36,7 +36,7 @@ public unsafe partial struct Ability
         if (frame.Exists(CurrentProjectile)) return;
         CurrentProjectile = EntityRef.None;
 
-        if (IsCancelled(unit, special))
+        if (IsCancelled(unit, isSkill))
         {
             Cancel(frame, owner, unit, isRecovery);
             return;
@@ -51,17 +51,17 @@ public unsafe partial struct Ability
             if (!TimeControl.Enabled) return;
             State = AbilityState.Ready;
         }
-        if (State == AbilityState.Ready) UpdateReady(frame, owner, ref abilities, special, isRecovery);
-        if (State == AbilityState.Warming) UpdateWarming(frame, owner, ref abilities, special, isRecovery);
+        if (State == AbilityState.Ready) UpdateReady(frame, owner, ref abilities, isSkill, isRecovery);
+        if (State == AbilityState.Warming) UpdateWarming(frame, owner, ref abilities, isSkill, isRecovery);
     }
 
-    bool IsCancelled(in CharacterData unit, bool special) =>
-        unit.IsDead || !UnControlled && IsCastBlocked(unit, special) && !IsExemptionControl;
+    bool IsCancelled(in CharacterData unit, bool isSkill) =>
+        unit.IsDead || !UnControlled && IsCastBlocked(unit, isSkill) && !IsExemptionControl;
 
     /// <summary>Whether a control state keeps the unit from casting the ability. Silence only blocks skills.</summary>
-    static bool IsCastBlocked(in CharacterData unit, bool special) =>
+    static bool IsCastBlocked(in CharacterData unit, bool isSkill) =>
         unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned
-            || special && unit.PlayerState == PlayerState.Silenced;
+            || isSkill && unit.PlayerState == PlayerState.Silenced;
 
     /// <summary>
     /// Cancels the cast without restarting the cooldown, so a hero stunned during the wind-up can cast again at once.
@@ -121,10 +121,10 @@ public unsafe partial struct Ability
         _ => false,
     };
 
-    void RestartCooldown(Frame frame, EntityRef owner, in CharacterData unit, bool special)
+    void RestartCooldown(Frame frame, EntityRef owner, in CharacterData unit, bool isSkill)
     {
         OwesCooldown = false;
-        if (!unit.IsCooling || !special) TimeControl.Reset(false, ReductionFactor, Type, unit);
+        if (!unit.IsCooling || !isSkill) TimeControl.Reset(false, ReductionFactor, Type, unit);
         frame.Events.ChangesCD(owner, Type, TimeControl.Time);
     }
 

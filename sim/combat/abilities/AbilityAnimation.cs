@@ -46,7 +46,7 @@ public partial struct Ability
     /// <summary>Whether no control state can interrupt this cast.</summary>
     public readonly bool IsExemptionControl => IsMagicExemptionControl && IsControlImmunityActive;
 
-    void UpdateAnimation(Frame frame, EntityRef owner, in CharacterData unit, bool special)
+    void UpdateAnimation(Frame frame, EntityRef owner, in CharacterData unit, bool isSkill)
     {
         if (AnimationPlayTime > 0) AnimationPlayTime -= frame.DeltaTime;
         if (AnimationPlayTime > 0 || !CompositeAnimation.IsEnabled) return;
@@ -61,7 +61,7 @@ public partial struct Ability
         {
             AnimationPlayTime = CompositeAnimation.EndAnimationTime;
             CompositeAnimation.State = CompositeAnimationState.End;
-            if (HasCompositeCooldown) RestartCooldown(frame, owner, unit, special);
+            if (HasCompositeCooldown) RestartCooldown(frame, owner, unit, isSkill);
             State = AbilityState.Cooldown;
             frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.End, AnimationPlayTime, 0, Type,
                 CompositeLength);
@@ -75,7 +75,7 @@ public partial struct Ability
         frame.Events.AbilityTriggered(owner, AbilityType.None, 0, time, AbilityDuration, FpVec2.Zero);
     }
 
-    void StartAnimation(Frame frame, EntityRef owner, bool special)
+    void StartAnimation(Frame frame, EntityRef owner, bool isSkill)
     {
         if (CompositeAnimation.IsEnabled)
         {
@@ -84,7 +84,7 @@ public partial struct Ability
             frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.Start, AnimationPlayTime,
                 HealthBarHeight, Type, CompositeLength);
         }
-        else if (special || Type == AbilityType.Attack_Strengthen && Data.Field == AbilityData.SKILLSHOT
+        else if (isSkill || Type == AbilityType.Attack_Strengthen && Data.Field == AbilityData.SKILLSHOT
             && Data.SkillShot.IsAttackShift)
         {
             AnimationPlayTime = AnimationTime;

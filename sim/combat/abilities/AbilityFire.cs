@@ -5,24 +5,24 @@ namespace Velmora.Sim;
 // Warming state: after the wind-up, the ability fires its skill objects, and the cooldown begins.
 public unsafe partial struct Ability
 {
-    public void UpdateWarming(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
+    public void UpdateWarming(Frame frame, EntityRef owner, ref Abilities abilities, bool isSkill, bool isRecovery)
     {
         DelayInstantiateProjectileTime -= frame.DeltaTime;
         if (DelayInstantiateProjectileTime > 0) return;
 
         ref var unit = ref frame.Get<CharacterData>(owner);
-        var prototype = ChoosePrototype(frame, owner, ref abilities.Passive, special, isRecovery);
-        var item = Fire(frame, owner, prototype, !special && !isRecovery);
+        var prototype = ChoosePrototype(frame, owner, ref abilities.Passive, isSkill, isRecovery);
+        var item = Fire(frame, owner, prototype, !isSkill && !isRecovery);
         if (!DontWait) CurrentProjectile = item;
         var inventory = frame.Find<Inventory>(owner);
-        if (special && inventory != null) inventory->IsReleaseSkill = true;
+        if (isSkill && inventory != null) inventory->IsReleaseSkill = true;
         unit.BaseStats.Energy.Value -= EnergyRequired;
         if (!item.IsNone)
         {
             if (UnControlled) unit.IsReleaseControl = true;
             if (CompositeAnimation.IsEnabled) frame.Events.CompositeAnimationDuration(owner, Type, CompositeLength);
             if (HasCompositeCooldown) OwesCooldown = true;
-            else RestartCooldown(frame, owner, unit, special);
+            else RestartCooldown(frame, owner, unit, isSkill);
             if (isRecovery) frame.Events.PlayCommonSfx(owner, CommonSfxType.Recovery);
             if (IsJump) OnJumpEvent(frame, item);
         }
@@ -31,10 +31,10 @@ public unsafe partial struct Ability
         Target = EntityRef.None;
         FireDirection = FpVec2.Zero;
 
-        var original = abilities.GetAbility(frame, OriginalType);
+        var originalAbility = abilities.GetAbility(frame, OriginalType);
         if (Drift.IsMoveSkillEntityPosition)
-            MoveOnto(frame, owner, original != null ? original->CurrentProjectile : CurrentProjectile);
-        if (original != null) original->ReleaseSkill(frame, owner);
+            MoveOnto(frame, owner, originalAbility != null ? originalAbility->CurrentProjectile : CurrentProjectile);
+        if (originalAbility != null) originalAbility->ReleaseSkill(frame, owner);
 
         var passive = frame.Find<PassiveAbility>(owner);
         if (passive != null) passive->OnAbilityFired(frame, Type, unit.Level);
@@ -43,7 +43,7 @@ public unsafe partial struct Ability
     /// <summary>
     /// Returns the prototype of the object to fire. After a skill, the next basic attack can fire a different object.
     /// </summary>
-    AssetRefEntityPrototype ChoosePrototype(Frame frame, EntityRef owner, ref PassiveData passive, bool special,
+    AssetRefEntityPrototype ChoosePrototype(Frame frame, EntityRef owner, ref PassiveData passive, bool isSkill,
         bool isRecovery)
     {
         var prototype = ProjectilePrototype;
@@ -53,13 +53,13 @@ public unsafe partial struct Ability
             SameTeamProjectile.IsSameTeam = false;
         }
         if (isRecovery) return prototype;
-        if (special && !passive.IsEnabled && passive.PassiveEffectPrototype.Id != 0)
+        if (isSkill && !passive.IsEnabled && passive.PassiveEffectPrototype.Id != 0)
         {
             TryInstantiateProjectile(frame, owner, Target, FireDirection, AbilityPosition,
                 passive.PassiveEffectPrototype, out passive.PassiveEffectProjectile, false);
             passive.IsEnabled = true;
         }
-        else if (!special && passive.IsEnabled && passive.ProjectilePrototype.Id != 0)
+        else if (!isSkill && passive.IsEnabled && passive.ProjectilePrototype.Id != 0)
         {
             passive.IsEnabled = false;
             prototype = passive.ProjectilePrototype;

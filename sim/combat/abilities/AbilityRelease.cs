@@ -11,7 +11,7 @@ public unsafe partial struct Ability
     /// <summary>Distance from the target at which a dash ends.</summary>
     const int DashGap = 2;
 
-    public void UpdateReady(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
+    public void UpdateReady(Frame frame, EntityRef owner, ref Abilities abilities, bool isSkill, bool isRecovery)
     {
         bool isRequested = IsRequested;
         if (isRequested && !IsFree && Type != AbilityType.Skill_3_Strengthen
@@ -21,26 +21,26 @@ public unsafe partial struct Ability
             ResetData();
         }
         if (abilities.IsPlayAbilityAnim(frame, owner, OriginalType, isRequested) && !IsFree) return;
-        if (special && AnimationPlayTime > 0) return;   // the request waits until the last cast has ended
+        if (isSkill && AnimationPlayTime > 0) return;   // the request waits until the last cast has ended
 
         FpVec2 direction = default, position = default;
         EntityRef target = default;
         bool isFound = Data.Field switch
         {
             AbilityData.RANGESKILL => AimArea(frame, owner, abilities, out target, out direction, out position),
-            AbilityData.SKILLSHOT => AimShot(frame, owner, ref abilities, special, isRecovery, out target,
+            AbilityData.SKILLSHOT => AimShot(frame, owner, ref abilities, isSkill, isRecovery, out target,
                 out direction),
             AbilityData.AUTOABILITY => AimAuto(frame, owner, abilities, out target, out direction),
             _ => false,
         };
         if (isFound && AnimationPlayTime <= 0)
-            Release(frame, owner, ref abilities, special, target, direction, position);
+            Release(frame, owner, ref abilities, isSkill, target, direction, position);
     }
 
     bool AimAuto(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target, out FpVec2 direction)
     {
         bool isFound = Data.AutoAbility.Update(frame, owner, abilities, out target);
-        direction = isFound ? Toward(frame, owner, target) : FpVec2.Zero;
+        direction = isFound ? GetDirectionTo(frame, owner, target) : FpVec2.Zero;
         return isFound;
     }
 
@@ -57,12 +57,12 @@ public unsafe partial struct Ability
         return true;
     }
 
-    bool AimShot(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery,
+    bool AimShot(Frame frame, EntityRef owner, ref Abilities abilities, bool isSkill, bool isRecovery,
         out EntityRef target, out FpVec2 direction)
     {
         ref var shot = ref Data.SkillShot;
         direction = FpVec2.Zero;
-        bool canCast = shot.Update(frame, owner, ref abilities, out target, !special, Type, ref SameTeamProjectile,
+        bool canCast = shot.Update(frame, owner, ref abilities, out target, !isSkill, Type, ref SameTeamProjectile,
             Drift);
         if (!target.IsNone)
         {
@@ -70,7 +70,7 @@ public unsafe partial struct Ability
             frame.Events.ShowSkillShotTarget(owner, target);
         }
         var controller = frame.Find<KCC>(owner);
-        if (canCast && !special && !isRecovery && target.IsNone && controller != null
+        if (canCast && !isSkill && !isRecovery && target.IsNone && controller != null
             && controller->Velocity.Length >= MovingSpeed)
             return false;
 
@@ -82,7 +82,7 @@ public unsafe partial struct Ability
         if (shot.IsAutoFind && canCast)
         {
             canCast = !target.IsNone;
-            if (canCast) direction = Toward(frame, owner, target);
+            if (canCast) direction = GetDirectionTo(frame, owner, target);
             else ResetData();
         }
         if (shot.IsAttackShift && canCast) DashToward(frame, owner, ref abilities, target);
@@ -129,7 +129,7 @@ public unsafe partial struct Ability
     bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool canCast, ref EntityRef target,
         ref FpVec2 direction)
     {
-        ref var followed = ref frame.Get<CharacterData>(PathFindingTarget);
+        ref var followedUnit = ref frame.Get<CharacterData>(PathFindingTarget);
         var pathfinder = frame.Find<NavMeshPathfinder>(owner);
         bool isTooFar = IsTooFar(frame, owner, abilities);
         if (isTooFar || !Data.SkillShot.CanTarget(frame, owner, abilities, PathFindingTarget))
@@ -144,7 +144,7 @@ public unsafe partial struct Ability
 
         Fp range = Data.SkillShot.AttackRange;
         Fp reach = range;
-        if (followed.Type is UnitType.Tower or UnitType.Base)
+        if (followedUnit.Type is UnitType.Tower or UnitType.Base)
             reach += frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
         var ownerPosition = frame.Get<Transform2D>(owner).Position;
         var targetPosition = frame.Get<Transform2D>(PathFindingTarget).Position;
@@ -170,7 +170,7 @@ public unsafe partial struct Ability
         return true;
     }
 
-    void Release(Frame frame, EntityRef owner, ref Abilities abilities, bool special,
+    void Release(Frame frame, EntityRef owner, ref Abilities abilities, bool isSkill,
         EntityRef target, in FpVec2 direction, in FpVec2 position)
     {
         ref var unit = ref frame.Get<CharacterData>(owner);
@@ -187,10 +187,10 @@ public unsafe partial struct Ability
         }
         if (unit.Type == UnitType.Hero && abilities.IsPathFinding(frame, owner))
             abilities.EndOfPathFinding(frame, owner);
-        if (unit.Type == UnitType.Minion && !special) RandomizeMinionDelay(frame, unit.MinionType);
+        if (unit.Type == UnitType.Minion && !isSkill) RandomizeMinionDelay(frame, unit.MinionType);
 
         DelayInstantiateProjectileTime = DelayInstantiateProjectile;
-        StartAnimation(frame, owner, special);
+        StartAnimation(frame, owner, isSkill);
         StartDrift(unit);
         abilities.CurReleaseAbilityFrame = frame.Tick;
         if (IsJump) Drift.Start(position, Fp.SafeDiv(position.Length, Drift.JumpSpeed));
@@ -212,6 +212,6 @@ public unsafe partial struct Ability
         if (max > 0) DelayInstantiateProjectile = frame.Random.NextInclusive(Fp.FromRaw(min), Fp.FromRaw(max));
     }
 
-    static FpVec2 Toward(Frame frame, EntityRef owner, EntityRef target) =>
+    static FpVec2 GetDirectionTo(Frame frame, EntityRef owner, EntityRef target) =>
         (frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(owner).Position).Normalized;
 }

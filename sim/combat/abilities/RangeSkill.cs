@@ -52,31 +52,31 @@ public partial struct RangeSkill
 
         if (IsCancelIfSkillRangeNoHero) target = FindHeroInArea(frame, position);
         else if (frame.Get<CharacterData>(owner).Type == UnitType.Hero && scratch.AttackRangeHeroes.Count > 0)
-            target = Ability.FirstAlive(frame, scratch.AttackRangeHeroes);
-        else target = Ability.FirstAlive(frame, scratch.AttackRangeRefs);
+            target = Ability.FindFirstExisting(frame, scratch.AttackRangeHeroes);
+        else target = Ability.FindFirstExisting(frame, scratch.AttackRangeRefs);
     }
 
     /// <summary>
-    /// Sorts units into the list <paramref name="inRange"/>: first the units in range by health, then the others by
+    /// Sorts units into the list <paramref name="sortedUnits"/>: first the units in range by health, then the others by
     /// distance. With IsSortTargetAllInView, sorts all units by health.
     /// </summary>
     readonly void Sort(Frame frame, in FpVec2 position, int autoAttackMode, List<EntityRef> units,
-        List<EntityRef> inRange, List<EntityRef> outOfRange)
+        List<EntityRef> sortedUnits, List<EntityRef> distantUnits)
     {
-        inRange.Clear();
-        outOfRange.Clear();
+        sortedUnits.Clear();
+        distantUnits.Clear();
         foreach (var unit in units)
         {
             bool isNear = FpVec2.Distance(frame.Get<Transform2D>(unit).Position, position) < AttackRange;
-            (isNear ? inRange : outOfRange).Add(unit);
+            (isNear ? sortedUnits : distantUnits).Add(unit);
         }
         if (!IsSortTargetAllInView)
         {
-            Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, inRange);
-            Ability.SortByDistance(frame, position, outOfRange);
+            Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, sortedUnits);
+            Ability.SortByDistance(frame, position, distantUnits);
         }
-        inRange.AddRange(outOfRange);
-        if (IsSortTargetAllInView) Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, inRange);
+        sortedUnits.AddRange(distantUnits);
+        if (IsSortTargetAllInView) Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, sortedUnits);
     }
 
     readonly EntityRef FindHeroInArea(Frame frame, in FpVec2 position)

@@ -48,7 +48,7 @@ public unsafe partial struct Abilities
         }
         for (int i = 0; i < queue.Count;)
         {
-            if (frame.Tick - queue[i].FrameNumber > QueueTime)
+            if (frame.Tick - queue[i].FrameNumber > QueueTicks)
             {
                 queue.RemoveAt(i);
                 continue;

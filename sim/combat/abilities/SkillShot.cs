@@ -54,20 +54,21 @@ public unsafe partial struct SkillShot
     /// Whether a unit can be targeted: it must be alive, visible and within view. Allies are allowed, because only
     /// abilities that work on allies choose them.
     /// </summary>
-    public readonly bool CanTarget(Frame frame, EntityRef owner, in Abilities abilities, EntityRef other)
+    public readonly bool CanTarget(Frame frame, EntityRef owner, in Abilities abilities, EntityRef target)
     {
         const BehaviorConditions anyTeam = BehaviorConditions.EnemyTeam | BehaviorConditions.SameTeam;
-        if (!Ability.ValidateTarget(frame, frame.Get<CharacterData>(owner).TeamID, anyTeam, other)) return false;
+        if (!Ability.ValidateTarget(frame, frame.Get<CharacterData>(owner).TeamID, anyTeam, target)) return false;
         Fp range = FpMath.Max(ViewRange, abilities.GetHeroSightRange(frame))
-            + frame.Get<PhysicsCollider2D>(other).BoundingRadius;
-        return FpVec2.Distance(frame.Get<Transform2D>(owner).Position, frame.Get<Transform2D>(other).Position) <= range;
+            + frame.Get<PhysicsCollider2D>(target).BoundingRadius;
+        return FpVec2.Distance(frame.Get<Transform2D>(owner).Position,
+            frame.Get<Transform2D>(target).Position) <= range;
     }
 
     /// <summary>Finds an enemy or, if the ability also works on allies and there is no enemy, an ally.</summary>
-    void Search(Frame frame, EntityRef owner, int autoAttackMode, bool inView, out EntityRef target,
+    void Search(Frame frame, EntityRef owner, int autoAttackMode, bool searchInViewRange, out EntityRef target,
         ref SameTeamProjectileData sameTeam)
     {
-        GetClosestTarget(frame, owner, autoAttackMode, inView, out target, BehaviorConditions.EnemyTeam);
+        GetClosestTarget(frame, owner, autoAttackMode, searchInViewRange, out target, BehaviorConditions.EnemyTeam);
         if (!target.IsNone || !sameTeam.IsEnabled) return;
         GetClosestTarget(frame, owner, autoAttackMode, true, out target, BehaviorConditions.SameTeam);
         if (!target.IsNone) sameTeam.IsSameTeam = true;
@@ -98,7 +99,7 @@ public unsafe partial struct SkillShot
         if (unit.Type != UnitType.Hero)
         {
             scratch.AttackRangeRefs.AddRange(scratch.OutAttackRangeRefs);
-            target = Ability.FirstAlive(frame, scratch.AttackRangeRefs);
+            target = Ability.FindFirstExisting(frame, scratch.AttackRangeRefs);
             return;
         }
         if (IsOrdinaryAttack)
@@ -118,7 +119,7 @@ public unsafe partial struct SkillShot
             { OutAttackRangeHeroes.Count: > 0 } => scratch.OutAttackRangeHeroes,
             _ => scratch.OutAttackRangeRefs,
         };
-        target = Ability.FirstAlive(frame, candidates);
+        target = Ability.FindFirstExisting(frame, candidates);
     }
 
     /// <summary>

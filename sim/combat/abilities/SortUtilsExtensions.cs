@@ -26,9 +26,9 @@ public static class SortUtilsExtensions
         for (int j = low; j < high; j++)
         {
             Fp value = Measure(frame, units[j], key, origin);
-            bool isFirst = value < pivot
+            bool isBeforePivot = value < pivot
                 || value == pivot && key != Key.Distance && IsNearer(frame, units[j], units[high], origin);
-            if (!isFirst) continue;
+            if (!isBeforePivot) continue;
             Swap(units, i, j);
             i++;
         }

@@ -56,7 +56,7 @@ public unsafe partial struct Ability
         units.DistanceSort(frame, origin);
 
     /// <summary>Returns the first unit that still exists, or none.</summary>
-    internal static EntityRef FirstAlive(Frame frame, List<EntityRef> units)
+    internal static EntityRef FindFirstExisting(Frame frame, List<EntityRef> units)
     {
         foreach (var unit in units)
             if (frame.Exists(unit)) return unit;

@@ -36,11 +36,11 @@ public unsafe partial struct ApplyOnTimeBehavior
     {
         var unit = frame.Find<CharacterData>(other);
         if (type != TouchType || unit == null || item.IsLockedOnAnother(Conditions, other)
-            || item.IsForOwnerOnly(Conditions, other)) return;
+            || item.IsReservedForOwner(Conditions, other)) return;
 
         var dt = frame.DeltaTime;
-        bool isTime = HasJustEnded(TimedApply, dt) || IsLoopApply && HasJustEnded(LoopApplyTimed, dt);
-        if (!isTime || !item.AcceptsSide(Conditions, *unit) || !item.AcceptsKind(Conditions, *unit)) return;
+        bool isDue = HasJustEnded(TimedApply, dt) || IsLoopApply && HasJustEnded(LoopApplyTimed, dt);
+        if (!isDue || !item.AffectsTeam(Conditions, *unit) || !item.AffectsType(Conditions, *unit)) return;
 
         if (IsLoopApply)
         {

@@ -22,17 +22,17 @@ public unsafe partial struct ApplyOnTouchBehavior
         }
 
         var unit = frame.Find<CharacterData>(other);
-        if (unit == null || item.IsLockedOnAnother(Conditions, other) || item.IsForOwnerOnly(Conditions, other)
-            || !item.AcceptsKind(Conditions, *unit)) return;
+        if (unit == null || item.IsLockedOnAnother(Conditions, other) || item.IsReservedForOwner(Conditions, other)
+            || !item.AffectsType(Conditions, *unit)) return;
 
         bool isBuilding = unit->Type is UnitType.Tower or UnitType.Base;
-        if (!item.AcceptsSide(Conditions, *unit) && !(isBuilding && hitsBuildings)) return;
+        if (!item.AffectsTeam(Conditions, *unit) && !(isBuilding && hitsBuildings)) return;
         if (isBuilding && hitsBuildings) item.SetDamage(frame, 0);
 
         if ((Conditions & BehaviorConditions.EnemyTeam) != 0 && unit->TeamID != item.TeamID)
         {
-            var homing = item.HomingTarget(frame);
-            if (!homing.IsNone && homing != item.Owner && homing != other) return;
+            var homingTarget = item.FindHomingTarget(frame);
+            if (!homingTarget.IsNone && homingTarget != item.Owner && homingTarget != other) return;
         }
         if ((Conditions & BehaviorConditions.SingleTarget) != 0 && item.Target.IsNone) item.Target = other;
 

@@ -10,13 +10,13 @@ public unsafe partial struct ApplyWhenCloseBehavior
 
     public readonly void Update(Frame frame, EntityRef entity, ref ItemData item)
     {
-        var place = frame.Find<Transform2D>(Target);
-        if (place == null)
+        var targetBody = frame.Find<Transform2D>(Target);
+        if (targetBody == null)
         {
             item.Destroy(frame, entity);
             return;
         }
-        if (FpVec2.Distance(place->Position, frame.Get<Transform2D>(entity).Position) > Distance) return;
+        if (FpVec2.Distance(targetBody->Position, frame.Get<Transform2D>(entity).Position) > Distance) return;
         bool isOnce = (Conditions & BehaviorConditions.Destroy) != 0;
         var unit = frame.Find<CharacterData>(Target);
         if (isOnce && frame.Has<View>(entity) && (unit == null || item.CanReach(unit->Type)))

@@ -8,12 +8,12 @@ public partial struct BezierCurveData
 
     static readonly FpVec2 Left = new(-1, 0);
 
-    /// <param name="t">position along the way, from 0 to 1, at which the arc bends most</param>
+    /// <param name="bendPosition">position along the way, from 0 to 1, at which the arc bends most</param>
     /// <param name="bulge">how far the arc bends to the side, relative to the arc's length</param>
-    public void Start(Frame frame, FpVec2 start, FpVec2 end, Fp t, Fp bulge, Fp speed)
+    public void Start(Frame frame, FpVec2 start, FpVec2 end, Fp bendPosition, Fp bulge, Fp speed)
     {
         StartPos = start;
-        ThirdPointPos = ItemData.GetThirdPointPos(start, end, t, bulge);
+        ThirdPointPos = ItemData.GetThirdPointPos(start, end, bendPosition, bulge);
         Time = Fp.SafeDiv(FpVec2.Distance(start, end), speed);
         AngleDir = ItemData.GetBezierCurve(frame.DeltaTime, start, ThirdPointPos, end) - start;
     }
@@ -26,11 +26,11 @@ public partial struct BezierCurveData
         var place = ItemData.GetBezierCurve(progress, StartPos, ThirdPointPos, end);
         AngleDir = ItemData.ChangeOrientation(10, AngleDir, end - place);
         frame.Get<Transform2D>(entity).Position = place;
-        frame.Events.UseBezierCurve(entity, Heading(AngleDir), (1 - progress) * InitialHeight);
+        frame.Events.UseBezierCurve(entity, GetAngle(AngleDir), (1 - progress) * InitialHeight);
     }
 
     /// <summary>Returns the angle in degrees, counter-clockwise from the right, from 0 to 360.</summary>
-    static Fp Heading(FpVec2 direction)
+    static Fp GetAngle(FpVec2 direction)
     {
         if (direction.X <= 0)
         {

@@ -23,21 +23,21 @@ public unsafe partial struct EjectionBehavior
     {
         if (EjectionRange <= 0) return EntityRef.None;
         var hitUnits = frame.Open(item.EjectionApplyEntity);
-        var best = EntityRef.None;
-        var min = Fp.Max;
+        var weakestEnemy = EntityRef.None;
+        var minHealth = Fp.Max;
         foreach (ref readonly var hit in Ability.FindAround(frame, lastTarget, EjectionRange))
         {
             var unit = frame.Find<CharacterData>(hit.Entity);
             if (unit == null || hitUnits.Contains(hit.Entity)) continue;
             var health = unit->BaseStats.Health.ModifiedValue;
-            if (health > min || health == min && hit.Entity.Index > best.Index) continue;
+            if (health > minHealth || health == minHealth && hit.Entity.Index > weakestEnemy.Index) continue;
             if (Ability.ValidateTarget(frame, item.TeamID, BehaviorConditions.EnemyTeam, hit.Entity))
             {
-                best = hit.Entity;
-                min = health;
+                weakestEnemy = hit.Entity;
+                minHealth = health;
             }
         }
-        return best;
+        return weakestEnemy;
     }
 
     /// <summary>Sends an object to the next unit.</summary>

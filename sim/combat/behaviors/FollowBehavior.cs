@@ -26,9 +26,9 @@ public unsafe partial struct FollowBehavior
         // Objects next to each other in a volley fly in different arcs.
         var randomBend = frame.Random.Next(0, 2) * Fp.Half;
         bool isOdd = item.EntityIndex % 2 != 0;
-        Fp bend = isOdd ? BezierCurveData.ThreeQuarters : Fp.Half;
+        Fp bendPosition = isOdd ? BezierCurveData.ThreeQuarters : Fp.Half;
         Fp bulge = isOdd ? BezierCurve.MaxRandomHeight + randomBend : BezierCurve.MinRandomHeight - randomBend;
-        BezierCurve.Start(frame, body.Position, goal->Position, bend, bulge, Speed);
+        BezierCurve.Start(frame, body.Position, goal->Position, bendPosition, bulge, Speed);
     }
 
     public void Update(Frame frame, EntityRef entity, ref ItemData item)

@@ -19,11 +19,11 @@ public unsafe partial struct InstantiateOnTouchBehavior
         }
 
         var unit = frame.Find<CharacterData>(other);
-        if (unit == null || item.IsLockedOnAnother(Conditions, other) || !item.AcceptsKind(Conditions, *unit)) return;
-        bool isAdmitted = unit->Type is UnitType.Tower or UnitType.Base && hitsBuildings && !IsApply;
-        if (!item.AcceptsSide(Conditions, *unit) && !isAdmitted) return;
-        var homing = item.HomingTarget(frame);
-        if (!homing.IsNone && homing != other) return;
+        if (unit == null || item.IsLockedOnAnother(Conditions, other) || !item.AffectsType(Conditions, *unit)) return;
+        bool isFirstBuilding = unit->Type is UnitType.Tower or UnitType.Base && hitsBuildings && !IsApply;
+        if (!item.AffectsTeam(Conditions, *unit) && !isFirstBuilding) return;
+        var homingTarget = item.FindHomingTarget(frame);
+        if (!homingTarget.IsNone && homingTarget != other) return;
 
         SpawnAll(frame, entity, ref item, other);
         if ((Conditions & BehaviorConditions.Destroy) != 0) item.Destroy(frame, entity);

@@ -17,19 +17,19 @@ public unsafe partial struct ItemData
             && Target != other;
 
     /// <summary>Whether the object only affects its owner, and the touched unit is another one.</summary>
-    public readonly bool IsForOwnerOnly(BehaviorConditions conditions, EntityRef other) =>
+    public readonly bool IsReservedForOwner(BehaviorConditions conditions, EntityRef other) =>
         (conditions & BehaviorConditions.InitOwnerAsTarget) != 0 && other != Owner;
 
     /// <summary>Whether the object affects the touched unit's type.</summary>
-    public readonly bool AcceptsKind(BehaviorConditions conditions, in CharacterData other) =>
+    public readonly bool AffectsType(BehaviorConditions conditions, in CharacterData other) =>
         other.Type == UnitType.Minion ? (conditions & BehaviorConditions.IgnoreMinion) == 0 : CanReach(other.Type);
 
     /// <summary>Whether the object affects the touched unit's team.</summary>
-    public readonly bool AcceptsSide(BehaviorConditions conditions, in CharacterData other) =>
+    public readonly bool AffectsTeam(BehaviorConditions conditions, in CharacterData other) =>
         (conditions & (other.TeamID == TeamID ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam)) != 0;
 
     /// <summary>Returns the unit that the object homes in on, or none.</summary>
-    public readonly EntityRef HomingTarget(Frame frame)
+    public readonly EntityRef FindHomingTarget(Frame frame)
     {
         foreach (ref var behavior in frame.Open(BehaviorData))
             if (behavior.Field == Sim.BehaviorData.FOLLOW) return behavior.Follow.Target;

@@ -12,7 +12,7 @@ public unsafe partial struct StatsEffect
     const int MaxHitsInARow = 9;
 
     /// <summary>Additional damage of minions whose team has more towers than the enemy.</summary>
-    const int TowerLead = 100;
+    const int TowerLeadDamage = 100;
 
     /// <param name="level">number of levels above the first</param>
     /// <param name="baseDamage">base damage of the owner; negative, like all damage</param>
@@ -46,7 +46,7 @@ public unsafe partial struct StatsEffect
             if (owner.Type == UnitType.Minion)
             {
                 Value += baseDamage;
-                if (HasTowerLead(frame, owner.TeamID)) Value -= TowerLead;
+                if (HasTowerLead(frame, owner.TeamID)) Value -= TowerLeadDamage;
             }
             Value += level * AddPerLevel;
         }
@@ -65,9 +65,9 @@ public unsafe partial struct StatsEffect
     }
 
     /// <summary>Increases a tower's damage with each hit in a row on the same hero.</summary>
-    void InitTowerHit(ref CharacterData tower, EntityRef target, UnitType victim, int level, Fp baseDamage)
+    void InitTowerHit(ref CharacterData tower, EntityRef target, UnitType victimType, int level, Fp baseDamage)
     {
-        if (victim == UnitType.Hero)
+        if (victimType == UnitType.Hero)
         {
             if (tower.TagTarget != target)
             {
@@ -79,7 +79,7 @@ public unsafe partial struct StatsEffect
             Value = hit + tower.TagCount * (hit * Fp.Half);
             return;
         }
-        if (victim == UnitType.Minion) Value += baseDamage - level * tower.LevelUpStats.BaseDamageAdd;
+        if (victimType == UnitType.Minion) Value += baseDamage - level * tower.LevelUpStats.BaseDamageAdd;
         tower.TagTarget = EntityRef.None;
         tower.TagCount = 0;
     }
@@ -91,21 +91,22 @@ public unsafe partial struct StatsEffect
         switch (AttributeBonus.Field)
         {
             case Sim.AttributeBonus.MAGIC:
-                Value += Ratio(AttributeBonus.Magic.Value) * magic;
+                Value += RatioOrOne(AttributeBonus.Magic.Value) * magic;
                 if (DamageType == DamageType.Physical && isOrdinaryAttack) Value += physical;
                 break;
             case Sim.AttributeBonus.PHYSICAL:
-                Value += Ratio(AttributeBonus.Physical.Value) * physical;
+                Value += RatioOrOne(AttributeBonus.Physical.Value) * physical;
                 break;
             case Sim.AttributeBonus.PHYSICALMAGIC:
-                Value += Ratio(AttributeBonus.PhysicalMagic.PhysicalValue) * physical;
-                Value += Ratio(AttributeBonus.PhysicalMagic.MagicValue) * magic;
+                Value += RatioOrOne(AttributeBonus.PhysicalMagic.PhysicalValue) * physical;
+                Value += RatioOrOne(AttributeBonus.PhysicalMagic.MagicValue) * magic;
                 break;
             case Sim.AttributeBonus.MAXHEALTH:
-                Value -= Ratio(AttributeBonus.MaxHealth.Value) * owner.Health.MaxValue;
+                Value -= RatioOrOne(AttributeBonus.MaxHealth.Value) * owner.Health.MaxValue;
                 break;
             case Sim.AttributeBonus.TARGETHASLOSTHEALTH:
-                Value -= Ratio(AttributeBonus.TargetHasLostHealth.Value) * (owner.Health.MaxValue - owner.Health.Value);
+                var lostHealth = owner.Health.MaxValue - owner.Health.Value;
+                Value -= RatioOrOne(AttributeBonus.TargetHasLostHealth.Value) * lostHealth;
                 break;
         }
     }
@@ -113,14 +114,14 @@ public unsafe partial struct StatsEffect
     Fp HealBonus(in CharacterStats owner, Fp baseDamage) => AttributeBonus.Field switch
     {
         Sim.AttributeBonus.PHYSICAL =>
-            -(Ratio(AttributeBonus.Physical.Value) * (baseDamage + owner.PhysicalDamage.ModifiedValue)),
+            -(RatioOrOne(AttributeBonus.Physical.Value) * (baseDamage + owner.PhysicalDamage.ModifiedValue)),
         Sim.AttributeBonus.TARGETHASLOSTHEALTH =>
-            Ratio(AttributeBonus.TargetHasLostHealth.Value) * (owner.Health.MaxValue - owner.Health.Value),
+            RatioOrOne(AttributeBonus.TargetHasLostHealth.Value) * (owner.Health.MaxValue - owner.Health.Value),
         _ => 0,
     };
 
     /// <summary>Returns a ratio from the data. If it isn't set, returns 1.</summary>
-    static Fp Ratio(Fp value) => value <= 0 ? 1 : value;
+    static Fp RatioOrOne(Fp value) => value <= 0 ? 1 : value;
 
     /// <summary>Reduces the damage to buildings early in the match, and after their team has lost a tower.</summary>
     void ProtectBuildings(Frame frame, UnitType type, int team)

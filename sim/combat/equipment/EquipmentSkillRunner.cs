@@ -45,7 +45,7 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     Fp Health => unit.BaseStats.Health.Value;
     Fp MaxHealth => unit.BaseStats.Health.MaxValue;
     int Level => unit.Level;
-    bool IsSmall => skill.IsSmallPieces;
+    bool IsWeakVariant => skill.IsSmallPieces;
 
     /// <summary>
     /// Hit: the hit that the owner has dealt in this tick. <see cref="HitTaken"/>: the last hit that the owner has

@@ -65,12 +65,12 @@ public unsafe partial struct Inventory
     {
         var unit = frame.Find<CharacterData>(owner);
         if (unit == null) return;
-        foreach (var row in info.Datas)
-            if (!IsBootsSpeed(info, row)) UpdateCharacterData(frame, ref *unit, row, coefficient);
+        foreach (var bonus in info.Datas)
+            if (!IsBootsSpeed(info, bonus)) UpdateCharacterData(frame, ref *unit, bonus, coefficient);
     }
 
-    static bool IsBootsSpeed(CommodityInfo info, in CommodityData row) =>
-        info.Type == CommodityType.Move && row.ValueType == StatsType.Speed;
+    static bool IsBootsSpeed(CommodityInfo info, in CommodityData bonus) =>
+        info.Type == CommodityType.Move && bonus.ValueType == StatsType.Speed;
 
     /// <summary>Returns the hero's first pair of boots, or null. Other pairs have no effect.</summary>
     readonly CommodityInfo? FindBoots(Frame frame)
@@ -92,17 +92,17 @@ public unsafe partial struct Inventory
 
     void ChangeSpeed(Frame frame, ref CharacterData unit, CommodityInfo boots, int coefficient)
     {
-        foreach (var row in boots.Datas)
-            if (IsBootsSpeed(boots, row)) UpdateCharacterData(frame, ref unit, row, coefficient);
+        foreach (var bonus in boots.Datas)
+            if (IsBootsSpeed(boots, bonus)) UpdateCharacterData(frame, ref unit, bonus, coefficient);
     }
 
     /// <summary>Adds or removes a stat bonus of a piece of equipment.</summary>
     /// <param name="coefficient">1 to add, -1 to remove</param>
-    public void UpdateCharacterData(Frame frame, ref CharacterData unit, in CommodityData row, int coefficient)
+    public void UpdateCharacterData(Frame frame, ref CharacterData unit, in CommodityData bonus, int coefficient)
     {
         ref var stats = ref unit.BaseStats;
-        Fp change = coefficient * row.Value;
-        switch (row.ValueType)
+        Fp change = coefficient * bonus.Value;
+        switch (bonus.ValueType)
         {
             case StatsType.Health:
                 Fp share = Fp.SafeDiv(stats.Health.Value, stats.Health.MaxValue) * change;
@@ -119,22 +119,22 @@ public unsafe partial struct Inventory
             case StatsType.MagicDamage: Change(ref stats.MagicDamage, change); break;
             case StatsType.PhysicalDamage: Change(ref stats.PhysicalDamage, change); break;
             case StatsType.AttackSpeedAddition:
-                RecalculateCappedStats(frame, ref stats.AttackSpeedAddition, row.ValueType);
+                RecalculateCappedStats(frame, ref stats.AttackSpeedAddition, bonus.ValueType);
                 break;
             case StatsType.CDReduction:
-                RecalculateCappedStats(frame, ref stats.CDReduction, row.ValueType);
+                RecalculateCappedStats(frame, ref stats.CDReduction, bonus.ValueType);
                 break;
             case StatsType.PhysicalBloodSucking:
-                RecalculateCappedStats(frame, ref stats.PhysicalBloodSucking, row.ValueType);
+                RecalculateCappedStats(frame, ref stats.PhysicalBloodSucking, bonus.ValueType);
                 break;
             case StatsType.MagicBloodSucking:
-                RecalculateCappedStats(frame, ref stats.MagicBloodSucking, row.ValueType);
+                RecalculateCappedStats(frame, ref stats.MagicBloodSucking, bonus.ValueType);
                 break;
             case StatsType.CriticalHitProbability:
-                RecalculateCappedStats(frame, ref stats.CriticalHitProbability, row.ValueType);
+                RecalculateCappedStats(frame, ref stats.CriticalHitProbability, bonus.ValueType);
                 break;
             case StatsType.CriticalHitEffect:
-                RecalculateCappedStats(frame, ref stats.CriticalHitEffectMax, row.ValueType);
+                RecalculateCappedStats(frame, ref stats.CriticalHitEffectMax, bonus.ValueType);
                 break;
         }
     }
@@ -170,8 +170,8 @@ public unsafe partial struct Inventory
         foreach (ref var item in frame.Open(Items))
         {
             if (InventorySystem.GetCommodityInfo(frame, item.Index) is not { } info) continue;
-            foreach (var row in info.Datas)
-                if (row.ValueType == type) sum += row.Value;
+            foreach (var bonus in info.Datas)
+                if (bonus.ValueType == type) sum += bonus.Value;
         }
         return sum;
     }

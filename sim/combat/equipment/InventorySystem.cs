@@ -22,7 +22,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
             frame.Get<Inventory>(hero).Update(frame, hero);
             var player = frame.Get<PlayerData>(hero).Player;
             if (player.IsNone || frame.GetPlayerCommand(player.Slot) is not ShopCommand command) continue;
-            GuideBeginner(frame, hero);
+            CompleteTutorialSteps(frame, hero);
             BuyOrSell(frame, hero, command.PurchaseEquipment, command.SellEquipment, command.CommodityIndex,
                 command.EquipmentIndex);
         }
@@ -35,7 +35,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
     }
 
     /// <summary>Completes the steps of the tutorial that ask the player to buy equipment.</summary>
-    static void GuideBeginner(Frame frame, EntityRef hero)
+    static void CompleteTutorialSteps(Frame frame, EntityRef hero)
     {
         if (!frame.IsTutorial || frame.Get<CharacterData>(hero).TeamID != 0) return;
         ref var guidance = ref frame.Global.NoviceGuidance;
@@ -119,29 +119,29 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
     public static int GetSynthesisPrice(Frame frame, EntityRef hero, CommodityInfo info, bool drop)
     {
         ref var inventory = ref frame.Get<Inventory>(hero);
-        Span<int> owned = stackalloc int[Inventory.MAX_ITEMS];
-        owned.Fill(Inventory.Empty);
+        Span<int> ownedPieces = stackalloc int[Inventory.MAX_ITEMS];
+        ownedPieces.Fill(Inventory.Empty);
         var items = frame.Open(inventory.Items);
-        for (int i = 0; i < items.Count; i++) owned[i] = items[i].Index;
+        for (int i = 0; i < items.Count; i++) ownedPieces[i] = items[i].Index;
 
         int price = info.Price;
         foreach (int part in info.SynthesisIndexs)
         {
             if (part == 0 || GetCommodityInfo(frame, part) is not { } partInfo) continue;
-            price -= UsePart(frame, hero, partInfo, owned, drop);
+            price -= UsePart(frame, hero, partInfo, ownedPieces, drop);
             foreach (int piece in partInfo.SynthesisIndexs)
                 if (GetCommodityInfo(frame, piece) is { } pieceInfo)
-                    price -= UsePart(frame, hero, pieceInfo, owned, drop);
+                    price -= UsePart(frame, hero, pieceInfo, ownedPieces, drop);
         }
         return price;
     }
 
     /// <summary>Uses up one copy of a part and returns its price, or 0 if the hero doesn't have it.</summary>
-    static int UsePart(Frame frame, EntityRef hero, CommodityInfo part, Span<int> owned, bool drop)
+    static int UsePart(Frame frame, EntityRef hero, CommodityInfo part, Span<int> ownedPieces, bool drop)
     {
-        int slot = owned.IndexOf(part.Index);
+        int slot = ownedPieces.IndexOf(part.Index);
         if (slot < 0) return 0;
-        owned[slot] = Inventory.Empty;
+        ownedPieces[slot] = Inventory.Empty;
         if (drop) frame.Get<Inventory>(hero).Drop(frame, hero, slot);
         return part.Price;
     }

@@ -45,9 +45,9 @@ public unsafe partial struct Inventory
             for (int i = 0; i < info.EquipSkills.Count; i++)
             {
                 var skill = info.EquipSkills[i];
-                int existing = skill.IsUnique ? IndexOf(skills, skill.SkillId) : -1;
-                if (existing < 0) skills.Add((skill, slot, i));
-                else if (IsStronger(skill, skills[existing].Skill)) skills[existing] = (skill, slot, i);
+                int existingIndex = skill.IsUnique ? IndexOf(skills, skill.SkillId) : -1;
+                if (existingIndex < 0) skills.Add((skill, slot, i));
+                else if (IsStronger(skill, skills[existingIndex].Skill)) skills[existingIndex] = (skill, slot, i);
             }
         }
         foreach (var (skill, slot, i) in skills)

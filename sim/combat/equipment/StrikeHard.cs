@@ -27,11 +27,12 @@ public unsafe partial struct Inventory
             if (charge.FrameNumber <= minTick) charge = default;
             else if (CauseDamage is { IsEnabled: true, IsOrdinaryAttack: true })
             {
-                var strike = TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.Prototype);
-                var item = frame.Find<ItemData>(strike);
+                var damageObject = TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.Prototype);
+                var item = frame.Find<ItemData>(damageObject);
                 if (item != null) item->SetDamage(frame, DamageOf(charge, frame.Get<CharacterData>(owner)));
-                var curse = TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.WarriorSpeedPrototype);
-                Slow(frame, owner, curse);
+                var slowObject = TryInstantiateProjectile(frame, owner, CauseDamage.Target,
+                    charge.WarriorSpeedPrototype);
+                Slow(frame, owner, slowObject);
                 charge = default;
             }
         }
@@ -64,9 +65,9 @@ public unsafe partial struct Inventory
         };
     }
 
-    static void Slow(Frame frame, EntityRef owner, EntityRef curse)
+    static void Slow(Frame frame, EntityRef owner, EntityRef slowObject)
     {
-        var item = frame.Find<ItemData>(curse);
+        var item = frame.Find<ItemData>(slowObject);
         if (item == null) return;
         Fp slow = IsRemoteHero(frame, owner) ? -(Fp)0.2 : -(Fp)0.3;
         foreach (ref var effect in frame.Open(item->Active))

@@ -11,7 +11,7 @@ static unsafe class BotHeroes
     const int MaxVoteSeconds = 9;
 
     /// <summary>Seconds for which a bot doesn't vote after it has taken over from a player.</summary>
-    const int LoyalTime = 60;
+    const int TakeOverVoteDelay = 60;
 
     public static void Update(Frame frame, in Hero hero)
     {
@@ -42,7 +42,7 @@ static unsafe class BotHeroes
     /// Delays the surrender vote of a bot that takes over from a disconnected player, because the player may be back in
     /// a minute.
     /// </summary>
-    public static void BeginTakeOver(ref CharacterData unit) => unit.SurrenderTime = MaxVoteSeconds + LoyalTime;
+    public static void BeginTakeOver(ref CharacterData unit) => unit.SurrenderTime = MaxVoteSeconds + TakeOverVoteDelay;
 
     static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, MaxVoteSeconds + 1);
 

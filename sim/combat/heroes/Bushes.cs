@@ -21,7 +21,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnTriggerEnter2D,
         hiding.InvisibleColliderIndex = info.Entity.Index;
         if (hiding.InvisibleCD <= 0) hiding.IsInvisible = true;
 
-        foreach (var other in frame.With<Transform2D, PlayerData, CharacterData, Abilities>().Visible())
+        foreach (var other in frame.With<Transform2D, PlayerData, CharacterData, Abilities>().SkipCulled())
         {
             ref var enemy = ref frame.Get<CharacterData>(other);
             if (enemy.TeamID == unit.TeamID || !enemy.InTheGrass

@@ -34,17 +34,17 @@ public static unsafe class HeroCreation
     /// <summary>Creates the heroes of all players and bots.</summary>
     internal static void CreateBots(Frame frame)
     {
-        int leftCount = 0, rightCount = 0, taken = 0;
+        int leftCount = 0, rightCount = 0, usedSlots = 0;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } record) continue;
             CreateHero(frame, slot, record, record.TeamID == 0 ? leftCount : rightCount);
-            taken |= 1 << slot;
+            usedSlots |= 1 << slot;
             if (record.TeamID == 0) leftCount++;
             else if (record.TeamID == 1) rightCount++;
         }
-        CreateBots(frame, frame.Global.Bots(0), leftCount, ref taken);
-        CreateBots(frame, frame.Global.Bots(1), rightCount, ref taken);
+        CreateBots(frame, frame.Global.Bots(0), leftCount, ref usedSlots);
+        CreateBots(frame, frame.Global.Bots(1), rightCount, ref usedSlots);
     }
 
     /// <summary>Fills up a team with bots. Each bot takes the lowest free slot.</summary>
@@ -67,7 +67,7 @@ public static unsafe class HeroCreation
 
     static void CreateHero(Frame frame, int slot, RuntimePlayer record, int index) =>
         CreateHero(frame, ChoosePrototype(frame, record), slot, record.TeamID, false, index,
-            QString64.Cut(record.Nickname), QString64.Cut(record.UserId));
+            QString64.Truncate(record.Nickname), QString64.Truncate(record.UserId));
 
     /// <summary>
     /// Returns the prototype of the player's hero. If the client has sent an invalid one, returns the hero with the
@@ -101,21 +101,21 @@ public static unsafe class HeroCreation
     {
         var oldHero = HeroMovementSystem.GetHeroEntity(frame, slot);
         var player = frame.Get<PlayerData>(oldHero);
-        var unit = frame.Get<CharacterData>(oldHero);
-        var mode = frame.Get<Abilities>(oldHero).AutoAttackMode;
-        var isFixed = frame.Get<Abilities>(oldHero).IsAttackLockFixed;
+        var oldUnit = frame.Get<CharacterData>(oldHero);
+        var autoAttackMode = frame.Get<Abilities>(oldHero).AutoAttackMode;
+        var isLockFixed = frame.Get<Abilities>(oldHero).IsAttackLockFixed;
         RemoveHero(frame, oldHero);
         CreateHero(frame, slot, record, (int)player.Index);
 
         var hero = HeroMovementSystem.GetHeroEntity(frame, slot);
         frame.Get<PlayerData>(hero).IsAiDisable = player.IsAiDisable;
         ref var newUnit = ref frame.Get<CharacterData>(hero);
-        newUnit.IsInvincible = unit.IsInvincible;
-        newUnit.InvincibleTime = unit.InvincibleTime;
-        newUnit.IsCooling = unit.IsCooling;
+        newUnit.IsInvincible = oldUnit.IsInvincible;
+        newUnit.InvincibleTime = oldUnit.InvincibleTime;
+        newUnit.IsCooling = oldUnit.IsCooling;
         ref var abilities = ref frame.Get<Abilities>(hero);
-        abilities.AutoAttackMode = mode;
-        abilities.IsAttackLockFixed = isFixed;
+        abilities.AutoAttackMode = autoAttackMode;
+        abilities.IsAttackLockFixed = isLockFixed;
     }
 
     /// <summary>Removes a hero with its skill objects, and the marks that it has left on other units.</summary>

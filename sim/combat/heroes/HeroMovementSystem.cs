@@ -18,7 +18,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         UpdateTowerBaseProtectDuration(frame);
         SurrenderVotes.CountTeams(frame);    // before the commands, because a surrender vote needs the number of voters
         InputCommand(frame);
-        foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities, Score>().Visible())
+        foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities, Score>().SkipCulled())
             UpdateHero(frame, new(frame, entity));
     }
 
@@ -117,6 +117,6 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
     /// <summary>Removes all minions.</summary>
     public static void ClearMinion(Frame frame)
     {
-        foreach (var entity in frame.With<Transform2D, CharacterData, MinionAI>().Visible()) frame.Destroy(entity);
+        foreach (var entity in frame.With<Transform2D, CharacterData, MinionAI>().SkipCulled()) frame.Destroy(entity);
     }
 }

@@ -6,14 +6,14 @@ namespace Velmora.Sim;
 public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillCommand
 {
     /// <summary>A time in seconds that is longer than any match.</summary>
-    static readonly Fp Forever = 999999;
+    static readonly Fp UnlimitedTime = 999999;
 
     /// <summary>Gold that the player gets on request in practice mode.</summary>
     const int PracticeCoins = 1000;
 
     public void InputCommand(Frame frame)
     {
-        foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities>().Visible())
+        foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities>().SkipCulled())
         {
             var hero = new Hero(frame, entity);
             switch (frame.GetPlayerCommand(hero.Slot))
@@ -37,7 +37,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         if (frame.Config.Mode.Seats > 1) return;
         ref var unit = ref hero.Unit;
         unit.IsInvincible = command.IsInvincible;
-        unit.InvincibleTime = command.IsInvincible ? Forever : 0;
+        unit.InvincibleTime = command.IsInvincible ? UnlimitedTime : 0;
         unit.IsCooling = command.IsCooling;
         if (command.IsCooling)
             foreach (ref var ability in frame.Open(hero.Abilities.Abilitys))
@@ -58,7 +58,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
             TeamType = (int)command.TeamType,
             Type = (int)command.Type,
             IsEnabled = command.IsEnabled,
-            Content = QString64.Cut(command.Content),
+            Content = QString64.Truncate(command.Content),
         });
         BotHeroes.FollowSignal(frame, hero, command.Type);
     }

@@ -34,7 +34,7 @@ readonly unsafe ref partial struct Hero
             if (Unit.TeamID == 0 && frame.IsTutorial && !frame.Global.NoviceGuidance.Move
                 && HeroMovementSystem.IsEnemyExistRange(frame, Entity, Unit, TutorialRange))
                 frame.CompleteStep(ref frame.Global.NoviceGuidance.Move, Entity, 3);
-            TakeOver(ref input);
+            EndWalkToTarget(ref input);
         }
 
         bool isDrifting = Abilities.IsDrift(frame);
@@ -66,7 +66,7 @@ readonly unsafe ref partial struct Hero
     }
 
     /// <summary>Ends the hero's walk to its target after the grace time, and lets the input steer the hero.</summary>
-    void TakeOver(ref Input input)
+    void EndWalkToTarget(ref Input input)
     {
         ref Fp grace = ref Abilities.EndOfPathFindingTime;
         if (!Abilities.IsPathFinding(frame, Entity))

@@ -12,10 +12,10 @@ public static class SurrenderVotes
     /// Seconds from the start of a vote until the same team can start another one. The delay applies to all players of
     /// the team.
     /// </summary>
-    const int Pause = 60;
+    const int MinVoteInterval = 60;
 
     /// <summary>Maximum number of heroes that vote in a team.</summary>
-    public const int Seats = 3;
+    public const int MaxVoters = 3;
 
     const int NotVoted = -1, Agreed = 1, Refused = 2;
 
@@ -34,7 +34,7 @@ public static class SurrenderVotes
     {
         Fp lastStart = frame.Global.Vote(team).SurrenderTime;
         if (lastStart <= 0 || frame.Config.MatchModeType == MatchModeType.Practice) return 0;
-        return lastStart + Pause - frame.Global.GameTime;
+        return lastStart + MinVoteInterval - frame.Global.GameTime;
     }
 
     internal static void HandleCommand(Frame frame, in Hero hero, SurrenderCommand command)
@@ -44,7 +44,7 @@ public static class SurrenderVotes
         bool isNewVote = command.IsSurrender && !vote.IsSurrender && GetSecondsToNextVote(frame, hero.Unit.TeamID) <= 0;
         if (isNewVote)
         {
-            for (int seat = 0; seat < Seats; seat++)
+            for (int seat = 0; seat < MaxVoters; seat++)
             {
                 vote.Players[seat] = NotVoted;
                 vote.Results[seat] = NotVoted;
@@ -60,7 +60,7 @@ public static class SurrenderVotes
     /// <summary>Records a vote. Returns false if the player has already voted: votes can't be changed.</summary>
     static bool RecordVote(ref SurrenderData vote, int seat, int result)
     {
-        if (seat is < 0 or >= Seats || vote.Players[seat] != NotVoted) return false;
+        if (seat is < 0 or >= MaxVoters || vote.Players[seat] != NotVoted) return false;
         vote.Players[seat] = seat;
         vote.Results[seat] = result;
         return true;
@@ -78,7 +78,7 @@ public static class SurrenderVotes
         if (!isCast) return;
 
         bool isUnanimous = true, isComplete = true;
-        int voters = Math.Min(match.Voters(team), Seats);
+        int voters = Math.Min(match.Voters(team), MaxVoters);
         for (int i = 0; i < voters; i++)
         {
             isUnanimous &= vote.Results[i] == Agreed;
@@ -107,7 +107,7 @@ public static class SurrenderVotes
 
     internal static void DestroyPalace(Frame frame, int team)
     {
-        foreach (var entity in frame.With<TowerData, CharacterData>().Visible())
+        foreach (var entity in frame.With<TowerData, CharacterData>().SkipCulled())
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
             if (unit.TeamBase && unit.TeamID == team) unit.BaseStats.Health.Value = 0;

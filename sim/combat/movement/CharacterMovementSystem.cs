@@ -15,7 +15,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
 
     public override void Update(Frame frame)
     {
-        foreach (var entity in frame.With<CharacterData>().Visible())
+        foreach (var entity in frame.With<CharacterData>().SkipCulled())
             frame.Get<CharacterData>(entity).Update(frame, entity);
     }
 
@@ -69,13 +69,13 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
             return;
         }
         bool isLeft = proxy.CharacterData->TeamID == 0;
-        int enemy = Globals.GetOpposingTeam(proxy.CharacterData->TeamID);
-        int towersLeft = frame.Global.Towers(enemy);
+        int enemyTeam = Globals.GetOpposingTeam(proxy.CharacterData->TeamID);
+        int towersLeft = frame.Global.Towers(enemyTeam);
         var lanes = frame.LanePaths;
-        var nextTower = lanes.GetTowerPoint(enemy, towersLeft);
+        var nextTower = lanes.GetTowerPoint(enemyTeam, towersLeft);
         for (int tower = 2; tower >= 1; tower--)
         {
-            var point = lanes.GetTowerPoint(enemy, tower);
+            var point = lanes.GetTowerPoint(enemyTeam, tower);
             if (proxy.Agent->Target.X != point.X || nextTower == point) continue;
             var positionAhead = position + new FpVec2(isLeft ? LookAheadDistance : -LookAheadDistance, 0);
             proxy.Agent->SetTarget(frame, LaneTarget(frame, proxy, positionAhead));
@@ -89,22 +89,23 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
     /// </summary>
     public static void CheckMinionStuckMovement(Frame frame, in CharacterProxy proxy, in FpVec2 direction)
     {
-        const int window = 10, mostFlips = 3, detour = 2;
+        const int windowTicks = 10, maxFlips = 3, detourDistance = 2;
         if (proxy.CharacterData->Type != UnitType.Minion || proxy.KCC->Velocity == FpVec2.Zero) return;
         ref var history = ref proxy.CharacterData->MinionHistoryMovement;
-        if (frame.Tick - history.HistoryFrameNumber > window)
+        if (frame.Tick - history.HistoryFrameNumber > windowTicks)
         {
             history = new() { HistoryFrameNumber = frame.Tick, LastDesiredDirection = direction };
             return;
         }
         if (FpVec2.Angle(history.LastDesiredDirection, direction) * FpMath.Rad2Deg > 160) history.FlipTimes++;
         history.LastDesiredDirection = direction;
-        if (history.FlipTimes < mostFlips) return;
+        if (history.FlipTimes < maxFlips) return;
         history.HistoryFrameNumber = frame.Tick;
         history.FlipTimes = 0;
         bool isUp = proxy.MinionAI == null || proxy.MinionAI->LaneType == LaneType.Up;
         if (proxy.Agent != null)
-            proxy.Agent->SetTarget(frame, proxy.Transform->Position + new FpVec2(0, isUp ? detour : -detour));
+            proxy.Agent->SetTarget(frame,
+                proxy.Transform->Position + new FpVec2(0, isUp ? detourDistance : -detourDistance));
     }
 
     public void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags,

@@ -44,7 +44,7 @@ public sealed unsafe class KCCSettings : Asset
     /// <summary>
     /// Physics layers of units that others can walk through, and of skill objects that block the way.
     /// </summary>
-    const int Heroes = 9, Blocking = 10, Minions = 11, Creatures = 12;
+    const int HeroLayer = 9, BlockingLayer = 10, MinionLayer = 11, CreatureLayer = 12;
 
     /// <summary>Returns how far obstacles allow a movement.</summary>
     /// <param name="direction">of any length; zero: the unit stands still</param>
@@ -71,7 +71,7 @@ public sealed unsafe class KCCSettings : Asset
             foreach (ref readonly var contact in frame.Physics.OverlapCircle(position, Radius))
             {
                 if (resolved >= MaxContacts) break;
-                if (Resolve(frame, entity, position, contact, resolved == 0, false, ref movement)) resolved++;
+                if (HandleContact(frame, entity, position, contact, resolved == 0, false, ref movement)) resolved++;
             }
             return movement;
         }
@@ -79,10 +79,10 @@ public sealed unsafe class KCCSettings : Asset
         if (IsFree(frame, entity, targetPosition)) return movement;
         var step = direction * controller->Acceleration * (frame.DeltaTime * frame.DeltaTime);
         Fp distance = FpVec2.Distance(position, targetPosition);
-        foreach (ref readonly var contact in frame.Physics.Line(position, position + step))
+        foreach (ref readonly var contact in frame.Physics.Linecast(position, position + step))
         {
             if (contact.Distance > distance) break;
-            if (Resolve(frame, entity, position, contact, true, true, ref movement)) break;
+            if (HandleContact(frame, entity, position, contact, true, true, ref movement)) break;
         }
         return movement;
     }
@@ -102,7 +102,7 @@ public sealed unsafe class KCCSettings : Asset
     /// Handles a contact. The first contact deflects the unit, and every contact pushes it out. Returns false if the
     /// contact can be ignored.
     /// </summary>
-    bool Resolve(Frame frame, EntityRef entity, in FpVec2 position, in Hit2D hit, bool isFirst, bool isDash,
+    bool HandleContact(Frame frame, EntityRef entity, in FpVec2 position, in Hit2D hit, bool isFirst, bool isDash,
         ref KCCMovementData movement)
     {
         if (filterHitEntity(frame, hit, entity)) return false;
@@ -198,8 +198,8 @@ public sealed unsafe class KCCSettings : Asset
         var ownCollider = frame.Find<PhysicsCollider2D>(entity);
         var otherCollider = frame.Find<PhysicsCollider2D>(other);
         if (ownCollider == null || otherCollider == null) return true;
-        if (otherCollider->Layer == Heroes
-            || otherCollider->Layer is Minions or Creatures && ownCollider->Layer == Heroes) return false;
+        if (otherCollider->Layer == HeroLayer
+            || otherCollider->Layer is MinionLayer or CreatureLayer && ownCollider->Layer == HeroLayer) return false;
         var unit = frame.Find<CharacterData>(other);
         if (unit != null && unit->IsDead) return false;
 
@@ -222,7 +222,7 @@ public sealed unsafe class KCCSettings : Asset
         {
             if (item->Owner == owner) return true;
             var collider = frame.Find<PhysicsCollider2D>(hit.Entity);
-            if (collider != null && collider->Layer != Blocking) return true;
+            if (collider != null && collider->Layer != BlockingLayer) return true;
         }
         var unit = frame.Find<CharacterData>(hit.Entity);
         return unit != null && unit->Type is not (UnitType.Tower or UnitType.Base);

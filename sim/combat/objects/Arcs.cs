@@ -14,22 +14,22 @@ public partial struct ItemData
         FpVec2.Lerp(FpVec2.Lerp(a, b, t), FpVec2.Lerp(b, c, t), t);
 
     /// <summary>Returns the control point of an arc from a to b.</summary>
-    /// <param name="t">where the control point lies between a (0) and b (1)</param>
-    /// <param name="rd">how far the arc bends to the side; positive: upwards on the map</param>
-    public static FpVec2 GetThirdPointPos(FpVec2 a, FpVec2 b, Fp t, Fp rd)
+    /// <param name="bendPosition">where the control point lies between a (0) and b (1)</param>
+    /// <param name="bulge">how far the arc bends to the side; positive: upwards on the map</param>
+    public static FpVec2 GetThirdPointPos(FpVec2 a, FpVec2 b, Fp bendPosition, Fp bulge)
     {
         var n = (a - b).Normalized;
         var aside = n.X > 0 ? new FpVec2(-n.Y, n.X) : new FpVec2(n.Y, -n.X);
-        return FpVec2.Lerp(a, b, t) + aside * (rd * (FpVec2.Distance(a, b) * Third));
+        return FpVec2.Lerp(a, b, bendPosition) + aside * (bulge * (FpVec2.Distance(a, b) * Third));
     }
 
-    /// <summary>Turns direction a towards b by about <paramref name="t"/> degrees at most.</summary>
-    public static FpVec2 ChangeOrientation(Fp t, FpVec2 a, FpVec2 b)
+    /// <summary>Turns direction a towards b by about <paramref name="maxDegrees"/> degrees at most.</summary>
+    public static FpVec2 ChangeOrientation(Fp maxDegrees, FpVec2 a, FpVec2 b)
     {
         FpVec2 start = a.Normalized, end = b.Normalized;
         if (start == end) return b;
         var angle = Degrees(a, b);
-        return angle < t ? b : FpVec2.Lerp(start, end, t / FpMath.Min(angle, 90));
+        return angle < maxDegrees ? b : FpVec2.Lerp(start, end, maxDegrees / FpMath.Min(angle, 90));
     }
 
     /// <summary>Returns the angle between two directions, from 0 to 180 degrees.</summary>

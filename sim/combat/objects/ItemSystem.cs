@@ -9,8 +9,8 @@ public sealed class ItemSystem : GameSystem,
 {
     public override void Update(Frame frame)
     {
-        foreach (var entity in frame.With<Abilities>().Visible()) frame.Get<Abilities>(entity).Update(frame, entity);
-        foreach (var entity in frame.With<ItemData>().Visible()) Update(frame, entity);
+        foreach (var entity in frame.With<Abilities>().SkipCulled()) frame.Get<Abilities>(entity).Update(frame, entity);
+        foreach (var entity in frame.With<ItemData>().SkipCulled()) Update(frame, entity);
     }
 
     static unsafe void Update(Frame frame, EntityRef entity)

@@ -134,13 +134,13 @@ public partial struct MultiEntity
 
         Ability.SearchInRange(frame, owner, SearchRange, IsOrdinaryAttack, BehaviorConditions.EnemyTeam);
         var origin = frame.Get<Transform2D>(owner).Position;
-        KeepNear(frame, origin, scratch.EntityRefs, scratch.AttackRangeRefs);
-        KeepNear(frame, origin, scratch.HeroRefs, scratch.AttackRangeHeroes);
+        AddNearUnits(frame, origin, scratch.EntityRefs, scratch.AttackRangeRefs);
+        AddNearUnits(frame, origin, scratch.HeroRefs, scratch.AttackRangeHeroes);
         Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.AttackRangeRefs);
         Ability.SortByHealthPercentOrValue(frame, origin, ByHealthValue, scratch.AttackRangeHeroes);
     }
 
-    static void KeepNear(Frame frame, FpVec2 center, List<EntityRef> units, List<EntityRef> nearUnits)
+    static void AddNearUnits(Frame frame, FpVec2 center, List<EntityRef> units, List<EntityRef> nearUnits)
     {
         foreach (var entity in units)
             if (frame.Exists(entity) && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, center) < SearchRange)

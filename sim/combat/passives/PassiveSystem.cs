@@ -7,7 +7,7 @@ public sealed class PassiveSystem : GameSystem, ISignalOnComponentAdded<PassiveA
 {
     public override void Update(Frame frame)
     {
-        foreach (var hero in frame.With<PassiveAbility>().Visible())
+        foreach (var hero in frame.With<PassiveAbility>().SkipCulled())
         {
             ref var passive = ref frame.Get<PassiveAbility>(hero);
             if (!passive.Initialized) passive.Init(frame, hero);

@@ -9,13 +9,13 @@ public partial struct WindwardPassive
 
     public void Update(Frame frame, EntityRef owner, ref CharacterData unit)
     {
-        Fp missing = 40 * unit.Level + 200 - unit.OwnShield(frame, owner);
+        Fp missingShield = 40 * unit.Level + 200 - unit.GetOwnShield(frame, owner);
         bool isRequested = IsRefreshImmediately;
         IsRefreshImmediately = false;   // if the shield is full, the request is dropped
-        if (missing <= 0) return;
+        if (missingShield <= 0) return;
         if (isRequested)
         {
-            Refill(ref unit, missing);
+            Refill(ref unit, missingShield);
             return;
         }
 
@@ -24,14 +24,14 @@ public partial struct WindwardPassive
         {
             CalDistance += FpVec2.Distance(position, LastPosition);
             LastPosition = position;
-            if (CalDistance > WalkDistance) Refill(ref unit, missing);
+            if (CalDistance > WalkDistance) Refill(ref unit, missingShield);
         }
         if (LastPosition == FpVec2.Zero) LastPosition = position;
     }
 
-    void Refill(ref CharacterData unit, Fp missing)
+    void Refill(ref CharacterData unit, Fp missingShield)
     {
-        unit.BaseStats.Shield.Value += missing;
+        unit.BaseStats.Shield.Value += missingShield;
         CalDistance = 0;
         LastPosition = FpVec2.Zero;
     }

@@ -101,15 +101,15 @@ public unsafe partial struct CharacterData
         }
         if (Type != UnitType.Hero) return EntityRef.None;
         var hero = GetLastAttackHero(frame, killer);
-        var data = frame.Find<CharacterData>(hero);
-        if (data == null) return EntityRef.None;
+        var heroUnit = frame.Find<CharacterData>(hero);
+        if (heroUnit == null) return EntityRef.None;
         var score = frame.Find<Score>(hero);
         if (score != null)
         {
             score->HeroKills++;
             score->HeroContinuousKills++;
         }
-        Pay(frame, entity, hero, data, xp, coins);
+        Pay(frame, entity, hero, heroUnit, xp, coins);
         return hero;
     }
 

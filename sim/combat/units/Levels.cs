@@ -152,8 +152,8 @@ public unsafe partial struct CharacterData
         XPGainedTime = 0;
 
         int xp = 2;
-        foreach (short end in IncomeSteps)
-            if (time >= end) xp++;
+        foreach (short stepTime in IncomeSteps)
+            if (time >= stepTime) xp++;
         AddXPAndCoin(frame, entity, xp, time < 300 ? 5 : 10);
     }
 }

@@ -102,12 +102,12 @@ public unsafe partial struct CharacterData
     public readonly EntityRef GetLastAttackHero(Frame frame, EntityRef killer)
     {
         var lastHero = EntityRef.None;
-        int latest = frame.Tick - CreditTime - 1;
+        int latestTick = frame.Tick - CreditTime - 1;
         var infos = frame.Open(AttackedHeroInfos);
         for (int i = infos.Count - 1; i >= 0; i--)
         {
-            if (infos[i].AttackedHero == killer || infos[i].AttackedFrame <= latest) continue;
-            latest = infos[i].AttackedFrame;
+            if (infos[i].AttackedHero == killer || infos[i].AttackedFrame <= latestTick) continue;
+            latestTick = infos[i].AttackedFrame;
             lastHero = infos[i].AttackedHero;
         }
         return lastHero;

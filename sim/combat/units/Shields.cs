@@ -22,21 +22,21 @@ public unsafe partial struct CharacterData
 
     static StatsEffect* FindFirstShield(Frame frame, EntityRef unit)
     {
-        StatsEffect* first = null;
-        Fp soonest = Fp.Max;
+        StatsEffect* firstShield = null;
+        Fp minLifetime = Fp.Max;
         foreach (var entity in frame.With<ItemData>())
         {
             ref var item = ref frame.Get<ItemData>(entity);
             var shield = FindGrantedShield(frame, item, unit);
-            if (shield == null || first != null && item.GetLifetime(frame) >= soonest) continue;
-            first = shield;
-            soonest = item.GetLifetime(frame);
+            if (shield == null || firstShield != null && item.GetLifetime(frame) >= minLifetime) continue;
+            firstShield = shield;
+            minLifetime = item.GetLifetime(frame);
         }
-        return first;
+        return firstShield;
     }
 
     /// <summary>Returns what is left of the unit's own shield.</summary>
-    internal readonly Fp OwnShield(Frame frame, EntityRef unit)
+    internal readonly Fp GetOwnShield(Frame frame, EntityRef unit)
     {
         Fp strength = BaseStats.Shield.Value;
         if (strength <= 0) return 0;

@@ -7,11 +7,11 @@ namespace Velmora.Sim;
 public partial struct CharacterData
 {
     /// <summary>Strength of states that protect the unit from weaker ones.</summary>
-    const int Protection = 4;
+    const int ProtectionStrength = 4;
 
     static int StrengthOf(PlayerState state) => state switch
     {
-        PlayerState.Invincible or PlayerState.Disappear => Protection,
+        PlayerState.Invincible or PlayerState.Disappear => ProtectionStrength,
         PlayerState.Airborne or PlayerState.Stunned => 3,
         PlayerState.Unmovable => 2,
         PlayerState.Silenced => 1,
@@ -21,13 +21,13 @@ public partial struct CharacterData
     /// <summary>Puts the unit into a state. Returns false if it is protected from control.</summary>
     public bool EnterState(PlayerState state, Fp time)
     {
-        int lead = StrengthOf(state) - StrengthOf(PlayerState);
-        if (lead < 0 && StrengthOf(PlayerState) == Protection) return false;
+        int strengthDifference = StrengthOf(state) - StrengthOf(PlayerState);
+        if (strengthDifference < 0 && StrengthOf(PlayerState) == ProtectionStrength) return false;
         if (state == PlayerState)
         {
             if (time > StateTime) BeginState(state, time);
         }
-        else if (lead < 0) StoreState(state, time);
+        else if (strengthDifference < 0) StoreState(state, time);
         else
         {
             StoreState(PlayerState, StateTime);
@@ -61,7 +61,7 @@ public partial struct CharacterData
         ControlTimes.Unmovable = 0;
         PlayerStateTime.SilencedTime = 0;
         Airborne = default;
-        if (StrengthOf(PlayerState) is > 0 and < Protection) BeginState(PlayerState.Normal, 0);
+        if (StrengthOf(PlayerState) is > 0 and < ProtectionStrength) BeginState(PlayerState.Normal, 0);
     }
 
     /// <summary>Makes the unit invincible for at least this time.</summary>

@@ -8,7 +8,7 @@ static class TutorialRules
     /// <summary>
     /// Number of minions that must die to complete the lesson on earning gold, and the gold that the player then gets.
     /// </summary>
-    const int Minions = 4, Reward = 1000;
+    const int RequiredMinions = 4, GoldReward = 1000;
 
     extension(Frame frame)
     {
@@ -44,7 +44,7 @@ static class TutorialRules
         public void CountMinion(EntityRef hero, ref CharacterData unit)
         {
             ref int count = ref frame.Global.NoviceGuidance.KillMinionCount;
-            if (!frame.IsTutorial || unit.TeamID != 0 || count >= Minions) return;
+            if (!frame.IsTutorial || unit.TeamID != 0 || count >= RequiredMinions) return;
             count++;
             switch (count)
             {
@@ -55,8 +55,8 @@ static class TutorialRules
                 case 2:
                     frame.Events.NoviceGuidanceStep(hero, 5);
                     break;
-                case Minions:
-                    unit.Coins += Reward;
+                case RequiredMinions:
+                    unit.Coins += GoldReward;
                     frame.Events.NoviceGuidanceStep(hero, 6);
                     break;
             }

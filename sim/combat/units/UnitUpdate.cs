@@ -18,7 +18,7 @@ public unsafe partial struct CharacterData
             ClearModifiers();
             GainedCoinsAndXPOverTime(frame, entity);
         }
-        else if (!StayDead(frame, entity))
+        else if (!UpdateDeadUnit(frame, entity))
         {
             return;
         }
@@ -71,7 +71,7 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>Counts down to the respawn. Returns false if the unit has been removed instead.</summary>
-    bool StayDead(Frame frame, EntityRef entity)
+    bool UpdateDeadUnit(Frame frame, EntityRef entity)
     {
         PlayerState = PlayerState.Normal;
         StateTime = 0;

@@ -6,7 +6,7 @@ public sealed class FruitSystem : GameSystem, ISignalOnTrigger2D
 {
     public override void Update(Frame frame)
     {
-        foreach (var entity in frame.With<Fruit>().Visible()) frame.Get<Fruit>(entity).Update(frame, entity);
+        foreach (var entity in frame.With<Fruit>().SkipCulled()) frame.Get<Fruit>(entity).Update(frame, entity);
     }
 
     /// <summary>

@@ -11,7 +11,7 @@ public sealed class SpawnSystem : GameSystem
     public override void Update(Frame frame)
     {
         bool isComplete = true;
-        foreach (var entity in frame.With<Spawner>().Visible())
+        foreach (var entity in frame.With<Spawner>().SkipCulled())
         {
             ref var spawner = ref frame.Get<Spawner>(entity);
             spawner.Update(frame, entity);
@@ -19,7 +19,7 @@ public sealed class SpawnSystem : GameSystem
         }
         if (!isComplete) return;
 
-        foreach (var entity in frame.With<Spawner>().Visible()) frame.Get<Spawner>(entity).IsCompleteSpawn = false;
+        foreach (var entity in frame.With<Spawner>().SkipCulled()) frame.Get<Spawner>(entity).IsCompleteSpawn = false;
         ref var lane = ref frame.Global.TankLaneType;
         lane = lane == LaneType.Up ? LaneType.Down : LaneType.Up;
     }

@@ -23,15 +23,15 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
             if (abilities == null || unit.Name.StartsWith("shared/")) continue;
             if (abilities->ScheduleInterval == 0) ReportError(unit, "ScheduleInterval must be at least 1", "Abilities");
             bool isHero = unit.Find<CharacterData>()->Type == UnitType.Hero;
-            int place = 0;
+            int index = 0;
             foreach (ref var ability in unit.Open(abilities->Abilitys))
             {
-                Check(unit, ref ability, place, isHero);
-                place++;
+                Check(unit, ref ability, index, isHero);
+                index++;
             }
             if (!isHero) continue;
             for (var type = AbilityType.Attack; type <= AbilityType.Skill_3; type++)
-                if (!Has(unit, abilities, type))
+                if (!HasAbility(unit, abilities, type))
                     ReportError(unit, $"a hero needs an ability of type {type}", "Abilities", "Abilitys");
             var controller = unit.Find<KCC>();
             if (controller == null || controller->Acceleration < 60)
@@ -40,14 +40,14 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         }
     }
 
-    static bool Has(EntityPrototype unit, Abilities* abilities, AbilityType type)
+    static bool HasAbility(EntityPrototype unit, Abilities* abilities, AbilityType type)
     {
         foreach (ref var ability in unit.Open(abilities->Abilitys))
             if (ability.Type == type) return true;
         return false;
     }
 
-    void Check(EntityPrototype unit, ref Ability ability, int place, bool isHero)
+    void Check(EntityPrototype unit, ref Ability ability, int index, bool isHero)
     {
         var type = ability.Type;
         bool isAttack = type is AbilityType.Attack or AbilityType.Attack_Strengthen;
@@ -56,7 +56,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         if (ability.ProjectilePrototype.IsNone && type != AbilityType.Move)
             ReportAt("an ability without a ProjectilePrototype never fires", "ProjectilePrototype");
         if (ability.StrengthenAbilityType != AbilityType.None
-            && !Has(unit, unit.Find<Abilities>(), ability.StrengthenAbilityType))
+            && !HasAbility(unit, unit.Find<Abilities>(), ability.StrengthenAbilityType))
             ReportAt($"there is no ability of type {ability.StrengthenAbilityType} to change into",
                 "StrengthenAbilityType");
         if (ability.MinAnimationTime > ability.AnimationTime)
@@ -93,8 +93,8 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         if (isHero && isAttack && ability.Data.Field != AbilityData.SKILLSHOT)
             ReportAt("a hero's attack must be a SKILLSHOT", "Data");
         if (data.Assets.Find(ability.ProjectilePrototype) is not { } prototype) return;
-        int levels = type == AbilityType.Skill_3 ? 2 : 5;
-        Fp cooldown = ability.TimeControl.Cooldown + ability.TimeControl.AddPerLevel * levels;
+        int furtherLevels = type == AbilityType.Skill_3 ? 2 : 5;
+        Fp cooldown = ability.TimeControl.Cooldown + ability.TimeControl.AddPerLevel * furtherLevels;
         if (isSkill && GetLifetime(prototype) > cooldown)
             ReportAt($"{prototype} lasts longer than the cooldown, and delays the next cast", "ProjectilePrototype");
         if (ability.IsInterruptEntity
@@ -106,7 +106,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
                 "ProjectilePrototype");
 
         void ReportAt(string fix, params ReadOnlySpan<string> path) =>
-            ReportError(unit, $"{type}: {fix}", ["Abilities", "Abilitys", place.ToString(), .. path]);
+            ReportError(unit, $"{type}: {fix}", ["Abilities", "Abilitys", index.ToString(), .. path]);
     }
 
     static bool HitsOnlyOneUnit(EntityPrototype prototype) =>

@@ -3,7 +3,7 @@ namespace Velmora.Sim;
 /// <summary>Checks that emoticons have unique indices, and icons with an existing look and clip.</summary>
 sealed class EmoticonCheck(DataFolder data)
 {
-    const string Clips = "art/puppets/rig.json";
+    const string ClipsFile = "art/puppets/rig.json";
 
     public void Run()
     {
@@ -15,9 +15,9 @@ sealed class EmoticonCheck(DataFolder data)
                 data.ReportError(emoticon, "another emoticon has this index; use the next free one");
             string[] icon = (emoticon["icon"]?.Text ?? "").Split('/', ':');
             if (icon is not ["cat", var cat, var clip, _] || !data.Has($"art/puppets/{cat}.svg")
-                || data.Read(Clips).Find("clips", clip) == null)
+                || data.Read(ClipsFile).Find("clips", clip) == null)
                 data.ReportError(emoticon["icon"] ?? emoticon,
-                    $"the icon must be cat/LOOK:CLIP:FRAME, with a look from art/puppets and a clip from {Clips}");
+                    $"the icon must be cat/LOOK:CLIP:FRAME, with a look from art/puppets and a clip from {ClipsFile}");
         }
     }
 }

@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 /// <summary>Checks the shop's equipment and the heirlooms.</summary>
 sealed class EquipmentCheck(DataFolder data)
 {
-    static readonly StatsType[] Useful =
+    static readonly StatsType[] AllowedStats =
     [
         StatsType.Health, StatsType.HealthRegen, StatsType.PhysicalResistance, StatsType.MagicResistance,
         StatsType.Speed, StatsType.PhysicalDamage, StatsType.MagicDamage, StatsType.AttackSpeedAddition,
@@ -14,15 +14,15 @@ sealed class EquipmentCheck(DataFolder data)
         StatsType.CriticalHitProbability,
     ];
 
-    readonly Dictionary<int, CommodityInfo> items = [];
+    readonly Dictionary<int, CommodityInfo> infosByIndex = [];
 
     public void Run()
     {
         var file = data.Read("equipment/commodities.json");
         foreach (var (name, _) in file.Fields)
-            if (data.Assets.Find<CommodityInfo>("equipment/" + name) is { } info) items[info.Index] = info;
+            if (data.Assets.Find<CommodityInfo>("equipment/" + name) is { } info) infosByIndex[info.Index] = info;
         foreach (var (name, node) in file.Fields)
-            if (int.TryParse(name, out int index) && items.TryGetValue(index, out var info)) Check(info, node);
+            if (int.TryParse(name, out int index) && infosByIndex.TryGetValue(index, out var info)) Check(info, node);
         CheckSkills();
         CheckHeirlooms();
     }
@@ -34,26 +34,27 @@ sealed class EquipmentCheck(DataFolder data)
         int row = info.Index % 100;
         if (group is < 1 or > 4 || column is < 1 or > 3 || row == 0)
             ReportError(node, info, "Index must be 1000 x group (1 to 4) + 100 x column (1 to 3) + row");
-        if (row > 1 && !items.ContainsKey(info.Index - 1))
+        if (row > 1 && !infosByIndex.ContainsKey(info.Index - 1))
             ReportError(node, info, $"rows have no gaps; {info.Index - 1} is missing");
         if (column == 1 && info.Price > 300)
             ReportError(node["Price"], info,
                 "the first column may cost 300 at most, because heroes start with no more gold");
-        foreach (var data in info.Datas)
+        foreach (var bonus in info.Datas)
         {
-            var dataNode = node.Find("Datas", data.ValueType.ToString());
-            bool isAttack = data.ValueType is StatsType.PhysicalDamage or StatsType.MagicDamage;
-            if (!Useful.Contains(data.ValueType))
+            var dataNode = node.Find("Datas", bonus.ValueType.ToString());
+            bool isAttack = bonus.ValueType is StatsType.PhysicalDamage or StatsType.MagicDamage;
+            if (!AllowedStats.Contains(bonus.ValueType))
                 ReportError(dataNode, info,
-                    $"{data.ValueType} can't be used here; choose one of {string.Join(", ", Useful)}");
-            if (data.Value > 0 && isAttack)
+                    $"{bonus.ValueType} can't be used here; choose one of {string.Join(", ", AllowedStats)}");
+            if (bonus.Value > 0 && isAttack)
                 ReportError(dataNode, info,
-                    $"{data.ValueType} is stored negative: more attack is a smaller number");
-            if (data.Value <= 0 && !isAttack) ReportError(dataNode, info, $"{data.ValueType} must be positive");
-            if (data.ValueType == StatsType.Speed && info.Type != CommodityType.Move)
+                    $"{bonus.ValueType} is stored negative: more attack is a smaller number");
+            if (bonus.Value <= 0 && !isAttack) ReportError(dataNode, info, $"{bonus.ValueType} must be positive");
+            if (bonus.ValueType == StatsType.Speed && info.Type != CommodityType.Move)
                 ReportError(dataNode, info, "only boots can have Speed");
-            if (data.ValueType == StatsType.Speed
-                && data.Value != items.Values.SelectMany(i => i.Datas).First(d => d.ValueType == StatsType.Speed).Value)
+            if (bonus.ValueType == StatsType.Speed
+                && bonus.Value != infosByIndex.Values.SelectMany(i => i.Datas)
+                    .First(d => d.ValueType == StatsType.Speed).Value)
                 ReportError(dataNode, info,
                     "all boots must have the same Speed, because two pairs can be sold in any order");
         }
@@ -61,7 +62,7 @@ sealed class EquipmentCheck(DataFolder data)
         {
             int index = info.SynthesisIndexs[i];
             var dataNode = node.Find("SynthesisIndexs", i.ToString());
-            if (!items.TryGetValue(index, out var part))
+            if (!infosByIndex.TryGetValue(index, out var part))
                 ReportError(dataNode, info, $"the part {index} doesn't exist");
             else if (index / 100 != info.Index / 100 - 1)
                 ReportError(dataNode, info, $"{index} must be one column to the left in the same group");
@@ -74,7 +75,7 @@ sealed class EquipmentCheck(DataFolder data)
                             $"an upgrade must not lower a stat, but {index} has more {partStat.ValueType}");
                 }
         }
-        if (info.SynthesisIndexs.Sum(part => items.GetValueOrDefault(part)?.Price ?? 0) > info.Price)
+        if (info.SynthesisIndexs.Sum(part => infosByIndex.GetValueOrDefault(part)?.Price ?? 0) > info.Price)
             ReportError(node["Price"], info, "the Price must be at least the sum of the parts' prices");
         if (info.Index == 3304 && info.EquipSkills.All(s => s.EquipSkillName != EquipSkillName.DenseFog))
             ReportError(node, info, "3304 must have DenseFog, because selling 3304 removes the magic shield");
@@ -82,7 +83,8 @@ sealed class EquipmentCheck(DataFolder data)
 
     void CheckSkills()
     {
-        var skillsByName = items.Values.SelectMany(info => info.EquipSkills).ToLookup(skill => skill.EquipSkillName);
+        var skillsByName = infosByIndex.Values.SelectMany(info => info.EquipSkills)
+            .ToLookup(skill => skill.EquipSkillName);
         var file = data.Read("equipment/skills.json");
         foreach (var name in Enum.GetValues<EquipSkillName>())
         {

@@ -18,41 +18,41 @@ sealed unsafe class HeroCheck(DataFolder data, Content content)
 
     void Check(HeroInfo hero, DataNode node)
     {
-        if (hero.HeroName.Length is 0 or > 31) Complain("a name must have 1 to 31 letters", "HeroName");
-        var first = content.Heroes.First(h => h.HeroName == hero.HeroName);
-        if (first != hero) Complain($"{first.Folder} already has this name", "HeroName");
+        if (hero.HeroName.Length is 0 or > 31) ReportAt("a name must have 1 to 31 letters", "HeroName");
+        var firstWithName = content.Heroes.First(h => h.HeroName == hero.HeroName);
+        if (firstWithName != hero) ReportAt($"{firstWithName.Folder} already has this name", "HeroName");
         foreach (int mark in new[] { hero.Marks.Difficulty, hero.Marks.Damage, hero.Marks.Survival, hero.Marks.Assist })
-            if (mark is < 1 or > 5) Complain("Marks must be from 1 to 5", "Marks");
-        if (hero.Skills.Length != 4) Complain("a hero needs three skills and a passive", "Skills");
+            if (mark is < 1 or > 5) ReportAt("Marks must be from 1 to 5", "Marks");
+        if (hero.Skills.Length != 4) ReportAt("a hero needs three skills and a passive", "Skills");
         if (data.Assets.Find(hero.Prototype) is not { } prototype) return;
         var unit = prototype.Find<CharacterData>();
         var inventory = prototype.Find<Inventory>();
         if (unit == null || inventory == null)
         {
-            Complain("a hero must be based on shared/hero", "Hero");
+            ReportAt("a hero must be based on shared/hero", "Hero");
             return;
         }
         ref var stats = ref unit->BaseStats;
         if (stats.PhysicalDamage.Value >= 0)
-            Complain("attack is stored negative: -180 hits for 180", "Hero", "CharacterData", "BaseStats",
+            ReportAt("attack is stored negative: -180 hits for 180", "Hero", "CharacterData", "BaseStats",
                 "PhysicalDamage");
         if (unit->LevelUpStats.BaseDamageAdd > 0)
-            Complain("attack is stored negative: -10 adds 10 with each level", "Hero", "CharacterData", "LevelUpStats");
-        if (stats.Health.Value <= 0) Complain("a hero needs Health", "Hero", "CharacterData", "BaseStats");
+            ReportAt("attack is stored negative: -10 adds 10 with each level", "Hero", "CharacterData", "LevelUpStats");
+        if (stats.Health.Value <= 0) ReportAt("a hero needs Health", "Hero", "CharacterData", "BaseStats");
         if (stats.Speed.Value < (Fp)0.75 || stats.Speed.Value > 10)
-            Complain("Speed must be from 0.75 to 10", "Hero", "CharacterData", "BaseStats", "Speed");
+            ReportAt("Speed must be from 0.75 to 10", "Hero", "CharacterData", "BaseStats", "Speed");
         var build = new HashSet<int>();
         foreach (int index in prototype.Open(inventory->Preset))
             if (data.Assets.Find<CommodityInfo>($"equipment/{index}") == null)
-                Complain($"the shop has no {index}", "Hero", "Inventory", "Preset");
+                ReportAt($"the shop has no {index}", "Hero", "Inventory", "Preset");
             else if (!build.Add(index))
-                Complain($"{index} is listed twice, but bots never buy a second one", "Hero", "Inventory", "Preset");
+                ReportAt($"{index} is listed twice, but bots never buy a second one", "Hero", "Inventory", "Preset");
         if (build.Count != Inventory.MAX_ITEMS)
-            Complain($"a build needs {Inventory.MAX_ITEMS} different pieces", "Hero", "Inventory", "Preset");
+            ReportAt($"a build needs {Inventory.MAX_ITEMS} different pieces", "Hero", "Inventory", "Preset");
         if (prototype.Find<PassiveAbility>()->Passive.Field == 0)
-            Complain("a hero needs a passive", "Hero", "PassiveAbility");
+            ReportAt("a hero needs a passive", "Hero", "PassiveAbility");
 
-        void Complain(string fix, params ReadOnlySpan<string> path) =>
+        void ReportAt(string fix, params ReadOnlySpan<string> path) =>
             data.ReportError(node.Find(path) ?? node, $"{hero.Folder}: {fix}");
     }
 }

@@ -5,20 +5,22 @@ namespace Velmora.Sim;
 /// <summary>Checks that all looks with their clips, all icons and all sounds exist.</summary>
 sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content content)
 {
-    static readonly string[] Clips = ["idle", "walk", "attack", "skill_1", "skill_2", "skill_3", "airborne", "death"];
+    static readonly string[] RequiredClips = ["idle", "walk", "attack", "skill_1", "skill_2", "skill_3", "airborne",
+        "death"];
     static readonly string[] EffectClips = ["in", "loop", "out"];
-    static readonly string[] ShownLooks = ["trailPrototype", "effect"];
-    static readonly string[] Sounds = ["attack", "skill_1", "skill_2", "skill_3", "death", "press", "kill", "idle"];
+    static readonly string[] LookFields = ["trailPrototype", "effect"];
+    static readonly string[] RequiredSounds = ["attack", "skill_1", "skill_2", "skill_3", "death", "press", "kill",
+        "idle"];
 
-    readonly string[] effects = ["art/fx/", .. content.Heroes.Select(hero => $"heroes/{hero.Folder}/fx/")];
+    readonly string[] effectFolders = ["art/fx/", .. content.Heroes.Select(hero => $"heroes/{hero.Folder}/fx/")];
 
     public void Run()
     {
         var prototypesByLook = data.Assets.All<EntityPrototype>()
             .Where(prototype => prototype.GetNote("Look").Length > 0).GroupBy(prototype => prototype.GetNote("Look"));
-        foreach (var shown in prototypesByLook) CheckLook(shown.Key, shown.First());
-        var common = ClipsOf("art/puppets/rig.json");
-        foreach (var hero in content.Heroes) Check(hero, data.Read($"heroes/{hero.Folder}/hero.json"), common);
+        foreach (var lookGroup in prototypesByLook) CheckLook(lookGroup.Key, lookGroup.First());
+        var commonClips = ReadClipNames("art/puppets/rig.json");
+        foreach (var hero in content.Heroes) Check(hero, data.Read($"heroes/{hero.Folder}/hero.json"), commonClips);
         foreach (var (index, node) in data.Read("equipment/commodities.json").Fields)
             data.RequireFile(node, $"art/items/{index}.svg");
         foreach (var (id, node) in data.Read("equipment/heirlooms.json").Fields)
@@ -27,7 +29,7 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             data.RequireFile(data.Read("shared/prototypes.json"), $"sounds/match/{sound}.ogg");
     }
 
-    void Check(HeroInfo hero, DataNode node, HashSet<string> common)
+    void Check(HeroInfo hero, DataNode node, HashSet<string> commonClips)
     {
         string folder = $"heroes/{hero.Folder}/";
         string clips = folder + "look.json";
@@ -36,27 +38,27 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             data.RequireFile(node["Skins"]!.Items[i], $"{folder}look_{i + 1}.svg");
         foreach (string icon in new[] { "1", "2", "3", "p" })
             data.RequireFile(node["Skills"] ?? node, $"{folder}icon_{icon}.svg");
-        foreach (string sound in Sounds) data.RequireFile(node, $"{folder}{sound}.ogg");
+        foreach (string sound in RequiredSounds) data.RequireFile(node, $"{folder}{sound}.ogg");
         if (!data.RequireFile(node, clips)) return;
-        var heroClips = ClipsOf(clips);
-        foreach (string clip in Clips)
-            if (!heroClips.Contains(clip) && !common.Contains(clip))
+        var heroClips = ReadClipNames(clips);
+        foreach (string clip in RequiredClips)
+            if (!heroClips.Contains(clip) && !commonClips.Contains(clip))
                 data.ReportError(data.Read(clips),
                     $"there is no clip {clip}, neither here nor in art/puppets/rig.json");
     }
 
     void CheckLook(string look, EntityPrototype prototype)
     {
-        string[] found = [.. new[] { "art/puppets/", "art/battle/" }.Concat(effects)
+        string[] matchingFolders = [.. new[] { "art/puppets/", "art/battle/" }.Concat(effectFolders)
             .Where(folder => data.Has(folder + look + ".svg") && data.Has(folder + look + ".json"))];
-        if (found.Length == 0)
+        if (matchingFolders.Length == 0)
             data.ReportError(prototypes.FindSource(prototype, "Look"),
                 $"there is no look {look}.svg with its clips in {look}.json, "
                     + "neither among the hero's own fx nor in art/fx");
-        else if (found.Length > 1)
-            data.ReportError(data.Read(found[1] + look + ".json"),
-                $"data/{found[0]}{look}.json has the same name, but the name of a look must be unique");
-        else if (effects.Contains(found[0])) CheckEffect(found[0] + look);
+        else if (matchingFolders.Length > 1)
+            data.ReportError(data.Read(matchingFolders[1] + look + ".json"),
+                $"data/{matchingFolders[0]}{look}.json has the same name, but the name of a look must be unique");
+        else if (effectFolders.Contains(matchingFolders[0])) CheckEffect(matchingFolders[0] + look);
     }
 
     /// <summary>
@@ -88,8 +90,8 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
         List<string> clips = [];
         foreach (var (component, fields) in file["components"]?.Fields ?? [])
         {
-            foreach (string field in ShownLooks)
-                if (fields[field] is { } look && !effects.Any(folder => data.Has($"{folder}{look.Text}.json")))
+            foreach (string field in LookFields)
+                if (fields[field] is { } look && !effectFolders.Any(folder => data.Has($"{folder}{look.Text}.json")))
                     data.ReportError(look, $"there is no effect {look.Text} for {component} to show");
             List<DataNode> playedClips = [.. fields["animNames"]?.Items ?? []];
             if (fields["animName"] is { } node) playedClips.Insert(0, node);
@@ -101,5 +103,5 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
         return clips;
     }
 
-    HashSet<string> ClipsOf(string path) => [.. data.Read(path)["clips"]?.Fields.Select(f => f.Name) ?? []];
+    HashSet<string> ReadClipNames(string path) => [.. data.Read(path)["clips"]?.Fields.Select(f => f.Name) ?? []];
 }

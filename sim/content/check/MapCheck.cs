@@ -7,7 +7,7 @@ sealed class MapCheck(DataFolder data)
 {
     public void Run()
     {
-        var file = data.Read(MapReader.Garden + ".json");
+        var file = data.Read(MapReader.GardenName + ".json");
         foreach (var (name, value) in file.Fields)
             if (name is not ("Lanes" or "View")) CheckNumbers(value);
         if (data.Assets.Find<LanePaths>("map/lanes") is not { Sides: [var side, _] } lanes
@@ -33,9 +33,9 @@ sealed class MapCheck(DataFolder data)
         {
             var place = side.TowerPoints[i];
             string name = buildings[i];
-            bool isThere = lanes.Entities.Any(entity => entity.Team == 0 && entity.Position == place
+            bool hasBuilding = lanes.Entities.Any(entity => entity.Team == 0 && entity.Position == place
                 && data.Assets.Find(entity.Prototype)?.Name == name);
-            if (!isThere)
+            if (!hasBuilding)
                 data.ReportError(node.Find("TowerPoints", i.ToString()) ?? node,
                     $"no {name} stands here; TowerPoints and Entities must agree");
         }

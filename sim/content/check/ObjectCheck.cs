@@ -49,7 +49,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
         bool ends = false;
         bool hasLifetime = false;
         bool touches = false;
-        bool everyTick = false;
+        bool touchesEveryTick = false;
         bool hasTarget = false;
         bool touchesWallOnce = false;
         foreach (ref var behavior in prototype.Open(item->BehaviorData))
@@ -64,7 +64,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     break;
                 case BehaviorData.APPLYONTOUCH:
                     touches = true;
-                    everyTick |= behavior.ApplyOnTouch.TouchType == CollisionType.Trigger;
+                    touchesEveryTick |= behavior.ApplyOnTouch.TouchType == CollisionType.Trigger;
                     touchesWallOnce |= behavior.ApplyOnTouch.TouchType == CollisionType.TriggerEnter
                         && behavior.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.Building);
                     ends |= behavior.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.Destroy);
@@ -99,69 +99,71 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
         if (item->entityCount.Field == EntityCount.MULTIENTITY
             && prototype.Open(item->entityCount.multiEntity.Datas).Count == 0)
             ReportError(prototype, "an emitter needs at least one slot in Datas", "ItemData", "entityCount");
-        CheckEffects(prototype, item, follows && hasLifetime, everyTick, hasTarget, ref ends);
-        if (!ends && !endlessObjects.Contains(prototype.Id) && !IsPlaced(prototype))
+        CheckEffects(prototype, item, follows && hasLifetime, touchesEveryTick, hasTarget, ref ends);
+        if (!ends && !endlessObjects.Contains(prototype.Id) && !IsOnMap(prototype))
             ReportError(prototype, "this object never ends; give it a TIMEDDESTROY or the condition Destroy",
                 "ItemData", "BehaviorData");
     }
 
-    bool IsPlaced(EntityPrototype prototype) =>
+    bool IsOnMap(EntityPrototype prototype) =>
         data.Assets.Find<LanePaths>("map/lanes") is { } lanes
             && lanes.Entities.Any(e => e.Prototype.Id == prototype.Id);
 
-    void CheckEffects(EntityPrototype prototype, ItemData* item, bool followsForAWhile, bool everyTick, bool hasTarget,
+    void CheckEffects(EntityPrototype prototype, ItemData* item, bool followsForAWhile, bool touchesEveryTick,
+        bool hasTarget,
         ref bool ends)
     {
-        int place = -1, firstDamage = -1, slow = -1;
+        int index = -1, firstDamageIndex = -1, slowIndex = -1;
         foreach (ref var effect in prototype.Open(item->Active))
         {
-            place++;
+            index++;
             switch (effect.Field)
             {
                 case EffectData.STATS:
                     ref var stats = ref effect.Stats;
-                    if (stats.Type == StatsType.Health && stats.Value <= 0 && firstDamage < 0) firstDamage = place;
-                    if (stats.Type == StatsType.Speed && stats.Value < 0) slow = place;
+                    if (stats.Type == StatsType.Health && stats.Value <= 0 && firstDamageIndex < 0)
+                        firstDamageIndex = index;
+                    if (stats.Type == StatsType.Speed && stats.Value < 0) slowIndex = index;
                     if (stats.Type == StatsType.Health && stats.Value * stats.AddPerLevel < 0)
-                        ReportAt(place, "Value and AddPerLevel need the same sign: damage is negative in both, "
+                        ReportAt(index, "Value and AddPerLevel need the same sign: damage is negative in both, "
                             + "healing positive", "STATS", "AddPerLevel");
                     if (stats.DamageType is DamageType.PercentagePhysical or DamageType.PercentageMagic && !hasTarget)
-                        ReportAt(place, "this type of damage only works for one unit; "
+                        ReportAt(index, "this type of damage only works for one unit; "
                             + "send a separate object to each, based on shared/hit");
                     if (stats.ValueType == StatsValue.Modifier && !stats.Flags.HasFlag(EffectFlags.MultipleShots))
-                        ReportAt(place, "a Modifier lasts one tick; add the flag MultipleShots to renew it");
-                    if (stats.ValueType == StatsValue.Modifier && !everyTick)
-                        ReportAt(place, "a Modifier lasts one tick; renew it with an APPLYONTOUCH of type Trigger");
+                        ReportAt(index, "a Modifier lasts one tick; add the flag MultipleShots to renew it");
+                    if (stats.ValueType == StatsValue.Modifier && !touchesEveryTick)
+                        ReportAt(index, "a Modifier lasts one tick; renew it with an APPLYONTOUCH of type Trigger");
                     break;
-                case EffectData.STRENGTHENABILITY when !everyTick:
-                    ReportAt(place, "strengthening lasts one tick; renew it with an APPLYONTOUCH of type Trigger");
+                case EffectData.STRENGTHENABILITY when !touchesEveryTick:
+                    ReportAt(index, "strengthening lasts one tick; renew it with an APPLYONTOUCH of type Trigger");
                     break;
                 case EffectData.AIRBORNE when effect.Airborne.AirborneGravity >= 0:
-                    ReportAt(place, "AirborneGravity must be negative, or the unit never comes down");
+                    ReportAt(index, "AirborneGravity must be negative, or the unit never comes down");
                     break;
                 case EffectData.STUNNED when effect.Stunned.StunnedTime > MaxStateSeconds:
-                    ReportAt(place, $"a stun may last {MaxStateSeconds} s at most");
+                    ReportAt(index, $"a stun may last {MaxStateSeconds} s at most");
                     break;
                 case EffectData.PLAYERSTATEEFFECT:
                     ref var state = ref effect.PlayerStateEffect;
                     bool isLabel = state.State is PlayerState.SpeedUp or PlayerState.SlowDown
                         or PlayerState.SuperArmor or PlayerState.PhysicalImmunity;
                     if (!isLabel && state.PlayerStateTime > MaxStateSeconds)
-                        ReportAt(place, $"{state.State} may last {MaxStateSeconds} s at most");
+                        ReportAt(index, $"{state.State} may last {MaxStateSeconds} s at most");
                     break;
                 case EffectData.MARK:
                     ends = true;   // the object ends with its mark
                     break;
-                case EffectData.BONUSOFENEMYUNITSINRANGE when firstDamage >= 0:
-                    ReportAt(place, "the bonus for enemies in range must come before the damage");
+                case EffectData.BONUSOFENEMYUNITSINRANGE when firstDamageIndex >= 0:
+                    ReportAt(index, "the bonus for enemies in range must come before the damage");
                     break;
-                case EffectData.CRITICALHIT when firstDamage < 0:
-                    ReportAt(place, "the effect of critical hits must come after the damage");
+                case EffectData.CRITICALHIT when firstDamageIndex < 0:
+                    ReportAt(index, "the effect of critical hits must come after the damage");
                     break;
             }
         }
-        if (followsForAWhile && firstDamage >= 0 && slow >= 0)
-            ReportAt(slow,
+        if (followsForAWhile && firstDamageIndex >= 0 && slowIndex >= 0)
+            ReportAt(slowIndex,
                 "an object that follows a unit and damages it loses its slow; put the slow on a separate object");
 
         void ReportAt(int effect, string fix, params ReadOnlySpan<string> path) =>

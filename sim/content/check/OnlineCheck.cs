@@ -7,7 +7,7 @@ namespace Velmora.Sim;
 /// <summary>Checks the data with which a new server starts, and the prices of everything on offer.</summary>
 sealed partial class OnlineCheck(DataFolder data, Content content)
 {
-    const int Ranks = 25, SignInDays = 7;
+    const int RankCount = 25, SignInDays = 7;
 
     readonly HashSet<string> heroes = [.. content.Heroes.Select(hero => hero.HeroName)];
 
@@ -21,7 +21,7 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         }
         var rows = data.Read("online/rows.json");
         var ranks = rows["RankData"]?.Items ?? [];
-        if (ranks.Count != Ranks) data.ReportError(rows["RankData"] ?? rows, $"there must be {Ranks} ranks");
+        if (ranks.Count != RankCount) data.ReportError(rows["RankData"] ?? rows, $"there must be {RankCount} ranks");
         for (int i = 0; i < ranks.Count; i++)
             if (ranks[i]["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture))
                 data.ReportError(ranks[i], $"the level of this rank must be {i + 1}");
@@ -40,7 +40,7 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         foreach (var rewards in firstWeeks)
         {
             string[] days = rewards.Text.Split('&');
-            if (days.Length != SignInDays || !days.All(day => Reward().IsMatch(day)))
+            if (days.Length != SignInDays || !days.All(day => RewardPattern().IsMatch(day)))
                 data.ReportError(rewards, "the first week needs seven rewards, such as \"金币:300&英雄:NAME&皮肤:NAME_1\"");
             foreach (string day in days.Where(day => !day.StartsWith("金币")))
                 RequireHero(rewards, day[(day.IndexOf(':') + 1)..].Split('_')[0]);
@@ -62,5 +62,5 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         if (!heroes.Contains(hero)) data.ReportError(node, $"there is no hero {hero}");
     }
 
-    [GeneratedRegex(@"^(金币:\d+|英雄:[^:_]+|皮肤:[^:_]+_\d)$")] private static partial Regex Reward();
+    [GeneratedRegex(@"^(金币:\d+|英雄:[^:_]+|皮肤:[^:_]+_\d)$")] private static partial Regex RewardPattern();
 }

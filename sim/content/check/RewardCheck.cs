@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 /// <summary>Checks the daily tasks, and that each level of the season has a valid reward.</summary>
 sealed class RewardCheck(DataFolder data, Content content)
 {
-    const int Levels = 120;
+    const int LevelCount = 120;
 
     static readonly string[] rewards = ["goldCoins", "experience", "voucher", "heroChest", "skin"];
 
@@ -17,7 +17,7 @@ sealed class RewardCheck(DataFolder data, Content content)
         foreach (var skin in (DataNode[])[season["skin"] ?? season, .. season["skins"]?.Items ?? []])
         {
             bool exists = content.Heroes.Any(hero =>
-                hero.Skins.Index().Any(own => skin.Text == $"{hero.HeroName}_{own.Index + 1}"));
+                hero.Skins.Index().Any(entry => skin.Text == $"{hero.HeroName}_{entry.Index + 1}"));
             if (!exists)
                 data.ReportError(skin, $"there is no \"{skin.Text}\"; a season's skin is written as \"HERO_1\"");
         }
@@ -40,7 +40,7 @@ sealed class RewardCheck(DataFolder data, Content content)
 
     void CheckTrack(DataNode track, bool isElite)
     {
-        if (track.Items.Count != Levels) data.ReportError(track, $"a season needs {Levels} levels");
+        if (track.Items.Count != LevelCount) data.ReportError(track, $"a season needs {LevelCount} levels");
         for (int i = 0; i < track.Items.Count; i++)
         {
             var reward = track.Items[i];

@@ -6,8 +6,8 @@ namespace Velmora.Sim;
 /// <summary>Checks that every name in the data has texts in all languages.</summary>
 sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Content content)
 {
-    const int Columns = 6;
-    const string Common = "texts/game.tsv";
+    const int ColumnCount = 6;
+    const string CommonFile = "texts/game.tsv";
 
     /// <summary>Word in the note of a row which says that other languages use the English word, too.</summary>
     const string SameWord = "shared";
@@ -16,7 +16,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
 
     public void Run()
     {
-        ReadTable(Common);
+        ReadTable(CommonFile);
         ReadTable("texts/screens.tsv");
         ReadTable("texts/pethome.tsv");
         foreach (var mode in Enum.GetValues<MatchModeType>().Select(MatchMode.Of))
@@ -24,7 +24,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
             string[] texts = mode.CreditRequirement is { } rule ? [mode.Name, rule.Refusal, rule.Name] : [mode.Name];
             foreach (string text in texts)
                 if (!terms.Contains(text))
-                    data.Errors.Add($"data/{Common}: no row has the words for \"{text}\", "
+                    data.Errors.Add($"data/{CommonFile}: no row has the words for \"{text}\", "
                         + "which a match mode shows; add one");
         }
         foreach (var hero in content.Heroes)
@@ -64,31 +64,31 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     void ReadTable(string path, DataNode? reference = null)
     {
         if (reference != null && !data.RequireFile(reference, path)) return;
-        int number = 0;
+        int lineNumber = 0;
         foreach (string line in File.ReadLines(Path.Combine(data.Root, path)))
         {
-            number++;
+            lineNumber++;
             string[] cells = line.Split('\t');
-            if (cells.Length != Columns || cells[..5].Any(string.IsNullOrWhiteSpace))
-                Complain($"a row needs {Columns} cells separated by tabs: the term, four languages and a note; "
+            if (cells.Length != ColumnCount || cells[..5].Any(string.IsNullOrWhiteSpace))
+                ReportLine($"a row needs {ColumnCount} cells separated by tabs: the term, four languages and a note; "
                     + $"this one has {cells.Count(c => c.Length > 0)}");
-            else if (!terms.Add(cells[0]) && cells[0] != "term") Complain($"{cells[0]} is listed twice");
+            else if (!terms.Add(cells[0]) && cells[0] != "term") ReportLine($"{cells[0]} is listed twice");
             else if (cells[1..5].Select(GetPlaceholders).Distinct().Count() > 1)
-                Complain("the same {0} and {names} must appear in all languages");
+                ReportLine("the same {0} and {names} must appear in all languages");
             else if (reference == null && WordPattern().IsMatch(cells[2]) && cells[3..5].Contains(cells[2])
                 && !cells[5].Split(" = ")[0].Contains(SameWord))
-                Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note "
+                ReportLine($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note "
                     + "if other languages use the English word, too");
 
-            void Complain(string fix) => data.Errors.Add($"data/{path}:{number}: {fix}");
+            void ReportLine(string fix) => data.Errors.Add($"data/{path}:{lineNumber}: {fix}");
         }
     }
 
     static string GetPlaceholders(string text) =>
-        string.Join(' ', Place().Matches(text).Select(m => m.Value).Distinct().Order());
+        string.Join(' ', PlaceholderPattern().Matches(text).Select(m => m.Value).Distinct().Order());
 
     [GeneratedRegex(@"\{\w[^}]*\}")]
-    private static partial Regex Place();
+    private static partial Regex PlaceholderPattern();
 
     /// <summary>A word of at least four letters. Shorter ones are units and symbols.</summary>
     [GeneratedRegex(@"\p{L}{4}")]
@@ -104,7 +104,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
 
     void RequireText(DataNode node, params ReadOnlySpan<string> names)
     {
-        string table = node.File.StartsWith("data/heroes/") ? "words.tsv" : Common;
+        string table = node.File.StartsWith("data/heroes/") ? "words.tsv" : CommonFile;
         foreach (string name in names)
             if (!terms.Contains(name))
                 data.ReportError(node, $"no row in {table} has the words for \"{name}\"; add one");

@@ -44,10 +44,10 @@ public sealed class DataCheckTests
         "may leave the cat without money")]
     [InlineData("pethome/pethome.json", "\"harbour_boat\"", "\"harbour_ship\"", "outing_harbour_ship.svg is missing")]
     [InlineData("pethome/collections.json", "\"漂流瓶\"", "\"漂流的瓶\"", "the words for \"漂流的瓶\"")]
-    public void Data_check_reports_file_line_and_error(string file, string right, string wrong, string error)
+    public void Data_check_reports_file_line_and_error(string file, string correctText, string wrongText, string error)
     {
         using var copy = new DataCopy(DataPath.Root);
-        int line = copy.Replace(file, right, wrong);
+        int line = copy.Replace(file, correctText, wrongText);
         string reported = Assert.Single(DataCheck.Run(copy.Root));
         Assert.StartsWith($"data/{file}:", reported);
         Assert.Contains(error, reported);

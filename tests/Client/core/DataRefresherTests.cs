@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Core;
 
 public sealed class DataRefresherTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static BattlePassManager Pass => BattlePassManager.Instance;
 
     [Fact]
@@ -18,9 +18,9 @@ public sealed class DataRefresherTests
         await device.GivePlayer<SeasonPass>(static season => season.level = 3);
         int endedSeason = Pass.Season.seasonId;
         DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
-        await device.Until(() => CurrentUser.Season.seasonId == endedSeason + 1);
+        await device.Until(() => Player.Season.seasonId == endedSeason + 1);
         Assert.Equal((endedSeason, 3), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount()));
-        Assert.Equal(1, CurrentUser.Season.level);
+        Assert.Equal(1, Player.Season.level);
         Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!.Open();
         await device.Press("eliteLock");                      // the elite pass of a season that is over can't be bought
         await device.Until(() => device.IsShown("messages"));
@@ -49,12 +49,12 @@ public sealed class DataRefresherTests
         await device.Press("eliteLock");
         await device.Until(() => device.IsShown("buyElitePassView"));
         DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
-        await device.Until(() => CurrentUser.Season.seasonId == endedSeason + 1);
+        await device.Until(() => Player.Season.seasonId == endedSeason + 1);
         await device.Press("elite");
-        await device.Until(() => CurrentUser.Voucher == 0);
+        await device.Until(() => Player.Voucher == 0);
         Assert.Equal((endedSeason, true), (Pass.Season.seasonId, Pass.Season.isBuyElite));
         Assert.Equal(3, Pass.CanClaimLevelRewardsCount());
-        Assert.False(CurrentUser.Season.isBuyElite);
+        Assert.False(Player.Season.isBuyElite);
     });
 
     /// <summary>The server is restarted with new prices at one of three moments.</summary>
@@ -77,7 +77,7 @@ public sealed class DataRefresherTests
         if (delay != null) await delay.End();
         Assert.True(await entering);
         if (moment != "home screen is open") device.Show(new MainMenu());
-        await device.Until(() => CurrentUser.herosPrice["电猫"] == price + 1);
+        await device.Until(() => Player.herosPrice["电猫"] == price + 1);
     });
 
     [Fact]

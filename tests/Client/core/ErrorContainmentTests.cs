@@ -46,7 +46,7 @@ public sealed class ErrorContainmentTests : IDisposable
     }
 
     [Fact]
-    public void Exceptions_in_taps_rows_tweens_timers_listeners_and_responses_stay_contained()
+    public void Exceptions_in_taps_rows_tweens_timers_listeners_and_responses_are_reported_and_stop_nothing_else()
     {
         var button = test.Root.Add(new Widget { Ids = ["button"], Size = new(100), TakesTouches = true });
         button.Clicked += () => Throw("tap");

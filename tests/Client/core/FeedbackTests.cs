@@ -10,7 +10,7 @@ public sealed class FeedbackTests : IDisposable
         new(test.App, new MotionFeedback(seconds, _ => step?.Invoke()));
 
     [Fact]
-    public void Feedbacks_follow_their_delay_and_chance_and_can_be_stopped()
+    public void Feedbacks_start_after_a_delay_may_be_skipped_by_chance_and_can_be_stopped()
     {
         int steps = 0;
         var delayedFeedback = new MotionFeedback(1, _ => steps++) { InitialDelay = .5f };
@@ -20,7 +20,7 @@ public sealed class FeedbackTests : IDisposable
         player.Play();
         test.Run(.4f);
         Assert.Equal((0, true), (steps, player.IsPlaying));
-        Assert.Equal((true, false), (feedbackWithoutChance.MissedChance, delayedFeedback.MissedChance));
+        Assert.Equal((true, false), (feedbackWithoutChance.WasSkipped, delayedFeedback.WasSkipped));
         test.Run(.2f);
         Assert.InRange(steps, 1, 30);
         player.Stop();
@@ -32,16 +32,16 @@ public sealed class FeedbackTests : IDisposable
     [Fact]
     public void Main_button_animation_is_not_restarted_while_it_runs()
     {
-        int starts = 0;
+        int stepCount = 0;
         var animation = CreateMotion(1, () =>
         {
-            if (test.App.FrameTime > 0) starts++;
+            if (test.App.FrameTime > 0) stepCount++;
         });
         var manager = test.Root.Attach(new GUIFeedbacksManager { ShowMainButtonFeedbacks = animation });
         test.Run(.5f);
-        int before = starts;
+        int before = stepCount;
         manager.PlayShowMainButtonFeedbacks();
-        Assert.Equal(before, starts);
+        Assert.Equal(before, stepCount);
         test.Scene.Root.Destroy();
         Assert.Null(GUIFeedbacksManager.Instance);
     }

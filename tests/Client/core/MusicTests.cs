@@ -23,13 +23,13 @@ public sealed class MusicTests : IDisposable
     string WaitForNextTrack()
     {
         var source = music.audioSource;
-        var clip = source.Clip;
+        var clip = source.SoundName;
         Wait.BlockUntil(() =>
         {
             test.Run(.1f);
-            return source.Clip != clip;
+            return source.SoundName != clip;
         }, description: $"{clip} is over");
-        return source.Clip;
+        return source.SoundName;
     }
 
     [Fact]
@@ -38,7 +38,7 @@ public sealed class MusicTests : IDisposable
         test.Run(.1f);
         Assert.False(music.audioSource.IsPlaying);
         RaiseEvent(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
-        Assert.Equal(("ui/SaleSound", .3f), (music.audioSource.Clip, music.audioSource.Volume));
+        Assert.Equal(("ui/SaleSound", .3f), (music.audioSource.SoundName, music.audioSource.Volume));
         Assert.True(music.audioSource.IsPlaying);
 
         RaiseEvent(EventTypeName.MUSIC_STOP);
@@ -46,25 +46,25 @@ public sealed class MusicTests : IDisposable
         Assert.False(music.audioSource.IsPlaying);
 
         RaiseEvent(EventTypeName.MUSIC_BATTLE_TOGGLE);
-        Assert.Equal("ui/CardWoosh", music.audioSource.Clip);
+        Assert.Equal("ui/CardWoosh", music.audioSource.SoundName);
         Assert.Equal("ui/BackReturnSound", WaitForNextTrack());
         Assert.Equal("ui/CardWoosh", WaitForNextTrack());
         WaitForNextTrack();
         RaiseEvent(EventTypeName.MUSIC_BATTLE_TOGGLE);                          // restarts the playlist
-        Assert.Equal("ui/CardWoosh", music.audioSource.Clip);
+        Assert.Equal("ui/CardWoosh", music.audioSource.SoundName);
     }
 
     [Fact]
     public void Interrupted_music_fades_out_even_if_its_scene_has_ended()
     {
-        foreach (bool hasEnded in (bool[])[false, true])
+        foreach (bool hasSceneEnded in (bool[])[false, true])
         {
             var scene = test.Root.Add(new Node());
             var player = scene.Attach(new LoopPlaybackClip());
             RaiseEvent(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
             var track = player.audioSource;
             Assert.True(track.IsPlaying);
-            if (hasEnded) scene.Destroy();
+            if (hasSceneEnded) scene.Destroy();
             else RaiseEvent(EventTypeName.MUSIC_STOP);
             Assert.Equal((true, false), (track.IsPlaying, player.audioSource.IsPlaying));
             test.Run(2);
@@ -73,7 +73,7 @@ public sealed class MusicTests : IDisposable
     }
 
     [Fact]
-    public void Battle_music_is_played_by_the_match_and_not_by_the_menu_below()
+    public void Battle_music_is_played_by_the_match_and_not_by_the_menu()
     {
         var match = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = [], BattleBgmClips = ["ui/CardWoosh"] });
         RaiseEvent(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));

@@ -36,13 +36,13 @@ public sealed class RemoteImageTests : IDisposable
     static byte[] CreatePng(int side)
     {
         using var surface = SKSurface.Create(new SKImageInfo(side, side));
-        return Photos.AsPng(surface.Snapshot());
+        return Photos.EncodeAsPng(surface.Snapshot());
     }
 
-    Task Load(AsyncImageDownload loader, string url, Widget image, bool isLocal = false)
+    Task Load(AsyncImageDownload loader, string url, Widget image, bool isLocalPlayer = false)
     {
         var completion = new TaskCompletionSource();
-        loader.SetAsyncImage(url, image, isLocal, completion.SetResult);
+        loader.SetAsyncImage(url, image, isLocalPlayer, completion.SetResult);
         return Wait.For(completion.Task);
     }
 
@@ -57,7 +57,7 @@ public sealed class RemoteImageTests : IDisposable
         host.Images[secondUrl] = new();
         bool isCalled = false;
         loader.SetAsyncImage("http://pictures/a", row, callback: () => isCalled = true);
-        var secondLoad = Load(loader, "http://pictures/b?huge", row, isLocal: true);
+        var secondLoad = Load(loader, "http://pictures/b?huge", row, isLocalPlayer: true);
         var otherLoad = Load(loader, "http://pictures/a", otherRow);
         host.Images[secondUrl].SetResult(CreatePng(4));
         await secondLoad;
@@ -120,17 +120,17 @@ public sealed class RemoteImageTests : IDisposable
     public void Avatar_loads_when_its_row_joins_a_scene_and_never_for_a_destroyed_row() => MainLoop.Run(async () =>
     {
         var loader = NewLoader();
-        var looseRow = new Widget();
+        var rowWithoutScene = new Widget();
         var destroyedRow = test.Root.Add(new Widget());
         host.Images["https://pictures/a"] = new();
         host.Images["https://pictures/a"].SetResult(CreatePng(4));
         destroyedRow.Destroy();
         loader.SetAsyncImage("https://pictures/a", destroyedRow, callback: () => destroyedRow.Look = "called");
-        var load = Load(loader, "https://pictures/a", looseRow);
+        var load = Load(loader, "https://pictures/a", rowWithoutScene);
         Assert.Empty(host.RequestedUrls);
-        test.Root.Add(looseRow);
+        test.Root.Add(rowWithoutScene);
         await load;
-        Assert.StartsWith("photo/", looseRow.Look);
+        Assert.StartsWith("photo/", rowWithoutScene.Look);
         Assert.Equal("", destroyedRow.Look);
     });
 

@@ -59,7 +59,7 @@ public sealed class TextTests : IDisposable
     public void Decimals_are_formatted_for_the_players_language(string language, string text)
     {
         LocalizationUtil.Table!.Language = language;
-        string health = InheritAttributeItem.TextOf(AttributeType.MaxHealth, (Fp).25);
+        string health = InheritAttributeItem.FormatValue(AttributeType.MaxHealth, (Fp).25);
         Assert.Equal(text, health + " " + NumberViewUtil.FormatValue(2500));
     }
 

@@ -12,7 +12,7 @@ public sealed class UnusedDataTests
         using var copy = new DataCopy(DataPath.Root);
         int line = copy.Replace("texts/game.tsv", "公告\t", "没人说过\t沒人說過\tNever said\tNunca dicho\tNunca dito\t\n公告\t");
         Assert.StartsWith($"data/texts/game.tsv:{line}: \"没人说过\" isn't used",
-            Assert.Single(UnreadWords.Find(copy.Root)));
+            Assert.Single(UnusedTexts.Find(copy.Root)));
     }
 
     [Theory]
@@ -22,10 +22,10 @@ public sealed class UnusedDataTests
     [InlineData("pethome/pethome.json", "\"silverFish\"", "\"goldFish\": 1, \"silverFish\"")]
     [InlineData("art/puppets/rig.json", "\"sy\"", "\"sz\"")]
     [InlineData("heroes/huamulan/look.json", "\"tracks\"", "\"trax\": 1, \"tracks\"")]
-    public void Unused_data_field_is_reported_with_file_and_line(string file, string right, string wrong)
+    public void Unused_data_field_is_reported_with_file_and_line(string file, string oldText, string newText)
     {
         using var copy = new DataCopy(DataPath.Root);
-        int line = copy.Replace(file, right, wrong);
+        int line = copy.Replace(file, oldText, newText);
         Assert.StartsWith($"data/{file}:{line}: ", Assert.Single(UnreadFields.Find(copy.Root)));
     }
 

@@ -5,7 +5,7 @@ namespace Velmora.Client.Tests.Equipment;
 public sealed class ItemBuildTests
 {
     static int[] GetItems(ItemBuild build) =>
-        [.. Enumerable.Range(0, ItemBuild.Slots).Select(slot => build[slot]).Where(commodity => commodity > 0)];
+        [.. Enumerable.Range(0, ItemBuild.SlotCount).Select(slot => build[slot]).Where(commodity => commodity > 0)];
 
     [Fact]
     public void Item_build_is_saved_without_gaps_and_new_items_are_added_at_its_end()
@@ -14,31 +14,31 @@ public sealed class ItemBuildTests
         var hero = GameData.Heroes[0];
         var build = new ItemBuild(hero, test.App.Preferences);
         int[] initialItems = GetItems(build);
-        Assert.InRange(initialItems.Length, 1, ItemBuild.Slots - 2);
+        Assert.InRange(initialItems.Length, 1, ItemBuild.SlotCount - 2);
 
-        build.Add(ItemBuild.Slots - 1, 1101);
-        Assert.Equal((-1, 1101), (build[initialItems.Length], build[ItemBuild.Slots - 1]));
+        build.Add(ItemBuild.SlotCount - 1, 1101);
+        Assert.Equal((-1, 1101), (build[initialItems.Length], build[ItemBuild.SlotCount - 1]));
         build.Clear(0);
         Assert.Equal(-1, build[0]);
 
         Assert.True(build.Save().IsCompleted);
         Assert.Equal([.. initialItems[1..], 1101], GetItems(new(hero, test.App.Preferences)));
         build.RestoreDefault();
-        build.Replace(ItemBuild.Slots - 1, 1101);
+        build.Replace(ItemBuild.SlotCount - 1, 1101);
         Assert.Equal(initialItems, GetItems(build));
-        build.Add(ItemBuild.Slots - 1, 1101);
+        build.Add(ItemBuild.SlotCount - 1, 1101);
         Assert.Equal(1101, build[initialItems.Length]);
     }
 
     [Theory]
     [InlineData("", new int[0])]
     [InlineData("/1101//x/-4/2205", new[] { 1101, 2205 })]
-    public void Item_build_ignores_invalid_entries_and_prefers_the_build_in_the_account(string stored,
-        int[] expected)
+    public void Item_build_ignores_invalid_entries_and_prefers_the_build_in_the_account(string storedBuild,
+        int[] expectedItems)
     {
         using var test = new TestScene();
-        test.App.Preferences.SetText("preparation-" + GameData.Heroes[0].HeroName, stored);
-        Assert.Equal(expected, GetItems(new(GameData.Heroes[0], test.App.Preferences)));
+        test.App.Preferences.SetText("preparation-" + GameData.Heroes[0].HeroName, storedBuild);
+        Assert.Equal(expectedItems, GetItems(new(GameData.Heroes[0], test.App.Preferences)));
 
         // The account contains a newer build.
         UserManager.Instance.ObjectId = "me";

@@ -49,9 +49,9 @@ public sealed class ButtonFailureTests
     static readonly HashSet<string> deferredRequests =
     [
         nameof(SaveSettings), nameof(SetMailType),
-        .. typeof(IPosted<>).Assembly.GetTypes()
+        .. typeof(IQueuedChange<>).Assembly.GetTypes()
             .Where(static type => type.GetInterfaces()
-                .Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IPosted<>)))
+                .Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IQueuedChange<>)))
             .Select(static type => type.Name)
     ];
 
@@ -156,7 +156,7 @@ public sealed class ButtonFailureTests
         LoginManager.Instance = account.Login;
         var errors = new SortedSet<string>();
         string[] tables = [.. Panel.Tables.Where(table => IsInGroup(table, group))];
-        var buttons = new Buttons(tables);
+        var buttons = new ButtonCoverage(tables);
         foreach (string table in tables)
         {
             PageExplorer? explorer = null;
@@ -221,22 +221,22 @@ public sealed class ButtonFailureTests
             _ => Group.Others
         });
 
-    async Task Press(PageExplorer explorer, NetworkFailure failure, SampleAccount account, Buttons buttons,
+    async Task Press(PageExplorer explorer, NetworkFailure failure, SampleAccount account, ButtonCoverage buttons,
         SortedSet<string> errors)
     {
         await explorer.Open();
         buttons.AddVisible(explorer.SceneRoots);
         bool mustClose = failure == NetworkFailure.NoResponse && !unclosablePanels.Contains(explorer.Table);
-        if (mustClose && explorer.CloseAll() is { } shut)
-            errors.Add($"{explorer.Table}, {shut} can't be closed");
+        if (mustClose && explorer.CloseAll() is { } stuckPanel)
+            errors.Add($"{explorer.Table}, {stuckPanel} can't be closed");
         await explorer.Open();
         while (await explorer.FindNextButton() is { } button)
         {
             buttons.AddPressed(button);
             failedRequests.Clear();
-            this.activeFailure = explorer.IsNew ? failure : NetworkFailure.None;
+            this.activeFailure = explorer.IsLastButtonNew ? failure : NetworkFailure.None;
             string name = $"{explorer.Table}, {explorer.LastButton}";
-            var before = explorer.ReadTexts();
+            var textsBeforeTap = explorer.ReadTexts();
             pressedButton.Value = lastButton = name;
             explorer.Tap(button);
             pressedButton.Value = null;
@@ -281,7 +281,7 @@ public sealed class ButtonFailureTests
             await explorer.Open();
             if (failedRequests.IsEmpty) continue;
             var differences = await CompareWithServer();
-            if (!mayChangeData) differences.AddRange(explorer.FindChanges(before));
+            if (!mayChangeData) differences.AddRange(explorer.FindChanges(textsBeforeTap));
             differences.AddRange(await explorer.FindDifferences(account));
             errors.UnionWith(differences.Select(error => $"{name}, {error}"));
             if (!explorer.Reaches(button)) continue;
@@ -294,38 +294,38 @@ public sealed class ButtonFailureTests
     /// <summary>Finds differences between the player's data in this client and on the server.</summary>
     static async Task<List<string>> CompareWithServer()
     {
-        var differing = new List<string>();
+        var differences = new List<string>();
         foreach (var row in TapDataStorage.Instance.rowCaches)
         {
             if (row.IsGlobal || row.Class == PlayerProfile.Class || row.Latest is not { } clientRow) continue;
             string unsavedFields = string.Join(", ", clientRow.ChangedFields.Keys);
             if (await row.Request() is { } serverRow
                 && (serverRow.UpdatedAt != clientRow.UpdatedAt || unsavedFields != ""))
-                differing.Add($"differs from the server: {row.Class} {unsavedFields}");
+                differences.Add($"differs from the server: {row.Class} {unsavedFields}");
         }
-        return differing;
+        return differences;
     }
 
     /// <summary>
     /// Remembers which buttons exist and which have been pressed. It includes hidden buttons, and leaves out the panels
     /// of a match.
     /// </summary>
-    sealed class Buttons
+    sealed class ButtonCoverage
     {
         readonly SortedSet<string> listedButtons = [];
         readonly HashSet<string> tappableWidgets = [], otherWidgets = [], pressedButtons = [];
 
-        public Buttons(IEnumerable<string> tables)
+        public ButtonCoverage(IEnumerable<string> tables)
         {
             foreach (string page in tables.Intersect(PageNumbers.Pages))
             {
                 var table = new ScreenTable(DataPath.Combine("screens"), page);
                 // Only IDs that exist with and without samples count. A screen may give a part another ID, and samples
                 // may have IDs that no real row has.
-                var tableIds = table.Parts.Select(part => table.Part(part))
-                    .Prepend(table.Tree(samples: false, withBackground: false));
+                var tableIds = table.Parts.Select(part => table.CreatePart(part))
+                    .Prepend(table.CreateTree(samples: false, withBackground: false));
                 var usedIds = tableIds.SelectMany(GetButtonIds)
-                    .Intersect(GetButtonIds(table.Tree(withBackground: false)));
+                    .Intersect(GetButtonIds(table.CreateTree(withBackground: false)));
                 listedButtons.UnionWith(usedIds.Select(name => $"{page}/{name}"));
             }
         }

@@ -20,20 +20,20 @@ public sealed partial class CalendarTests
     {
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
-        var zones = new List<Dictionary<string, string>>();
+        var textsByZone = new List<Dictionary<string, string>>();
         foreach (int hours in (int[])[14, -10, -9])
         {
             DateTimeUtil.Clock = new TimeZoneClock(hours);
             var texts = await PageNumbers.Read(test.App, PageNumbers.Pages);
-            zones.Add(texts.Where(static text => Date().IsMatch(text.Value)).ToDictionary());
+            textsByZone.Add(texts.Where(static text => Date().IsMatch(text.Value)).ToDictionary());
         }
-        string[] places = [.. zones.SelectMany(static zone => zone.Keys).Distinct()];
+        string[] places = [.. textsByZone.SelectMany(static zone => zone.Keys).Distinct()];
         string[] pagesWithDates = ["history", "mail", "pass", "replays"];
         Assert.Empty(pagesWithDates.Except(places.Select(static place => place.Split('/')[0])));
         var unchanged = places.Where(place =>
-            zones.TrueForAll(zone => zone.GetValueOrDefault(place) == zones[0].GetValueOrDefault(place)));
+            textsByZone.TrueForAll(zone => zone.GetValueOrDefault(place) == textsByZone[0].GetValueOrDefault(place)));
         string[] errors =
-            [.. unchanged.Select(place => $"{place} shows \"{zones[0][place]}\" in every time zone")];
+            [.. unchanged.Select(place => $"{place} shows \"{textsByZone[0][place]}\" in every time zone")];
         Assert.True(errors.Length == 0, string.Join('\n', errors));
     });
 

@@ -15,16 +15,16 @@ public sealed class CoveredPageTests
     {
         foreach (var key in keys)
         {
-            app.Keys.Down(key);
+            app.Keys.PressKey(key);
             run(.1f);
             onPressed?.Invoke(key);
-            app.Keys.Up(key);
+            app.Keys.ReleaseKey(key);
             run(.1f);
         }
     }
 
     [Fact]
-    public void Page_ignores_keys_below_a_question() => MainLoop.Run(async () =>
+    public void Page_below_a_question_ignores_keys() => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
@@ -34,14 +34,14 @@ public sealed class CoveredPageTests
         {
             var page = await PageNumbers.Open(test.App, table);
             PopUpUI.GetOrCreate(page.Scene).ShowPopUp("", "?", "yes", "no");
-            var before = PageNumbers.ReadTexts(page, withWords: true);
+            var oldTexts = PageNumbers.ReadTexts(page, withWords: true);
             PressAll(test.App, time => test.Run(time, .05f), key =>
             {
                 foreach (var (place, text) in PageNumbers.ReadTexts(page, withWords: true))
                 {
                     bool isRandom = place.Contains("chatbox");          // the cat speaks at random times
-                    if (!isRandom && before.GetValueOrDefault(place) != text)
-                        changes.Add($"{key} {place}: {before.GetValueOrDefault(place)} -> {text}");
+                    if (!isRandom && oldTexts.GetValueOrDefault(place) != text)
+                        changes.Add($"{key} {place}: {oldTexts.GetValueOrDefault(place)} -> {text}");
                 }
             });
         }
@@ -49,7 +49,7 @@ public sealed class CoveredPageTests
     });
 
     [Fact]
-    public void Match_ignores_keys_below_its_result()
+    public void Match_below_its_result_ignores_keys()
     {
         using var match = new TestMatch();
         match.Run(1);

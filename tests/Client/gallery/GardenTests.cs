@@ -19,7 +19,7 @@ public sealed class GardenTests
         var start = world.Center;
         test.Run(.1f, .05f);
         Assert.NotEqual(start, world.Center);
-        test.App.Keys.Down(Key.C);
+        test.App.Keys.PressKey(Key.C);
         test.App.Update(.05f);
         var stoppedCenter = world.Center;
         test.Run(.2f, .05f);

@@ -45,15 +45,15 @@ sealed partial class LayoutCheck(App app)
     public IEnumerable<string> FindErrors(Node screen)
     {
         // Widgets that overlap in the first window do so on purpose. In other windows, no more widgets may overlap.
-        HashSet<(Node, Node)>? commonOverlaps = null;
+        HashSet<(Node, Node)>? intendedOverlaps = null;
         foreach (var (name, width, height) in windows)
         {
             Resize(width, height);
             foreach (string error in CheckWindow(screen)) yield return $"{name}: {error}";
             var overlaps = FindOverlaps(screen);
-            commonOverlaps ??= [.. overlaps];
+            intendedOverlaps ??= [.. overlaps];
             foreach (var pair in overlaps)
-                if (!commonOverlaps.Contains(pair))
+                if (!intendedOverlaps.Contains(pair))
                     yield return $"{name}: {NameOf(pair.One)} and {NameOf(pair.Other)} overlap";
         }
         Resize(windows[0].Width, windows[0].Height);
@@ -142,23 +142,23 @@ sealed partial class LayoutCheck(App app)
         if (Look.Of(widget.Look).HasLabel && widget.TextBounds.Height > 2 * widget.MinFontSize
             && !widget.Text.Contains('\n'))
             yield return "needs two lines on a background for one";
-        string? ownText = PlayerTexts?.Aggregate(widget.Text,
+        string? translatableText = PlayerTexts?.Aggregate(widget.Text,
             static (text, playerText) => text.Replace(playerText, ""));
-        if (app.Texts.IsLatin && ownText?.Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true)
+        if (app.Texts.IsLatin && translatableText?.Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true)
             yield return "isn't translated";
-        if (PlayerTexts != null && Numbers.FormatLevel(1)[0] != 'L' && Level.IsMatch(widget.Text))
+        if (PlayerTexts != null && Numbers.FormatLevel(1)[0] != 'L' && LevelPattern.IsMatch(widget.Text))
             yield return "shows a level in the wrong language";
         if (PlayerTexts != null && app.Texts.NumberFormat.NumberDecimalSeparator == ","
-            && Point.IsMatch(widget.Text))
+            && DecimalPointPattern.IsMatch(widget.Text))
             yield return "shows a number in the wrong format";
     }
 
-    [GeneratedRegex(@"\b[Ll]v ?\d")] private static partial Regex Level { get; }
+    [GeneratedRegex(@"\b[Ll]v ?\d")] private static partial Regex LevelPattern { get; }
 
     /// <summary>
     /// Finds numbers with a decimal point. Versions and dates have several points, and stores format their own prices.
     /// </summary>
-    [GeneratedRegex(@"(?<![\d.v$])\d+\.\d+(?![\d.])")] private static partial Regex Point { get; }
+    [GeneratedRegex(@"(?<![\d.v$])\d+\.\d+(?![\d.])")] private static partial Regex DecimalPointPattern { get; }
 
     /// <summary>
     /// Finds texts that touch another text, such as long names in a list, or that are covered by a frame or a button.
@@ -304,8 +304,8 @@ sealed partial class LayoutCheck(App app)
     static bool Encloses(Box outer, Box inner) => IsWithin(outer.X, inner.X, inner.Right, outer.Right)
         && IsWithin(outer.Y, inner.Y, inner.Bottom, outer.Bottom);
 
-    static bool IsWithin(float from, float start, float end, float to) =>
-        start >= from - Tolerance && end <= to + Tolerance;
+    static bool IsWithin(float min, float start, float end, float max) =>
+        start >= min - Tolerance && end <= max + Tolerance;
 
     /// <summary>
     /// Returns whether two buttons partly cover each other. A small button inside a larger button is allowed.

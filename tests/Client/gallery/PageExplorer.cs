@@ -21,7 +21,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
 
     static readonly HashSet<string> pages = [.. Panel.Tables.Where(static table => Panel.CreateFor(table)!.IsPage)];
 
-    readonly HashSet<string> visited = [], pressedPaths = [];
+    readonly HashSet<string> visitedPaths = [], pressedPaths = [];
 
     /// <summary>For each button, the button that was pressed last before it became reachable.</summary>
     readonly Dictionary<string, string> openers = [];
@@ -32,7 +32,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
     public string LastButton { get; private set; } = "";
 
     /// <summary>Whether no earlier run has pressed <see cref="LastButton"/>.</summary>
-    public bool IsNew => earlierRun?.HasPressed(LastButton) != true;
+    public bool IsLastButtonNew => earlierRun?.HasPressed(LastButton) != true;
 
     bool HasPressed(string path) => pressedPaths.Contains(path) || earlierRun?.HasPressed(path) == true;
 
@@ -54,7 +54,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
 
     public async Task Open()
     {
-        await RunUntil(static () => Outbox.Instance.Pending.Count == 0 && !TapDataStorage.Instance.HasUnsentChanges);
+        await RunUntil(static () => Outbox.Instance.PendingChanges.Count == 0
+            && !TapDataStorage.Instance.HasUnsentChanges);
         if (!await LoginManager.PlayerLoaded) _ = LoginManager.Instance!.Start();
         Assert.True(await LoginManager.PlayerLoaded);
         // The scene of a match stays open, so only the panel has to be opened again.
@@ -76,7 +77,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
 
     void LoadScene()
     {
-        scene = PanelScene.Of(Panel.CreateFor(table)!);
+        scene = PanelScene.CreateFor(Panel.CreateFor(table)!);
         test.App.Scenes.Load(scene);
     }
 
@@ -90,10 +91,10 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
         Page is { } page && scene is not GameScene ? PageNumbers.ReadTexts(page, withWords: true) : [];
 
     /// <summary>Returns the texts that have changed although nothing has happened.</summary>
-    public IEnumerable<string> FindChanges(Dictionary<string, string> before) => ReadTexts()
-        .Where(text => before.GetValueOrDefault(text.Key, text.Value) != text.Value)
+    public IEnumerable<string> FindChanges(Dictionary<string, string> oldTexts) => ReadTexts()
+        .Where(text => oldTexts.GetValueOrDefault(text.Key, text.Value) != text.Value)
         .Select(text =>
-            $"{text.Key} changed from \"{before[text.Key]}\" to \"{text.Value}\", although nothing has happened");
+            $"{text.Key} changed from \"{oldTexts[text.Key]}\" to \"{text.Value}\", although nothing has happened");
 
     /// <summary>Compares the page with the same page on another device. Windows that are open stay open.</summary>
     public async Task<IEnumerable<string>> FindDifferences(SampleAccount account)
@@ -143,11 +144,11 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
     {
         if (TakeNextButton() is { } button) return button;
         while (scene is not GameScene
-            && openers.Keys.FirstOrDefault(path => !visited.Contains(path)) is { } missedPath)
+            && openers.Keys.FirstOrDefault(path => !visitedPaths.Contains(path)) is { } missedPath)
         {
             await ReturnTo(missedPath);
             if (TakeNextButton() is { } reopenedButton) return reopenedButton;
-            visited.Add(missedPath);                                 // no button leads to it any more
+            visitedPaths.Add(missedPath);                                 // no button leads to it any more
         }
         return null;
     }
@@ -160,7 +161,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
         await Open();
         foreach (string step in GetSteps(path).Reverse())
         {
-            if (FindReachableButtons().FirstOrDefault(open => open.Path == step).Button is not { } button) break;
+            if (FindReachableButtons().FirstOrDefault(entry => entry.Path == step).Button is not { } button) break;
             LastButton = step;
             Tap(button);
             await WaitForResponses();
@@ -175,7 +176,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
         string path = LastButton;
         if (scene is not GameScene) await ReturnTo(path);
         LastButton = path;
-        if (FindReachableButtons().FirstOrDefault(open => open.Path == path).Button is { } button) Tap(button);
+        if (FindReachableButtons().FirstOrDefault(entry => entry.Path == path).Button is { } button) Tap(button);
         await WaitForResponses();
     }
 
@@ -192,14 +193,14 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
         foreach (var (_, path) in FindReachableButtons()) openers.TryAdd(path, LastButton);
         foreach (var layer in Layers)
         {
-            var (button, path) = FindReachableButtons(layer).Where(open => !visited.Contains(open.Path))
-                .OrderBy(static open => GetPriority(open.Button))
-                .ThenBy(open => earlierRun?.HasPressed(open.Path) == true)
+            var (button, path) = FindReachableButtons(layer).Where(entry => !visitedPaths.Contains(entry.Path))
+                .OrderBy(static entry => GetPriority(entry.Button))
+                .ThenBy(entry => earlierRun?.HasPressed(entry.Path) == true)
                 .FirstOrDefault();
             if (button != null)
             {
                 LastButton = path;
-                visited.Add(path);
+                visitedPaths.Add(path);
                 pressedPaths.Add(path);
                 return button;
             }
@@ -221,8 +222,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
         // All dialogs have the same buttons. So the paths of these buttons begin with the button that has opened the
         // dialog.
         string path = layer.SourceFile == null ? LastButton.Split(" > ")[0] + " > " : "";
-        var all = FindButtons(layer).Select(button => (button, path + GetPath(button)));
-        return earlierRun == null ? all : all.Reverse();
+        var buttons = FindButtons(layer).Select(button => (button, path + GetPath(button)));
+        return earlierRun == null ? buttons : buttons.Reverse();
     }
 
     IEnumerable<Widget> FindButtons(Node node)
@@ -284,13 +285,13 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
             if (test.App.Scenes.All[^1] != scene || (scene is GameScene ? !IsOpen : !Panel.IsAnyOpen(scene)))
                 return null;
             var exit = closesByKey ? null
-                : FindReachableButtons().FirstOrDefault(static open => GetPriority(open.Button) == 2).Button;
+                : FindReachableButtons().FirstOrDefault(static entry => GetPriority(entry.Button) == 2).Button;
             if (exit != null) Tap(exit);
             else
             {
-                test.App.Keys.Down(Key.Escape);
+                test.App.Keys.PressKey(Key.Escape);
                 test.Run(.1f, .05f);
-                test.App.Keys.Up(Key.Escape);
+                test.App.Keys.ReleaseKey(Key.Escape);
             }
         }
         return Layers[0].Name;
@@ -301,7 +302,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
     {
         int before = seenMessageCount;
         seenMessageCount = test.ShownMessages.Count;
-        return seenMessageCount > before || Outbox.Instance.Pending.Count > 0
+        return seenMessageCount > before || Outbox.Instance.PendingChanges.Count > 0
             || TapDataStorage.Instance.HasUnsentChanges
             || test.App.Scenes.All.Any(static scene => scene.Root.FindOrNull("unanswered") is { IsShown: true });
     }

@@ -28,9 +28,9 @@ public sealed class PanelSceneTests
             var table = new ScreenTable(DataPath.Combine("screens"), screen);
             foreach (string? state in table.States.Prepend(null))
             {
-                var tree = table.Tree(state);
+                var tree = table.CreateTree(state);
                 var root = test.Root.Add(test.App.Screens.Build(screen, state, samples: true));
-                MakeButtons(root, tree);
+                AddTapHandlers(root, tree);
                 errors.AddRange(check.FindErrors(root).Select(error => $"{screen} {state}, {language}, {error}"));
                 root.Destroy();
             }
@@ -42,11 +42,11 @@ public sealed class PanelSceneTests
     /// Adds a tap handler to each button of a screen, as its panel would. Without one, a widget doesn't count as a
     /// button. The nodes have the same order as the widgets in the table.
     /// </summary>
-    static void MakeButtons(Node node, JsonObject tree)
+    static void AddTapHandlers(Node node, JsonObject tree)
     {
         if (tree["tap"] != null) ((Widget)node).Clicked += static () => { };
         if (tree["kids"] is not JsonArray kids) return;
-        foreach (var (child, childTree) in node.Children.Zip(kids)) MakeButtons(child, childTree!.AsObject());
+        foreach (var (child, childTree) in node.Children.Zip(kids)) AddTapHandlers(child, childTree!.AsObject());
     }
 
     /// <summary>
@@ -56,12 +56,12 @@ public sealed class PanelSceneTests
     [Theory, Trait("Long", "")]
     [MemberData(nameof(Languages))]
     public void Home_screen_match_and_every_panel_fit_and_handle_every_tap(string language) =>
-        CheckAllPanels(Sample.Usual, language);
+        CheckAllPanels(SampleKind.Usual, language);
 
     [Theory]
-    [InlineData(Sample.Newcomer, "es")]
-    [InlineData(Sample.Veteran, "pt")]
-    public void Every_panel_fits_empty_lists_long_names_and_high_numbers(Sample kind, string language) =>
+    [InlineData(SampleKind.Newcomer, "es")]
+    [InlineData(SampleKind.Veteran, "pt")]
+    public void Every_panel_fits_empty_lists_long_names_and_high_numbers(SampleKind kind, string language) =>
         CheckAllPanels(kind, language);
 
     /// <summary>
@@ -74,7 +74,7 @@ public sealed class PanelSceneTests
         return panel is CharacterSelectionManager ? "~" : panel.GetType().Namespace;
     })];
 
-    static void CheckAllPanels(Sample kind, string language) => MainLoop.Run(async () =>
+    static void CheckAllPanels(SampleKind kind, string language) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         test.App.OpenWebPage = static _ => { };
@@ -114,7 +114,7 @@ public sealed class PanelSceneTests
         if (panel != null) PanelScene.Open(panel);
         else
         {
-            scene = PanelScene.Of(Panel.CreateFor(table)!);
+            scene = PanelScene.CreateFor(Panel.CreateFor(table)!);
             test.App.Scenes.Load(scene);
         }
         for (int i = 0; panel is not { IsOpen: true }; i++)
@@ -123,10 +123,10 @@ public sealed class PanelSceneTests
             await WaitUntilIdle(test);
             panel = Panel.FindOrNull(scene, table);
         }
-        var tapped = new HashSet<Node>();
+        var tappedButtons = new HashSet<Node>();
         CheckLayout();
         while (test.App.Scenes.All.Contains(scene)
-            && FindButton(test.App.Stage, panel.Widgets, tapped) is { } button)
+            && FindButton(test.App.Stage, panel.Widgets, tappedButtons) is { } button)
         {
             setStep(button.Name);
             test.App.Stage.Tap(button);
@@ -152,16 +152,16 @@ public sealed class PanelSceneTests
     /// <summary>
     /// Returns the next button that a finger can reach and that hasn't been tapped yet. One row of a list is enough.
     /// </summary>
-    static Widget? FindButton(Stage stage, Node node, HashSet<Node> tapped)
+    static Widget? FindButton(Stage stage, Node node, HashSet<Node> tappedButtons)
     {
         if (!node.Visible) return null;
         stage.UpdateLayout();
         if (node is Widget { IsButton: true, IsActive: true } button
             && stage.Root.HitTest(button.Bounds.Middle) is { } touchedNode
-            && IsInside(touchedNode, button) && tapped.Add(button))
+            && IsInside(touchedNode, button) && tappedButtons.Add(button))
             return button;
         foreach (var child in node is ScrollList ? node.Children.Take(1) : node.Children)
-            if (FindButton(stage, child, tapped) is { } nextButton) return nextButton;
+            if (FindButton(stage, child, tappedButtons) is { } nextButton) return nextButton;
         return null;
     }
 
@@ -181,9 +181,9 @@ public sealed class PanelSceneTests
                 report($"Esc doesn't press \"{button.Name}\"");
                 return;
             }
-            test.App.Keys.Down(Key.Escape);
+            test.App.Keys.PressKey(Key.Escape);
             await WaitUntilIdle(test);
-            test.App.Keys.Up(Key.Escape);
+            test.App.Keys.ReleaseKey(Key.Escape);
             await WaitUntilIdle(test);
         }
 

@@ -11,7 +11,7 @@ sealed class TextFitCheck(App app, Node root)
     /// <summary>A line for each text that doesn't fit, or is printed too small to read.</summary>
     public List<string> Errors { get; } = [];
 
-    public Node Part(string screen, string part) => root.Add(app.Screens.Part(screen, part));
+    public Node Part(string screen, string part) => root.Add(app.Screens.BuildPart(screen, part));
     public Node Screen(string name) => root.Add(app.Screens.Build(name));
 
     public void Check(Node node, string id, IEnumerable<string> texts)

@@ -14,22 +14,22 @@ public sealed class HeirloomPageTests
 {
     const int Harbour = 101, Clocktower = 102, MilkyWay = 103;
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>
     /// Opens the heirloom page for a player who has tickets and vouchers, and who wears these heirlooms.
     /// </summary>
-    static async Task<InheritView> Open(TestDevice device, int cash,
-        params (int Id, int Level, int Debris)[] pieces)
+    static async Task<InheritView> Open(TestDevice device, int tickets,
+        params (int Id, int Level, int Debris)[] heirlooms)
     {
         await device.GivePlayer<HeirloomInventory>(inventory =>
         {
-            inventory.infos = [.. pieces.Select(piece =>
-                new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
-            foreach (var piece in pieces) inventory.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
+            inventory.infos = [.. heirlooms.Select(heirloom =>
+                new InheritInfo { id = heirloom.Id, level = heirloom.Level, debris = heirloom.Debris })];
+            foreach (var heirloom in heirlooms) inventory.inheritPageInfos[0].ids[heirloom.Id / 100 - 1] = heirloom.Id;
         });
-        await device.GivePlayer((Account account) => (account.cash, account.voucher) = (cash, 80));
+        await device.GivePlayer((Account account) => (account.cash, account.voucher) = (tickets, 80));
         var page = Panel.GetOrCreate<InheritView>(device.Screen.Scene);
         page.Open();
         device.Screen.Run(.5f, .05f);
@@ -46,7 +46,7 @@ public sealed class HeirloomPageTests
     static async Task<(int Cash, int Voucher, string Levels, int Sets)> GetStoredData()
     {
         await Store.WaitForWrites();
-        var rows = await Cloud.Connection.Request(new GetPlayersRows(HeirloomInventory.Class, CurrentUser.ObjectId));
+        var rows = await Cloud.Connection.Request(new GetPlayersRows(HeirloomInventory.Class, Player.ObjectId));
         var account = (await Store.GetUserData())!.As<Account>();
         var inventory = new Row(rows.Single()).As<HeirloomInventory>();
         string levels = string.Join(' ', inventory.infos.Select(heirloom => $"{heirloom.level}+{heirloom.debris}"));
@@ -59,12 +59,12 @@ public sealed class HeirloomPageTests
     [InlineData(MilkyWay, 1, 15, 400, 40, 3)]
     [InlineData(Harbour, 1, 4, 40, 4, 1)]
     [InlineData(Harbour, 9, 500, 1000, 100, 9)]
-    public void Upgrade_of_an_heirloom_set_goes_as_far_as_its_parts_allow(int piece, int level, int debris,
-        int cash, int vouchers, int upgradedLevel)
+    public void Upgrade_of_an_heirloom_set_goes_as_far_as_its_parts_allow(int heirloomId, int level, int parts,
+        int ticketPrice, int voucherPrice, int upgradedLevel)
     {
-        CurrentUser.Heirlooms.infos = [new() { id = piece, level = level, debris = debris }];
-        var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
-        Assert.Equal((cash, vouchers), (plan.Cash, plan.Vouchers));
+        Player.Heirlooms.infos = [new() { id = heirloomId, level = level, debris = parts }];
+        var plan = UpgradePlan.CreateForSet([heirloomId, 0, heirloomId, 7]);
+        Assert.Equal((ticketPrice, voucherPrice), (plan.Cash, plan.Vouchers));
         Assert.Equal((level, upgradedLevel), (plan.Level, plan.UpgradedLevel));
         Assert.Equal(upgradedLevel == level, plan.IsEmpty);
     }
@@ -75,7 +75,7 @@ public sealed class HeirloomPageTests
     [InlineData("cashBtn", "cashBtn", true, 150, 80)]
     [InlineData("voucherBtn", "voucherBtn", true, 250, 70)]
     public void Heirloom_upgrade_is_paid_once_despite_repeated_presses_and_lost_responses(string firstButton,
-        string secondButton, bool isUnreliable, int cash, int vouchers) =>
+        string secondButton, bool isNetworkBad, int remainingTickets, int remainingVouchers) =>
         TestDevice.Play(async device =>
     {
         await Open(device, 250, (Harbour, 1, 15));
@@ -84,11 +84,11 @@ public sealed class HeirloomPageTests
         device.Tap(secondButton);
         // The player changes the set before the response arrives. That mustn't affect the levels.
         _ = Store.UpdateInheritPage(0);
-        await device.Until(() => CurrentUser.Heirlooms.infos[0].level > 1);
-        Assert.Equal((cash, vouchers, "3+0", 3), await GetStoredData());
-        Assert.Equal((cash, vouchers), (CurrentUser.Cash, CurrentUser.Voucher));
-        Assert.Equal(3, CurrentUser.Heirlooms.infos[0].level);
-    }, isUnreliable);
+        await device.Until(() => Player.Heirlooms.infos[0].level > 1);
+        Assert.Equal((remainingTickets, remainingVouchers, "3+0", 3), await GetStoredData());
+        Assert.Equal((remainingTickets, remainingVouchers), (Player.Cash, Player.Voucher));
+        Assert.Equal(3, Player.Heirlooms.infos[0].level);
+    }, isNetworkBad);
 
     [Fact]
     public void Player_without_enough_vouchers_buys_some_and_gets_the_heirloom_upgrade() =>
@@ -98,35 +98,35 @@ public sealed class HeirloomPageTests
         Tap(tester.Device, "oneClickUpgradeBtn");
         Tap(tester.Device, "voucherBtn");
         Tap(tester.Device, "moneyBtn");
-        await tester.Device.Until(() => CurrentUser.Heirlooms.infos[0].level == 9);
+        await tester.Device.Until(() => Player.Heirlooms.infos[0].level == 9);
         Assert.Equal((0, 80 + 845 - 800, "9+0", 3), await GetStoredData());
     });
 
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Fourth_heirloom_set_is_free_and_the_fifth_costs_a_hundred_tickets(bool isUnreliable) =>
+    public void Fourth_heirloom_set_is_free_and_the_fifth_costs_a_hundred_tickets(bool isNetworkBad) =>
         TestDevice.Play(async device =>
     {
         var page = await Open(device, 150);
         Tap(device, "page");
         var list = (ScrollList)page.Widgets.Find("itemParent2");
-        foreach (var (cash, row) in ((int, int)[])[(150, 5), (50, 4)])
+        foreach (var (remainingTickets, row) in ((int, int)[])[(150, 5), (50, 4)])
         {
-            int before = CurrentUser.Heirlooms.inheritPageInfos.Count;
+            int oldSetCount = Player.Heirlooms.inheritPageInfos.Count;
             device.Screen.App.Stage.Tap(list.Children[row].Find("unlockBtn"));
             device.Screen.Run(.3f, .05f);
             device.Tap("confirmLabel");
-            await device.Until(() => CurrentUser.Heirlooms.inheritPageInfos.Count > before);
+            await device.Until(() => Player.Heirlooms.inheritPageInfos.Count > oldSetCount);
             device.Screen.Run(.3f, .05f);
-            Assert.Equal("传承页" + (before + 1), list.Children[row].Find<Widget>("nameTxt").Text);
-            Assert.Equal(cash, CurrentUser.Cash);
+            Assert.Equal("传承页" + (oldSetCount + 1), list.Children[row].Find<Widget>("nameTxt").Text);
+            Assert.Equal(remainingTickets, Player.Cash);
         }
         device.Screen.App.Stage.Tap(list.Children[3].Find("unlockBtn"));
         device.Screen.Run(.3f, .05f);
         device.Tap("confirmLabel");
         Assert.Equal((50, 80, "", 5), await GetStoredData());
-    }, isUnreliable);
+    }, isNetworkBad);
 
     [Fact]
     public void Name_of_an_heirloom_set_is_cut_to_forty_characters() => TestDevice.Play(async device =>
@@ -139,7 +139,7 @@ public sealed class HeirloomPageTests
         device.Type("nameInput", new string('喵', 60));
         device.Tap("nameConfirm");
         await Store.WaitForWrites();
-        Assert.Equal(new string('喵', 40), CurrentUser.Heirlooms.inheritPageInfos[0].name);
+        Assert.Equal(new string('喵', 40), Player.Heirlooms.inheritPageInfos[0].name);
     });
 
     /// <summary>The response takes long, and the player changes other sets before it arrives.</summary>
@@ -156,10 +156,10 @@ public sealed class HeirloomPageTests
         await delay.WaitForRequest();
         _ = Store.UpdateInheritPage(0);                     // the player renames another set
         await delay.End();
-        await device.Until(() => CurrentUser.Heirlooms.inheritPageInfos.Count == 4);
+        await device.Until(() => Player.Heirlooms.inheritPageInfos.Count == 4);
         Assert.Equal((150, 80, "", 4), await GetStoredData());
         TapRow(4);
-        await device.Server.ChangeRow<HeirloomInventory>(CurrentUser.ObjectId,
+        await device.Server.ChangeRow<HeirloomInventory>(Player.ObjectId,
             static inventory => inventory.inheritPageInfos.Add(InheritPage.Empty));
         device.Tap("confirmLabel");                         // another device was faster, so the price has changed
         await device.Until(() => device.HasShown(ErrorTexts.SituationChanged));
@@ -185,7 +185,7 @@ public sealed class HeirloomPageTests
         await Task.Delay(milliseconds);         // clock: the client may crash at any moment
         await Cloud.Connection.DisposeAsync();
         Cloud.Connection = device.Server.Connect();
-        CurrentUser.ForgetAccount();
+        Player.ForgetAccount();
         Store.ClearMemoryData();
         Assert.True(await device.Enter());
         // The server may still be working on the upgrade.
@@ -195,7 +195,7 @@ public sealed class HeirloomPageTests
     [Fact]
     public void Heirloom_sets_are_reloaded_when_the_player_signs_in_again() => TestDevice.Play(async device =>
     {
-        CurrentUser.Heirlooms.inheritPageInfos[0].name = "before";
+        Player.Heirlooms.inheritPageInfos[0].name = "before";
         await device.SignIn.SignOut();
         device.IsOffline = true;
         _ = device.Enter();
@@ -205,7 +205,7 @@ public sealed class HeirloomPageTests
         device.IsOffline = false;
         await device.Until(() => page.Widgets.Find("statisticsView").Find<Widget>("nameTxt").Text == "传承页1");
         // Default names are translated, even if they were saved in another language.
-        Assert.Equal("传承页3", HeirloomSets.NameOf(new() { name = "Set #3", ids = [] }));
+        Assert.Equal("传承页3", HeirloomSets.GetName(new() { name = "Set #3", ids = [] }));
     });
 
     [Fact]
@@ -214,12 +214,12 @@ public sealed class HeirloomPageTests
         var page = await Open(device, 0, (Harbour, 1, 1), (201, 1, 1));
         page.Close();
         device.Screen.Run(.5f, .05f);
-        await device.Server.ChangeRow<HeirloomInventory>(CurrentUser.ObjectId, static inventory =>
+        await device.Server.ChangeRow<HeirloomInventory>(Player.ObjectId, static inventory =>
         {
             inventory.inheritPageInfos[0].name = "theirs";
             inventory.inheritPageInfos[0].ids[0] = 0;
         });
-        await device.Until(static () => CurrentUser.Heirlooms.inheritPageInfos[0].name == "theirs");
+        await device.Until(static () => Player.Heirlooms.inheritPageInfos[0].name == "theirs");
         page.Open();
         device.Screen.Run(.5f, .05f);
         device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("slots").Children[0]);
@@ -227,7 +227,7 @@ public sealed class HeirloomPageTests
         device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("backupItems").Children[0]);
         Tap(device, "equip");
         await Store.WaitForWrites();
-        var set = (await device.Server.GetRows<HeirloomInventory>(CurrentUser.ObjectId)).Single().inheritPageInfos[0];
+        var set = (await device.Server.GetRows<HeirloomInventory>(Player.ObjectId)).Single().inheritPageInfos[0];
         Assert.Equal(("theirs", Harbour, 201), (set.name, set.ids[0], set.ids[1]));
     });
 
@@ -235,9 +235,9 @@ public sealed class HeirloomPageTests
     public void Match_receives_every_attribute_of_an_heirloom_set_and_none_of_an_empty_set()
     {
         using var test = new TestScene();
-        CurrentUser.Heirlooms.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>()
+        Player.Heirlooms.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>()
             .Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];
-        CurrentUser.Heirlooms.inheritPageInfos =
+        Player.Heirlooms.inheritPageInfos =
         [
             new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] },
             new() { ids = [.. new int[9]] }
@@ -247,7 +247,7 @@ public sealed class HeirloomPageTests
         var records = new PlayerRecords(session, test.App.Preferences);
         records.SendProfile();
         records.Choose(0, isLock: true);
-        HeirloomSets.GetInheritPageInfo(CurrentUser.Heirlooms.inheritPageInfos[0].ids, out var totals);
+        HeirloomSets.GetInheritPageInfo(Player.Heirlooms.inheritPageInfos[0].ids, out var totals);
         var expected = Enum.GetValues<AttributeType>()
             .Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0);
         Assert.Equal(expected, GetSentAttributes());
@@ -258,16 +258,16 @@ public sealed class HeirloomPageTests
         long[] GetSentAttributes()
         {
             test.Run(.3f, 1 / 60f);
-            var ownRecord = session.Verified.GetPlayerData(0)!;
+            var playerRecord = session.Verified.GetPlayerData(0)!;
             Fp[] attributes =
             [
-                ownRecord.MaxHealth, ownRecord.HealthRegen,
-                ownRecord.PhysicalDamage, ownRecord.MagicDamage,
-                ownRecord.PhysicalResistance, ownRecord.MagicResistance,
-                ownRecord.Speed, ownRecord.AttackSpeedAddition, ownRecord.CDReduction,
-                ownRecord.PhysicalPierceThrough, ownRecord.MagicPierceThrough,
-                ownRecord.CriticalHitProbability, ownRecord.CriticalHitEffect,
-                ownRecord.PhysicalBloodSucking, ownRecord.MagicBloodSucking
+                playerRecord.MaxHealth, playerRecord.HealthRegen,
+                playerRecord.PhysicalDamage, playerRecord.MagicDamage,
+                playerRecord.PhysicalResistance, playerRecord.MagicResistance,
+                playerRecord.Speed, playerRecord.AttackSpeedAddition, playerRecord.CDReduction,
+                playerRecord.PhysicalPierceThrough, playerRecord.MagicPierceThrough,
+                playerRecord.CriticalHitProbability, playerRecord.CriticalHitEffect,
+                playerRecord.PhysicalBloodSucking, playerRecord.MagicBloodSucking
             ];
             return [.. attributes.Select(value => value.Raw)];
         }

@@ -11,7 +11,7 @@ namespace Velmora.Client.Tests.Heroes;
 [Trait("Needs", "server")]
 public sealed class HeroTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
 
     static async Task SignIn(TestDevice device, TestScene test) =>
@@ -31,15 +31,15 @@ public sealed class HeroTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Hero_and_skin_are_bought_worn_and_still_there_after_the_next_sign_in(bool isUnreliable) =>
+    public void Hero_and_skin_are_bought_worn_and_still_there_after_the_next_sign_in(bool isNetworkBad) =>
         TestDevice.Run(async device =>
     {
         using var test = new TestScene();
         await SignIn(device, test);
         await device.GivePlayer((Account account) => account.coin = 2000);
         await Cloud.Connection.Request(new BuyInTestShop("Product4"));
-        await TapCloud.Instance.CollectPaid();
-        int vouchers = CurrentUser.Voucher;
+        await TapCloud.Instance.CollectPaidProducts();
+        int vouchers = Player.Voucher;
 
         Panel.GetOrCreate<HeroView>(test.Scene).Open();
         test.Run(.5f, .05f);
@@ -71,12 +71,12 @@ public sealed class HeroTests
         await device.SignIn.SignOut();
         await SignIn(device, test);
         Assert.Equal((2000 - Hero("小胖").Price!.Coins, vouchers - Hero("圣女").Skins[0].Vouchers, 1, true),
-            (CurrentUser.Coin, CurrentUser.Voucher, HeroCollection.GetSelectedSkin(Hero("圣女")),
+            (Player.Coin, Player.Voucher, HeroCollection.GetSelectedSkin(Hero("圣女")),
                 HeroCollection.Owns(Hero("小胖"))));
-    }, isUnreliable);
+    }, isNetworkBad);
 
     [Fact]
-    public void Player_without_vouchers_buys_some_and_the_skin_with_them() =>
+    public void Player_without_enough_vouchers_buys_vouchers_and_gets_the_skin() =>
         PaymentTester.Run(IapMode.easy, SimulatorBehaviour.Prompt, async tester =>
     {
         var device = tester.Device;
@@ -91,7 +91,7 @@ public sealed class HeroTests
             device.Tap(button);
         }
         await device.Until(() => HeroCollection.Owns(hero, 1));
-        Assert.Equal(420 - 388, CurrentUser.Voucher);
+        Assert.Equal(420 - 388, Player.Voucher);
     });
 
     /// <summary>The skin is part of the match, so all players see the same one.</summary>
@@ -102,8 +102,8 @@ public sealed class HeroTests
     {
         using var test = new TestScene();
         var hero = Hero("圣女");
-        CurrentUser.skinSelectedIndex["圣女"] = 1;
-        CurrentUser.unlockSkin["圣女_1"] = isOwned;
+        Player.skinSelectedIndex["圣女"] = 1;
+        Player.unlockSkin["圣女_1"] = isOwned;
         test.App.Scenes.Load(LocalMatch.CreateHeroSelection(MatchModeType.AIMatching, seed: 7));
         var records = new PlayerRecords(MatchSimulation.Session!, test.App.Preferences);
         records.SendProfile();
@@ -119,12 +119,12 @@ public sealed class HeroTests
     [InlineData(1, false, 0)]
     [InlineData(7, true, 0)]
     [InlineData(-1, true, 0)]
-    public void Stored_skin_that_is_invalid_or_not_owned_is_ignored(int stored, bool isOwned, int worn)
+    public void Stored_skin_that_is_invalid_or_not_owned_is_ignored(int storedSkin, bool isOwned, int wornSkin)
     {
         using var test = new TestScene();
-        CurrentUser.skinSelectedIndex["圣女"] = stored;
-        CurrentUser.unlockSkin["圣女_" + stored] = isOwned;
-        Assert.Equal(worn, HeroCollection.GetSelectedSkin(Hero("圣女")));
+        Player.skinSelectedIndex["圣女"] = storedSkin;
+        Player.unlockSkin["圣女_" + storedSkin] = isOwned;
+        Assert.Equal(wornSkin, HeroCollection.GetSelectedSkin(Hero("圣女")));
         Panel.GetOrCreate<HeroDetails>(test.Scene).Show(Hero("圣女"));
         test.Run(.5f, .05f);
     }

@@ -40,7 +40,8 @@ public sealed class HeroTextFitTests
                     SkillTexts.Describe(entry.Skill, SkillTexts.GetStartingStats(entry.Hero), level: 6)));
 
             var items = GameData.ShopEquipment.ToArray();
-            var details = items.Select(commodity => CommodityTexts.Details(commodity, !test.App.Texts.IsLatin))
+            var details = items.Select(commodity => CommodityTexts.FormatDescription(commodity,
+                !test.App.Texts.IsLatin))
                 .ToArray();
             Check(check.Part("builds", "good"), "nameTxt", items.Select(static commodity => commodity.Name));
             Check(check.Part("matchshop", "ware"), "nameTxt", items.Select(static commodity => commodity.Name));

@@ -10,10 +10,10 @@ namespace Velmora.Client.Tests.History;
 [Trait("Needs", "server")]
 public sealed class HistoryTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    static PlayerInfo Player(string name, string id) => new()
+    static PlayerInfo CreatePlayer(string name, string id) => new()
     {
         userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7",
         equipmentId = "1301/0//5/", score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9
@@ -24,13 +24,13 @@ public sealed class HistoryTests
     /// </summary>
     static async Task AddMatch(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
-        string match = await server.ChangeRow("", MatchHistoryDetails.Class, new()
+        string detailsId = await server.ChangeRow("", MatchHistoryDetails.Class, new()
         {
             ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1, ["gameDuration"] = 754
         });
-        await server.ChangeRow(CurrentUser.ObjectId, MatchHistoryEntry.Class, new()
+        await server.ChangeRow(Player.ObjectId, MatchHistoryEntry.Class, new()
         {
-            ["userName"] = CurrentUser.UserName, ["competitionInfoId"] = match,
+            ["userName"] = Player.UserName, ["competitionInfoId"] = detailsId,
             ["heroGuid"] = GameData.Heroes[2].Player.Id,
             ["type"] = "Matching", ["teamId"] = team, ["isFinish"] = true, ["isWin"] = true,
             ["isMvp"] = true, ["kda"] = "3/1/7", ["equipmentId"] = "1301/0//5/", ["gameDuration"] = 754,
@@ -42,9 +42,11 @@ public sealed class HistoryTests
     public void Match_details_show_both_teams_on_both_pages_and_a_message_for_invalid_data() =>
         TestDevice.Play(async device =>
     {
-        string ownTeam = PlayerInfo.Join([Player("a+b", CurrentUser.ObjectId), Player("c", Sim.LobbySystem.BotUserId)]);
-        string opponents = PlayerInfo.Join([Player("<size=99>d", "x"), Player("e", "y")]);
-        string bots = PlayerInfo.Join([Player("d", Sim.LobbySystem.BotUserId), Player("e", Sim.LobbySystem.BotUserId)]);
+        string ownTeam = PlayerInfo.Join([CreatePlayer("a+b", Player.ObjectId),
+            CreatePlayer("c", Sim.LobbySystem.BotUserId)]);
+        string opponents = PlayerInfo.Join([CreatePlayer("<size=99>d", "x"), CreatePlayer("e", "y")]);
+        string bots = PlayerInfo.Join([CreatePlayer("d", Sim.LobbySystem.BotUserId),
+            CreatePlayer("e", Sim.LobbySystem.BotUserId)]);
         await AddMatch(device.Server, "12/7", ownTeam, bots);
         await AddMatch(device.Server, "12", opponents + "+{\"userName\":null}+{\"kda\":[", ownTeam, team: 1);
         await AddMatch(device.Server, "+/+", "+nonsense", "+{\"userName\":null}");
@@ -102,10 +104,10 @@ public sealed class HistoryTests
     {
         device.Show(new MainMenu());
         var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
-        history.Show(CurrentUser.ObjectId);
+        history.Show(Player.ObjectId);
         device.Tap("hideRecordToggle");
         await device.Until(async () =>
-            await device.Server.GetRows<PrivacySettings>(CurrentUser.ObjectId) is [{ hideRecord: true }]);
+            await device.Server.GetRows<PrivacySettings>(Player.ObjectId) is [{ hideRecord: true }]);
         var toggle = history.Widgets.Find<Widget>("isHidden");
         Assert.Equal("toggle_on", toggle.Look);
         // Another device changes the setting.
@@ -119,8 +121,8 @@ public sealed class HistoryTests
         await AddMatch(device.Server, "12/7", "", "");
         device.Show(new MainMenu());
         var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
-        var delay = device.Disruption = Disruption.Delay($"{nameof(ListMatches)}.*{CurrentUser.ObjectId}");
-        history.Show(CurrentUser.ObjectId);
+        var delay = device.Disruption = Disruption.Delay($"{nameof(ListMatches)}.*{Player.ObjectId}");
+        history.Show(Player.ObjectId);
         await delay.WaitForRequest();
         history.Show("somebody");
         var rows = history.Widgets.Find<ScrollList>("parent");
@@ -130,7 +132,7 @@ public sealed class HistoryTests
         // After three more requests, the late response has arrived, too.
         for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);
         Assert.Equal(0, rows.Count);
-        history.Show(CurrentUser.ObjectId);
+        history.Show(Player.ObjectId);
         await device.Until(() => rows.Count == 1);
     });
 }

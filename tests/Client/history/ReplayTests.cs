@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.History;
 
 public sealed class ReplayTests : IDisposable
 {
-    const float Frame = 1 / 60f;
+    const float FrameTime = 1 / 60f;
 
     readonly TestScene test = new();
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
@@ -40,10 +40,10 @@ public sealed class ReplayTests : IDisposable
     (int Tick, ulong Sum) PlayAndLeave(float seconds)
     {
         test.App.Scenes.Load(LocalMatch.CreateScene(GameData.Heroes[3], MatchModeType.AIMatching, 1, seed: 5));
-        test.Run(seconds, Frame);
+        test.Run(seconds, FrameTime);
         var match = MatchSimulation.Session!;
         match.SendRecord(0, LocalMatch.CreatePlayer(GameData.Heroes[3], 1, "a+b"));
-        test.Run(1, Frame);
+        test.Run(1, FrameTime);
         var lastTick = (match.Verified.Tick, match.Verified.Checksum());
         GameManager.Leave(test.App);
         GameManager.Leave(test.App);
@@ -58,12 +58,12 @@ public sealed class ReplayTests : IDisposable
     public void Closing_the_window_saves_a_replay_only_if_the_match_is_over(bool isOver, int replayCount)
     {
         test.App.Scenes.Load(LocalMatch.CreateScene(GameData.Heroes[3], MatchModeType.Solo, 0, seed: 5));
-        test.Run(10, Frame);
+        test.Run(10, FrameTime);
         if (isOver) MatchSimulation.Send(new SurrenderCommand { IsSurrender = true });
-        test.Run(1, Frame);
+        test.Run(1, FrameTime);
         Assert.Equal(isOver, MatchSimulation.Verified!.Global.Status == GamePlayStatus.Finished);
         test.App.Scenes.Load(new OtherScene());
-        test.Run(Frame, Frame);
+        test.Run(FrameTime, FrameTime);
         Assert.Equal(replayCount, SavedReplays.Length);
     }
 
@@ -96,13 +96,13 @@ public sealed class ReplayTests : IDisposable
         Assert.Equal(["checksum.json", "db.json", "replay.json"],
             Directory.GetFiles(Assert.Single(SavedReplays)).Select(Path.GetFileName).Order());
         LocalReplay.Read(SavedReplays[0]).Play(test.App);
-        test.Run(2, Frame);
+        test.Run(2, FrameTime);
         var replay = Assert.IsType<ReplaySession>(MatchSimulation.Session);
         Assert.Equal(RunMode.Replay, MatchSimulation.Mode);
         Assert.True(replay.Verified.Global.Status >= GamePlayStatus.Prepare, "the selection of heroes is skipped");
         TestScene.RunUntil(test.App, () => replay.Verified.Global.Status >= GamePlayStatus.Game,
-            () => test.Run(Frame, Frame));
-        test.Run(.1f, Frame);
+            () => test.Run(FrameTime, FrameTime));
+        test.Run(.1f, FrameTime);
         Assert.Equal("own", replay.Verified.Get<PlayerData>(GameManager.GetLocalPlayer()).UserId.ToString());
 
         int playedTicks = CountTicks(1);
@@ -118,10 +118,10 @@ public sealed class ReplayTests : IDisposable
         var view = test.App.Scenes.All[^1].Root.GetComponentInChildren<ReplayControlView>()!;
         double progress = replay.Progress;
         view.OnSliderChanged(.1f);
-        test.Run(Frame, Frame);
+        test.Run(FrameTime, FrameTime);
         Assert.Equal(progress, replay.Progress, .01);
         view.OnSliderChanged(1);
-        test.Run(1, Frame);
+        test.Run(1, FrameTime);
         Assert.Equal((tick, sum), (replay.Verified.Tick, replay.Verified.Checksum()));
         var toast = Assert.Single(MessagesUI.AddTo(test.App.Scenes.All[^1]).Toasts);
         Assert.Equal("录像到这里就结束了", ((Widget)toast).Text);
@@ -130,7 +130,7 @@ public sealed class ReplayTests : IDisposable
         int CountTicks(float seconds)
         {
             int firstTick = replay.Verified.Tick;
-            test.Run(seconds, Frame);
+            test.Run(seconds, FrameTime);
             return replay.Verified.Tick - firstTick;
         }
     }

@@ -37,7 +37,7 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void Private_room_key_is_free_again_while_a_player_still_looks_at_the_result() =>
+    public void Private_room_key_can_be_reused_while_a_player_looks_at_the_result() =>
         TestDevice.Play(async device =>
     {
         const string key = "123456";
@@ -115,7 +115,7 @@ public sealed class CustomRoomTests
         await Task.WhenAll(friends.Select(friend => friend.Enter(JoinMethod.Join, CurrentRoom)));
         var changes = new Properties
         {
-            { PlayerProperties.WantedSide, 2 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin }
+            { PlayerProperties.RequestedSide, 2 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin }
         };
         await Task.WhenAll(friends.Select(friend => friend.Update(CurrentRoom!, changes, isAboutPlayer: true)));
         await device.Until(static () => CurrentLobby.Navigator.Room!.Players
@@ -129,7 +129,7 @@ public sealed class CustomRoomTests
     {
         var host = await JoinOtherPlayer(device);
         await device.Until(static () => CurrentRoom == "open");
-        await host.Block(CurrentUser.ObjectId);
+        await host.Block(Player.ObjectId);
         Menu.SendChat("miau");
         await device.Until(static () => Menu.RoomTalk is [var line] && line.EndsWith("miau", StringComparison.Ordinal));
         Assert.Empty(await host.GetMessages("open"));
@@ -171,7 +171,7 @@ public sealed class CustomRoomTests
         var host = await TestFriend.SignInFriend(device);
         await host.OpenRoom("open");
         await host.Update("open",
-            new() { { PlayerProperties.WantedSide, 0 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } },
+            new() { { PlayerProperties.RequestedSide, 0 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } },
             isAboutPlayer: true);
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby);
@@ -230,7 +230,7 @@ public sealed class CustomRoomTests
     public void Custom_rooms_and_duels_of_new_players_are_visible_to_others(MatchModeType mode) =>
         TestDevice.Play(async device =>
     {
-        CurrentUser.matchData.totalField = 0;
+        Player.matchData.totalField = 0;
         device.Show(new MainMenu());
         Menu.PlayGame((int)mode);
         if (mode == MatchModeType.CreateRoom)

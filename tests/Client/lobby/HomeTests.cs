@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Lobby;
 [Trait("Needs", "server")]
 public sealed class HomeTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     [Theory]
     [InlineData("一二三四五六七八九十", "一二三四五六七八九")]
@@ -189,21 +189,21 @@ public sealed class HomeTests
     {
         var (friend, user) = await device.AddFriend();
         // The player comes from the tutorial match.
-        CurrentUser.isCompletedNoviceGuidanceGame = true;
-        CurrentUser.isCompletedNoviceGuidance = false;
+        Player.isCompletedNoviceGuidanceGame = true;
+        Player.isCompletedNoviceGuidance = false;
         device.Show(new MainMenu());
         await device.Until(() => device.Screen.App.Stage.Root.FindOrNull("chatBtn") != null
             && LoginManager.PlayerLoaded.IsCompleted);
-        string[] invalid =
+        string[] invalidInvitations =
         [
-            "", "room", $"room/{CurrentUser.ObjectId}", $"room/{CurrentUser.ObjectId}/99",
-            $"room/{CurrentUser.ObjectId}/x", "room/somebody/0", $"/{CurrentUser.ObjectId}/0"
+            "", "room", $"room/{Player.ObjectId}", $"room/{Player.ObjectId}/99",
+            $"room/{Player.ObjectId}/x", "room/somebody/0", $"/{Player.ObjectId}/0"
         ];
-        foreach (string invitation in invalid) await SendPresence("inviteable", invitation);
-        await SendPresence("declined", CurrentUser.ObjectId);
+        foreach (string invitation in invalidInvitations) await SendPresence("inviteable", invitation);
+        await SendPresence("declined", Player.ObjectId);
         await device.Until(() => device.HasShown("现在来不了"));
         Assert.Null(device.Screen.App.Stage.Root.FindOrNull("invitation"));
-        await SendPresence("inviteable", $"room/{CurrentUser.ObjectId}/0");
+        await SendPresence("inviteable", $"room/{Player.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
         await Wait.Until(async () =>
@@ -213,10 +213,10 @@ public sealed class HomeTests
         });
 
         Panel.GetOrCreate(device.Screen.App.Scenes.All[0], "friends")!.Open();
-        await SendPresence("delete", CurrentUser.ObjectId);
-        await device.Until(() => CurrentUser.friendInfos.Count == 0);
+        await SendPresence("delete", Player.ObjectId);
+        await device.Until(() => Player.friendInfos.Count == 0);
         var (stranger, _) = await device.Server.Enter();
-        await stranger.Request(new AskFriendship(Id: CurrentUser.ObjectId));
+        await stranger.Request(new AskFriendship(Id: Player.ObjectId));
         await device.Until(() => device.IsShown("friendsRequestRedDot"));
         Assert.Empty(await friend.Request(new ListFriends(0, 100)));
 
@@ -236,7 +236,7 @@ public sealed class HomeTests
         await device.Until(() => hasRequested);
         Cloud.Connection.Unsubscribe<FriendNotification>();                       // notifications don't arrive any more
         var (stranger, _) = await device.Server.Enter();
-        await stranger.Request(new AskFriendship(Id: CurrentUser.ObjectId));
+        await stranger.Request(new AskFriendship(Id: Player.ObjectId));
         Assert.False(dot.Visible);
         await device.Server.Restart();
         await device.Until(() => dot.Visible);
@@ -247,11 +247,11 @@ public sealed class HomeTests
         TestDevice.Play(async device =>
     {
         await Cloud.Connection.Request(new BuyInTestShop("Product2"));
-        await TapCloud.Instance.CollectPaid();
-        int vouchers = CurrentUser.Voucher;
+        await TapCloud.Instance.CollectPaidProducts();
+        int vouchers = Player.Voucher;
         var home = new MainMenu();
         device.Show(home);
-        string before = CurrentUser.UserName;
+        string oldName = Player.UserName;
         device.Tap("toggleRank");
         var rankedFriends = home.Root.Find<ScrollList>("friendStateContent");
         await device.Until(() => rankedFriends.Count == 1);
@@ -261,16 +261,16 @@ public sealed class HomeTests
             "Taken"])
         {
             await Rename(invalidName);
-            Assert.Equal(before, CurrentUser.UserName);
+            Assert.Equal(oldName, Player.UserName);
             Assert.True(NewNameView.GetOrCreate(home).IsShown);
             Assert.True(device.Screen.App.Keys.IsTyping);
             device.Tap("nameCancel");
         }
-        foreach (var (name, price, quota) in
+        foreach (var (name, price, freeRenames) in
             ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
         {
-            await device.Server.ChangeRow(CurrentUser.ObjectId,
-                (Account account) => account.freeChangeNameCount = quota);
+            await device.Server.ChangeRow(Player.ObjectId,
+                (Account account) => account.freeChangeNameCount = freeRenames);
             await Rename(name);
             device.Tap("confirmLabel");
             await device.Until(() => home.Root.Find<Widget>("NameText").Text == name);
@@ -283,7 +283,7 @@ public sealed class HomeTests
                 foundPlayers = (await TapFriendsAPI.Instance.SearchUserByName(name))!;
                 return foundPlayers.Length > 0;
             });
-            Assert.Equal(CurrentUser.ObjectId, Assert.Single(foundPlayers).User.Id);
+            Assert.Equal(Player.ObjectId, Assert.Single(foundPlayers).User.Id);
             device.Screen.Run(.1f, .05f);
         }
         device.Screen.App.Stage.Tap(rankedFriends.Children[0]);

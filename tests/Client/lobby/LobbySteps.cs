@@ -17,7 +17,7 @@ static class LobbySteps
 
     const int MaxRank = 26;
 
-    public static UserManager CurrentUser => UserManager.Instance;
+    public static UserManager Player => UserManager.Instance;
     public static MenuManager Menu => MenuManager.Instance!;
     public static GameLobby CurrentLobby => GameLobby.Instance;
     public static string? CurrentRoom => CurrentLobby.Navigator.Room?.Name;
@@ -25,7 +25,7 @@ static class LobbySteps
     /// <summary>Opens the home screen for a player who can be matched with other players.</summary>
     public static async Task OpenHome(TestDevice device, int level = MatchLevel.MaxLevel, int matchCount = ManyMatches)
     {
-        CurrentUser.isCompletedNoviceGuidance = true;
+        Player.isCompletedNoviceGuidance = true;
         await device.GivePlayer((PlayerRank rank) => rank.level = MaxRank);
         await device.GivePlayer(MatchStatistics.Class, CreateMatchStatistics(level, matchCount));
         device.Show(new MainMenu());
@@ -39,11 +39,11 @@ static class LobbySteps
     public static async Task<TestFriend> InviteFriend(TestDevice device, int matchCount = ManyMatches)
     {
         var friend = await TestFriend.SignInFriend(device, matchCount);
-        var home = CurrentLobby.Navigator.Room!;
-        var error = await Assert.ThrowsAsync<CloudException>(() => friend.Enter(JoinMethod.Join, home.Name));
+        var teamRoom = CurrentLobby.Navigator.Room!;
+        var error = await Assert.ThrowsAsync<CloudException>(() => friend.Enter(JoinMethod.Join, teamRoom.Name));
         Assert.Equal((int)JoinFailure.GameClosed, error.Code);
-        home.SetProperties(new() { { RoomProperties.InvitedPlayers, [friend.Id] } });
-        await device.Until(() => friend.CanEnter(home.Name));
+        teamRoom.SetProperties(new() { { RoomProperties.InvitedPlayers, [friend.Id] } });
+        await device.Until(() => friend.CanEnter(teamRoom.Name));
         return friend;
     }
 
@@ -73,21 +73,21 @@ static class LobbySteps
     /// <returns>the team room, the search room, and the friend</returns>
     public static async Task<(string TeamRoom, string SearchRoom, TestFriend Friend)> Search(TestDevice device)
     {
-        string home = await OpenTeamRoom(device);
+        string teamRoom = await OpenTeamRoom(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         Menu.Team.OnStartMatching();
         await device.Until(static () => Menu.isMatching);
-        string search = await FindSearchRoom(device, CurrentUser.ObjectId);
-        Assert.Equal(search, await FindSearchRoom(device, friend.Id));
-        return (home, search, friend);
+        string searchRoom = await FindSearchRoom(device, Player.ObjectId);
+        Assert.Equal(searchRoom, await FindSearchRoom(device, friend.Id));
+        return (teamRoom, searchRoom, friend);
     }
 
     /// <summary>Waits until the player has a seat in a search room, and returns the name of that room.</summary>
-    public static async Task<string> FindSearchRoom(TestDevice device, string player)
+    public static async Task<string> FindSearchRoom(TestDevice device, string accountId)
     {
-        var search = device.Server.FindSearchRoom(player);
+        var search = device.Server.FindSearchRoom(accountId);
         await device.Until(() => search.IsCompleted);
         return await search;
     }

@@ -13,14 +13,14 @@ public sealed class MatchEntryTests
     [Fact]
     public void Search_continues_in_the_same_room_after_reconnecting() => TestDevice.Play(async device =>
     {
-        var (home, search, _) = await Search(device);
+        var (teamRoom, searchRoom, _) = await Search(device);
         foreach (var cause in new[] { DisconnectCause.ClientTimeout, DisconnectCause.ExceptionOnConnect })
         {
             UIMain.Client!.Disconnect(cause);
             await device.Until(static () => CurrentRoom == null);
             Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
-            await device.Until(() => CurrentRoom == home);
-            Assert.Equal(search, await FindSearchRoom(device, CurrentUser.ObjectId));
+            await device.Until(() => CurrentRoom == teamRoom);
+            Assert.Equal(searchRoom, await FindSearchRoom(device, Player.ObjectId));
         }
     });
 
@@ -46,9 +46,9 @@ public sealed class MatchEntryTests
         var friend = await InviteFriend(device, matchCount: 2);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
-        string search = await FindSearchRoom(device, CurrentUser.ObjectId);
-        Assert.NotEqual(strangersRoom, search);
-        Assert.Equal(search, await FindSearchRoom(device, friend.Id));
+        string searchRoom = await FindSearchRoom(device, Player.ObjectId);
+        Assert.NotEqual(strangersRoom, searchRoom);
+        Assert.Equal(searchRoom, await FindSearchRoom(device, friend.Id));
     });
 
     [Fact]
@@ -75,12 +75,12 @@ public sealed class MatchEntryTests
     {
         await OpenTeamRoom(device);
         Menu.Team.OnStartMatching();
-        string search = await FindSearchRoom(device, CurrentUser.ObjectId);
+        string searchRoom = await FindSearchRoom(device, Player.ObjectId);
         await device.Server.Restart();
         await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected || CurrentRoom != null);
         await device.Until(static () => CurrentRoom != null);
         Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
-        Assert.Equal(search, await FindSearchRoom(device, CurrentUser.ObjectId));
+        Assert.Equal(searchRoom, await FindSearchRoom(device, Player.ObjectId));
     });
 
     [Fact]
@@ -95,16 +95,16 @@ public sealed class MatchEntryTests
     [Fact]
     public void Search_continues_while_another_scene_is_shown() => TestDevice.Play(async device =>
     {
-        var (home, _, _) = await Search(device);
+        var (teamRoom, _, _) = await Search(device);
         foreach (var openOtherScene in (Action<App>[])[LayoutEditorSession.Begin, OpenLogin, OpenReplay])
         {
             openOtherScene(device.Screen.App);
             device.Screen.Run(.2f, .05f);
             Assert.Null(MenuManager.Instance);
             UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-            await device.Until(() => CurrentRoom == home);
+            await device.Until(() => CurrentRoom == teamRoom);
             device.Show(new MainMenu());
-            await device.Until(() => CurrentRoom == home
+            await device.Until(() => CurrentRoom == teamRoom
                 && Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
         }
     });
@@ -137,19 +137,19 @@ public sealed class MatchEntryTests
     public void Match_starts_without_a_team_whose_member_is_offline_and_that_team_continues_to_search() =>
         TestDevice.Play(async device =>
     {
-        var (home, room, friend) = await Search(device);
-        await friend.Leave(home, willReturn: true);
+        var (teamRoom, searchRoom, friend) = await Search(device);
+        await friend.Leave(teamRoom, willReturn: true);
         TestFriend[] strangers =
         [
             await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device),
             await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)
         ];
-        string[] homes = await Task.WhenAll(strangers.Select(static stranger => stranger.Search()));
-        await device.Until(() => strangers[0].HasReceived(homes[0],
-            properties => properties.Get(RoomProperties.Match) == room));
+        string[] strangersRooms = await Task.WhenAll(strangers.Select(static stranger => stranger.Search()));
+        await device.Until(() => strangers[0].HasReceived(strangersRooms[0],
+            properties => properties.Get(RoomProperties.Match) == searchRoom));
         Assert.True(Menu.isMatching);
-        await friend.Enter(JoinMethod.Rejoin, home);
-        Assert.NotEqual(room, await FindSearchRoom(device, friend.Id));
+        await friend.Enter(JoinMethod.Rejoin, teamRoom);
+        Assert.NotEqual(searchRoom, await FindSearchRoom(device, friend.Id));
         Assert.True(Menu.isMatching);
     });
 
@@ -172,13 +172,13 @@ public sealed class MatchEntryTests
         await OpenHome(device);
         var other = await TestFriend.SignInFriend(device);
         Menu.AIMatchPlay();
-        string room = await FindSearchRoom(device, CurrentUser.ObjectId);
-        string home = await other.Search(MatchModeType.AIMatching);
+        string searchRoom = await FindSearchRoom(device, Player.ObjectId);
+        string otherTeamRoom = await other.Search(MatchModeType.AIMatching);
         // This client is paused, so it doesn't notice that the match starts.
         await Wait.Until(() =>
         {
             device.ServerTime.MatchTime.KeepRunning();
-            return other.HasReceived(home, properties => properties.Get(RoomProperties.Match) == room);
+            return other.HasReceived(otherTeamRoom, properties => properties.Get(RoomProperties.Match) == searchRoom);
         });
         Menu.PopUp.Cancel();
         Assert.True(Menu.IsAtHome);
@@ -224,9 +224,9 @@ public sealed class MatchEntryTests
     public void Suspension_is_shown_even_if_it_loads_after_the_player_has_chosen_a_mode() =>
         TestDevice.Play(async device =>
     {
-        await device.Server.ChangeRow(CurrentUser.ObjectId,
+        await device.Server.ChangeRow(Player.ObjectId,
             (Account account) => account.isCompletedNoviceGuidance = true);
-        await device.Server.ChangeRow(CurrentUser.ObjectId, Suspension.Class,
+        await device.Server.ChangeRow(Player.ObjectId, Suspension.Class,
             new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
                 ["suspensionCount"] = 31 });
         await device.SignIn.SignOut();
@@ -246,7 +246,7 @@ public sealed class MatchEntryTests
         TestDevice.Play(async device =>
     {
         await OpenTeamRoom(device);
-        await Suspend(device, CurrentUser.ObjectId, seconds: 3600, count: 31);
+        await Suspend(device, Player.ObjectId, seconds: 3600, count: 31);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.IsShown("suspension"));
         Assert.False(device.HasShown(ErrorTexts.ServerBusy));

@@ -46,11 +46,11 @@ public sealed class OfflineLobbyTests
         await connection.Request(new SetPresence(true, new() { ["appVersion"] = MenuManager.matchVersion }));
         var invitedFriend = await TestFriend.SignInFriend(device);
         string room = await OpenTeamRoom(device);
-        CurrentUser.recentlyInfos.Add(new(new(invitedFriend.Id, "met", "", "", "", false), true, null));
+        Player.recentlyInfos.Add(new(new(invitedFriend.Id, "met", "", "", "", false), true, null));
         await Press("team", "inviteBtn", () => CurrentLobby.Team.HasInvited(friend.Id));
         device.Tap("recentlyToggle");
-        await Press("team", "addFriendBtn", static () => Outbox.Instance.Pending.Count == 1);
-        await device.Until(static () => Outbox.Instance.Pending.Count == 0);
+        await Press("team", "addFriendBtn", static () => Outbox.Instance.PendingChanges.Count == 1);
+        await device.Until(static () => Outbox.Instance.PendingChanges.Count == 0);
         await Press("team", "startMatchingBnt", static () => !Menu.isMatching);
         await device.Until(static () =>
         {
@@ -122,7 +122,7 @@ public sealed class OfflineLobbyTests
     public void Search_cancelled_offline_ends_at_once_and_friends_are_told_after_reconnecting() =>
         TestDevice.Play(async device =>
     {
-        var (home, _, friend) = await Search(device);
+        var (teamRoom, _, friend) = await Search(device);
         device.IsOffline = true;
         UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
         await device.Until(static () => Menu.PopUp is { CanCancel: true } search
@@ -131,8 +131,8 @@ public sealed class OfflineLobbyTests
         Menu.PopUp.Cancel();
         Assert.Equal((false, false), (Menu.isMatching, Menu.PopUp.IsShown));
         device.IsOffline = false;
-        await device.Until(() => CurrentRoom == home);
-        await device.Until(() => friend.HasReceived(home,
+        await device.Until(() => CurrentRoom == teamRoom);
+        await device.Until(() => friend.HasReceived(teamRoom,
             static properties => !properties.Get(RoomProperties.IsSearching)));
         Assert.False(Menu.isMatching); // the team room hasn't started the search again
     });
@@ -219,11 +219,11 @@ public sealed class OfflineLobbyTests
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
         string room = CurrentRoom!;
-        string avatar = CurrentUser.Avatar;
+        string avatar = Player.Avatar;
         device.Screen.App.Preferences.Save();
         await device.Restart(isOffline: true, play: async device =>
         {
-            GameScene.Next = static () => new MainMenu();
+            GameScene.CreateNextScene = static () => new MainMenu();
             device.Show(new MainMenu());
             Menu.AIMatchPlay();                                                        // before the account has loaded
             await device.Press("confirmLabel");                                        // the button "try again"
@@ -239,11 +239,11 @@ public sealed class OfflineLobbyTests
             await device.Until(() =>
                 home.Find<Widget>("NameText").Text == "Mimi" && home.Find<Widget>("Avatar").Look == avatar
                 && home.Find<ScrollList>("friendStateContent").Count == 1
-                && home.GetComponent<Client.Ranks.Rankings>()!.AreKnown);
+                && home.GetComponent<Client.Ranks.Rankings>()!.AreLoaded);
             await friend.Request(new SetPresence(true, new()
             {
                 ["opType"] = Invitation.Key,
-                [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0"
+                [Invitation.Key] = $"theirs/{Player.ObjectId}/0"
             }));
             await device.Until(async () =>
             {

@@ -41,8 +41,8 @@ public sealed class OfflinePracticeTests
         device.Press(Key.Escape);
         var stage = device.Screen.App.Stage;
         var button = question.Find("cancelLabel").Bounds.Middle * stage.PixelsPerUnit;
-        stage.Pointer(0, TouchPhase.Down, button);
-        stage.Pointer(0, TouchPhase.Up, button);
+        stage.HandlePointer(0, TouchPhase.Down, button);
+        stage.HandlePointer(0, TouchPhase.Up, button);
         Assert.False(device.Screen.App.IsClosing);
     });
 

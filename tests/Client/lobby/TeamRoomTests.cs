@@ -15,9 +15,9 @@ public sealed class TeamRoomTests
     public void Search_ends_for_both_friends_when_one_cancels_and_they_return_to_their_room() =>
         TestDevice.Play(async device =>
     {
-        var (home, _, friend) = await Search(device);
-        await friend.Cancel(home);
-        await device.Until(() => CurrentRoom == home && !Menu.isMatching && device.HasShown("不再匹配，搜索结束了"));
+        var (teamRoom, _, friend) = await Search(device);
+        await friend.Cancel(teamRoom);
+        await device.Until(() => CurrentRoom == teamRoom && !Menu.isMatching && device.HasShown("不再匹配，搜索结束了"));
         Assert.True(Menu.Team.CanStart);
     });
 
@@ -39,7 +39,7 @@ public sealed class TeamRoomTests
         await connection.Request(new SetPresence(true, new()
         {
             ["opType"] = Invitation.Key,
-            [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0"
+            [Invitation.Key] = $"theirs/{Player.ObjectId}/0"
         }));
         await device.Until(() => device.IsShown("invitation"));
 
@@ -87,28 +87,28 @@ public sealed class TeamRoomTests
     [Fact]
     public void Search_ends_at_once_if_a_friend_goes_home_as_it_begins() => TestDevice.Play(async device =>
     {
-        string home = await OpenTeamRoom(device);
+        string teamRoom = await OpenTeamRoom(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         await device.Until(static () => Menu.isMatching);
-        await friend.Leave(home);
+        await friend.Leave(teamRoom);
         await device.Until(() => device.HasShown("不再匹配，搜索结束了"));
-        await device.Until(() => CurrentRoom == home && Menu.Team.CanStart);
+        await device.Until(() => CurrentRoom == teamRoom && Menu.Team.CanStart);
     });
 
     [Fact]
     public void Signing_out_during_a_search_tells_the_friends_who_continue_without_the_player() =>
         TestDevice.Play(async device =>
     {
-        var (home, _, friend) = await Search(device);
+        var (teamRoom, _, friend) = await Search(device);
         var delay = device.Disruption = Disruption.Delay(nameof(LeaveRoom));
         var signingOut = LoginManager.Instance!.SignOut();
         await delay.WaitForRequest();
         Assert.False(signingOut.IsCompleted, "the player was signed out before the friends were told");
         await delay.End();
         await signingOut;
-        await device.Until(() => friend.HasReceived(home,
+        await device.Until(() => friend.HasReceived(teamRoom,
             static properties => !properties.Get(RoomProperties.IsSearching)));
     });
 
@@ -116,19 +116,19 @@ public sealed class TeamRoomTests
     public void Match_that_a_friend_declines_is_called_off_at_once_without_a_penalty_for_others() =>
         TestDevice.Play(async device =>
     {
-        string home = await OpenTeamRoom(device, matchCount: 0);
+        string teamRoom = await OpenTeamRoom(device, matchCount: 0);
         var friend = await InviteFriend(device, matchCount: 0);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         await device.Until(() => device.IsShown("refuseBtn"));
-        var room = await friend.GetState(home);
+        var room = await friend.GetState(teamRoom);
         var keepConnection = await friend.Decline(room.Properties.Get(RoomProperties.Match));
         await device.Until(() =>
         {
             keepConnection();
             return device.HasShown("没来参加对局");
         });
-        Assert.Equal(0, CurrentUser.SuspensionTime);
+        Assert.Equal(0, Player.SuspensionTime);
     });
 
     [Fact]
@@ -147,7 +147,7 @@ public sealed class TeamRoomTests
         await connection.Request(new SetPresence(true, new()
         {
             ["opType"] = "inviteable",
-            ["inviteable"] = $"theirs/{CurrentUser.ObjectId}/0"
+            ["inviteable"] = $"theirs/{Player.ObjectId}/0"
         }));
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(scene.Root.Find("invitation").Find("confirmLabel"));
@@ -171,7 +171,7 @@ public sealed class TeamRoomTests
         await OpenHome(device);
         var (connection, _) = await device.AddFriend();
         await connection.Request(new SetPresence(true,
-            new() { [Invitation.Key] = $"theirs/{CurrentUser.ObjectId}/0" }));
+            new() { [Invitation.Key] = $"theirs/{Player.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
@@ -199,7 +199,7 @@ public sealed class TeamRoomTests
     {
         await OpenHome(device);
         var host = await TestFriend.SignInFriend(device);
-        string accountId = CurrentUser.ObjectId;
+        string accountId = Player.ObjectId;
         var cases = new (Properties? Room, string? Message, Func<bool> Condition)[]
         {
             (new(), null, static () => Menu.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2),

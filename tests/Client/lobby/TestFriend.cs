@@ -91,8 +91,8 @@ sealed class TestFriend(Connection connection, User user)
     /// <returns>the name of the team room</returns>
     public async Task<string> Search(MatchModeType mode = MatchModeType.Matching)
     {
-        string roomName = RoomProperties.NewName();
-        await Enter(JoinMethod.Create, roomName, TeamRoom.Options(mode));
+        string roomName = RoomProperties.CreatePrivateName();
+        await Enter(JoinMethod.Create, roomName, TeamRoom.CreateOptions(mode));
         await Update(roomName, new() { { RoomProperties.IsSearching, true } });
         return roomName;
     }
@@ -109,12 +109,12 @@ sealed class TestFriend(Connection connection, User user)
     public async Task<Action> Decline(string match)
     {
         var link = await NetworkLink.Enter(connection, new(Sender, match), new MatchRules());
-        var closed = new TickInput();
+        var tickInput = new TickInput();
         link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsRefuse = true });
         return () =>
         {
             link.Update(.01f);
-            while (link.Receive(closed)) { }
+            while (link.Receive(tickInput)) { }
             link.Flush();
         };
     }

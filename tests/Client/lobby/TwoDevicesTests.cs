@@ -47,7 +47,7 @@ public sealed class TwoDevicesTests
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
         GameManager.Leave(device.Screen.App);
-        await device.Until(static () => Outbox.Instance.Pending.Count == 0);
+        await device.Until(static () => Outbox.Instance.PendingChanges.Count == 0);
         Assert.Equal("", await Cloud.Connection.Request(new GetCurrentMatch()));
     });
 

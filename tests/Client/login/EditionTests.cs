@@ -21,7 +21,7 @@ public sealed class EditionTests
     static readonly Edition editionWithRegions =
         globalEdition with { Rooms = globalEdition.Rooms with { HasRegions = true } };
 
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>A play-time service whose decisions the test makes.</summary>
     sealed class TestPlayTimeKit : IPlayTimeKit
@@ -52,14 +52,14 @@ public sealed class EditionTests
         device.Tap("startButton");
         await device.Until(() => device.Screen.App.Scenes.Find<MainMenu>() != null);
         Assert.True(await LoginManager.PlayerLoaded);
-        Assert.NotEmpty(CurrentUser.userDataObjectId);
+        Assert.NotEmpty(Player.userDataObjectId);
     }
 
     [Fact]
     public void Shipped_edition_needs_one_tap() => RunIn(shippedEdition, async device =>
     {
         await GoHome(device);
-        Assert.Equal("cn", CurrentUser.FixedRegion);
+        Assert.Equal("cn", Player.FixedRegion);
     });
 
     [Fact]
@@ -75,17 +75,17 @@ public sealed class EditionTests
         RunIn(chineseEdition with { IsTestUser = true }, async device =>
     {
         await GoHome(device);
-        Assert.Equal((true, 100000), (CurrentUser.isTestUsers, CurrentUser.Coin));
-        string testerId = CurrentUser.ObjectId;
-        string hero = CurrentUser.herosPrice.Keys.First();
+        Assert.Equal((true, 100000), (Player.isTestUsers, Player.Coin));
+        string testerId = Player.ObjectId;
+        string hero = Player.herosPrice.Keys.First();
         // Removes a hero from the account, as if the hero were new in the shop.
         await device.GivePlayer<Account>(account => account.unlockHero.Remove(hero));
         Assert.True(await LoginManager.Instance!.TryAgain());
-        Assert.True(CurrentUser.unlockHero[hero]);
+        Assert.True(Player.unlockHero[hero]);
         await device.SignIn.SignOut();
         Assert.False(await device.SignIn.Resume());                       // other builds don't use the testers' account
         Assert.True(await device.SignIn.Resume(isTestUser: true));
-        Assert.Equal(testerId, CurrentUser.ObjectId);
+        Assert.Equal(testerId, Player.ObjectId);
     });
 
     [Fact]
@@ -103,12 +103,12 @@ public sealed class EditionTests
             device.Tap("PrivacyCancel");
             device.Tap("confirmLabel");                                      // the button "let me think"
             Assert.True(device.IsShown("popUpPrivacy"));
-            Assert.Equal("", CurrentUser.ObjectId);
+            Assert.Equal("", Player.ObjectId);
             device.Tap("PrivacyConfirm");
             await device.Until(() => device.IsShown("tapLogin"));
             device.Tap("tapLogin");
             await device.Until(() => kit.Calls.Count > 0);
-            Assert.Equal(CurrentUser.ObjectId, kit.Calls[0]);
+            Assert.Equal(Player.ObjectId, kit.Calls[0]);
 
             kit.Decide!(PlayTime.MayNotPlay, "");
             device.Screen.Run(.2f, .05f);
@@ -136,10 +136,10 @@ public sealed class EditionTests
             device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
             await device.Until(() => device.IsShown("tapLogin"));
             device.Tap("tapLogin");
-            await device.Until(() => CurrentUser.ObjectId.Length > 0 && kit.Calls[^1] == CurrentUser.ObjectId);
+            await device.Until(() => Player.ObjectId.Length > 0 && kit.Calls[^1] == Player.ObjectId);
             kit.Decide!(PlayTime.MayPlay, "");
             await GoHome(device);
-            Assert.Equal([CurrentUser.ObjectId], trackedUserIds);
+            Assert.Equal([Player.ObjectId], trackedUserIds);
             var loadedPlayer = LoginManager.PlayerLoaded;
             kit.Decide(PlayTime.MayPlay, "");                        // the service may repeat its decision later
             Assert.Same(loadedPlayer, LoginManager.PlayerLoaded);
@@ -150,7 +150,7 @@ public sealed class EditionTests
 
             kit.Decide(PlayTime.SwitchAccount, "");
             await device.Until(() => device.IsShown("tapLogin"));
-            Assert.Equal("", CurrentUser.ObjectId);
+            Assert.Equal("", Player.ObjectId);
             kit.Decide(PlayTime.TimeIsUp, "");
             await device.Until(() => device.Screen.App.IsClosing);
             Assert.Equal("", trackedUserIds[^1]);
@@ -171,21 +171,21 @@ public sealed class EditionTests
     [Fact]
     public void Nearest_region_is_used_until_the_player_chooses_one() => RunIn(editionWithRegions, async device =>
     {
-        await device.Until(() => device.IsShown("googleLogin") && CurrentUser.FixedRegion == "asia");
+        await device.Until(() => device.IsShown("googleLogin") && Player.FixedRegion == "asia");
         Assert.True(device.IsShown("tapLogin"));
         Assert.Equal((false, false), (device.IsShown("qqLogin"), device.IsShown("AgeIcon")));
         device.Tap("googleLogin");
         device.Type("nameInput", "ABCDEFGHIJKLMNOP");
         device.Tap("nameConfirm");
         await device.Until(() => device.IsShown("regionServer"));
-        Assert.Equal("ABCDEFGHIJKL", CurrentUser.UserName);                          // the maximum width of a name
+        Assert.Equal("ABCDEFGHIJKL", Player.UserName);                          // the maximum width of a name
         device.Tap("regionServer");
         device.Tap("serverButton3");
-        Assert.Equal("us", CurrentUser.FixedRegion);
+        Assert.Equal("us", Player.FixedRegion);
         Assert.Equal("us", device.Screen.App.Preferences.GetText("last-fixedRegion"));
         Assert.Equal("北美区", device.Screen.App.Stage.Root.Find<Widget>("regionText").Text);
         await GoHome(device);
-        Assert.Equal("us", CurrentUser.FixedRegion);
+        Assert.Equal("us", Player.FixedRegion);
     });
 
     [Fact]
@@ -201,8 +201,8 @@ public sealed class EditionTests
     [Fact]
     public void Region_must_be_chosen_if_none_responds() => RunIn(editionWithRegions, async device =>
     {
-        await device.Until(() => device.IsShown("tapLogin") && CurrentUser.FixedRegion != "");
-        CurrentUser.FixedRegion = "";
+        await device.Until(() => device.IsShown("tapLogin") && Player.FixedRegion != "");
+        Player.FixedRegion = "";
         device.Screen.App.Preferences.Delete("last-fixedRegion");
         device.Disruption = Disruption.Lose(nameof(AskRegions), times: int.MaxValue);
         device.Show(new LoginScene());
@@ -267,7 +267,7 @@ public sealed class EditionTests
         await Publisher.HandleMessage(device.Screen.App, successMessage,
             """{ "userId": "a&mem_id=b#1", "token": "x+y &=%", "nickname": "橘子", "headPortraitUrl": "" }""");
         await GoHome(device);
-        Assert.Equal(("橘子", true), (CurrentUser.UserName, RandomAvatarData.IsKnown(CurrentUser.Avatar)));
+        Assert.Equal(("橘子", true), (Player.UserName, RandomAvatarData.IsKnown(Player.Avatar)));
         var syncCalls = calls.Where(call => call.StartsWith("SyncPlayerInfoOru")).Select(call => call.Split(' ')[^1]);
         Assert.Equal(channel == "oru" ? ["1", "2"] : [], syncCalls);
 
@@ -286,22 +286,22 @@ public sealed class EditionTests
         Cloud.Edition = Cloud.Edition with { Oru = new("", 7, "another key") };
         await Publisher.HandleMessage(device.Screen.App, "LoginOruSuccess", """{ "userId": "a", "token": "b" }""");
         Assert.Equal("validate logon fail:sign", device.Screen.App.Stage.Root.Find<Widget>("message").Text);
-        Assert.Equal("", CurrentUser.ObjectId);
+        Assert.Equal("", Player.ObjectId);
     });
 
     [Fact]
     public void Store_tokens_of_one_account_arent_used_for_another() => TestDevice.Run(async device =>
     {
         await device.SignIn.SignInWithNewAccount();
-        string firstAccountId = CurrentUser.ObjectId;
+        string firstAccountId = Player.ObjectId;
         device.SignIn.SaveStoreTokens("token", "key", firstAccountId);
-        Assert.Equal(("token", "key"), (CurrentUser.TapAuthAccessToken, CurrentUser.TapAuthMacKey));
-        Assert.Equal(firstAccountId, CurrentUser.TapAuthOpenid);
+        Assert.Equal(("token", "key"), (Player.TapAuthAccessToken, Player.TapAuthMacKey));
+        Assert.Equal(firstAccountId, Player.TapAuthOpenid);
         await device.SignIn.SignOut();
         await device.SignIn.SignInWithNewAccount();
-        Assert.Equal("", CurrentUser.TapAuthAccessToken + CurrentUser.TapAuthMacKey + CurrentUser.TapAuthOpenid);
+        Assert.Equal("", Player.TapAuthAccessToken + Player.TapAuthMacKey + Player.TapAuthOpenid);
         await device.SignIn.SignOut();
         await device.SignIn.SignInWithPlatform("qq", new() { ["openid"] = "Somebody" });
-        Assert.Equal("", CurrentUser.TapAuthAccessToken);
+        Assert.Equal("", Player.TapAuthAccessToken);
     });
 }

@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Login;
 [Trait("Needs", "server")]
 public sealed class LoginSceneTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Links to files and programs are ignored, because the operating system would run them.</summary>
     [Theory]
@@ -20,13 +20,13 @@ public sealed class LoginSceneTests
     [InlineData("cats.example", false)]
     [InlineData("cats://run/1", false)]
     public void Links_open_only_web_pages(string address, bool isPage) =>
-        Assert.Equal(isPage, App.WebPage(address) != null);
+        Assert.Equal(isPage, App.ParseWebPage(address) != null);
 
     [Fact]
     public void Start_button_opens_the_home_screen_and_signed_out_players_stay_signed_out() =>
         TestDevice.Play(async device =>
     {
-        string firstAccountId = CurrentUser.ObjectId;
+        string firstAccountId = Player.ObjectId;
         await device.GivePlayer((Account account) => account.coin = 70);
 
         device.Screen.App.Preferences.SetInt("last-soundToggleEnable", 0);
@@ -41,21 +41,21 @@ public sealed class LoginSceneTests
         device.Tap("logoutButton");
         device.Tap("confirmLabel");
         await device.Until(() => device.IsShown("tapLogin"));
-        Assert.Equal(("", false), (CurrentUser.ObjectId, device.IsShown("startButton")));
+        Assert.Equal(("", false), (Player.ObjectId, device.IsShown("startButton")));
 
         device.Show(new LoginScene());                                    // as after another language was chosen
         await device.Until(() => device.IsShown("tapLogin"));
-        Assert.Equal("", CurrentUser.ObjectId);
+        Assert.Equal("", Player.ObjectId);
 
         await LoginManager.Instance!.ThirdPartyLogin("Somebody", "", "Somebody", "", "qq");
         Assert.True(await LoginManager.PlayerLoaded);
-        Assert.Equal(("Somebody", 0), (CurrentUser.UserName, CurrentUser.Coin));
+        Assert.Equal(("Somebody", 0), (Player.UserName, Player.Coin));
         await LoginManager.Instance.SignOut();
 
         device.Tap("tapLogin");
         await device.Until(() => device.IsShown("startButton"));
         Assert.True(await LoginManager.PlayerLoaded);
-        Assert.Equal((firstAccountId, 70), (CurrentUser.ObjectId, CurrentUser.Coin));
+        Assert.Equal((firstAccountId, 70), (Player.ObjectId, Player.Coin));
         device.Tap("startButton");
         await device.Until(() => device.Screen.App.Scenes.Find<MainMenu>() != null);
     });
@@ -71,7 +71,7 @@ public sealed class LoginSceneTests
         TestDevice.Run(async device =>
     {
         Assert.True(await device.Enter());
-        string firstAccountId = CurrentUser.ObjectId;
+        string firstAccountId = Player.ObjectId;
         await device.SignIn.SignOut();
         device.Secrets["at-" + firstAccountId] = "192.168.1.5:27015";
         if (!hasMoved) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
@@ -81,7 +81,7 @@ public sealed class LoginSceneTests
         await device.Until(() => device.IsShown("message")
             && device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message").Text.Contains("192.168.1.5。"));
         int[] count = [.. await device.Server.Sql<int>("select count(*) from record where class = '_User'")];
-        Assert.Equal((1, ""), (count.Single(), CurrentUser.ObjectId));
+        Assert.Equal((1, ""), (count.Single(), Player.ObjectId));
         foreach (string press in presses.Split(' '))
             if (press == "Escape")
             {
@@ -97,12 +97,12 @@ public sealed class LoginSceneTests
             }
         await device.Until(() => entering.IsCompleted);
         Assert.True(await entering);
-        Assert.Equal(keepsAccount, CurrentUser.ObjectId == firstAccountId);
+        Assert.Equal(keepsAccount, Player.ObjectId == firstAccountId);
 
-        string chosenAccountId = CurrentUser.ObjectId;
+        string chosenAccountId = Player.ObjectId;
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());                                  // the player isn't asked again
-        Assert.Equal(chosenAccountId, CurrentUser.ObjectId);
+        Assert.Equal(chosenAccountId, Player.ObjectId);
     });
 
     [Theory]
@@ -112,7 +112,7 @@ public sealed class LoginSceneTests
         TestDevice.Run(async device =>
     {
         await device.SignIn.SignInWithDeviceAccount();
-        string firstAccountId = CurrentUser.ObjectId;
+        string firstAccountId = Player.ObjectId;
         await device.SignIn.SignOut();
         if (!hasAccountThere) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
         var localConnection = Cloud.Connection;
@@ -120,10 +120,10 @@ public sealed class LoginSceneTests
         await using var connection = new Connection(address);
         Cloud.Connection = connection;
         var entering = device.SignIn.SignInWithDeviceAccount();
-        await device.Until(() => entering.IsCompleted || device.SignIn.MoveQuestion != null);
-        Assert.Null(device.SignIn.MoveQuestion);
+        await device.Until(() => entering.IsCompleted || device.SignIn.ServerMovedQuestion != null);
+        Assert.Null(device.SignIn.ServerMovedQuestion);
         await entering;
-        Assert.Equal(hasAccountThere, CurrentUser.ObjectId == firstAccountId);
+        Assert.Equal(hasAccountThere, Player.ObjectId == firstAccountId);
         Cloud.Connection = localConnection;
     });
 
@@ -138,7 +138,7 @@ public sealed class LoginSceneTests
         await device.SignIn.SignOut();
         await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
         var entering = device.SignIn.SignInWithDeviceAccount();
-        await device.Until(() => device.SignIn.MoveQuestion != null);
+        await device.Until(() => device.SignIn.ServerMovedQuestion != null);
         await device.SignIn.SignOut();
         var error = await Assert.ThrowsAsync<CloudException>(() => entering);
         Assert.Equal(CloudError.NotSignedIn, error.Code);
@@ -148,22 +148,22 @@ public sealed class LoginSceneTests
     [Fact]
     public void Each_account_sees_only_its_own_data_and_the_log_contains_no_secrets() => TestDevice.Run(async device =>
     {
-        var logged = new List<string>();
-        Log.LineLogged += (_, text) => logged.Add(text);
+        var logLines = new List<string>();
+        Log.LineLogged += (_, text) => logLines.Add(text);
         Assert.True(await device.Enter());
         var secrets = new List<string> { Cloud.Connection.SignedIn!.Session };
         await Cloud.Connection.Request(new BuyInTestShop("Product2"));
-        await TapCloud.Instance.CollectPaid();
+        await TapCloud.Instance.CollectPaidProducts();
         await device.GivePlayer((Account account) => account.coin = 70);
-        await device.Server.ChangeRow(CurrentUser.ObjectId,
+        await device.Server.ChangeRow(Player.ObjectId,
             (Experience level) => (level.xpLevel, level.xpValue) = (3, 50));
         Assert.True(await TapDataStorage.Instance.LoadAll());
         var (friend, _) = await device.AddFriend();
         var chat = new ChatClient(friend);
         await chat.Open();
-        var conversation = await chat.GetOrCreateConversation(CurrentUser.ObjectId);
+        var conversation = await chat.GetOrCreateConversation(Player.ObjectId);
         await chat.Send(conversation, "only for you");
-        string[] firstTexts = await ReadHomeAndChat(device, friends: 1, lines: 1);
+        string[] firstTexts = await ReadHomeAndChat(device, minFriendCount: 1, minMessageCount: 1);
         Assert.Equal("70", firstTexts[1]);
         Assert.Equal(["3", "50/500", "1", "1"], firstTexts[3..]);
 
@@ -171,34 +171,34 @@ public sealed class LoginSceneTests
         await LoginManager.Instance.ThirdPartyLogin("Somebody", "token-of-somebody", "Somebody", "", "qq");
         Assert.True(await LoginManager.PlayerLoaded);
         secrets.AddRange([Cloud.Connection.SignedIn!.Session, "token-of-somebody"]);
-        string[] otherAccountTexts = await ReadHomeAndChat(device, friends: 0, lines: 0);
+        string[] otherAccountTexts = await ReadHomeAndChat(device, minFriendCount: 0, minMessageCount: 0);
         Assert.Equal(["Somebody", "0", "0", "1", "0/100", "0", "0"], otherAccountTexts);
 
         await LoginManager.Instance.SignOut();
         await device.SignIn.SignInWithDeviceAccount(ignoresPlatforms: true);
         Assert.True(await LoginManager.Instance.LoadPlayer());
         // Chat messages that were read aren't loaded again.
-        string[] textsAfterReturn = await ReadHomeAndChat(device, friends: 1, lines: 0);
+        string[] textsAfterReturn = await ReadHomeAndChat(device, minFriendCount: 1, minMessageCount: 0);
         Assert.Equal(firstTexts[..^1], textsAfterReturn[..^1]);
-        Assert.NotEmpty(logged);
-        Assert.DoesNotContain(logged, line => secrets.Exists(line.Contains));
+        Assert.NotEmpty(logLines);
+        Assert.DoesNotContain(logLines, line => secrets.Exists(line.Contains));
     });
 
     /// <summary>
     /// Returns what the home screen and the chat show: name, coins, vouchers, level, experience, number of friends,
     /// number of private messages.
     /// </summary>
-    static async Task<string[]> ReadHomeAndChat(TestDevice device, int friends, int lines)
+    static async Task<string[]> ReadHomeAndChat(TestDevice device, int minFriendCount, int minMessageCount)
     {
         var home = new MainMenu();
         device.Show(home);
         string Text(string id) => home.Root.Find<Widget>(id).Text;
-        await device.Until(() => Text("LevelNumText") != "" && Text("coinTxt") == CurrentUser.Coin.ToString());
+        await device.Until(() => Text("LevelNumText") != "" && Text("coinTxt") == Player.Coin.ToString());
         var chat = Panel.GetOrCreate<ChatView>(home);
         chat.Show("");
         int Count(string list) => chat.Widgets.Find<ScrollList>(list).Count;
-        await device.Until(() => Count("friendContent") >= friends
-            && Count("FriendChatScrollView") >= lines);
+        await device.Until(() => Count("friendContent") >= minFriendCount
+            && Count("FriendChatScrollView") >= minMessageCount);
         device.Screen.Run(1, .1f);
         return
         [

@@ -7,28 +7,28 @@ namespace Velmora.Client.Tests.Login;
 [Trait("Needs", "server")]
 public sealed class LoginTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void New_account_gets_its_rows_and_keeps_them(bool isUnreliable) => TestDevice.Play(async device =>
+    public void New_account_gets_its_rows_and_keeps_them(bool isNetworkBad) => TestDevice.Play(async device =>
     {
-        Assert.Equal((false, true), (CurrentUser.isCompletedNoviceGuidanceGame, CurrentUser.isRookie));
-        Assert.Equal((100, 400), (CurrentUser.CreditScore, CurrentUser.LadderScore));
-        Assert.Equal(["传承页1", "传承页2", "传承页3"], CurrentUser.Heirlooms.inheritPageInfos.Select(HeirloomSets.NameOf));
-        Assert.Equal(25, CurrentUser.qualifyingConfigData.Count);
-        Assert.Contains(128, CurrentUser.heroVoucher.Values);
+        Assert.Equal((false, true), (Player.isCompletedNoviceGuidanceGame, Player.isRookie));
+        Assert.Equal((100, 400), (Player.CreditScore, Player.LadderScore));
+        Assert.Equal(["传承页1", "传承页2", "传承页3"], Player.Heirlooms.inheritPageInfos.Select(HeirloomSets.GetName));
+        Assert.Equal(25, Player.qualifyingConfigData.Count);
+        Assert.Contains(128, Player.heroVoucher.Values);
 
         await TapDataStorage.Instance.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         await device.GivePlayer((Account account) => account.isCompletedNoviceGuidance = true);
         await device.GivePlayer((Account account) => account.coin = 70);
-        string accountId = CurrentUser.ObjectId;
+        string accountId = Player.ObjectId;
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.Equal((accountId, 70), (CurrentUser.ObjectId, CurrentUser.Coin));
-        Assert.True(CurrentUser.isCompletedNoviceGuidanceGame);
-        Assert.Equal("1,2", CurrentUser.customLayout["stick"]);
+        Assert.Equal((accountId, 70), (Player.ObjectId, Player.Coin));
+        Assert.True(Player.isCompletedNoviceGuidanceGame);
+        Assert.Equal("1,2", Player.customLayout["stick"]);
 
         string[] classes = await device.Server.Sql<string>("""
             select class from record where owner = @accountId and class not like '\_%' escape '\' order by class
@@ -39,7 +39,7 @@ public sealed class LoginTests
             PlayerMail.Class, PetInfo.Class, Experience.Class, DailyTaskProgress.Class, PrivacySettings.Class,
             Account.Class
         ], classes);
-    }, isUnreliable);
+    }, isNetworkBad);
 
     [Fact]
     public void Gifts_and_permissions_from_an_operator_apply_at_the_next_start() => TestDevice.Run(async device =>
@@ -53,24 +53,24 @@ public sealed class LoginTests
                 .Select(static mail => $"{mail.title} {mail.rewardContent}")
                 .OrderDescending(StringComparer.Ordinal);
             Assert.Equal(["节日 50", .. Enumerable.Repeat("给你 圣女_1", i), "欢迎来到Velmora 300"], mails);
-            Assert.Equal(i == 1, CurrentUser.isChatAdministrators);
-            await device.Server.RunCommand("give", CurrentUser.ShortId, "圣女_1", "给你");
-            await device.Server.RunCommand("helper", CurrentUser.UserName);
-            await device.Server.RunCommand("helper", CurrentUser.UserName);
+            Assert.Equal(i == 1, Player.isChatAdministrators);
+            await device.Server.RunCommand("give", Player.ShortId, "圣女_1", "给你");
+            await device.Server.RunCommand("helper", Player.UserName);
+            await device.Server.RunCommand("helper", Player.UserName);
             await device.SignIn.SignOut();
         }
-        await device.Server.RunCommand("helper", CurrentUser.UserName, "no");
+        await device.Server.RunCommand("helper", Player.UserName, "no");
         Assert.True(await device.Enter());
-        Assert.False(CurrentUser.isChatAdministrators);
+        Assert.False(Player.isChatAdministrators);
 
         var (_, namesake) = await device.Server.Enter();
-        await device.Server.ChangeRow(namesake.Id, (PlayerProfile profile) => profile.nickname = CurrentUser.UserName);
-        string[][] invalid =
+        await device.Server.ChangeRow(namesake.Id, (PlayerProfile profile) => profile.nickname = Player.UserName);
+        string[][] invalidCommands =
         [
-            ["give", "nobody", "5", "x"], ["give", CurrentUser.ShortId, "圣女_99", "x"],
-            ["helper", CurrentUser.UserName], ["code", "A", "many"], ["dance"]
+            ["give", "nobody", "5", "x"], ["give", Player.ShortId, "圣女_99", "x"],
+            ["helper", Player.UserName], ["code", "A", "many"], ["dance"]
         ];
-        foreach (string[] command in invalid)
+        foreach (string[] command in invalidCommands)
             await Assert.ThrowsAsync<FormatException>(() => device.Server.RunCommand(command));
     });
 
@@ -79,15 +79,15 @@ public sealed class LoginTests
     {
         await device.GivePlayer<HeirloomInventory>(static inventory => inventory.infos = [new() { id = 7, level = 3 }]);
         await device.GivePlayer((Account account) => account.unlockHero = new() { ["圣女"] = true });
-        await device.Server.ChangeRow(CurrentUser.ObjectId,
+        await device.Server.ChangeRow(Player.ObjectId,
             (Experience level) => (level.xpLevel, level.xpValue) = (3, 50));
         await device.SignIn.SignOut();
         device.Disruption = Disruption.Lose(nameof(LoadPlayer));
         Assert.True(await device.Enter());
-        Assert.Equal((3, "圣女", 3, 50), (CurrentUser.Heirlooms.infos.Single().level,
-            CurrentUser.unlockHero.Keys.Single(),
-            CurrentUser.PlayerLevel, CurrentUser.PlayerXP));
-        Assert.NotEmpty(CurrentUser.herosPrice);
+        Assert.Equal((3, "圣女", 3, 50), (Player.Heirlooms.infos.Single().level,
+            Player.unlockHero.Keys.Single(),
+            Player.PlayerLevel, Player.PlayerXP));
+        Assert.NotEmpty(Player.herosPrice);
     });
 
     [Fact]
@@ -95,24 +95,24 @@ public sealed class LoginTests
         TestDevice.Play(async device =>
     {
         await device.GivePlayer<HeirloomInventory>(static inventory => inventory.infos = [new() { id = 7, level = 3 }]);
-        await device.GivePlayer((MatchStatistics battles) =>
+        await device.GivePlayer((MatchStatistics statistics) =>
         {
-            battles.totalField = 90;
-            battles.matchData = new() { totalField = 90 };
+            statistics.totalField = 90;
+            statistics.matchData = new() { totalField = 90 };
         });
-        string firstAccountId = CurrentUser.ObjectId;
+        string firstAccountId = Player.ObjectId;
         await device.SignIn.SignOut();
         for (int i = 0; i < 2; i++)
         {
             var entering = device.Enter();
-            await device.Until(() => CurrentUser.ObjectId.Length > 0);
+            await device.Until(() => Player.ObjectId.Length > 0);
             await Task.Delay(i * 10);               // clock: the rows may or may not have arrived by now
             await device.SignIn.SignOut();
             await device.SignIn.SignInWithNewAccount();
             Assert.True(await device.Enter());
             await entering;
-            Assert.Empty(CurrentUser.Heirlooms.infos);
-            Assert.Equal((0, 0), (CurrentUser.totalField, CurrentUser.matchData.totalField));
+            Assert.Empty(Player.Heirlooms.infos);
+            Assert.Equal((0, 0), (Player.totalField, Player.matchData.totalField));
             await device.SignIn.SignOut();
         }
         string[] count = await device.Server.Sql<string>("""
@@ -125,7 +125,7 @@ public sealed class LoginTests
     [InlineData(nameof(SignInWithKey))]
     [InlineData(nameof(OpenChat))]
     [InlineData(nameof(LoadPlayer))]
-    public void Signing_out_while_the_server_is_slow_isnt_undone_by_its_late_response(string delayedRequest) =>
+    public void Signing_out_while_the_server_is_slow_isnt_undone_by_a_late_response(string delayedRequest) =>
         TestDevice.Run(async device =>
     {
         var delay = device.Disruption = Disruption.DelayResponse(delayedRequest, times: 1);
@@ -143,9 +143,9 @@ public sealed class LoginTests
         }
         await entering;
         bool isSignedInAgain = delayedRequest == nameof(LoadPlayer);
-        Assert.Equal(isSignedInAgain, CurrentUser.ObjectId != "");
-        Assert.Equal(CurrentUser.ObjectId, Cloud.Connection.SignedIn?.User.Id ?? "");
-        Assert.Equal(isSignedInAgain ? 437 : 400, CurrentUser.LadderScore);
+        Assert.Equal(isSignedInAgain, Player.ObjectId != "");
+        Assert.Equal(Player.ObjectId, Cloud.Connection.SignedIn?.User.Id ?? "");
+        Assert.Equal(isSignedInAgain ? 437 : 400, Player.LadderScore);
         Assert.False(login.HasFailed);
     });
 

@@ -8,7 +8,7 @@ public sealed class ClipTests : IDisposable
 {
     TestMatch match = new();
 
-    string Clip => match.View(match.Me).ClipPlayer!.Sequence;
+    string ClipName => match.View(match.Me).ClipPlayer!.ClipName;
     AnimationSystem Animation => match.Component<AnimationSystem>(match.Me);
 
     public void Dispose() => match.Dispose();
@@ -19,19 +19,19 @@ public sealed class ClipTests : IDisposable
     [Fact]
     public void One_shot_clip_plays_until_its_time_is_over()
     {
-        Assert.Equal("idle", Clip);
+        Assert.Equal("idle", ClipName);
         UseAbility(AbilityType.Skill_1, (Fp)0.4);
         match.Run(.1f);
-        Assert.Equal("skill_1", Clip);
+        Assert.Equal("skill_1", ClipName);
         Animation.PlayAnim("walk", 0, true);
         Animation.PlayAnim("skill_2", (Fp)0.4, false);
-        Assert.Equal("skill_1", Clip);
+        Assert.Equal("skill_1", ClipName);
         match.Run(.5f);
-        Assert.Equal("idle", Clip);
+        Assert.Equal("idle", ClipName);
         Animation.PlayAnim("skill_2", Fp.FromRaw(654), false);                      // too short for an attack
-        Assert.Equal("idle", Clip);
+        Assert.Equal("idle", ClipName);
         Animation.PlayAnim("skill_2", Fp.FromRaw(655), false);
-        Assert.Equal("skill_2", Clip);
+        Assert.Equal("skill_2", ClipName);
     }
 
     [Fact]
@@ -43,7 +43,7 @@ public sealed class ClipTests : IDisposable
         match.Run(.1f);
         UseAbility(AbilityType.Skill_2, (Fp)0.3);
         match.Run(.1f);
-        Assert.Equal("skill_2", Clip);
+        Assert.Equal("skill_2", ClipName);
     }
 
     [Fact]
@@ -53,14 +53,14 @@ public sealed class ClipTests : IDisposable
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
         match.Frame.Get<CharacterData>(match.Me).Cooldown = 1;
         match.Run(.5f);
-        Assert.Equal("death", Clip);
+        Assert.Equal("death", ClipName);
         UseAbility(AbilityType.Attack, (Fp)0.5);
         match.Run(.1f);
-        Assert.Equal("death", Clip);
+        Assert.Equal("death", ClipName);
         Assert.True(match.Scene.Root.Find("UI").Visible);                // the panel with the seconds until the respawn
         Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);   // the prompt for idle players has the same place
         match.Run(1);
-        Assert.Equal("idle", Clip);
+        Assert.Equal("idle", ClipName);
         Assert.False(match.Scene.Root.Find("UI").Visible);
         Assert.True(match.Scene.Root.Find("hangUpPrompt").IsShown);
     }
@@ -73,14 +73,14 @@ public sealed class ClipTests : IDisposable
         unit.StateTime = (Fp)0.5;
         unit.Airborne = new() { IsEnabled = true, AirbornePower = 5, AirborneGravity = -20 };
         match.Run(.2f);
-        Assert.Equal("airborne", Clip);
+        Assert.Equal("airborne", ClipName);
         Assert.InRange(match.View(match.Me).Height, .3f, 1);
         match.Run(.5f);
-        Assert.Equal(("idle", 0f), (Clip, match.View(match.Me).Height));
+        Assert.Equal(("idle", 0f), (ClipName, match.View(match.Me).Height));
     }
 
     [Fact]
-    public void Skill_with_a_second_cast_plays_a_clip_for_each()
+    public void Skill_that_is_cast_twice_plays_another_clip_for_each_cast()
     {
         match.Dispose();
         match = new("wukong");
@@ -90,11 +90,11 @@ public sealed class ClipTests : IDisposable
             AnimationTime = (Fp)0.3
         });
         match.Run(.1f);
-        Assert.Equal("skill_2", Clip);
+        Assert.Equal("skill_2", ClipName);
         match.Run(.5f);
         UseAbility(AbilityType.Skill_2_Strengthen, (Fp)0.2);
         match.Run(.1f);
-        Assert.Equal("skill_2_attack", Clip);
+        Assert.Equal("skill_2_attack", ClipName);
     }
 
     [Fact]
@@ -106,11 +106,11 @@ public sealed class ClipTests : IDisposable
         match.Run(.1f);
         UseAbility(AbilityType.Attack, 1);
         match.Run(.1f);
-        Assert.Equal("skill_3_loop_attack", Clip);
+        Assert.Equal("skill_3_loop_attack", ClipName);
         match.Frame.Get<CharacterData>(match.Me).Cooldown = 1;
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
         match.Run(.1f);
-        Assert.Equal("skill_3_loop_death", Clip);
+        Assert.Equal("skill_3_loop_death", ClipName);
     }
 
     [Theory]
@@ -139,7 +139,7 @@ public sealed class ClipTests : IDisposable
         var view = match.View(minion);
         match.Frame.Get<CharacterData>(minion).BaseStats.Health.Value = 0;
         match.Run(.1f);
-        Assert.Equal(("death", false), (view.ClipPlayer!.Sequence, view.IsDestroyed));
+        Assert.Equal(("death", false), (view.ClipPlayer!.ClipName, view.IsDestroyed));
         match.Run(3);
         Assert.Equal((false, true), (match.Frame.Exists(minion), view.IsDestroyed));
     }
@@ -155,7 +155,7 @@ public sealed class ClipTests : IDisposable
         match.Frame.Get<CharacterData>(tower).BaseStats.Health.Value = 0;
         match.Run(3);
         var clip = match.View(tower).ClipPlayer!;
-        Assert.Equal(("explosion", true), (clip.Sequence, clip.IsEnded));
+        Assert.Equal(("explosion", true), (clip.ClipName, clip.IsEnded));
     }
 
     /// <summary>The player has used a skill, but the hero was stunned just before.</summary>
@@ -169,8 +169,8 @@ public sealed class ClipTests : IDisposable
             AnimationTime = Fp.Half
         });
         match.Run(.1f);
-        Assert.Equal("skill_3_start", match.View(match.Me).ClipPlayer!.Sequence);
+        Assert.Equal("skill_3_start", match.View(match.Me).ClipPlayer!.ClipName);
         match.Run(1);
-        Assert.Equal("idle", match.View(match.Me).ClipPlayer!.Sequence);
+        Assert.Equal("idle", match.View(match.Me).ClipPlayer!.ClipName);
     }
 }

@@ -84,7 +84,7 @@ public sealed class ConnectionLostTests
         using var test = new TestScene();
         var server = new RejoinableMatch();
         var errors = new List<string>();
-        int count = 0;
+        int screenCount = 0;
         foreach (var status in Enum.GetValues<GamePlayStatus>())
         {
             server.PlayUntil(status);
@@ -94,14 +94,14 @@ public sealed class ConnectionLostTests
                 var panel = Panel.FindOrNull(match, table);
                 if (panel == null && table != "") continue;
                 panel?.Open();
-                count++;
+                screenCount++;
                 BreakConnection();
                 test.Run(1, 1 / 60f);
                 if (!TryLeave(test, usesKeys)) errors.Add($"{status} {table}");
             }
         }
-        Assert.True(count > 10 && errors.Count == 0,
-            $"no way out of these of {count} screens: {string.Join(", ", errors)}");
+        Assert.True(screenCount > 10 && errors.Count == 0,
+            $"no way out of these of {screenCount} screens: {string.Join(", ", errors)}");
     }
 
     [Fact]
@@ -131,7 +131,7 @@ public sealed class ConnectionLostTests
 
     [Theory]
     [InlineData(.1f), InlineData(1)]
-    public void Esc_opens_and_closes_the_question_and_never_leaves_the_match(float pause)
+    public void Esc_opens_and_closes_the_question_whether_to_go_home_and_never_leaves_the_match(float pause)
     {
         using var test = new TestScene();
         var server = new RejoinableMatch();
@@ -141,9 +141,9 @@ public sealed class ConnectionLostTests
         test.Run(3, 1 / 60f);
         for (int press = 0; press < 4; press++)
         {
-            test.App.Keys.Down(Key.Escape);
+            test.App.Keys.PressKey(Key.Escape);
             test.Run(.1f, 1 / 60f);
-            test.App.Keys.Up(Key.Escape);
+            test.App.Keys.ReleaseKey(Key.Escape);
             test.Run(pause, 1 / 60f);
             Assert.Equal(press % 2 == 0, match.Root.Find("wayHome").IsShown);
         }
@@ -158,18 +158,18 @@ public sealed class ConnectionLostTests
         Menu.AIMatchPlay();
         await device.Until(() => device.IsShown("HeroesContainer"));
         string leftMatch = ServerMatch.IdOf(RunningMatches.Current);
-        proxy.IsSilent = device.IsOffline = true;
+        proxy.DropsPackets = device.IsOffline = true;
         await device.Until(() => device.IsShown("wayHome"));
         await device.Press("confirmLabel");
         Assert.Equal((true, null), (Menu.IsAtHome, RunningMatches.Current));
-        proxy.IsSilent = device.IsOffline = false;
+        proxy.DropsPackets = device.IsOffline = false;
         await device.Until(static () => CurrentLobby.Navigator.Membership == null);
         Menu.AIMatchPlay();
         await device.Until(() => ServerMatch.IdOf(RunningMatches.Current) is var id && id != "" && id != leftMatch);
     });
 
     [Fact, Trait("Needs", "server")]
-    public void Only_the_button_cancels_entering_a_match_without_a_connection() =>
+    public void Entering_a_match_without_a_connection_is_cancelled_by_the_home_button_but_not_by_Esc() =>
         TestDevice.Play(async device =>
     {
         await OpenHome(device);
@@ -198,7 +198,7 @@ public sealed class ConnectionLostTests
     /// <summary>Enters a match on top of the menu, as the client does.</summary>
     static GameScene Enter(TestScene test, RejoinableMatch server, float seconds)
     {
-        GameScene.Next = static () => new HomeScene();
+        GameScene.CreateNextScene = static () => new HomeScene();
         test.App.Scenes.Load(new HomeScene());
         Cloud.Connectivity.Watch(test.App);
         var match = new GameScene(server.Join());
@@ -217,10 +217,10 @@ public sealed class ConnectionLostTests
             var scene = test.App.Scenes.All[^1].Root;
             if (scene.FindOrNull("wayHome") is { IsShown: true } question)
                 test.App.Stage.Tap(question.Find<Widget>("confirmLabel"));
-            else if (usesKeys) test.App.Keys.Down(Key.Escape);
+            else if (usesKeys) test.App.Keys.PressKey(Key.Escape);
             else if (FindExit(test.App.Stage, scene) is { } button) test.App.Stage.Tap(button);
             test.Run(1, .05f);
-            test.App.Keys.Up(Key.Escape);
+            test.App.Keys.ReleaseKey(Key.Escape);
         }
         return test.App.Scenes.All is [HomeScene];
     }
@@ -234,8 +234,8 @@ public sealed class ConnectionLostTests
         static IEnumerable<Widget> Buttons(Node node)
         {
             if (!node.Visible) return [];
-            var below = node.Children.SelectMany(Buttons);
-            return node is Widget { IsButton: true, IsActive: true } button ? below.Append(button) : below;
+            var descendants = node.Children.SelectMany(Buttons);
+            return node is Widget { IsButton: true, IsActive: true } button ? descendants.Append(button) : descendants;
         }
     }
 }

@@ -29,7 +29,7 @@ public sealed class ControlTests : IDisposable
 
     void Touch(int finger, TouchPhase phase, Vector2 position)
     {
-        Stage.Pointer(finger, phase, position * Stage.PixelsPerUnit);
+        Stage.HandlePointer(finger, phase, position * Stage.PixelsPerUnit);
         match.Run(.05f);
     }
 
@@ -89,14 +89,14 @@ public sealed class ControlTests : IDisposable
     public void Attack_starts_on_press_and_repeats_while_held(bool isKey)
     {
         match.Frame.Get<Transform2D>(match.Opponent).Position = new(-48, 5);
-        if (isKey) match.App.Keys.Down(Key.Space);
+        if (isKey) match.App.Keys.PressKey(Key.Space);
         else Touch(1, TouchPhase.Down, GetCentre("Atk0"));
         match.Run(.1f);
         Assert.True(HasSentAttack());
         match.Frame.Get<Abilities>(match.Me).IsAutoAttack = false;      // something has interrupted the attack
         match.Run(.5f);
         Assert.True(HasSentAttack());
-        if (isKey) match.App.Keys.Up(Key.Space);
+        if (isKey) match.App.Keys.ReleaseKey(Key.Space);
         else Touch(1, TouchPhase.Up, GetCentre("Atk0"));
         match.Run(.1f);
         match.TakeTrace("");
@@ -110,8 +110,8 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Skill_keys_pressed_in_one_frame_are_sent_one_per_tick()
     {
-        match.App.Keys.Down(Key.W);
-        match.App.Keys.Down(Key.Q);
+        match.App.Keys.PressKey(Key.W);
+        match.App.Keys.PressKey(Key.Q);
         match.Run(.1f);
         Assert.Equal(["skillId=1", "skillId=2", "-"], match.TakeTrace("input"));
     }
@@ -127,12 +127,12 @@ public sealed class ControlTests : IDisposable
         foreach (var (key, command) in cases)
         {
             match.TakeTrace("");
-            match.App.Keys.Down(key);
+            match.App.Keys.PressKey(key);
             match.Run(.1f);
-            match.App.Keys.Up(key);
-            string[] sent = match.TakeTrace("command");
-            if (command == "") Assert.Empty(sent);
-            else Assert.StartsWith(command, Assert.Single(sent));
+            match.App.Keys.ReleaseKey(key);
+            string[] commands = match.TakeTrace("command");
+            if (command == "") Assert.Empty(commands);
+            else Assert.StartsWith(command, Assert.Single(commands));
         }
     }
 
@@ -212,9 +212,9 @@ public sealed class ControlTests : IDisposable
         match.Run(.05f);
         foreach (var (key, isLearned) in ((Key, bool)[])[(Key.D3, false), (Key.D2, true)])
         {
-            match.App.Keys.Down(key);
+            match.App.Keys.PressKey(key);
             match.Run(.05f);
-            match.App.Keys.Up(key);
+            match.App.Keys.ReleaseKey(key);
             int skill = key - Key.D1;
             Assert.Equal(isLearned, match.Scene.Root.Find("UiSkill" + skill).Find("lvlup").Visible);
             Assert.Equal(isLearned ? 1 : 0, match.TakeTrace("command").Length);
@@ -231,7 +231,7 @@ public sealed class ControlTests : IDisposable
 
         match.Frame.Get<CharacterData>(match.Me).Coins = 9000;
         var itemCounts = new List<int>();
-        MatchSimulation.Session!.TickClosed += frame =>
+        MatchSimulation.Session!.TickVerified += frame =>
         {
             int itemCount = 0;
             foreach (ref var slot in frame.Open(frame.Get<Inventory>(match.Me).Items))
@@ -314,7 +314,7 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Range_of_a_held_attack_disappears_when_the_match_ends()
     {
-        match.App.Keys.Down(Key.Space);
+        match.App.Keys.PressKey(Key.Space);
         match.Run(.5f);
         Assert.True(Indicator.Instance!.IsAimShown);
         GameManager.Instance!.IsGameEnded = true;
@@ -345,9 +345,9 @@ public sealed class ControlTests : IDisposable
         Cloud.Connectivity.Watch(clients.App);
         clients.IsConnectionDown = true;
         clients.Run(1.5f);
-        clients.App.Keys.Down(Key.Space);
+        clients.App.Keys.PressKey(Key.Space);
         clients.Run(.1f);
-        clients.App.Keys.Up(Key.Space);
+        clients.App.Keys.ReleaseKey(Key.Space);
         // The client doesn't know yet whether the connection is lost.
         Assert.Equal(InputManager.Attack, InputManager.skillId);
         clients.Run(2);
@@ -361,13 +361,13 @@ public sealed class ControlTests : IDisposable
         using var clients = new TwoClients(otherTeam: 1);
         for (int i = 0; i < 3; i++)
         {
-            clients.App.Keys.Down(Key.Right);
+            clients.App.Keys.PressKey(Key.Right);
             clients.Run(.5f);
             Assert.False(IsRecalling());
-            clients.App.Keys.Up(Key.Right);
-            clients.App.Keys.Down(Key.B);
+            clients.App.Keys.ReleaseKey(Key.Right);
+            clients.App.Keys.PressKey(Key.B);
             clients.Run(.1f);
-            clients.App.Keys.Up(Key.B);
+            clients.App.Keys.ReleaseKey(Key.B);
             clients.Run(.4f);
             Assert.True(IsRecalling());
         }

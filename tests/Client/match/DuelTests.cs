@@ -23,11 +23,11 @@ public sealed class DuelTests
         var match = await Enter(host);
         int hostSlot = match.LocalSlots[0];
         bool isBotPlaying = false;                        // if the machine is busy, a bot may play for the other client
-        match.TickClosed += frame =>
+        match.TickVerified += frame =>
             isBotPlaying |= (frame.GetPlayerInputFlags(1 - hostSlot) & SlotTick.NotPresent) != 0;
         var hostStart = GetPosition(hostSlot);
         var guestStart = GetPosition(1 - hostSlot);
-        host.Screen.App.Keys.Down(Key.Up);
+        host.Screen.App.Keys.PressKey(Key.Up);
         await host.Until(() => FpVec2.Distance(hostStart, GetPosition(hostSlot)) > 3);
         if (!isBotPlaying) Assert.Equal(guestStart, GetPosition(1 - hostSlot));
         Assert.NotNull(RoomNavigator.ReadSavedState(host.Screen.App.Preferences));
@@ -55,7 +55,7 @@ public sealed class DuelTests
             await device.Until(() => device.IsShown("HeroesContainer"));
             var match = RunningMatches.Current!;
             bool hasEnded = false;
-            match.TickClosed += frame =>
+            match.TickVerified += frame =>
             {
                 if (hasEnded || frame.Global.Status != GamePlayStatus.Finished) return;
                 hasEnded = true;

@@ -23,7 +23,7 @@ public sealed class EffectTests : IDisposable
         Assert.Equal((EffectKind.Shot, new Vector2(1, 0)), (view.Kind, view.Direction));
         match.Frame.Destroy(firstShot);
         match.Run(.1f);
-        Assert.Equal(("out", true), (view.ClipPlayer!.Sequence, view.Visible));
+        Assert.Equal(("out", true), (view.ClipPlayer!.ClipName, view.Visible));
         match.Run(1);
         Assert.False(view.Visible);
 
@@ -33,7 +33,7 @@ public sealed class EffectTests : IDisposable
         Assert.Same(view, match.View(secondShot));
         Assert.NotSame(view, match.View(thirdShot));
         Assert.Equal(new Vector2(0, 1), view.Direction);
-        Assert.NotEqual("out", view.ClipPlayer.Sequence);
+        Assert.NotEqual("out", view.ClipPlayer.ClipName);
     }
 
     [Fact]
@@ -58,11 +58,11 @@ public sealed class EffectTests : IDisposable
             new(AssetId.Of("heroes/shuangtang/skill_3")));
         match.Run(.1f);
         var view = (PooledEntityView)match.View(storm);
-        float before = view.LookScale;
+        float initialScale = view.LookScale;
         match.Run(1);
         Assert.Equal(EffectKind.Area, view.Kind);
         Assert.Equal(match.Frame.Get<PhysicsCollider2D>(storm).Radius.ToFloat(), view.LookScale * 288 / 62, .02f);
-        Assert.True(view.LookScale > before);
+        Assert.True(view.LookScale > initialScale);
     }
 
     [Fact]
@@ -89,7 +89,7 @@ public sealed class EffectTests : IDisposable
     }
 
     [Fact]
-    public void Frost_shows_ice_around_a_held_hero_that_is_healing()
+    public void Hero_stunned_by_frost_is_shown_in_ice_even_while_it_heals()
     {
         match.Dispose();
         match = new("shuangtang");

@@ -22,7 +22,7 @@ public sealed class EmoticonTests : IDisposable
         var clips = new List<string>();
         for (int i = 0; i < 600 && Cat is { } cat; i++)
         {
-            if (clips.Count == 0 || clips[^1] != cat.ClipPlayer!.Sequence) clips.Add(cat.ClipPlayer!.Sequence);
+            if (clips.Count == 0 || clips[^1] != cat.ClipPlayer!.ClipName) clips.Add(cat.ClipPlayer!.ClipName);
             match.Run(1 / 60f);
         }
         Assert.Equal(["idle", "cheers", "idle", "cheers"], clips);
@@ -36,12 +36,12 @@ public sealed class EmoticonTests : IDisposable
         TestScene.RunUntil(match.App, () => !match.App.Tweens.IsRunning(Cat!.GetComponent<EmoticonCat>()!),
             () => match.Run(1 / 60f));
         for (int i = 0; i < 39; i++) match.Run(1 / 60f);
-        Assert.Equal((0f, "cheers"), (Cat!.LookAlpha, Cat.ClipPlayer!.Sequence));
+        Assert.Equal((0f, "cheers"), (Cat!.LookAlpha, Cat.ClipPlayer!.ClipName));
         match.Frame.Get<Transform2D>(match.Opponent).Position = match.Frame.Get<Transform2D>(match.Me).Position
             + new FpVec2(3, 0);
         match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();
         match.Run(1 / 60f);
-        Assert.Equal((1f, "cheers"), (Cat.LookAlpha, Cat.ClipPlayer.Sequence));
+        Assert.Equal((1f, "cheers"), (Cat.LookAlpha, Cat.ClipPlayer.ClipName));
         Assert.InRange(Cat.ClipPlayer.Frame, 11.5f, 12.6f);
     }
 }

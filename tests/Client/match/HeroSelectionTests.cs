@@ -94,12 +94,12 @@ public sealed class HeroSelectionTests : IDisposable
     {
         var (match, teamMate, run) = StartSelection();
         using var _ = teamMate;
-        var choice = match.Root.GetComponentInChildren<CharacterSelectionManager>()!;
-        choice.ChoseHero(3, isLock: true);
-        Assert.Equal(3, choice.CurrentHeroIndex);
-        TestScene.RunUntil(test.App, () => choice.CurrentHeroIndex != 3, run);
+        var selection = match.Root.GetComponentInChildren<CharacterSelectionManager>()!;
+        selection.ChoseHero(3, isLock: true);
+        Assert.Equal(3, selection.CurrentHeroIndex);
+        TestScene.RunUntil(test.App, () => selection.CurrentHeroIndex != 3, run);
         Assert.True(match.Root.Find("HeroesContainer").IsShown);
-        choice.ChoseHero(4, isLock: true);
+        selection.ChoseHero(4, isLock: true);
         TestScene.RunUntil(test.App, static () => Player(0) is { HeroIndex: 4, Lock: true }, run);
     }
 

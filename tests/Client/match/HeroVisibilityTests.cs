@@ -41,8 +41,8 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
         string matches = Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8";
         int[] range = [.. matches.Split('-').Select(int.Parse)];
         List<string> bodyErrors = [], barErrors = [];
-        int wrongBars = 0, farBars = 0;
-        int faces = 0;
+        int wrongBarCount = 0, farBarCount = 0;
+        int faceCount = 0;
         for (int seed = range[0]; seed <= range[1]; seed++)
         {
             using var app = new App(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
@@ -59,9 +59,9 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
                 foreach (CharacterEntityView unit in crowd) unit.AdjustSorting(crowd);
                 CharacterEntityView[] heroes = [.. crowd.Cast<CharacterEntityView>().Where(IsInSight)];
                 if (heroes.Length < MinHeroes) continue;
-                faces += heroes.Length;
-                farBars += heroes.Count(static hero => hero.BarOffset.Length() > HalfBarWidth);
-                wrongBars += heroes.Count(hero => heroes.MinBy(other => GetBarDistance(hero, other)) != hero);
+                faceCount += heroes.Length;
+                farBarCount += heroes.Count(static hero => hero.BarOffset.Length() > HalfBarWidth);
+                wrongBarCount += heroes.Count(hero => heroes.MinBy(other => GetBarDistance(hero, other)) != hero);
                 foreach (var hero in heroes)
                 {
                     string moment = $"{seed}: {hero.ClipPlayer!.Puppet.Name} after {StartSeconds + i / 60} s";
@@ -70,16 +70,16 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
                 }
             }
         }
-        output.WriteLine($"of {faces} faces, {bodyErrors.Count} are covered by bodies and {barErrors.Count} by "
-            + $"bars, {wrongBars} have another bar nearer than their own, "
-            + $"and {farBars} have their own too far away");
+        output.WriteLine($"of {faceCount} faces, {bodyErrors.Count} are covered by bodies and {barErrors.Count} by "
+            + $"bars, {wrongBarCount} have another bar nearer than their own, "
+            + $"and {farBarCount} have their own too far away");
         output.WriteLine(string.Join('\n', [.. bodyErrors, "", .. barErrors]));
-        Assert.InRange(faces, 1000, int.MaxValue);
-        Assert.InRange(bodyErrors.Count / (double)faces, 0, .015);
-        Assert.InRange(barErrors.Count / (double)faces, 0, .003);
-        Assert.InRange(wrongBars / (double)faces, 0, .02);
+        Assert.InRange(faceCount, 1000, int.MaxValue);
+        Assert.InRange(bodyErrors.Count / (double)faceCount, 0, .015);
+        Assert.InRange(barErrors.Count / (double)faceCount, 0, .003);
+        Assert.InRange(wrongBarCount / (double)faceCount, 0, .02);
         // Just below the map and the clock, bars have no room.
-        Assert.InRange(farBars / (double)faces, 0, .015);
+        Assert.InRange(farBarCount / (double)faceCount, 0, .015);
     }
 
     static bool IsInSight(CharacterEntityView unit) =>
@@ -88,15 +88,15 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
 
     static bool IsSolid(EntityView unit) => unit is CharacterEntityView
     {
-        LookAlpha: > .6f, ClipPlayer.Alpha: > .6f, IsInside: false, IsBodyHidden: false, HasFallen: false
+        LookAlpha: > .6f, ClipPlayer.Alpha: > .6f, IsReplacedByEffect: false, IsBodyHidden: false, HasFallen: false
     };
 
     static bool IsBarOver(Box face, CharacterEntityView other)
     {
         if (GameManager.IsLocalPlayer(other.Entity, true)) return false;
         if (other.GetComponent<CharacterUIMain>() is not { Bar.Visible: true } overlay) return false;
-        var covered = overlay.VisibleArea.Intersect(face);
-        return covered.Width * covered.Height > face.Width * face.Height / 3;
+        var coveredArea = overlay.VisibleArea.Intersect(face);
+        return coveredArea.Width * coveredArea.Height > face.Width * face.Height / 3;
     }
 
     /// <summary>Returns how far another hero's bar hangs from this hero's head.</summary>
@@ -110,7 +110,7 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
     static float GetCoveredShare(CharacterEntityView hero, List<EntityView> crowd)
     {
         var facePoints = new List<Vector2>();
-        foreach (ref readonly var part in hero.ClipPlayer!.Puppet.GetPose(hero.ClipPlayer.Sequence)
+        foreach (ref readonly var part in hero.ClipPlayer!.Puppet.GetPose(hero.ClipPlayer.ClipName)
             .PlaceParts(hero.ClipPlayer.Frame))
             for (int i = 0; i < Samples * Samples && part.Part.Id.StartsWith("face"); i++)
             {
@@ -124,7 +124,7 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
         {
             if (other == hero || !IsSolid(other) || other.SortingY >= hero.SortingY
                 || other.ScreenBounds is { IsEmpty: false }) continue;
-            foreach (ref readonly var part in other.ClipPlayer!.Puppet.GetPose(other.ClipPlayer.Sequence)
+            foreach (ref readonly var part in other.ClipPlayer!.Puppet.GetPose(other.ClipPlayer.ClipName)
                 .PlaceParts(other.ClipPlayer.Frame, shadow: false))
             {
                 if (part.Alpha < .6f || !Matrix3x2.Invert(part.Transform * GetMatrix(other), out var inverse)) continue;

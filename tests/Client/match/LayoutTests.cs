@@ -17,9 +17,9 @@ public sealed class LayoutTests
     static void Drag(TestMatch match, Vector2 start, Vector2 offset)
     {
         var stage = match.App.Stage;
-        stage.Pointer(1, TouchPhase.Down, start * stage.PixelsPerUnit);
-        stage.Pointer(1, TouchPhase.Move, (start + offset) * stage.PixelsPerUnit);
-        stage.Pointer(1, TouchPhase.Up, (start + offset) * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Down, start * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Move, (start + offset) * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Up, (start + offset) * stage.PixelsPerUnit);
         match.Run(.05f);
     }
 
@@ -37,16 +37,16 @@ public sealed class LayoutTests
         using var match = new TestMatch();
         var root = match.Scene.Root;
         OpenEditor(match);
-        var before = GetCentre(match, "Skill1");
+        var oldPosition = GetCentre(match, "Skill1");
         var offset = new Vector2(-200, -90);
-        Drag(match, before + new Vector2(10, 5), offset);
+        Drag(match, oldPosition + new Vector2(10, 5), offset);
         var size = root.Find("customLayout").Find("slider");
         var opacity = root.Find("slider2");
         Drag(match, size.Find("knob").Bounds.Middle, new(500, 0));
         Drag(match, opacity.Find("knob").Bounds.Middle, new(-500, 0));
         Assert.Equal(("150%", "0%"), (size.Find<Widget>("value").Text, opacity.Find<Widget>("value").Text));
         foreach (string part in (string[])["Skill1", "UiSkill1", "circleHighlight"])
-            Assert.Equal(before + offset, GetCentre(match, part));
+            Assert.Equal(oldPosition + offset, GetCentre(match, part));
         Assert.Equal((240, 240), (root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Bounds.Width));
         Assert.Equal(0, root.Find("UiSkill1").Alpha);
         Drag(match, GetCentre(match, "LevelUpSkill0"), new(0, -50));
@@ -54,7 +54,7 @@ public sealed class LayoutTests
         Assert.Equal(InputManager.None, InputManager.levelUpSkillId);
         match.App.Stage.Tap("cancel");
         match.Run(.1f);
-        Assert.Equal(before, GetCentre(match, "UiSkill1"));
+        Assert.Equal(oldPosition, GetCentre(match, "UiSkill1"));
         Assert.Equal((160, 1), (root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Alpha));
         Assert.True(root.Find("settingBtn").IsShown);
     }
@@ -95,11 +95,11 @@ public sealed class LayoutTests
         match.App.Stage.Tap("determine");
         match.Run(.1f);
         var position = GetCentre(match, "dpadInner") + new Vector2(100, -100);  // outside the corner for the stick
-        match.App.Stage.Pointer(1, TouchPhase.Down, position);
-        match.App.Stage.Pointer(1, TouchPhase.Move, position + new Vector2(0, -80));
+        match.App.Stage.HandlePointer(1, TouchPhase.Down, position);
+        match.App.Stage.HandlePointer(1, TouchPhase.Move, position + new Vector2(0, -80));
         match.Run(.05f);
         Assert.True(InputManager.inputUV is { Y: > .3f, X: < .01f });
-        match.App.Stage.Pointer(1, TouchPhase.Up, position);
+        match.App.Stage.HandlePointer(1, TouchPhase.Up, position);
         match.Run(.05f);
         Assert.Equal(new(960, 540), GetCentre(match, "dpadInner"));
     }
@@ -141,10 +141,10 @@ public sealed class LayoutTests
     [InlineData("(NaN, 0, 0)", true)]
     public void Layout_that_does_not_fit_the_window_is_replaced_by_the_default(string firstPlace, bool isReplaced)
     {
-        string rest = string.Concat(Enumerable.Repeat("/(1.00, 1.00, 1.00)/(0.00, 0.00, 0.00)", 16))
+        string otherPlaces = string.Concat(Enumerable.Repeat("/(1.00, 1.00, 1.00)/(0.00, 0.00, 0.00)", 16))
             + "/(1.00, 1.00, 1.00)/1/1/1/0.5";
-        string layout = firstPlace + rest;
-        using var match = new TestMatch(preferences: preferences => preferences.SetText(CurrentKey, layout));
+        string layout = firstPlace + otherPlaces;
+        using var match = new TestMatch(setPreferences: preferences => preferences.SetText(CurrentKey, layout));
         Assert.Equal(isReplaced ? new(1752, 932) : new(259.5f, 510), GetCentre(match, "Atk0"));
         Assert.Equal(isReplaced ? 1 : .5f, match.Scene.Root.Find("UiSkill0").Alpha);
         Assert.Equal(1, match.Scene.Root.Find("SkillCancel").Alpha);

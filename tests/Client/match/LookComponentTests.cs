@@ -100,24 +100,24 @@ public sealed class LookComponentTests : IDisposable
     public void Effect_can_float_above_or_below_the_health_bar_of_its_target(HeightPosition position, float offset)
     {
         var view = FireWith(new ItemHeight { heightPosition = position }, target: match.Me);
-        Assert.Equal(match.View(match.Me).Top / view.World.Unit + offset, view.Height, .01f);
+        Assert.Equal(match.View(match.Me).BarTop / view.World.Unit + offset, view.Height, .01f);
     }
 
     [Fact]
     public void Effect_plays_its_clips_in_order_until_its_object_disappears()
     {
         var view = FireWith(new ItemSwitchAnimation { animNames = ["loop", "in"], animTimes = [.3f, .3f] });
-        Assert.Equal("loop", view.ClipPlayer!.Sequence);
+        Assert.Equal("loop", view.ClipPlayer!.ClipName);
         match.Run(.27f);
-        Assert.Equal("in", view.ClipPlayer.Sequence);
+        Assert.Equal("in", view.ClipPlayer.ClipName);
         match.Frame.Destroy(view.Entity);
         match.Run(.1f);
-        Assert.Equal("out", view.ClipPlayer.Sequence);
+        Assert.Equal("out", view.ClipPlayer.ClipName);
 
         var hook = Fire("diaosou/skill_1", new(1, 0));
         match.RaiseEvent(new EventSwitchImage { Owner = hook.Entity });
         match.Run(.05f);
-        Assert.Equal("caught", hook.ClipPlayer!.Sequence);
+        Assert.Equal("caught", hook.ClipPlayer!.ClipName);
     }
 
     [Fact]
@@ -164,14 +164,14 @@ public sealed class LookComponentTests : IDisposable
             var explosion = new SkillObject { Owner = match.Opponent, Position = position, HasFeedback = true };
             var entity = explosion.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/boom")));
             match.RaiseEvent(new EventPlayMMFeedback { Item = entity });
-            float max = 0, rest = match.Scene.World.Center.Y;
+            float maxOffset = 0, restingY = match.Scene.World.Center.Y;
             for (int i = 0; i < 15; i++)
             {
                 match.Run(1 / 60f);
-                max = Math.Max(max, Math.Abs(match.Scene.World.Center.Y - rest));
+                maxOffset = Math.Max(maxOffset, Math.Abs(match.Scene.World.Center.Y - restingY));
             }
-            Assert.Equal(rest, match.Scene.World.Center.Y, .01f);
-            return max;
+            Assert.Equal(restingY, match.Scene.World.Center.Y, .01f);
+            return maxOffset;
         }
     }
 
@@ -202,7 +202,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void Effect_can_leave_another_one_where_it_ends_and_vanish_early()
+    public void Effect_can_be_followed_by_another_effect_or_end_early()
     {
         var view = FireWith(new EffectOnDestroy { effect = "smoke_puff" });
         view.Attach(new ScaleWithCollider { Factor = 2 });

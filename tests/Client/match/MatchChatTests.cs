@@ -61,18 +61,18 @@ public sealed class MatchChatTests
         var (other, user) = await device.Server.Enter();
         var chat = new ChatClient(other);
         await chat.Open();
-        var received = new List<string>();
+        var receivedTexts = new List<string>();
         chat.OnMessage = message =>
         {
-            received.Add(message.Text);
+            receivedTexts.Add(message.Text);
             return Task.CompletedTask;
         };
 
         var conversation = await chat.GetOrCreateConversation(UserManager.Instance.ObjectId);
         await chat.Send(conversation, "<size=90>" + new string('喵', 40));
         await Until(() => Find("messageButton").Find("redDot").Visible);
-        var newest = Find("scrollMsg").Children.OfType<Widget>().Single(line => line.Visible);
-        Assert.Contains($"[私聊]{user.Nickname}：", newest.Text);
+        var newestLine = Find("scrollMsg").Children.OfType<Widget>().Single(line => line.Visible);
+        Assert.Contains($"[私聊]{user.Nickname}：", newestLine.Text);
         Assert.True(Find("toggleRedDot").Visible);
         Tap("messageButton", "toggle2");
         Assert.False(Find("toggleRedDot").Visible);
@@ -84,8 +84,8 @@ public sealed class MatchChatTests
         match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
         Assert.Contains(Find("scrollMsg").Children.OfType<Widget>(),
             line => line.Visible && line.Text.Contains($"[好友]回复{user.Nickname}：</color>gl"));
-        await Until(() => received.Count > 0);
-        Assert.Equal("gl", received[0]);
+        await Until(() => receivedTexts.Count > 0);
+        Assert.Equal("gl", receivedTexts[0]);
         Assert.False(Find("quickMessage").IsShown);
         Tap("messageButton");
         var lines = Find("talkLines").Children[0].Children.Cast<Widget>().ToArray();

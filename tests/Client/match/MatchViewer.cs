@@ -18,7 +18,9 @@ sealed class MatchViewer : IDisposable
     /// </summary>
     static readonly string[] ignoredMembers =
     [
-        "Center", "Ground", "SortingY", "Top", "BarOffset", "Way", "Climb", "Frame", "Rate", "FrameCount", "IsEnded"
+        nameof(World.Center), nameof(EntityView.Ground), nameof(EntityView.SortingY), nameof(EntityView.BarTop),
+        nameof(PooledEntityView.Climb), nameof(EntityView.Frame), nameof(SpriteClipPlayer.Rate),
+        nameof(SpriteClipPlayer.FrameCount), nameof(SpriteClipPlayer.IsEnded)
     ];
 
     /// <summary>
@@ -59,7 +61,7 @@ sealed class MatchViewer : IDisposable
         {
             GameInstance.StartNew();
             context = ExecutionContext.Capture();
-            GameScene.Next = static () => new MainMenu();
+            GameScene.CreateNextScene = static () => new MainMenu();
             var preferences = new Preferences(Path.Combine(folder.FullName, "preferences.json"));
             app = new(preferences, silent: true) { Texts = { Language = "zh-CN" } };
             LocalizationUtil.Use(app.Texts);
@@ -115,9 +117,9 @@ sealed class MatchViewer : IDisposable
                 if (page != scene.World) Add(screen, page, "");
             // Viewers who join late miss earlier kill messages. All other viewers must see these messages in the
             // colours of the same team.
-            if (scene.Root.FindOrNull("KillMessage") is { IsShown: true } kill)
+            if (scene.Root.FindOrNull("KillMessage") is { IsShown: true } killMessage)
                 foreach (string part in (string[])["KillingContainer", "LeftPortrait", "RightPortrait"])
-                    screen[$"{KillFeed} {part}"] = kill.Find<Widget>(part).Look;
+                    screen[$"{KillFeed} {part}"] = killMessage.Find<Widget>(part).Look;
         }, null);
         return screen;
     }
@@ -136,7 +138,7 @@ sealed class MatchViewer : IDisposable
         screen[unit + "wears"] = look;
         screen[unit + "carries"] = string.Join(' ', view.Effects.Select(static effect => effect.ClipPlayer!.Puppet.Name)
             .Order());
-        screen[unit + "reaches"] = view.GetComponent<RangeWarningUI>()?.Circle ?? default;
+        screen[unit + "reaches"] = view.GetComponent<RangeWarningUI>()?.CircleColour ?? default;
         if (view.GetComponent<CharacterUIMain>()?.Bar is { } bar) Add(screen, bar, unit + "bar");
     }
 

@@ -8,22 +8,22 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class MessageTests : IDisposable
 {
-    readonly List<InputMessageData> sent = [];
+    readonly List<InputMessageData> sentMessages = [];
     TestMatch match = null!;
 
     public MessageTests() => ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.SEND_MESSAGE,
-        e => sent.Add((InputMessageData)e.eventParams!));
+        e => sentMessages.Add((InputMessageData)e.eventParams!));
 
     public void Dispose() => match.Dispose();
 
-    void StartMatch(MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? remember = null)
+    void StartMatch(MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? setPreferences = null)
     {
-        match = new(mode: mode, preferences: remember);
+        match = new(mode: mode, setPreferences: setPreferences);
         match.Run(.3f);
     }
 
-    Node Panel => match.Scene.Root.Find("quickMessage");
-    List<Node> GetRows(string list) => [.. Panel.Find(list).Children.Where(row => row.Visible)];
+    Node MessagePanel => match.Scene.Root.Find("quickMessage");
+    List<Node> GetRows(string list) => [.. MessagePanel.Find(list).Children.Where(row => row.Visible)];
 
     void Tap(string button) => Tap(match.Scene.Root.Find(button));
 
@@ -35,7 +35,7 @@ public sealed class MessageTests : IDisposable
 
     void Write(string text)
     {
-        if (!Panel.IsShown) Tap("messageButton");
+        if (!MessagePanel.IsShown) Tap("messageButton");
         Tap("inputField");
         match.App.Stage.Focus!.OnTextTyped(text);
         match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
@@ -45,7 +45,7 @@ public sealed class MessageTests : IDisposable
     [Fact]
     public void Message_panel_offers_what_the_player_has_chosen()
     {
-        StartMatch(remember: preferences =>
+        StartMatch(setPreferences: preferences =>
         {
             preferences.SetText("local_quick_message_ids", "3&-1&x&&99&0&99999999999&");
             preferences.SetText("local_emoticon_ids", "8&7000&");
@@ -53,37 +53,37 @@ public sealed class MessageTests : IDisposable
         Tap("messageButton");
         Assert.Equal(["没事不急", "666"], GetRows("quickMessageContent").Select(row => ((Widget)row).Text));
         Tap(GetRows("quickMessageContent")[1]);
-        Assert.False(Panel.IsShown);
+        Assert.False(MessagePanel.IsShown);
         Tap("messageButton");
         Tap("toggle1");
         Tap(Assert.Single(GetRows("emoticonContent")));
-        Assert.Equal([(3, 0, 0), (5, 8, 1)], sent.Select(m => (m.Type, m.Index, m.TeamType)));
+        Assert.Equal([(3, 0, 0), (5, 8, 1)], sentMessages.Select(m => (m.Type, m.Index, m.TeamType)));
     }
 
     [Fact]
     public void Signals_and_emoticons_are_rate_limited()
     {
-        StartMatch(remember: preferences => preferences.SetText("local_emoticon_ids", "8&"));
+        StartMatch(setPreferences: preferences => preferences.SetText("local_emoticon_ids", "8&"));
         Tap("attackSignal");
         Tap("gatherSignal");
         match.Run(4.8f);
         Tap("defendSignal");
-        Assert.Single(sent);
+        Assert.Single(sentMessages);
         match.Run(.2f);
         Tap("defendSignal");
-        Assert.Equal([0, 1], sent.Select(m => m.Type));
+        Assert.Equal([0, 1], sentMessages.Select(m => m.Type));
 
         Tap("messageButton");
         Tap("toggle1");
         Tap(GetRows("emoticonContent")[0]);
         Tap("messageButton");
-        Assert.False(Panel.IsShown);
+        Assert.False(MessagePanel.IsShown);
         match.Run(3);
         Tap("messageButton");
-        Assert.True(Panel.IsShown);
+        Assert.True(MessagePanel.IsShown);
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
         Tap(GetRows("emoticonContent")[0]);
-        Assert.Equal((false, 3), (Panel.IsShown, sent.Count));
+        Assert.Equal((false, 3), (MessagePanel.IsShown, sentMessages.Count));
     }
 
     [Fact]
@@ -91,17 +91,17 @@ public sealed class MessageTests : IDisposable
     {
         StartMatch();
         Write("一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十🐱");
-        Assert.Equal("一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十", sent[0].Content.ToString());
+        Assert.Equal("一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十", sentMessages[0].Content.ToString());
         Tap("messageButton");
         Tap("inputField");
         match.App.Stage.Focus!.OnTextTyped("gl hf");
         Tap("scope");
-        Assert.Single(sent);
+        Assert.Single(sentMessages);
         Write("!");
-        Assert.Equal(("gl hf!", 1), (sent[1].Content.ToString(), sent[1].TeamType));
+        Assert.Equal(("gl hf!", 1), (sentMessages[1].Content.ToString(), sentMessages[1].TeamType));
         Write("Shit");
         // The panel stays open, so the player can rephrase the message.
-        Assert.Equal((true, 2), (Panel.IsShown, sent.Count));
+        Assert.Equal((true, 2), (MessagePanel.IsShown, sentMessages.Count));
     }
 
     [Fact]
@@ -112,11 +112,11 @@ public sealed class MessageTests : IDisposable
         Write("hello");
         Tap("messageButton");
         Tap(GetRows("quickMessageContent")[0]);
-        Assert.Empty(sent);
+        Assert.Empty(sentMessages);
         Tap("messageButton");
         Tap("toggle1");
         Tap(GetRows("emoticonContent")[0]);
-        Assert.Single(sent);
+        Assert.Single(sentMessages);
     }
 
     [Theory]
@@ -175,11 +175,11 @@ public sealed class MessageTests : IDisposable
         Assert.Equal("cat7", Assert.Single(GetRows("friendContent")).Find<Widget>("friendName").Text);
         Tap("messageButton");
         match.Run(8);                                           // until the lines have disappeared
-        var other = match.Heroes.Last();
-        var blocked = match.Opponent;
-        match.Frame.Get<PlayerData>(blocked).UserId = "8";
-        int shownCount = CountShownMessages((other, InputMessageTeamType.All),
-            (blocked, InputMessageTeamType.All));
+        var otherHero = match.Heroes.Last();
+        var blockedHero = match.Opponent;
+        match.Frame.Get<PlayerData>(blockedHero).UserId = "8";
+        int shownCount = CountShownMessages((otherHero, InputMessageTeamType.All),
+            (blockedHero, InputMessageTeamType.All));
         Assert.Equal(1, shownCount);
     }
 
@@ -197,23 +197,23 @@ public sealed class MessageTests : IDisposable
         }
         Tap("messageButton");
         foreach (string button in buttons) Tap(button);
-        var list = Panel.FindAll<ScrollList>(page).Find(l => l.IsShown)!;
+        var list = MessagePanel.FindAll<ScrollList>(page).Find(l => l.IsShown)!;
         Assert.Equal((true, false), (IsSeen(20), IsSeen(1)));
 
         var stage = match.App.Stage;
         var position = list.Bounds.Middle;
-        stage.Pointer(0, TouchPhase.Down, position * stage.PixelsPerUnit);
-        stage.Pointer(0, TouchPhase.Move, (position + new Vector2(0, 200 * wheel)) * stage.PixelsPerUnit);
-        stage.Pointer(0, TouchPhase.Up, position * stage.PixelsPerUnit);
+        stage.HandlePointer(0, TouchPhase.Down, position * stage.PixelsPerUnit);
+        stage.HandlePointer(0, TouchPhase.Move, (position + new Vector2(0, 200 * wheel)) * stage.PixelsPerUnit);
+        stage.HandlePointer(0, TouchPhase.Up, position * stage.PixelsPerUnit);
         match.Run(2);
         Assert.Equal((false, false), (IsSeen(20), IsSeen(1)));
-        for (int i = 0; i < 6; i++) stage.Wheel(wheel);
+        for (int i = 0; i < 6; i++) stage.HandleWheel(wheel);
         match.Run(.5f);
         Assert.True(IsSeen(1));
 
         bool IsSeen(int number)
         {
-            var line = Panel.FindAll<Widget>("chatItem").Find(l => l.IsShown && l.Text.EndsWith(" " + number))!;
+            var line = MessagePanel.FindAll<Widget>("chatItem").Find(l => l.IsShown && l.Text.EndsWith(" " + number))!;
             return list.Bounds.Contains(line.Bounds.Middle);
         }
     }

@@ -46,7 +46,7 @@ public sealed class MissingWidgetTests
             Assert.NotEmpty(reports);
             Assert.NotNull(GameManager.Instance);
             var start = match.Frame.Get<Transform2D>(match.Me).Position;
-            match.App.Keys.Down(Key.Right);
+            match.App.Keys.PressKey(Key.Right);
             match.Run(.5f);
             Assert.True(match.Frame.Get<Transform2D>(match.Me).Position.X > start.X + 1);
         }

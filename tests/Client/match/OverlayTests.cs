@@ -76,7 +76,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void Hero_state_runs_down_above_the_health_bar_and_fits_in_every_language()
+    public void Hero_state_and_its_remaining_time_are_shown_above_the_health_bar_in_every_language()
     {
         match.Frame.Get<Transform2D>(match.Opponent).Position = new(-47, 5);
         foreach (var hero in (EntityRef[])[match.Me, match.Opponent])

@@ -50,7 +50,7 @@ public sealed class PanelTests : IDisposable
     [Fact]
     public void Level_ups_and_purchases_fly_between_the_hero_and_their_buttons()
     {
-        var hero = ((CharacterEntityView)match.View(match.Me)).Figure;
+        var hero = ((CharacterEntityView)match.View(match.Me)).FigureBounds;
         var levelUpButton = match.Scene.Root.Find("UiLevelUpSkill1");
         var badge = match.Component<CharacterUIMain>(match.Me).Bar!.Find("badge");
         match.App.Stage.Tap("LevelUpSkill0");
@@ -147,11 +147,11 @@ public sealed class PanelTests : IDisposable
         var stage = match.App.Stage;
         var button = match.Scene.Root.Find("mainViewShopItem1");
         int offeredItem = button.GetComponent<ShopItem>()!.Index;
-        stage.Pointer(0, TouchPhase.Down, button.Bounds.Middle * stage.PixelsPerUnit);
+        stage.HandlePointer(0, TouchPhase.Down, button.Bounds.Middle * stage.PixelsPerUnit);
         Me.Coins = 9000;
         match.Run(1);
         Assert.NotEqual(offeredItem, button.GetComponent<ShopItem>()!.Index);
-        stage.Pointer(0, TouchPhase.Up, button.Bounds.Middle * stage.PixelsPerUnit);
+        stage.HandlePointer(0, TouchPhase.Up, button.Bounds.Middle * stage.PixelsPerUnit);
         match.Run(.1f);
         Assert.Equal(offeredItem, GetItem(0));
     }
@@ -161,14 +161,14 @@ public sealed class PanelTests : IDisposable
     [InlineData(.2f, false, 1101, 1102)]
     [InlineData(.2f, false, 1101, 1102, 1101)]
     [InlineData(.6f, false, 1101, 1101)]
-    public void Shop_plans_a_purchase_only_on_a_double_tap(float pause, bool isPlanned, params int[] pieces)
+    public void Shop_plans_a_purchase_only_on_a_double_tap(float pause, bool isPlanned, params int[] itemIndexes)
     {
         match.App.Stage.Tap("shopBtn");
         match.App.Stage.Tap("physicsToggle");
         match.Run(1);
-        foreach (int piece in pieces)
+        foreach (int itemIndex in itemIndexes)
         {
-            match.App.Stage.Tap(ShopItems.Find(item => item.Index == piece)!.Node);
+            match.App.Stage.Tap(ShopItems.Find(item => item.Index == itemIndex)!.Node);
             match.Run(pause);
         }
         Assert.Equal(isPlanned ? "取消预购" : "预购", Text("preOrderTxt"));
@@ -185,9 +185,9 @@ public sealed class PanelTests : IDisposable
         Assert.Equal(4201, GetItem(0));
         Assert.True(match.Scene.Root.Find("purchaseBtn").Enabled);
         Assert.EndsWith("只有一双鞋加速</color>", Text("detailsTxt"));
-        match.App.Keys.Down(Key.Escape);
+        match.App.Keys.PressKey(Key.Escape);
         match.Run(.1f);
-        match.App.Keys.Up(Key.Escape);
+        match.App.Keys.ReleaseKey(Key.Escape);
         match.App.Stage.Tap("shopBtn");
         match.Run(1);
         Assert.DoesNotContain(4201, SelectedItems);
@@ -312,7 +312,7 @@ public sealed class PanelTests : IDisposable
     [Fact]
     public void End_screen_shows_the_faces_of_all_team_mates()
     {
-        const float MaxHidden = 45;                                            // canvas units, a third of a face
+        const float MaxHiddenWidth = 45;                                            // canvas units, a third of a face
         var errors = new HashSet<string>();
         foreach (string screen in (string[])["victory", "defeat"])
             foreach (var localHero in GameData.Heroes)
@@ -330,8 +330,8 @@ public sealed class PanelTests : IDisposable
                     for (int i = 0; i < puppets.Length; i++)
                         for (int k = i + 1; k < puppets.Length; k++)
                             if (ResultUI.GetHiddenFaceWidth(puppets[i], puppets[k])
-                                is >= MaxHidden and var hidden)
-                                errors.Add($"{screen}: {puppets[k].ClipPlayer.Puppet.Name} hides {hidden} of "
+                                is >= MaxHiddenWidth and var hiddenWidth)
+                                errors.Add($"{screen}: {puppets[k].ClipPlayer.Puppet.Name} hides {hiddenWidth} of "
                                     + $"{puppets[i].ClipPlayer.Puppet.Name}");
                 }
         Assert.Empty(errors);
@@ -351,7 +351,7 @@ public sealed class PanelTests : IDisposable
             .OfType<CharacterEntityView>()
             .Single(view => view.Type == UnitType.Base && view.Team != winner);
         foreach (string widget in (string[])["hero0", "hero1", "hero2", winner == 0 ? "WinLogo" : "DefeatLogo"])
-            Assert.True(match.Scene.Root.Find(widget).Bounds.Intersect(palace.Figure).IsEmpty,
+            Assert.True(match.Scene.Root.Find(widget).Bounds.Intersect(palace.FigureBounds).IsEmpty,
                 widget + " covers the palace as it falls");
         match.RunUntil(() => match.TakeTrace("sound").Any(s => s.EndsWith("announce_" + screen)));
         // The heroes on the end screen cheer.
@@ -361,7 +361,7 @@ public sealed class PanelTests : IDisposable
         Assert.Equal(6, match.Scene.Root.Find("overview").Children.Count(static row => row.IsShown));
         match.Run(1);
         // The heroes have disappeared, so nobody cheers.
-        match.App.Sound.Listener = static settings => Assert.NotEqual("match/Cheer", settings.Source.Clip);
+        match.App.Sound.Listener = static settings => Assert.NotEqual("match/Cheer", settings.Source.SoundName);
         match.Run(.1f);
         match.App.Sound.Listener = null;
         match.App.Stage.Tap("backLobbyBtn");
@@ -445,7 +445,7 @@ public sealed class BuildTests
             foreach (var reference in match.Frame.Assets.Find(match.Frame.Config.ShopInfo)!.ShopInfos)
             {
                 var info = match.Frame.Assets.Find(reference)!;
-                string text = CommodityTexts.Details(info, !match.App.Texts.IsLatin)
+                string text = CommodityTexts.FormatDescription(info, !match.App.Texts.IsLatin)
                     + CommodityTexts.GetEquipDetails(info, !match.App.Texts.IsLatin);
                 if (text.Contains("描述") || match.App.Texts.IsLatin && text.Any(c => c is > '\u4e00' and < '\u9fff'))
                     errors.Add($"{language} {info.Index}: {text}");
@@ -484,9 +484,9 @@ public sealed class PinTests
 
         void Drag(float y)
         {
-            stage.Pointer(1, TouchPhase.Down, palace * stage.PixelsPerUnit);
-            stage.Pointer(1, TouchPhase.Move, (palace + new Vector2(0, y)) * stage.PixelsPerUnit);
-            stage.Pointer(1, TouchPhase.Up, (palace + new Vector2(0, y)) * stage.PixelsPerUnit);
+            stage.HandlePointer(1, TouchPhase.Down, palace * stage.PixelsPerUnit);
+            stage.HandlePointer(1, TouchPhase.Move, (palace + new Vector2(0, y)) * stage.PixelsPerUnit);
+            stage.HandlePointer(1, TouchPhase.Up, (palace + new Vector2(0, y)) * stage.PixelsPerUnit);
             match.Run(.1f);
         }
     }

@@ -27,9 +27,9 @@ public sealed class PracticeTests : IDisposable
     [Fact]
     public void Practice_settings_change_the_hero_through_the_simulation()
     {
-        int coins = (int)Me.Coins;
+        int gold = (int)Me.Coins;
         Tap("addCoins");
-        Assert.Equal(coins + 1000, (int)Me.Coins);
+        Assert.Equal(gold + 1000, (int)Me.Coins);
         Tap("levelUp");
         Tap("levelUp");
         Assert.Equal(2, Me.Level);

@@ -35,7 +35,7 @@ public sealed class SoundTests : IDisposable
         match.RunUntil(() => !match.Component<CharacterSound>(teamMate).IsPlayVoiceover() && !line.IsPlaying);
         var call = new UEvent(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(line, teamMate));
         ObjectEventDispatcher.dispatcher.DispatchEvent(call, this);
-        Assert.True(line.IsPlaying || line.Feedbacks[0].MissedChance);
+        Assert.True(line.IsPlaying || line.Feedbacks[0].WasSkipped);
         Assert.Equal(60, line.Feedbacks[0].Chance);             // the event hasn't changed the chance of the line
     }
 
@@ -43,9 +43,9 @@ public sealed class SoundTests : IDisposable
     [InlineData(AbilityType.Skill_1)]
     [InlineData(AbilityType.Attack)]
     public void Heroes_sometimes_speak_when_they_attack_or_use_a_skill(AbilityType type) =>
-        match.RunUntil(() => IsCallHeard(type));
+        match.RunUntil(() => SpeaksWhenUsing(type));
 
-    bool IsCallHeard(AbilityType type)
+    bool SpeaksWhenUsing(AbilityType type)
     {
         match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = type });
         match.Run(.1f);
@@ -56,7 +56,7 @@ public sealed class SoundTests : IDisposable
     public void Kill_and_death_interrupt_the_call_of_a_hero()
     {
         foreach (string line in (string[])["press", "kill", "death"]) match.LoadSound("heroes/dianmao/" + line);
-        match.RunUntil(() => IsCallHeard(AbilityType.Skill_1));
+        match.RunUntil(() => SpeaksWhenUsing(AbilityType.Skill_1));
         match.RaiseEvent(new EventKillEnemy { Owner = match.Me, Enemy = match.Opponent });
         match.Run(.1f);
         Assert.Contains("heroes/dianmao/kill", match.TakeTrace("sound"));

@@ -164,9 +164,9 @@ public sealed class SurrenderAndStakeTests
     [InlineData(99, "")]
     [InlineData(150, "100")]
     [InlineData(500, "100 200 500")]
-    public void Ladder_stake_can_be_raised_for_30_seconds_by_what_the_player_can_pay(int cash, string offeredAmounts)
+    public void Ladder_stake_can_be_raised_for_30_seconds_by_what_the_player_can_pay(int tickets, string offeredAmounts)
     {
-        UserManager.Instance.Account.cash = cash;
+        UserManager.Instance.Account.cash = tickets;
         using var match = new TestMatch(mode: MatchModeType.LadderMatching);
         var root = match.Scene.Root;
         match.Run(.3f);
@@ -176,7 +176,7 @@ public sealed class SurrenderAndStakeTests
         if (offeredAmounts == "") return;
         Assert.Equal("30", root.Find<Widget>("countdownTxt").Text);
         match.Frame.Get<PlayerData>(match.Me).RaiseCount = 200;        // the player has raised it before a reconnection
-        if (cash == 150)
+        if (tickets == 150)
         {
             match.App.Stage.Tap("raise100Btn");
             match.Run(.1f);
@@ -227,5 +227,5 @@ public sealed class SurrenderAndStakeTests
         // This match never gets a result, so the player gets the whole stake back.
         Assert.True(await TapDataStorage.Instance.LoadAll());
         Assert.Equal(1000, UserManager.Instance.Cash);
-    }, isUnreliable: true);
+    }, isNetworkBad: true);
 }

@@ -15,11 +15,11 @@ sealed class TestMatch : IDisposable
     readonly StringWriter trace = new();
 
     public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching,
-        Action<Preferences>? preferences = null, string? screens = null)
+        Action<Preferences>? setPreferences = null, string? screens = null)
     {
         App = new(new Preferences(preferencesFile), silent: true) { Texts = { Language = "zh-CN" } };
         if (screens != null) App.Screens = new(screens, App.Texts);
-        preferences?.Invoke(App.Preferences);
+        setPreferences?.Invoke(App.Preferences);
         LocalizationUtil.Use(App.Texts);
         App.Scheduler.Every(this, 0, ClientTestFramework.Loop.Update);
         App.Update(0);
@@ -55,7 +55,7 @@ sealed class TestMatch : IDisposable
     }
 
     /// <summary>Loads a sound, so that it can be heard at once.</summary>
-    public void LoadSound(string sound) => App.Sound.Read(sound).Wait();
+    public void LoadSound(string sound) => App.Sound.GetSound(sound).Wait();
 
     /// <summary>Runs the match until a condition is met.</summary>
     public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string description = "") =>
@@ -64,7 +64,7 @@ sealed class TestMatch : IDisposable
     /// <summary>Raises an event, as if it had happened in the last tick.</summary>
     public void RaiseEvent<T>(in T frameEvent) where T : unmanaged, IFrameEvent
     {
-        Frame.Raised.Clear();
+        Frame.RaisedEvents.Clear();
         Frame.Raise(frameEvent);
         MatchSimulation.Session!.Events.Collect(Frame);
     }

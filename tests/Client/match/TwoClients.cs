@@ -31,7 +31,8 @@ sealed class TwoClients : IDisposable
         App = new(preferences, silent: true) { Texts = { Language = "zh-CN" } };
         App.Preferences.SetText("local_emoticon_ids", "8&");
         UserManager.Instance.matchData.totalField = 9;                           // new players don't see all messages
-        App.Sound.Read("signals/zh/quick_3").Wait();        // files are read in the background, and time runs fast here
+        App.Sound.GetSound("signals/zh/quick_3")
+            .Wait();        // files are read in the background, and time runs fast here
         LocalizationUtil.Use(App.Texts);
         Scene = new GameScene(ownSession);
         App.Scenes.Load(Scene);

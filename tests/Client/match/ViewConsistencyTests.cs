@@ -1,4 +1,5 @@
 using Velmora.Client.Match;
+using Velmora.Screen.Puppets;
 using Velmora.Sim;
 using Velmora.Engine;
 using Velmora.Trials;
@@ -51,7 +52,7 @@ public sealed class ViewConsistencyTests
         for (int slot = 0; slot < 6; slot++)
         {
             var hero = heroes[(match % 4 * 6 + slot) % heroes.Length];
-            relay.Record(slot, LocalMatch.CreatePlayer(hero, slot / 3, "P" + slot) with { UserId = "P" + slot });
+            relay.ReceiveRecord(slot, LocalMatch.CreatePlayer(hero, slot / 3, "P" + slot) with { UserId = "P" + slot });
         }
         return relay;
     }
@@ -69,15 +70,15 @@ public sealed class ViewConsistencyTests
             relay.CloseTick();
         }
         for (int slot = 0; secondsAfterSurrender > 0 && slot < 3; slot++)
-            relay.Command(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+            relay.ReceiveCommand(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
         for (int tick = 0; tick < secondsAfterSurrender * 60; tick++) relay.CloseTick();
         return (Settings(match), relay.Log);
     }
 
     static void PlayRandomly(Relay relay, int slot, RandomPlayer player)
     {
-        relay.Input(slot, relay.OpenTick, player.NextInput());
-        if (player.NextCommand() is { } command) relay.Command(slot, command);
+        relay.ReceiveInput(slot, relay.OpenTick, player.NextInput());
+        if (player.NextCommand() is { } command) relay.ReceiveCommand(slot, command);
     }
 
     /// <summary>
@@ -108,8 +109,8 @@ public sealed class ViewConsistencyTests
         public void RestartMatch()
         {
             returnTick = Verified.Tick;
-            using var first = Setup.FirstFrame();
-            Verified.CopyFrom(first);
+            using var firstFrame = Setup.FirstFrame();
+            Verified.CopyFrom(firstFrame);
             input.Clear();
         }
     }
@@ -144,8 +145,8 @@ public sealed class ViewConsistencyTests
 
     static IEnumerable<string> Compare(MatchViewer reference, params MatchViewer[] others)
     {
-        MatchViewer[] all = [reference, .. others];
-        foreach (var viewer in all)
+        MatchViewer[] viewers = [reference, .. others];
+        foreach (var viewer in viewers)
         {
             viewer.Invoke(static scene =>
             {
@@ -171,7 +172,7 @@ public sealed class ViewConsistencyTests
                 difference.Add(referenceScreen, other.ReadScreen());
             }
         }
-        foreach (var viewer in all)
+        foreach (var viewer in viewers)
             viewer.Invoke(static scene =>
             {
                 Panel.GetOrCreate<StatisticsView>(scene).Close();
@@ -237,14 +238,14 @@ public sealed class ViewConsistencyTests
     public void Replay_looks_the_same_after_a_jump_past_the_end(int match)
     {
         const int StartSecond = 10, EndSecond = 300, SecondsAfterEnd = 20;
-        bool hasWon = match % 4 == 0;
+        bool followsWinner = match % 4 == 0;
         var (config, log) = Play(match, EndSecond, SecondsAfterEnd);
         using var reference = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), log));
         using var jumpingViewer = new MatchViewer(new ReplaySession(GameData.Content.NewMatch(config), log));
         foreach (var viewer in (MatchViewer[])[reference, jumpingViewer])
         {
             JumpTo(viewer, StartSecond);
-            for (int i = 0; hasWon && i < 3; i++) viewer.Invoke(static _ => Setting.Instance!.OnChangePlayer());
+            for (int i = 0; followsWinner && i < 3; i++) viewer.Invoke(static _ => Setting.Instance!.OnChangePlayer());
         }
         JumpTo(reference, EndSecond - 10);
         reference.Run((EndSecond + 2) * 60 - reference.Tick);
@@ -256,7 +257,7 @@ public sealed class ViewConsistencyTests
         string[] errors = [.. Compare(reference, jumpingViewer)];
         Assert.True(errors.Length == 0, string.Join('\n', errors));
         jumpingViewer.Invoke(scene =>
-            Assert.True(scene.Root.FindOrNull(hasWon ? "WinLogo" : "DefeatLogo") is { IsShown: true }));
+            Assert.True(scene.Root.FindOrNull(followsWinner ? "WinLogo" : "DefeatLogo") is { IsShown: true }));
 
         void JumpTo(MatchViewer viewer, int second)
         {
@@ -287,10 +288,11 @@ public sealed class ViewConsistencyTests
         {
             PlayRandomly(relay, 0, player);
             if (tick < FirstExchange && tick % TicksPerSecond == 0)
-                relay.Command(0, new PracticeSettingCommand { IsLevelUp = true, IsCooling = true });
+                relay.ReceiveCommand(0, new PracticeSettingCommand { IsLevelUp = true, IsCooling = true });
             if (tick == 0 || tick > FirstExchange && tick % 400 == 0)
             {
-                relay.Record(0, LocalMatch.CreatePlayer(GameData.Heroes[tick / 400 % GameData.Heroes.Length], 0, "P0"));
+                relay.ReceiveRecord(0, LocalMatch.CreatePlayer(GameData.Heroes[tick / 400 % GameData.Heroes.Length], 0,
+                    "P0"));
                 if (tick > 0) exchanges.Add(tick);
             }
             relay.CloseTick();
@@ -327,7 +329,7 @@ public sealed class ViewConsistencyTests
             int choosingSecond = second - 3;
             int slot = choosingSecond / 4;
             if (choosingSecond is >= 0 and < 24 && choosingSecond % 2 == 0)
-                relay.Record(slot, players[slot] with { Lock = choosingSecond % 4 == 2 });
+                relay.ReceiveRecord(slot, players[slot] with { Lock = choosingSecond % 4 == 2 });
             for (int tick = 0; tick < 60; tick++) relay.CloseTick();
         }
         using var reference = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1));
@@ -354,7 +356,7 @@ public sealed class ViewConsistencyTests
     public void Match_looks_the_same_to_players_who_return(int match)
     {
         var (config, log) = Play(match, 240);
-        Seat NewSeat(int from = 0) => new(GameData.Content.NewMatch(config), log, slot: 0, from);
+        Seat NewSeat(int returnTick = 0) => new(GameData.Content.NewMatch(config), log, slot: 0, returnTick);
         using var reference = new MatchViewer(NewSeat());
         using var restartedViewer = new MatchViewer(NewSeat());
         var errors = new List<string>();
@@ -363,7 +365,7 @@ public sealed class ViewConsistencyTests
             foreach (var viewer in (MatchViewer[])[reference, restartedViewer]) viewer.Run(second * 60 - viewer.Tick);
             restartedViewer.Invoke(static scene => Panel.GetOrCreate<StatisticsView>(scene).Open());
             ((Seat)restartedViewer.Session).RestartMatch();
-            using var returningViewer = new MatchViewer(NewSeat(from: reference.Tick));
+            using var returningViewer = new MatchViewer(NewSeat(returnTick: reference.Tick));
             foreach (var (name, viewer) in new[] { ("returned", returningViewer), ("restarted", restartedViewer) })
             {
                 string[] oldMessages = [.. viewer.GetMessages()];
@@ -413,8 +415,8 @@ public sealed class ViewConsistencyTests
                 switchingViewer.Invoke(_ =>
                 {
                     Setting.Instance!.OnChangePlayer();
-                    var followed = GameManager.GetLocalPlayer();
-                    isFollowing = MatchSimulation.Verified!.Get<PlayerData>(followed).Player.Slot == slot;
+                    var followedHero = GameManager.GetLocalPlayer();
+                    isFollowing = MatchSimulation.Verified!.Get<PlayerData>(followedHero).Player.Slot == slot;
                 });
             reference.Run(SettlingTicks);
             switchingViewer.Run(SettlingTicks);
@@ -437,7 +439,8 @@ public sealed class ViewConsistencyTests
         // health, shaking leaves. Which of two attack clips is played is random, and the bars of minions and creatures
         // disappear when they would cross a face.
         static bool IsAllowed(string error) =>
-            error.StartsWith("loose ") || error.Contains(" bush ") || error.Contains("Sequence: attack")
+            error.StartsWith("loose ") || error.Contains(" bush ")
+                || error.Contains(nameof(SpriteClipPlayer.ClipName) + ": attack")
                 || error.Contains(" minion_")
                 || error.Contains(" neutral_") && error.Contains(" bar/")
                 || error.EndsWith("but nothing") && (error.Contains("/strikes") || error.Contains("/danger"));

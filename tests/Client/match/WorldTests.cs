@@ -25,15 +25,15 @@ public sealed class WorldTests : IDisposable
         match.Run(1);
         var swipeStart = match.Scene.Root.Find("cameraCornerMove").Bounds.Middle;
         float start = world.Center.X;
-        stage.Pointer(1, TouchPhase.Down, swipeStart * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Down, swipeStart * stage.PixelsPerUnit);
         match.Run(.1f);
-        stage.Pointer(1, TouchPhase.Move, (swipeStart + new Vector2(100, 0)) * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Move, (swipeStart + new Vector2(100, 0)) * stage.PixelsPerUnit);
         match.Run(1);
         Assert.InRange(world.Center.X - start, 10, 40);
-        stage.Pointer(1, TouchPhase.Move, (swipeStart + new Vector2(500, 0)) * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Move, (swipeStart + new Vector2(500, 0)) * stage.PixelsPerUnit);
         match.Run(1);
         Assert.True(world.Center.X > 50);
-        stage.Pointer(1, TouchPhase.Up, swipeStart * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Up, swipeStart * stage.PixelsPerUnit);
     }
 
     /// <summary>After a misprediction, the reference of a unit may belong to another unit.</summary>

@@ -7,28 +7,28 @@ namespace Velmora.Client.Tests.PetHome;
 [Trait("Needs", "server")]
 public sealed class CardDiceManagerTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
-    static PetInfo Info => CurrentUser.petInfo;
+    static UserManager Player => UserManager.Instance;
+    static PetInfo Info => Player.petInfo;
 
     /// <summary>The open dice board of a player.</summary>
-    sealed class DiceBoard
+    sealed class BoardTester
     {
         readonly TestDevice device;
         readonly CardDiceManager panel;
 
-        DiceBoard(TestDevice device)
+        BoardTester(TestDevice device)
         {
             this.device = device;
             panel = Panel.GetOrCreate<CardDiceManager>(device.Screen.Scene);
         }
 
-        public static async Task<DiceBoard> Open(TestDevice device, Fields petHome)
+        public static async Task<BoardTester> Open(TestDevice device, Fields petHome)
         {
             await device.GivePlayer(PetInfo.Class, petHome);
-            var opened = new DiceBoard(device);
-            opened.panel.Open();
+            var board = new BoardTester(device);
+            board.panel.Open();
             device.Screen.Run(.5f, .05f);
-            return opened;
+            return board;
         }
 
         public Widget this[string id] => panel.Widgets.Find<Widget>(id);
@@ -41,9 +41,9 @@ public sealed class CardDiceManagerTests
         {
             var stage = device.Screen.App.Stage;
             stage.UpdateLayout();
-            stage.Pointer(0, TouchPhase.Down, this["diceButton"].Bounds.Middle);
+            stage.HandlePointer(0, TouchPhase.Down, this["diceButton"].Bounds.Middle);
             device.Screen.Run(seconds, .05f);
-            stage.Pointer(0, TouchPhase.Up, this["diceButton"].Bounds.Middle);
+            stage.HandlePointer(0, TouchPhase.Up, this["diceButton"].Bounds.Middle);
         }
 
         /// <summary>Waits for a condition, and stops each strip of cards that appears.</summary>
@@ -59,7 +59,7 @@ public sealed class CardDiceManagerTests
     public void Long_press_keeps_rolling_dice_and_pays_exactly_what_the_cards_say() => TestDevice.Play(async device =>
     {
         const int MaxRolls = 15;
-        var board = await DiceBoard.Open(device, new() { ["diamond"] = 300, ["goldfish"] = 10_000 });
+        var board = await BoardTester.Open(device, new() { ["diamond"] = 300, ["goldfish"] = 10_000 });
         long diamonds = 300, goldfish = 10_000, silverfish = 500;
         int rollCount = 0;
         board.RollCompleted = () =>
@@ -90,12 +90,12 @@ public sealed class CardDiceManagerTests
             else if (card.Find("silverFishImage").Visible) silverfish += amount;
             else goldfish += amount;
         }
-    }, isUnreliable: true);
+    }, isNetworkBad: true);
 
     [Fact]
     public void Touch_stops_automatic_dice_rolls_at_once_and_does_nothing_else() => TestDevice.Play(async device =>
     {
-        var board = await DiceBoard.Open(device, new() { ["diamond"] = 300 });
+        var board = await BoardTester.Open(device, new() { ["diamond"] = 300 });
         board.HoldDice(.6f);
         await device.Until(static () => Info.dicePosition != 0);
         int place = Info.dicePosition;
@@ -110,11 +110,11 @@ public sealed class CardDiceManagerTests
     public void Automatic_dice_rolls_lower_the_stake_and_stop_when_the_diamonds_run_out() =>
         TestDevice.Play(async device =>
     {
-        var board = await DiceBoard.Open(device, new() { ["diamond"] = 2 });
-        CurrentUser.DiceMultiple = 5;
+        var board = await BoardTester.Open(device, new() { ["diamond"] = 2 });
+        Player.DiceMultiple = 5;
         board.HoldDice(.6f);
         await board.Until(() => board["rollHint"].Text == "长按自动");
-        Assert.Equal((0, 1), (Info.diamond, CurrentUser.DiceMultiple));
+        Assert.Equal((0, 1), (Info.diamond, Player.DiceMultiple));
         Assert.Equal("钻石不足", board["hintText"].Text);
         Assert.True(board["multipleButton"].Enabled);
     });
@@ -125,24 +125,24 @@ public sealed class CardDiceManagerTests
     [Fact]
     public void Pending_card_is_drawn_exactly_once_when_the_player_comes_back() => TestDevice.Play(async device =>
     {
-        var board = await DiceBoard.Open(device, new() { ["draw"] = 2 });
+        var board = await BoardTester.Open(device, new() { ["draw"] = 2 });
         Assert.True(board["stopHint"].IsShown);
-        var before = (Info.goldfish, Info.silverfish, Info.diamond);
+        var oldBalances = (Info.goldfish, Info.silverfish, Info.diamond);
         device.Disruption = Disruption.Lose(nameof(DrawCard), times: int.MaxValue);
         device.Tap("sliderCardView");
         await device.Until(() => board["stopHint"].IsShown);        // the request was lost, so the player can tap again
-        Assert.Equal((before, 2), ((Info.goldfish, Info.silverfish, Info.diamond), Info.draw));
+        Assert.Equal((oldBalances, 2), ((Info.goldfish, Info.silverfish, Info.diamond), Info.draw));
         device.Disruption = null;
         await board.Until(static () => Info.draw == 0);
-        var after = (Info.goldfish, Info.silverfish, Info.diamond);
-        Assert.NotEqual(before, after);
+        var newBalances = (Info.goldfish, Info.silverfish, Info.diamond);
+        Assert.NotEqual(oldBalances, newBalances);
         for (int i = 0; i < 10; i++)
         {
             board.Refresh();
             device.Screen.Run(.5f, .05f);
         }
         await board.Until(() => !board["sliderCardView"].Visible);
-        Assert.Equal(after, (Info.goldfish, Info.silverfish, Info.diamond));
+        Assert.Equal(newBalances, (Info.goldfish, Info.silverfish, Info.diamond));
     });
 
     /// <summary>
@@ -152,7 +152,7 @@ public sealed class CardDiceManagerTests
     [Fact]
     public void Card_strip_that_fades_out_blocks_neither_dice_nor_the_next_strip() => TestDevice.Play(async device =>
     {
-        var board = await DiceBoard.Open(device, new() { ["draw"] = 1, ["diamond"] = 300 });
+        var board = await BoardTester.Open(device, new() { ["draw"] = 1, ["diamond"] = 300 });
         await board.Until(IsFadingOut);
         await device.GivePlayer(PetInfo.Class, new() { ["draw"] = 1 });
         board.Refresh();
@@ -170,9 +170,9 @@ public sealed class CardDiceManagerTests
     [Fact]
     public void Dice_board_shows_a_roll_from_another_device() => TestDevice.Play(async device =>
     {
-        var board = await DiceBoard.Open(device, []);
+        var board = await BoardTester.Open(device, []);
         // The player rolls the dice on another device.
-        await device.Server.ChangeRow(CurrentUser.ObjectId, (PetInfo home) => home.dicePosition = 7);
+        await device.Server.ChangeRow(Player.ObjectId, (PetInfo home) => home.dicePosition = 7);
         var start = board["marker"].Position;
         device.Tap("diceButton");
         await device.Until(() => board["marker"].Position != start);

@@ -24,10 +24,10 @@ public sealed class CardStripTests
                 strip.Stop();
                 strip.Update(stutters && i == 30 + seed % 60 ? 5 : frameTime);
                 for (int card = 0; card < CardStrip.cardCount; card++)
-                    Assert.InRange(strip.PlaceOf(card), -5.01f * CardStrip.Pitch, 5.01f * CardStrip.Pitch);
+                    Assert.InRange(strip.GetOffsetFromFrame(card), -5.01f * CardStrip.Pitch, 5.01f * CardStrip.Pitch);
                 Assert.True(i < 1000);
             }
-            Assert.InRange(strip.PlaceOf(strip.targetCardIndex), -.5f, .5f);
+            Assert.InRange(strip.GetOffsetFromFrame(strip.targetCardIndex), -.5f, .5f);
         }
     }
 }

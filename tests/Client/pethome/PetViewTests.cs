@@ -7,10 +7,10 @@ namespace Velmora.Client.Tests.PetHome;
 [Trait("Needs", "server")]
 public sealed class PetViewTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    static PetCatInfo Cat => CurrentUser.petInfo.Cats[0];
+    static PetCatInfo Cat => Player.petInfo.Cats[0];
 
     static async Task OpenPetHome(TestDevice device)
     {
@@ -26,7 +26,7 @@ public sealed class PetViewTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Cat_food_is_paid_once_and_appears_on_every_device(bool isUnreliable) => TestDevice.Play(async device =>
+    public void Cat_food_is_paid_once_and_appears_on_every_device(bool isNetworkBad) => TestDevice.Play(async device =>
     {
         await OpenPetHome(device);
         device.Tap("catBtn");
@@ -34,12 +34,12 @@ public sealed class PetViewTests
         await device.Press("buyBtn", times: 2);
         await device.Until(() => !device.IsShown("foods"));
         int price = PetConfigInfo.OfGame.FindFoodConfig(Cat.foodInfo.id)!.price;
-        Assert.Equal((500 - price, 100), (CurrentUser.petInfo.silverfish, Cat.food));
+        Assert.Equal((500 - price, 100), (Player.petInfo.silverfish, Cat.food));
         device.Screen = new();
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.Equal((500 - price, 100), (CurrentUser.petInfo.silverfish, Cat.food));
-    }, isUnreliable);
+        Assert.Equal((500 - price, 100), (Player.petInfo.silverfish, Cat.food));
+    }, isNetworkBad);
 
     [Fact]
     public void Pet_home_that_has_changed_on_another_device_shows_the_change_instead_of_buying() =>
@@ -50,11 +50,11 @@ public sealed class PetViewTests
         device.Tap("foodBtn");
         var fedCat = new PetCatInfo
             { food = 90, foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } };
-        await device.Server.ChangeRow(CurrentUser.ObjectId, PetInfo.Class,
+        await device.Server.ChangeRow(Player.ObjectId, PetInfo.Class,
             new() { ["silverfish"] = 470, ["cats"] = new[] { fedCat } });
         await device.Press("buyBtn");
         await device.Until(() => device.HasShown("家里刚变过样，再看看"));
-        Assert.Equal((470, 3), (CurrentUser.petInfo.silverfish, Cat.foodInfo.id));
+        Assert.Equal((470, 3), (Player.petInfo.silverfish, Cat.foodInfo.id));
         Assert.Equal("90/100", ReadText(device, "catFoodValueText"));
     });
 
@@ -82,7 +82,7 @@ public sealed class PetViewTests
         Assert.Equal("总收藏值：0", ReadText(device, "collectTotalValue"));
         device.Press(Key.Escape);
         var petHome = Panel.GetOrCreate<PetView>(device.Screen.App.Scenes.All[^1]);
-        while (CurrentUser.petInfo.collections.Count == 0)             // the cat doesn't find something on every outing
+        while (Player.petInfo.collections.Count == 0)             // the cat doesn't find something on every outing
         {
             var returnedCat = new PetCatInfo
                 { goOutInfo = new() { id = 22, time = 1, count = PetHomeRules.ReturnedWithLetter } };
@@ -96,13 +96,13 @@ public sealed class PetViewTests
         }
         device.Tap("bookBtn");
         device.Screen.Run(.5f, .05f);
-        Assert.Equal($"总收藏值：{CurrentUser.petInfo.collections[0].value}", ReadText(device, "collectTotalValue"));
+        Assert.Equal($"总收藏值：{Player.petInfo.collections[0].value}", ReadText(device, "collectTotalValue"));
     });
 
     [Fact]
     public void Pet_home_opens_only_when_it_has_loaded() => TestDevice.Run(async device =>
     {
-        CurrentUser.ForgetAccount();
+        Player.ForgetAccount();
         device.IsOffline = true;
         _ = device.Enter();
         device.Show(new MainMenu());
@@ -111,7 +111,7 @@ public sealed class PetViewTests
         Assert.False(device.IsShown("petCatItem"));
         device.IsOffline = false;
         await device.Until(() => device.IsShown("petCatItem"));
-        Assert.Equal(40, CurrentUser.petInfo.diamond);
+        Assert.Equal(40, Player.petInfo.diamond);
     });
 
     [Fact]
@@ -130,8 +130,8 @@ public sealed class PetViewTests
         foreach (string target in (string[])["cat", "catToy"])
         {
             var position = place.Find(target).Bounds.Middle * stage.PixelsPerUnit;
-            stage.Pointer(0, TouchPhase.Down, position);
-            stage.Pointer(0, TouchPhase.Up, position);
+            stage.HandlePointer(0, TouchPhase.Down, position);
+            stage.HandlePointer(0, TouchPhase.Up, position);
             Assert.True(device.IsShown("growthBar"), target);
             device.Press(Key.Escape);
             // Esc closes only the window with the cat's wishes.
@@ -149,9 +149,9 @@ public sealed class PetViewTests
             new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(2, now - 90_000), Story(99, now) } });
         await device.GivePlayer(PetInfo.Class,
             new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
-        var rows = await Store.GetMeowFriendCircles([CurrentUser.ObjectId, friend.Id]);
+        var rows = await Store.GetMeowFriendCircles([Player.ObjectId, friend.Id]);
         var stories = PetStory.Read(rows!);
-        Assert.Equal([(0, CurrentUser.UserName), (1, CurrentUser.UserName), (2, friend.Nickname)],
+        Assert.Equal([(0, Player.UserName), (1, Player.UserName), (2, friend.Nickname)],
             stories.Select(static story => (story.Outing.id, story.PlayerName)));
         Assert.Equal(["1分钟前", "59分钟前", "1天前"], stories.Select(story => PetStory.GetTimeDifference(story.Time, now)));
 

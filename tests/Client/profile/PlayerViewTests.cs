@@ -7,17 +7,17 @@ namespace Velmora.Client.Tests.Profile;
 [Trait("Needs", "server")]
 public sealed class PlayerViewTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>Creates another player with this number of heroes, credit score and rank.</summary>
-    static async Task<string> AddPlayer(TestDevice device, int heroes, int credit, int rank)
+    static async Task<string> AddPlayer(TestDevice device, int heroCount, int credit, int rank)
     {
         var (_, user) = await device.Server.Enter();
-        var unlocked = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroes);
+        var unlockedHeroes = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroCount);
         await device.Server.ChangeRow(user.Id, (Account account) =>
         {
             account.userName = "x";
-            account.unlockHero = unlocked;
+            account.unlockHero = unlockedHeroes;
             account.unlockSkins = new() { ["圣女_1"] = true };
         });
         await device.Server.ChangeRow(user.Id, (Credit row) => row.creditScore = credit);
@@ -34,8 +34,8 @@ public sealed class PlayerViewTests
     [Fact]
     public void Profile_ignores_late_responses_about_another_player() => TestDevice.Play(async device =>
     {
-        string firstPlayerId = await AddPlayer(device, heroes: 3, credit: 91, rank: 5);
-        string secondPlayerId = await AddPlayer(device, heroes: 12, credit: 72, rank: 9);
+        string firstPlayerId = await AddPlayer(device, heroCount: 3, credit: 91, rank: 5);
+        string secondPlayerId = await AddPlayer(device, heroCount: 12, credit: 72, rank: 9);
         var delay = device.Disruption = Disruption.Delay(firstPlayerId);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         page.Show(firstPlayerId, "", "A");
@@ -54,7 +54,7 @@ public sealed class PlayerViewTests
     public void Match_history_leads_back_to_its_player_and_reopening_the_profile_shows_the_local_player() =>
         TestDevice.Play(async device =>
     {
-        string otherPlayerId = await AddPlayer(device, heroes: 3, credit: 91, rank: 5);
+        string otherPlayerId = await AddPlayer(device, heroCount: 3, credit: 91, rank: 5);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         page.Show(otherPlayerId, "", "A");
         device.Screen.Run(.5f, .05f);
@@ -69,7 +69,7 @@ public sealed class PlayerViewTests
         device.Screen.Run(.1f, .05f);
         page.Open();
         device.Screen.Run(.1f, .05f);
-        Assert.Equal(CurrentUser.UserName, Name());
+        Assert.Equal(Player.UserName, Name());
 
         string Name() => page.Widgets.Find<Widget>("nameTxt").Text;
     });
@@ -78,10 +78,10 @@ public sealed class PlayerViewTests
     public void Avatar_from_the_store_replaces_the_players_avatar_once() => TestDevice.Play(async device =>
     {
         // The avatar is chosen at random and could be the same as in the store.
-        const string before = "avatar/shengnv";
-        CurrentUser.Avatar = before;
+        const string oldAvatar = "avatar/shengnv";
+        Player.Avatar = oldAvatar;
         Assert.Null(await TapCloud.Instance.FindStoreAvatar());
-        device.SignIn.SaveStoreTokens("token", "key", CurrentUser.ObjectId);
+        device.SignIn.SaveStoreTokens("token", "key", Player.ObjectId);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         page.Open();
         foreach (string message in (string[])["同步头像成功", "已是最新头像"])
@@ -92,7 +92,7 @@ public sealed class PlayerViewTests
             device.Tap("syncAvatar");
             await device.Until(() => device.HasShown(message));
         }
-        Assert.NotEqual(before, CurrentUser.Avatar);
-        Assert.Equal(CurrentUser.Avatar, (await TapDataStorage.Instance.GetUserData())!.As<Account>().userAvatar);
+        Assert.NotEqual(oldAvatar, Player.Avatar);
+        Assert.Equal(Player.Avatar, (await TapDataStorage.Instance.GetUserData())!.As<Account>().userAvatar);
     });
 }

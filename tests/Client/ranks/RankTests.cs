@@ -54,14 +54,14 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         var rank = Rank.Initial;
         var history = new List<string>();
         for (int i = 0; rank.Level < 8; i++) PlayMatch("W20");
-        int wins = history.Count;
+        int winCount = history.Count;
         while (rank is not { Level: 1, Stars: 1 }) PlayMatch("L8");
         output.WriteLine("level.stars/points after each match: " + string.Join(' ', history));
         Assert.Equal("1.2/20 1.3/40 2.1/60 2.2/80 2.3/100 3.1/20", string.Join(' ', history.Take(6)));
-        Assert.Equal("8.1/", history[wins - 1][..4]);
-        Assert.InRange(wins, 18, 24);
+        Assert.Equal("8.1/", history[winCount - 1][..4]);
+        Assert.InRange(winCount, 18, 24);
         Assert.Equal(("1.1", 8), (history[^1][..3], rank.MaxLevel));
-        Assert.InRange(history.Count - wins, 18, 30);
+        Assert.InRange(history.Count - winCount, 18, 30);
 
         void PlayMatch(string match)
         {
@@ -74,29 +74,29 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [Fact, Trait("Needs", "server")]
     public void Rankings_show_the_first_star_of_a_new_player() => TestDevice.Play(async device =>
     {
-        var boards = Rankings.GetOrCreate(device.Screen.Scene);
-        await device.Until(() => boards.friendsRankingInfos != null);
+        var rankings = Rankings.GetOrCreate(device.Screen.Scene);
+        await device.Until(() => rankings.friendsRankingInfos != null);
         Panel.GetOrCreate<QualifyingView>(device.Screen.Scene).Open();
-        await device.Until(() => boards.GetOwnEntry(isLadder: false, isFriends: true).Stars == 1);
+        await device.Until(() => rankings.GetOwnEntry(isLadder: false, isFriends: true).Stars == 1);
     });
 
     [Fact, Trait("Needs", "server")]
     public void Rankings_are_requested_again_only_after_the_first_ranked_match() => TestDevice.Play(async device =>
     {
-        var boards = Rankings.GetOrCreate(device.Screen.Scene);
-        await device.Until(() => boards.AreKnown && Cloud.Connection.PendingRequests == 0);
-        var before = boards.friendsRankingInfos;
+        var rankings = Rankings.GetOrCreate(device.Screen.Scene);
+        await device.Until(() => rankings.AreLoaded && Cloud.Connection.PendingRequests == 0);
+        var oldEntries = rankings.friendsRankingInfos;
         var page = Panel.GetOrCreate<QualifyingView>(device.Screen.Scene);
         page.Open();
         await device.Until(() => device.IsShown("playBtn"));
         await device.Until(static () => Cloud.Connection.PendingRequests == 0);
         device.Screen.Run(1, .05f);
-        Assert.Same(before, boards.friendsRankingInfos);
+        Assert.Same(oldEntries, rankings.friendsRankingInfos);
         page.Close();
         device.Screen.Run(.1f, .05f);
         await device.GivePlayer<PlayerRank>(static rank => rank.level = 7);
         page.Open();
-        await device.Until(() => !ReferenceEquals(before, boards.friendsRankingInfos));
+        await device.Until(() => !ReferenceEquals(oldEntries, rankings.friendsRankingInfos));
     });
 
     [Fact, Trait("Needs", "server")]
@@ -110,15 +110,15 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
             rank.stars = 1;
         });
         var page = Panel.GetOrCreate<LeaderboardView>(device.Screen.Scene);
-        var boards = Rankings.GetOrCreate(device.Screen.Scene);
+        var rankings = Rankings.GetOrCreate(device.Screen.Scene);
         foreach (bool isFriend in (bool[])[true, false])
         {
             if (!isFriend) await TapFriendsAPI.Instance.DeleteFriend(friend.Id);
             page.OnChangeActive(0);
             await device.Until(() =>
             {
-                var entries = boards.GetEntries(isLadder: false, isFriends: true);
-                return boards.AreCurrent && isFriend == entries.Exists(entry => entry.UserId == friend.Id);
+                var entries = rankings.GetEntries(isLadder: false, isFriends: true);
+                return rankings.AreCurrent && isFriend == entries.Exists(entry => entry.UserId == friend.Id);
             }, $"the rankings are current, and the friend is listed: {isFriend}");
             page.Close();
             device.Screen.Run(.1f, .05f);            // a player can't close and open it within one frame
@@ -167,10 +167,10 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         const int friendCount = 600;
         await device.Server.InsertRow(Enumerable.Range(0, friendCount).SelectMany(static i => Friend("friend" + i, i)));
         await TapFriendsAPI.Instance.InitFriendInfos();
-        var boards = await Rankings.GetOrCreate(device.Screen.Scene).GetOrLoad();
+        var rankings = await Rankings.GetOrCreate(device.Screen.Scene).GetOrLoad();
         foreach (bool isLadder in (bool[])[false, true])
         {
-            int count = boards!.GetEntries(isLadder, isFriends: true)
+            int count = rankings!.GetEntries(isLadder, isFriends: true)
                 .Count(static entry => entry.IsOwn || entry.Level + entry.Score > 0);
             Assert.Equal((isLadder, friendCount + 1), (isLadder, count));
         }
@@ -204,10 +204,10 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [InlineData(true, 0, 181, 61, "9 9 9", 0)]
     [InlineData(true, 0, 180, 0, "9 9 9", 0)]
     public void Rank_points_depend_on_result_streak_duration_and_score(bool isWin, int streak, int seconds,
-        int idle, string scores, int points)
+        int idleSeconds, string scores, int points)
     {
         string[] players = ["a", "b", "c"];
-        var heroes = players.Select(id => ScoreTests.CreateHero(0, id, new() { HangUpTime = idle })).ToArray();
+        var heroes = players.Select(id => ScoreTests.CreateHero(0, id, new() { HangUpTime = idleSeconds })).ToArray();
         var match = new MatchScores(heroes, isWin ? 0 : 1, heroes[0].Hero) { GameTime = seconds };
         foreach (var (hero, score) in heroes.Zip(scores.Split(' ')))
             hero.Score = float.Parse(score, System.Globalization.CultureInfo.InvariantCulture);

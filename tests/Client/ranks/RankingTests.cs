@@ -4,17 +4,17 @@ namespace Velmora.Client.Tests.Ranks;
 
 public sealed class RankingTests : IDisposable
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     readonly TestScene test = new();
     readonly Rankings rankings;
 
     public RankingTests()
     {
-        CurrentUser.ObjectId = "own";
-        CurrentUser.UserName = "喵小侠";
+        Player.ObjectId = "own";
+        Player.UserName = "喵小侠";
         string[] friends = ["a", "b", "c"];
-        CurrentUser.friendInfos =
+        Player.friendInfos =
             [.. friends.Select(id => new FriendRecord(new(id, "friend " + id, "", "", "", false), true, null))];
         rankings = Rankings.GetOrCreate(test.Scene);
     }

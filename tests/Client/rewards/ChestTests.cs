@@ -75,7 +75,7 @@ public sealed class ChestTests
         var stage = device.Screen.App.Stage;
         stage.UpdateLayout();
         var position = stage.Root.Find(id).Bounds.Middle * stage.PixelsPerUnit;
-        stage.Pointer(0, TouchPhase.Down, position);
-        stage.Pointer(0, TouchPhase.Up, position);
+        stage.HandlePointer(0, TouchPhase.Down, position);
+        stage.HandlePointer(0, TouchPhase.Up, position);
     }
 }

@@ -27,7 +27,7 @@ public sealed class GiftCodeTests
             Assert.False(device.IsShown("nameInput"));
         }
         Assert.Equal(100, (await TapDataStorage.Instance.GetUserData())!.As<Account>().coin);
-    }, isUnreliable: true);
+    }, isNetworkBad: true);
 
     [Fact]
     public void Gift_code_pays_its_coins_even_if_the_player_has_left_the_screen() => TestDevice.Play(async device =>

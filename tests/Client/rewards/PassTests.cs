@@ -46,8 +46,8 @@ public sealed class PassTests
             pass.Open();
             await device.Press("eliteLock");
             await device.Until(() => device.IsShown("buyElitePassView"));
-            string shown = device.IsShown("eliteMore") ? pass.Widgets.Find<Widget>("eliteLevels").Text : "";
-            Assert.Equal((level, offer), (level, shown));
+            string shownOffer = device.IsShown("eliteMore") ? pass.Widgets.Find<Widget>("eliteLevels").Text : "";
+            Assert.Equal((level, offer), (level, shownOffer));
             device.Press(Key.Escape);
             device.Screen.Run(.5f, .1f);
             pass.Close();

@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Rewards;
 [Trait("Needs", "server")]
 public sealed class RewardAnimationTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     [Fact]
     public void Coins_from_a_gift_are_counted_when_they_reach_the_balance() => TestDevice.Play(async device =>
@@ -38,7 +38,7 @@ public sealed class RewardAnimationTests
     [Fact]
     public void New_level_is_celebrated_once_when_no_panel_covers_the_home_screen() => TestDevice.Play(async device =>
     {
-        CurrentUser.isCompletedNoviceGuidance = true;
+        Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var signInPage = Panel.GetOrCreate<SignInView>(device.Screen.App.Scenes.All[^1]);
         await device.Until(() => signInPage.IsOpen);

@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Rewards;
 [Trait("Needs", "server")]
 public sealed class SignInTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Sets the clock to just after midnight in Beijing.</summary>
@@ -18,7 +18,7 @@ public sealed class SignInTests
     [Theory, Trait("Long", "")]
     [InlineData(false)]
     [InlineData(true)]
-    public void Sign_in_rewards_can_be_claimed_once_a_day_and_repeat_after_the_first_week(bool isUnreliable) =>
+    public void Sign_in_rewards_can_be_claimed_once_a_day_and_repeat_after_the_first_week(bool isNetworkBad) =>
         TestDevice.Play(async device =>
     {
         string?[] unlocks = ["虎妞", null, "圣女_1", null, null, null, "栗子_1"];
@@ -27,7 +27,7 @@ public sealed class SignInTests
         for (int day = 0; day < coins.Length; day++)
         {
             SetDay(day + 1);
-            var days = SignInView.Days!;
+            var days = SignInView.Progress!;
             Assert.Equal((day < 7, day % 7, day % 7), (days.IsFirstWeek, days.ClaimedCount, days.NextReward));
             var firstClaim = Store.Execute(new ClaimSignInReward(day % 7));
             var secondClaim = Store.Execute(new ClaimSignInReward(day % 7));
@@ -37,11 +37,11 @@ public sealed class SignInTests
             await device.SignIn.SignOut();
             Assert.True(await device.Enter());
             expectedCoins += coins[day];
-            Assert.Equal((expectedCoins, null), (CurrentUser.Coin, SignInView.Days!.NextReward));
+            Assert.Equal((expectedCoins, null), (Player.Coin, SignInView.Progress!.NextReward));
             if (day < 7 && unlocks[day] is { } unlock)
-                Assert.True((unlock.Contains('_') ? CurrentUser.unlockSkin : CurrentUser.unlockHero)[unlock]);
+                Assert.True((unlock.Contains('_') ? Player.unlockSkin : Player.unlockHero)[unlock]);
         }
-    }, isUnreliable);
+    }, isNetworkBad);
 
     [Fact]
     public void Sign_in_reward_can_be_previewed_and_is_kept_without_a_server() => TestDevice.Play(async device =>
@@ -59,8 +59,8 @@ public sealed class SignInTests
 
         device.IsOffline = false;
         device.Disruption = Disruption.Lose(nameof(ClaimSignInReward));
-        Assert.Equal((Outcome.Failed, 0), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, CurrentUser.Coin));
-        Assert.Equal((Outcome.Done, 500), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, CurrentUser.Coin));
+        Assert.Equal((Outcome.Failed, 0), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, Player.Coin));
+        Assert.Equal((Outcome.Done, 500), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, Player.Coin));
         Assert.Equal(Outcome.AlreadyDone, Store.Preview(new ClaimSignInReward(0)).Outcome);
     });
 
@@ -70,7 +70,7 @@ public sealed class SignInTests
         SetDay(1);
         // Without this, the client would notice the new day later and offer the reward once more.
         await TapDataStorage.Instance.LoadAll();
-        CurrentUser.isCompletedNoviceGuidance = true;
+        Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
         var signInPage = Panel.GetOrCreate<SignInView>(home);
@@ -94,7 +94,7 @@ public sealed class SignInTests
     public void Sign_in_reward_is_offered_after_the_news() => TestDevice.Play(async device =>
     {
         SetDay(1);
-        CurrentUser.isCompletedNoviceGuidance = true;
+        Player.isCompletedNoviceGuidance = true;
         device.Screen.App.Preferences.SetInt(NoticeView.Key, 0);
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
@@ -109,7 +109,7 @@ public sealed class SignInTests
     public void Sign_in_reward_is_offered_when_other_panels_are_closed() => TestDevice.Play(async device =>
     {
         SetDay(1);
-        CurrentUser.isCompletedNoviceGuidance = true;
+        Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
         await device.Until(() => Panel.GetOrCreate<SignInView>(home).IsOpen);
@@ -128,7 +128,7 @@ public sealed class SignInTests
     public void Sign_in_reward_is_offered_once_and_its_claim_survives_a_crash() => TestDevice.Play(async device =>
     {
         SetDay(1);
-        CurrentUser.isCompletedNoviceGuidance = true;
+        Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("receiveBtn"));
         device.CrashAt(nameof(ClaimSignInReward));
@@ -138,8 +138,8 @@ public sealed class SignInTests
 
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.True(CurrentUser.unlockHero["虎妞"]);
-        CurrentUser.isCompletedNoviceGuidance = true;
+        Assert.True(Player.unlockHero["虎妞"]);
+        Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("firstWeekRewardsBtn"));
         await WaitForOffers(device);
@@ -154,7 +154,7 @@ public sealed class SignInTests
         for (int i = 0; i < 3; i++)
         {
             device.Screen.Run(.5f, .05f);
-            await Store.GetTotalField(CurrentUser.ObjectId);
+            await Store.GetTotalField(Player.ObjectId);
         }
     }
 }

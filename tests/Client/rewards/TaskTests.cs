@@ -62,8 +62,8 @@ public sealed class TaskTests
         DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{DateTime.UtcNow.AddDays(1):O}");
         await device.Until(static () => TapDataStorage.Instance.GetOwn<DailyTaskProgress>().lastDay != "");
         var rewards = new ClaimTaskRewards(UserManager.Instance.todaysChallenges!.day, "start_match");
-        var claimed = await TapDataStorage.Instance.Execute(rewards);
-        Assert.Equal(Outcome.Done, claimed.Outcome);
+        var result = await TapDataStorage.Instance.Execute(rewards);
+        Assert.Equal(Outcome.Done, result.Outcome);
         await device.Until(() => !device.IsShown("taskRedDot"));
         Assert.All(Tasks, static task => Assert.Equal(0, task.progress));
     });

@@ -75,15 +75,16 @@ public sealed class SettingTests : IDisposable
         var knob = bar.Find("knob");
         float distance = bar.Bounds.Width - knob.Bounds.Width;
         var position = new Vector2(bar.Bounds.X + knob.Bounds.Width / 2 + distance * .555f, bar.Bounds.Middle.Y);
-        test.App.Stage.Pointer(1, TouchPhase.Down, position * test.App.Stage.PixelsPerUnit);
-        test.App.Stage.Pointer(1, TouchPhase.Up, position * test.App.Stage.PixelsPerUnit);
+        test.App.Stage.HandlePointer(1, TouchPhase.Down, position * test.App.Stage.PixelsPerUnit);
+        test.App.Stage.HandlePointer(1, TouchPhase.Up, position * test.App.Stage.PixelsPerUnit);
         Assert.Equal("55%", Value());
         float volume = test.App.Preferences.GetFloat(SettingView.MusicValue);
         Assert.Equal(.555f, volume, .001f);
 
         Switch();
         Assert.Equal(("0%", "music_value_slider 0"), (Value(), events[^1]));
-        test.App.Stage.Pointer(1, TouchPhase.Down, position * test.App.Stage.PixelsPerUnit);  // the slider is locked
+        test.App.Stage.HandlePointer(1, TouchPhase.Down,
+            position * test.App.Stage.PixelsPerUnit);  // the slider is locked
         Assert.Equal("0%", Value());
         Open().Init();
         Assert.Equal("music_value_slider 0", events[0]);

@@ -18,10 +18,10 @@ sealed class PaymentTester(TestDevice device)
     public bool Pays { get; set; } = true;
 
     /// <summary>Called when the player has paid in the browser, before they return to the client.</summary>
-    public Action Paid { get; set; } = static () => { };
+    public Action OnPaid { get; set; } = static () => { };
 
     public static void Run(IapMode mode, SimulatorBehaviour behaviour, Func<PaymentTester, Task> play,
-        bool isUnreliable = false) => TestDevice.Run(async device =>
+        bool isNetworkBad = false) => TestDevice.Run(async device =>
     {
         var tester = new PaymentTester(device);
         Cloud.Edition = Cloud.Edition with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
@@ -39,7 +39,7 @@ sealed class PaymentTester(TestDevice device)
         };
         await tester.Enter();
         await play(tester);
-    }, isUnreliable);
+    }, isNetworkBad);
 
     /// <summary>
     /// Waits between two checks for a payment. Real pauses are long enough for any payment, so this also waits for the
@@ -66,7 +66,7 @@ sealed class PaymentTester(TestDevice device)
         Assert.True((await browser.GetAsync(page)).IsSuccessStatusCode);
         for (int clicks = Pays ? 2 : 0; clicks > 0; clicks--)
             Assert.True((await browser.PostAsync(page, null)).IsSuccessStatusCode);
-        if (Pays) Paid();
+        if (Pays) OnPaid();
         device.Screen.App.IsActive = true;
     }
 

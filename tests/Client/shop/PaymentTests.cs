@@ -54,27 +54,27 @@ public sealed class PaymentTests
         PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
-        int payments = 0, cards = 0, packs = 0, crashes = 0;
+        int voucherSales = 0, cardSales = 0, packSales = 0, crashCount = 0;
         for (int moment = 0; moment < 10; moment++)
         {
             string product;
             if (moment == 4 && mode != IapMode.kestrane)
             {
                 product = Products.NoviceGiftPack;
-                packs++;
+                packSales++;
             }
             else if (moment % 3 == 1)
             {
                 product = Products.MonthlyCard;
-                cards++;
+                cardSales++;
             }
             else
             {
                 product = "Product2";
-                payments++;
+                voucherSales++;
             }
             int requestsLeft = -1, crashRequest = moment / 2;
-            tester.Paid = () => requestsLeft = crashRequest;
+            tester.OnPaid = () => requestsLeft = crashRequest;
             bool isSent = moment % 2 == 1;
             Task CountDown(Envelope request)
             {
@@ -87,15 +87,15 @@ public sealed class PaymentTests
                 BeforeRequest = isSent ? null : CountDown, BeforeResponse = isSent ? CountDown : null
             };
             await tester.Buy(product);
-            if (tester.Device.IsOffline) crashes++;
+            if (tester.Device.IsOffline) crashCount++;
             tester.Device.RestoreConnection();
             await tester.Restart();
             int vouchers = await TapDataStorage.Instance.GetVoucher();
             int days = await DaysOfCard();
-            Assert.Equal((moment, 250 * payments, 30 * cards, 5000 * packs),
+            Assert.Equal((moment, 250 * voucherSales, 30 * cardSales, 5000 * packSales),
                 (moment, vouchers, days, UserManager.Instance.Coin));
         }
-        Assert.True(crashes > 3, $"the client has ended only {crashes} times");
+        Assert.True(crashCount > 3, $"the client has ended only {crashCount} times");
     });
 
     [Theory]
@@ -181,7 +181,7 @@ public sealed class PaymentTests
 
     [Fact]
     public void Payment_gateway_accepts_our_signature() =>
-        Assert.Equal("300e52c78c1d3cf05838728d370df027", GatewaySettings.GetSign(new Dictionary<string, string>
+        Assert.Equal("300e52c78c1d3cf05838728d370df027", GatewaySettings.GetSignature(new Dictionary<string, string>
     {
         ["pid"] = "1001", ["type"] = "haipay", ["out_trade_no"] = "6560a1b2c3d4e5f601020399",
         ["notify_url"] = "https://pay.example/notify_url.php",

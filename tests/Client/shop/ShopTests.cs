@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Shop;
 [Trait("Needs", "server")]
 public sealed class ShopTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     static Sim.HeroInfo Hero => GameData.Heroes.First(static hero => hero.HeroName == "小胖");
 
@@ -17,7 +17,7 @@ public sealed class ShopTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Shop_charges_exactly_the_prices_on_its_buttons(bool isUnreliable) =>
+    public void Shop_charges_exactly_the_prices_on_its_buttons(bool isNetworkBad) =>
         PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
         var device = tester.Device;
@@ -27,7 +27,7 @@ public sealed class ShopTests
 
         await TapCard("每日礼包");
         await device.Until(() => device.HasShown("获得"));
-        int coins = CurrentUser.Coin;
+        int coins = Player.Coin;
         Assert.True(coins == 10666 || coins is >= 10010 and < 10160);
         await TapCard("每日礼包");
 
@@ -35,31 +35,31 @@ public sealed class ShopTests
         await TapCard("小胖");
         device.Tap("coinBtn");
         device.Tap("coinBtn");                              // an impatient player taps twice
-        await device.Until(() => CurrentUser.unlockHero.GetValueOrDefault("小胖"));
+        await device.Until(() => Player.unlockHero.GetValueOrDefault("小胖"));
         await ClosePresentation("小胖");
-        Assert.Equal(coins - Price, CurrentUser.Coin);
+        Assert.Equal(coins - Price, Player.Coin);
 
         OpenTab("toggle2");
         await TapCard("小胖\n天师钟馗");
         device.Tap("voucherBtn");
         await device.Until(() => device.IsShown("moneyBtn"));
         device.Tap("moneyBtn");                             // 800 vouchers with a bonus of 45
-        await device.Until(() => CurrentUser.unlockSkin.GetValueOrDefault("小胖_1"));
+        await device.Until(() => Player.unlockSkin.GetValueOrDefault("小胖_1"));
         await ClosePresentation("天师钟馗");
         int vouchers = 845 - Hero.Skins[0].Vouchers;
-        Assert.Equal(vouchers, CurrentUser.Voucher);
+        Assert.Equal(vouchers, Player.Voucher);
 
         OpenTab("toggle3");
         await TapCard("比心");
         device.Tap("voucherBtn");
-        await device.Until(() => CurrentUser.unlockEmoticon.Count == 1);
-        var chosen = QuickChatSet.Emoticons.Read(device.Screen.App.Preferences);
-        Assert.Equal(CurrentUser.unlockEmoticon.Keys, chosen.Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
+        await device.Until(() => Player.unlockEmoticon.Count == 1);
+        var emoticonIds = QuickChatSet.Emoticons.Read(device.Screen.App.Preferences);
+        Assert.Equal(Player.unlockEmoticon.Keys, emoticonIds.Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
 
         await tester.Restart();
-        Assert.Equal((coins - Price, vouchers - 80), (CurrentUser.Coin, CurrentUser.Voucher));
-        Assert.Equal((true, true, 1, true), (CurrentUser.unlockHero["小胖"], CurrentUser.unlockSkin["小胖_1"],
-            CurrentUser.unlockEmoticon.Count, DailyGift.IsReceived));
+        Assert.Equal((coins - Price, vouchers - 80), (Player.Coin, Player.Voucher));
+        Assert.Equal((true, true, 1, true), (Player.unlockHero["小胖"], Player.unlockSkin["小胖_1"],
+            Player.unlockEmoticon.Count, DailyGift.IsReceived));
 
         Node FindShop() => Panel.GetOrCreate<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
         void OpenTab(string id) => device.Screen.App.Stage.Tap(FindShop().Find(id));
@@ -88,7 +88,7 @@ public sealed class ShopTests
             });
             device.Screen.App.Stage.Tap(card!);
         }
-    }, isUnreliable);
+    }, isNetworkBad);
 
     [Fact]
     public void Purchase_that_succeeds_late_leaves_another_offer_open() =>
@@ -96,7 +96,7 @@ public sealed class ShopTests
     {
         await tester.Device.GivePlayer((Account account) => account.coin = 10000);
         var scene = tester.Device.Screen.Scene;
-        var heroes = ShopCatalogue.Heroes();
+        var heroes = ShopCatalogue.GetHeroes();
         PurchaseDialog.Open(scene, heroes[0], static () => { });
         tester.Device.Tap("coinBtn");
         PurchaseDialog.Open(scene, heroes[1], static () => { });
@@ -109,13 +109,13 @@ public sealed class ShopTests
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         await tester.Device.GivePlayer((Account account) => account.voucher = 500);
-        var pack = ShopCatalogue.Emoticons()[0];
+        var pack = ShopCatalogue.GetEmoticons()[0];
         await PurchaseDialog.VoucherUnlock(tester.Device.Screen.Scene, pack, static () => { });
-        Assert.Equal(12, CurrentUser.Voucher);
-        Assert.Equal(EmoticonList.emoticonPacks[0].emoticons.Length, CurrentUser.unlockEmoticon.Count);
-        var chosen = QuickChatSet.Emoticons.Read(tester.Device.Screen.App.Preferences);
-        Assert.Equal(QuickChatSet.Emoticons.Places, chosen.Count);
-        Assert.DoesNotContain(ShopCatalogue.Emoticons(), offer => offer.Type == pack.Type && offer.Key == pack.Key);
+        Assert.Equal(12, Player.Voucher);
+        Assert.Equal(EmoticonList.emoticonPacks[0].emoticons.Length, Player.unlockEmoticon.Count);
+        var emoticonIds = QuickChatSet.Emoticons.Read(tester.Device.Screen.App.Preferences);
+        Assert.Equal(QuickChatSet.Emoticons.Places, emoticonIds.Count);
+        Assert.DoesNotContain(ShopCatalogue.GetEmoticons(), offer => offer.Type == pack.Type && offer.Key == pack.Key);
     });
 
     [Fact]
@@ -136,7 +136,7 @@ public sealed class ShopTests
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         var device = tester.Device;
-        var emoticon = ShopCatalogue.Emoticons()[^1];
+        var emoticon = ShopCatalogue.GetEmoticons()[^1];
         await PurchaseDialog.VoucherUnlock(device.Screen.Scene, emoticon, static () => { });
         device.Screen.Run(.1f, .05f);
         var toast = (Widget)MessagesUI.AddTo(device.Screen.Scene).Toasts[^1];
@@ -145,14 +145,14 @@ public sealed class ShopTests
 
         await device.Server.RunCommand("code", "PURR", "50vouchers");
         await Cloud.Connection.Request(new RedeemGiftCode("PURR"));
-        await device.Server.RunCommand("give", CurrentUser.ShortId, "50vouchers", "谢谢");
+        await device.Server.RunCommand("give", Player.ShortId, "50vouchers", "谢谢");
         await tester.Restart();
         var box = new MailBox(static _ => { });
         await box.Load();
-        var claimed = await box.Claim(box.Mails);
-        Assert.Contains(new(RewardKind.Vouchers, 50), claimed.Money);
+        var rewards = await box.Claim(box.Mails);
+        Assert.Contains(new(RewardKind.Vouchers, 50), rewards.Money);
         await PurchaseDialog.VoucherUnlock(device.Screen.Scene, emoticon, static () => { });
-        Assert.Equal(100 - emoticon.Vouchers, CurrentUser.Voucher);
+        Assert.Equal(100 - emoticon.Vouchers, Player.Voucher);
     });
 
     /// <summary>The player was already online when the sale began.</summary>
@@ -164,9 +164,9 @@ public sealed class ShopTests
         await StartSale(tester);
         foreach (int coins in (int[])[10000, 9990])
         {
-            var offer = ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!;
+            var offer = ShopCatalogue.GetHeroes().Find(static offer => offer.Key == "小胖")!;
             await PurchaseDialog.CoinUnlock(tester.Device.Screen.Scene, offer, static () => { });
-            Assert.Equal(coins, CurrentUser.Coin);
+            Assert.Equal(coins, Player.Coin);
         }
     });
 
@@ -182,7 +182,7 @@ public sealed class ShopTests
     {
         var device = tester.Device;
         await device.GivePlayer((Account account) => account.coin = 10000);
-        var offer = ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!;
+        var offer = ShopCatalogue.GetHeroes().Find(static offer => offer.Key == "小胖")!;
         PurchaseDialog.Open(device.Screen.Scene, offer, static () => { });
         var price = device.Screen.Root.Find<Widget>("coinTxt");
         Assert.Equal($"{Price}", price.Text);
@@ -191,24 +191,24 @@ public sealed class ShopTests
                 + "where class = 'HeroPriceList' returning 1");
         device.Tap("coinBtn");
         await device.Until(() => price.Text == "10" && device.HasShown(ErrorTexts.SituationChanged));
-        Assert.Equal((10000, true), (CurrentUser.Coin, device.IsShown("shopBuyView")));
+        Assert.Equal((10000, true), (Player.Coin, device.IsShown("shopBuyView")));
         device.Tap("coinBtn");
         await device.Until(() => !device.IsShown("shopBuyView"));
-        Assert.Equal(9990, CurrentUser.Coin);
+        Assert.Equal(9990, Player.Coin);
     });
 
     [Fact]
     public void Shop_shows_the_right_prices_and_hides_what_is_not_for_sale() =>
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, _ =>
     {
-        CurrentUser.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);
-        CurrentUser.heroVoucher["小胖"] = 999;
-        Assert.DoesNotContain(ShopCatalogue.Skins(), offer => offer.Key == "悟空_1");
-        var heroes = ShopCatalogue.Heroes().ToDictionary(offer => offer.Key,
+        Player.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);
+        Player.heroVoucher["小胖"] = 999;
+        Assert.DoesNotContain(ShopCatalogue.GetSkins(), offer => offer.Key == "悟空_1");
+        var heroes = ShopCatalogue.GetHeroes().ToDictionary(offer => offer.Key,
             offer => (offer.Coins, offer.Vouchers, offer.OriginalVouchers));
         Assert.Equal((48, 158), (heroes["月铃"].Vouchers, heroes["月铃"].OriginalVouchers));
         Assert.Equal((Price, 999, 0), heroes["小胖"]);
-        Assert.Equal([(0, 58, 158), (0, 48, 158)], ShopCatalogue.Discounts()
+        Assert.Equal([(0, 58, 158), (0, 48, 158)], ShopCatalogue.GetDiscounts()
             .Select(offer => (offer.Coins, offer.Vouchers, offer.OriginalVouchers)));
         return Task.CompletedTask;
     });

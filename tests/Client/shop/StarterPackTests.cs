@@ -7,14 +7,14 @@ namespace Velmora.Client.Tests.Shop;
 [Trait("Needs", "server")]
 public sealed class StarterPackTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     static (int Coins, bool HasHero, bool HasSkin, bool HasBoughtPack) Possessions =>
     (
-        CurrentUser.Coin,
-        CurrentUser.unlockHero.GetValueOrDefault("悟空"),
-        CurrentUser.unlockSkin.GetValueOrDefault("小胖_1"),
-        CurrentUser.Account.isBuyNoviceGiftPack
+        Player.Coin,
+        Player.unlockHero.GetValueOrDefault("悟空"),
+        Player.unlockSkin.GetValueOrDefault("小胖_1"),
+        Player.Account.isBuyNoviceGiftPack
     );
 
     /// <summary>Pays without taking the goods, as if the client had crashed right after the payment.</summary>
@@ -25,7 +25,7 @@ public sealed class StarterPackTests
         PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Twice, async tester =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
-        await TapCloud.Instance.CollectPaid();                 // nothing has been paid yet
+        await TapCloud.Instance.CollectPaidProducts();                 // nothing has been paid yet
         Assert.Equal((0, false, false, false), Possessions);
         tester.Device.Disruption = Disruption.Lose(nameof(CollectPurchases));
         Assert.Null(await tester.Buy(Products.NoviceGiftPack));
@@ -35,7 +35,7 @@ public sealed class StarterPackTests
     });
 
     [Fact]
-    public void Starter_pack_paid_on_another_device_only_needs_the_players_own_choice() =>
+    public void Starter_pack_paid_on_another_device_arrives_when_the_player_has_chosen_its_contents() =>
         PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
@@ -103,7 +103,7 @@ public sealed class StarterPackTests
         tester.Device.Show(new MainMenu());
         tester.Device.Tap("noviceGiftPackBtn");
         await tester.Device.Until(() => tester.Device.IsShown("heros"));
-        await tester.Device.Server.ChangeRow(CurrentUser.ObjectId,
+        await tester.Device.Server.ChangeRow(Player.ObjectId,
             (Account account) => account.isBuyNoviceGiftPack = true);
         ChooseAndPay(tester);
         await tester.Device.Until(() => !tester.Device.IsShown("noviceGiftPackBtn"));
@@ -144,8 +144,8 @@ public sealed class StarterPackTests
         foreach (int vouchers in (int[])[0, 80])
         {
             await PayAndLeave();
-            await TapCloud.Instance.CollectPaid();
-            Assert.Equal((5000, vouchers), (CurrentUser.Coin, CurrentUser.Voucher));
+            await TapCloud.Instance.CollectPaidProducts();
+            Assert.Equal((5000, vouchers), (Player.Coin, Player.Voucher));
         }
     });
 

@@ -19,9 +19,9 @@ public sealed class UnlockingTests
         int coins = player.Coin;
         int unlockCount = 0;
 
-        var first = PurchaseDialog.CoinUnlock(test.Scene, offers[0], () => unlockCount++);
-        var second = PurchaseDialog.CoinUnlock(test.Scene, offers[0], () => unlockCount++);
-        await Task.WhenAll(first, second);
+        var firstPurchase = PurchaseDialog.CoinUnlock(test.Scene, offers[0], () => unlockCount++);
+        var secondPurchase = PurchaseDialog.CoinUnlock(test.Scene, offers[0], () => unlockCount++);
+        await Task.WhenAll(firstPurchase, secondPurchase);
         Assert.Equal((1, coins - offers[0].Coins, true), (unlockCount, player.Coin, player.unlockHero[offers[0].Key]));
 
         await PurchaseDialog.CoinUnlock(test.Scene, offers[1] with { Coins = coins }, () => unlockCount++);
@@ -66,7 +66,7 @@ public sealed class UnlockingTests
         page.Show(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 }
             && !UserManager.Instance.unlockHero.GetValueOrDefault(hero.HeroName)));
         int CountPageRays() => CountRays(page.Widgets);
-        int before = CountPageRays();
+        int oldRayCount = CountPageRays();
         var delay = device.Disruption = Disruption.Delay(nameof(BuyItem));
         await device.Press("unlockHeroBtn");
         await device.Press("coinBtn");
@@ -74,7 +74,7 @@ public sealed class UnlockingTests
         device.Press(Key.C);                            // the player looks at the next hero before the response arrives
         await delay.End();
         await device.Until(() => device.HasShown("解锁成功"));
-        Assert.Equal(before, CountRays(page.Widgets));
+        Assert.Equal(oldRayCount, CountRays(page.Widgets));
 
         static int CountRays(Node node) => (node is Widget { Look: "rays" } ? 1 : 0) + node.Children.Sum(CountRays);
     });

@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Social;
 [Trait("Needs", "server")]
 public sealed class ChatTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
     [Fact]
@@ -66,7 +66,7 @@ public sealed class ChatTests
         Assert.False(dot.Visible);
 
         // A long name leaves room for the text, and the next message can be typed at once.
-        CurrentUser.UserName = "cat75189388Ottothe";
+        Player.UserName = "cat75189388Ottothe";
         const string question = "who plays a match?";
         device.Tap("comprehensive");
         device.Type("inputField", question);
@@ -74,11 +74,11 @@ public sealed class ChatTests
         Assert.True(test.App.Keys.IsTyping);
         await device.Until(() => line.Text.EndsWith(":" + question));
 
-        static async Task Write(Connection from, string text)
+        static async Task Write(Connection connection, string text)
         {
-            var sender = new ChatClient(from);
+            var sender = new ChatClient(connection);
             await sender.Open();
-            var conversation = await sender.GetOrCreateConversation(CurrentUser.ObjectId);
+            var conversation = await sender.GetOrCreateConversation(Player.ObjectId);
             await sender.Send(conversation, text);
         }
     });
@@ -87,12 +87,12 @@ public sealed class ChatTests
     public void Chat_messages_that_arrive_while_older_ones_load_appear_once() => TestDevice.Play(async device =>
     {
         var (other, _) = await device.Server.Enter();
-        var received = new TaskCompletionSource<string>();
+        var receivedText = new TaskCompletionSource<string>();
         var sender = new ChatClient(other)
         {
             OnMessage = message =>
             {
-                received.SetResult(message.Text);
+                receivedText.SetResult(message.Text);
                 return Task.CompletedTask;
             }
         };
@@ -109,7 +109,7 @@ public sealed class ChatTests
         await delay.End();
         await opening;
         Assert.Equal(["hiss", "purr", "meow"], log.GetLines(ChatRoom.World.Key).Select(static line => line.Text));
-        Assert.Equal("purr", await received.Task);
+        Assert.Equal("purr", await receivedText.Task);
     });
 
     [Fact]
@@ -158,7 +158,7 @@ public sealed class ChatTests
             Assert.Equal([sendingText, sendingText], ReadTimes(chat));
             DateTimeUtil.Clock = new LaterClock();
             device.Disruption = null;
-            await device.Until(static () => Outbox.Instance.Pending.Count == 0);
+            await device.Until(static () => Outbox.Instance.PendingChanges.Count == 0);
             Assert.DoesNotContain(sendingText, ReadTimes(chat));
             var messages = await receiver.GetMessages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue);
             Assert.Equal(["first", "second"], messages.Select(static message => message.Text));
@@ -191,12 +191,12 @@ public sealed class ChatTests
     {
         var test = device.Screen;
         var (other, user) = await device.AddFriend();
-        var received = new List<string>();
+        var receivedTexts = new List<string>();
         var receiver = new ChatClient(other)
         {
             OnMessage = message =>
             {
-                received.Add(message.Text);
+                receivedTexts.Add(message.Text);
                 return Task.CompletedTask;
             }
         };
@@ -206,38 +206,38 @@ public sealed class ChatTests
         await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         await receiver.Open();
         await receiver.Join(TapChatAPI.Instance.conversations[ChatRoom.World.Key]);
-        const string empty = "发送内容为空";
+        const string emptyMessageError = "发送内容为空";
         SendMessage("before");
         device.Tap("send");                                                     // an impatient player taps twice
         device.Screen.Run(.1f, .05f);
-        Assert.False(device.HasShown(empty));
-        await device.Until(() => received.Count == 1);
+        Assert.False(device.HasShown(emptyMessageError));
+        await device.Until(() => receivedTexts.Count == 1);
         device.Screen.Run(1.1f, .05f);
         device.Tap("send");
         device.Screen.Run(.1f, .05f);
-        Assert.True(device.HasShown(empty));
-        var mute = new { userId = CurrentUser.ObjectId, endTime = DateTime.UtcNow.AddHours(9) };
-        await device.Server.InsertRow(Mute.Class, CurrentUser.ObjectId, mute);
+        Assert.True(device.HasShown(emptyMessageError));
+        var mute = new { userId = Player.ObjectId, endTime = DateTime.UtcNow.AddHours(9) };
+        await device.Server.InsertRow(Mute.Class, Player.ObjectId, mute);
         await device.Server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         bool isRefused = false;
         device.ResponseArrived = request => isRefused |= request.Body.GetRawText().Contains("since a moment");
         SendMessage("muted since a moment");
         await device.Until(() => isRefused);
-        await device.Server.ChangeRow(CurrentUser.ObjectId,
+        await device.Server.ChangeRow(Player.ObjectId,
             static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(10));
-        await device.Until(static () => CurrentUser.endChatBannedTime > DateTimeUtil.GetBeiJingTime());
+        await device.Until(static () => Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime());
         SendMessage("still muted");
         chat.Show(user.Id);
         SendMessage("muted for friends");
         Assert.Equal(3, chat.Widgets.Find<ScrollList>("comprehensiveContent").Count);
         Assert.Equal(1, chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count);
 
-        await device.Server.ChangeRow(CurrentUser.ObjectId,
+        await device.Server.ChangeRow(Player.ObjectId,
             static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(7));
-        await device.Until(() => CurrentUser.endChatBannedTime < DateTimeUtil.GetBeiJingTime());
+        await device.Until(() => Player.endChatBannedTime < DateTimeUtil.GetBeiJingTime());
         SendMessage("after");
-        await device.Until(() => received.Count > 1);
-        Assert.Equal(["before", "after"], received);
+        await device.Until(() => receivedTexts.Count > 1);
+        Assert.Equal(["before", "after"], receivedTexts);
 
         void SendMessage(string text)
         {

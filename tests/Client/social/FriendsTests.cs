@@ -24,8 +24,8 @@ public sealed class FriendsTests
         var row = room.Widgets.Find<ScrollList>("friendsParent").Children[0];
         UserManager.Instance.friendInfos.Reverse();
         device.Screen.App.Stage.Tap(row.Find("chatBtn"));
-        string chatsWith = Panel.GetOrCreate<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text;
-        Assert.Contains(chatsWith, row.Find<Widget>("nameTxt").Text);
+        string chatPartner = Panel.GetOrCreate<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text;
+        Assert.Contains(chatPartner, row.Find<Widget>("nameTxt").Text);
     });
 
     /// <summary>The player gets a new friend after the home screen has loaded the ranks.</summary>
@@ -195,20 +195,20 @@ public sealed class FriendsTests
                 new() { ["inviteable"] = $"room{connection.Id}/{UserManager.Instance.ObjectId}/0" }));
             await device.Until(() => device.IsShown("invitation"));
         }
-        string[] declined = new string[4];
+        string[] declinedIds = new string[4];
         for (int i = 0; i < 4; i++) friends[i].Connection.Subscribe<FriendNotification>(RecordAnswer(i));
         // This friend has withdrawn the invitation.
         await friends[1].Connection.Request(new SetPresence(true, new() { ["inviteable"] = null }));
         await device.Until(() => TapFriendsAPI.Instance.GetFriendInfo(friends[1].User.Id)!.RichPresence!.Count == 0);
         await Answer(0, "cancelLabel");
-        await device.Until(() => declined[0] == friends[0].User.Id);
+        await device.Until(() => declinedIds[0] == friends[0].User.Id);
         await Answer(2, "confirmLabel");                     // the player joins this friend and can't join the last one
-        await device.Until(() => declined[3] == friends[3].User.Id);
+        await device.Until(() => declinedIds[3] == friends[3].User.Id);
 
         Action<FriendNotification> RecordAnswer(int friend) => notice =>
         {
             if (notice.Friend.RichPresence?.GetValueOrDefault("declined") == friends[friend].User.Id)
-                declined[friend] = friends[friend].User.Id;
+                declinedIds[friend] = friends[friend].User.Id;
         };
 
         async Task Answer(int friend, string button)

@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Social;
 [Trait("Needs", "server")]
 public sealed class MailTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     static async Task<MailBox> LoadMailBox(List<string> messages)
@@ -20,7 +20,7 @@ public sealed class MailTests
     }
 
     static Task AddMail(TestDevice device, int type, string reward, string text = "") =>
-        device.Server.ChangeRow(CurrentUser.ObjectId, (PlayerMail mail) =>
+        device.Server.ChangeRow(Player.ObjectId, (PlayerMail mail) =>
     {
         mail.title = "奖励";
         mail.content = text;
@@ -60,9 +60,9 @@ public sealed class MailTests
         Assert.Equal(1, claims.Count(claim => !claim.IsEmpty));
         var account = (await Store.GetUserData())!.As<Account>();
         Assert.Equal(3200, account.coin);
-        Assert.Equal(3200, CurrentUser.Coin);
+        Assert.Equal(3200, Player.Coin);
         Assert.True(account.unlockHero[newHero.HeroName]);
-        Assert.True(CurrentUser.unlockHero[newHero.HeroName]);
+        Assert.True(Player.unlockHero[newHero.HeroName]);
         Assert.Equal(["皮肤已存在，奖励3000金币"], messages);
 
         // Unknown rewards wait for a version of the client that knows them.
@@ -77,7 +77,7 @@ public sealed class MailTests
             insert into record (class, id, owner, slot, revision, created, updated, data)
             with recursive number(n) as (select 1 union all select n + 1 from number where n < 1000)
             select 'MailForm', 'old' || n, @owner, 'old' || n, 1, n, n, '{"type":1}' from number returning 1
-            """, new { owner = CurrentUser.ObjectId });
+            """, new { owner = Player.ObjectId });
         await AddMail(device, 1, "100");
         var box = await LoadMailBox([]);
         Assert.True(box.HasRewards);
@@ -110,9 +110,9 @@ public sealed class MailTests
         Open();
         device.Tap("confirmLabel");
         Open();
-        int before = CurrentUser.Coin;
+        int oldCoins = Player.Coin;
         await delay.End();
-        await device.Until(() => CurrentUser.Coin == before + 200);
+        await device.Until(() => Player.Coin == oldCoins + 200);
         device.Screen.Run(.1f, .05f);
         device.Tap("confirmLabel");
         Assert.Equal(1, mails.Count);
@@ -167,9 +167,9 @@ public sealed class MailTests
         Assert.True(isTranslated);
         Assert.Equal("garden", label.Text);
         label.Text = "花园";
-        foreach (string invalid in (string[])["", "{}", """{"error":"too long"}"""])
+        foreach (string invalidResponse in (string[])["", "{}", """{"error":"too long"}"""])
         {
-            isTranslated = await Translate(invalid);
+            isTranslated = await Translate(invalidResponse);
             Assert.False(isTranslated);
         }
         service.Stop();
@@ -208,9 +208,9 @@ public sealed class MailTests
     {
         using var test = new TestScene();
         var now = new DateTime(2026, 3, 9, 0, 5, 0, DateTimeKind.Local);
-        Assert.Equal("今天 00:01", CreateMail(new(2026, 3, 9, 0, 1, 0)).Date(now));
-        Assert.Equal("昨天 09:05", CreateMail(new(2026, 3, 8, 9, 5, 0)).Date(now));
-        Assert.Equal("03-07 18:30", CreateMail(new(2026, 3, 7, 18, 30, 0)).Date(now));
+        Assert.Equal("今天 00:01", CreateMail(new(2026, 3, 9, 0, 1, 0)).FormatDate(now));
+        Assert.Equal("昨天 09:05", CreateMail(new(2026, 3, 8, 9, 5, 0)).FormatDate(now));
+        Assert.Equal("03-07 18:30", CreateMail(new(2026, 3, 7, 18, 30, 0)).FormatDate(now));
         var report = new PlayerMail
         {
             key = "举报反馈3", gameMode = "排位赛", accusationType = "其他行为/挂机，长时间无操作",

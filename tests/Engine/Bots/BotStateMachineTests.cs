@@ -18,7 +18,7 @@ public class BotStateMachineTests
     }
 
     [Fact]
-    public void Bot_changes_state_after_an_event_or_a_time_and_can_return_to_the_previous_state()
+    public void Bot_changes_state_after_an_event_or_a_delay_and_can_return_to_the_previous_state()
     {
         var log = new List<string>();
         LogAction Write(string text) => new(text, log);

@@ -6,7 +6,7 @@ public class PathfindingTests
 {
     sealed class Walker : GameSystem, ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
     {
-        public int Corners;
+        public int CornerCount;
         public bool HasArrived;
 
         public void OnNavMeshMoveAgent(Frame frame, EntityRef entity, FpVec2 direction) =>
@@ -16,7 +16,7 @@ public class PathfindingTests
             ref bool resetAgent)
         {
             if (flags == WaypointFlags.Target) HasArrived = true;
-            else Corners++;
+            else CornerCount++;
         }
     }
 
@@ -29,17 +29,18 @@ public class PathfindingTests
         frame.Add(unit, new NavMeshPathfinder());
         frame.Get<NavMeshPathfinder>(unit).SetTarget(frame, new(18, 2));
         var input = new TickInput();
-        Fp highest = 0;
+        Fp maxY = 0;
         for (int i = 0; i < 600 && !walker.HasArrived; i++)
         {
             frame.Step(input, verified: true);
-            var spot = frame.Get<Transform2D>(unit).Position;
-            Assert.False(spot.X > (Fp)9.1 && spot.X < (Fp)10.9 && spot.Y < (Fp)6.9, $"went through the wall at {spot}");
-            highest = FpMath.Max(highest, spot.Y);
+            var position = frame.Get<Transform2D>(unit).Position;
+            Assert.False(position.X > (Fp)9.1 && position.X < (Fp)10.9 && position.Y < (Fp)6.9,
+                $"went through the wall at {position}");
+            maxY = FpMath.Max(maxY, position.Y);
         }
         Assert.True(walker.HasArrived);
-        Assert.Equal(2, walker.Corners);
-        Assert.InRange(highest.ToDouble(), 6.9, 7.3);      // just above the wall's upper corners
+        Assert.Equal(2, walker.CornerCount);
+        Assert.InRange(maxY.ToDouble(), 6.9, 7.3);      // just above the wall's upper corners
     }
 
     [Fact]
@@ -64,8 +65,8 @@ public class PathfindingTests
     public void Pathfinding_leads_to_the_edge_of_the_map_if_the_target_is_outside()
     {
         using var frame = new Yard(new NavigationSystem()).NewFrame();
-        Fp[] numbers = [5, 100_000, int.MaxValue, Fp.FromRaw(long.MaxValue), Fp.FromRaw(long.MinValue)];
-        foreach (var (x, y) in numbers.SelectMany(x => numbers.Select(y => (x, y))))
+        Fp[] coordinates = [5, 100_000, int.MaxValue, Fp.FromRaw(long.MaxValue), Fp.FromRaw(long.MinValue)];
+        foreach (var (x, y) in coordinates.SelectMany(x => coordinates.Select(y => (x, y))))
         {
             var corner = frame.Navigation.NextCorner(new(2, 2), new(x, y));
             Assert.InRange(corner.X.ToDouble(), 0, 20);

@@ -4,7 +4,7 @@ namespace Velmora.Engine.Tests.Physics;
 
 public class PhysicsTests
 {
-    sealed class Listener : GameSystem, ISignalOnTriggerEnter2D, ISignalOnTrigger2D
+    sealed class ContactLog : GameSystem, ISignalOnTriggerEnter2D, ISignalOnTrigger2D
     {
         public readonly List<string> Contacts = [];
 
@@ -17,8 +17,8 @@ public class PhysicsTests
     [Fact]
     public void Trigger_contact_begins_once_and_continues_until_the_bodies_separate()
     {
-        var listener = new Listener();
-        using var frame = new Yard(new PhysicsSystem2D(), listener).NewFrame();
+        var contactLog = new ContactLog();
+        using var frame = new Yard(new PhysicsSystem2D(), contactLog).NewFrame();
         var area = Yard.AddUnit(frame, 4, 4, 1, ContactReports.Enter | ContactReports.Stay, isTrigger: true);
         var walker = Yard.AddUnit(frame, 7, 4, Fp.Half);
         var input = new TickInput();
@@ -33,14 +33,14 @@ public class PhysicsTests
         [
             $"2 begins {pair}", $"2 begins {reversed}", $"3 goes on {pair}", $"3 goes on {reversed}",
             $"5 begins {pair}", $"5 begins {reversed}"
-        ], listener.Contacts);
+        ], contactLog.Contacts);
 
         // A new entity at the index of a destroyed one begins a new contact.
         frame.Destroy(walker);
         frame.Step(input, verified: true);
         Yard.AddUnit(frame, 4, 4, Fp.Half);
         frame.Step(input, verified: true);
-        Assert.Equal($"7 begins {reversed}", listener.Contacts[^1]);
+        Assert.Equal($"7 begins {reversed}", contactLog.Contacts[^1]);
     }
 
     [Fact]
@@ -56,13 +56,13 @@ public class PhysicsTests
             Entities(frame.Physics.OverlapCircle(new(3, 4), 3, -1, bodies | QueryKinds.Triggers)));
         Assert.Equal([near], Entities(frame.Physics.OverlapCircle(new(3, 4), 1, -1, bodies)));
         Assert.Empty(Entities(frame.Physics.OverlapCircle(new(3, 4), 3, 1 << 5, bodies)));
-        Assert.Equal([near, far], Entities(frame.Physics.Line(new(1, 4), new(8, 4), -1, bodies)));
+        Assert.Equal([near, far], Entities(frame.Physics.Linecast(new(1, 4), new(8, 4), -1, bodies)));
 
         static EntityRef[] Entities(ReadOnlySpan<Hit2D> hits) => [.. hits.ToArray().Select(h => h.Entity)];
     }
 
     [Fact]
-    public void Physics_search_among_many_bodies_finds_the_same_as_checking_each_body()
+    public void Physics_search_finds_the_same_bodies_as_a_check_of_each_body()
     {
         using var frame = new Yard(new PhysicsSystem2D()).NewFrame();
         var random = new Random(3);
@@ -87,17 +87,17 @@ public class PhysicsTests
             Fp reach = NextNumber(0, 8);
             var found = frame.Physics.OverlapCircle(center, reach, -1, QueryKinds.Dynamic).ToArray();
             Assert.Equal(found.OrderBy(h => h.Distance).ThenBy(h => h.Entity.Index), found);
-            foreach (var (entity, place, radius, extents, turn) in expectedBodies)
+            foreach (var (entity, place, radius, extents, rotation) in expectedBodies)
             {
-                double distance = Distance(center - place, radius, extents, turn) - reach.ToDouble();
+                double distance = Distance(center - place, radius, extents, rotation) - reach.ToDouble();
                 if (Math.Abs(distance) > 0.02) Assert.Equal(distance < 0, found.Any(h => h.Entity == entity));
             }
         }
 
-        static double Distance(FpVec2 offset, Fp radius, FpVec2 extents, Fp turn)
+        static double Distance(FpVec2 offset, Fp radius, FpVec2 extents, Fp rotation)
         {
             if (extents == default) return offset.Length.ToDouble() - radius.ToDouble();
-            var (sin, cos) = Math.SinCos(-turn.ToDouble());
+            var (sin, cos) = Math.SinCos(-rotation.ToDouble());
             double x = offset.X.ToDouble(), y = offset.Y.ToDouble();
             return double.Hypot(Math.Max(0, Math.Abs(x * cos - y * sin) - extents.X.ToDouble()),
                 Math.Max(0, Math.Abs(x * sin + y * cos) - extents.Y.ToDouble()));

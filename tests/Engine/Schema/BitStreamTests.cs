@@ -22,10 +22,10 @@ public class BitStreamTests
         byte[] written = BitStream.Write(new ToyPlayer { Name = "cat" });
         Assert.Throws<InvalidDataException>(() => BitStream.Read(new ToyPlayer(), written.AsSpan(0, 4)));
         byte[] negativeCount = BitStream.Write(new ToyPlayer { Strength = -1 });
-        Assert.Throws<InvalidDataException>(() => BitStream.Read(new Numbers(), negativeCount));
+        Assert.Throws<InvalidDataException>(() => BitStream.Read(new AssetRefList(), negativeCount));
     }
 
-    sealed class Numbers : IWire
+    sealed class AssetRefList : INetworkMessage
     {
         public AssetRef<Asset>[] List = [];
 
@@ -40,7 +40,7 @@ public class BitStreamTests
         string text = new('a', length);
         if (fits) Assert.Equal(text, new QString64(text).ToString());
         else Assert.Contains("String is too long", Assert.Throws<ArgumentException>(() => new QString64(text)).Message);
-        Assert.Equal(new string('a', 30), QString64.Cut(new string('a', 30) + "🐈").ToString());
-        Assert.Equal("", QString64.Cut(null).ToString());
+        Assert.Equal(new string('a', 30), QString64.Truncate(new string('a', 30) + "🐈").ToString());
+        Assert.Equal("", QString64.Truncate(null).ToString());
     }
 }

@@ -16,7 +16,8 @@ public class RollbackTests
         var input = new TickInput();
         for (int tick = 1; tick <= 3000; tick++)
         {
-            for (int slot = 0; slot < ToyWorld.Players; slot++) input.Slots[slot] = ToyWorld.CreateInput(random, slot);
+            for (int slot = 0; slot < ToyWorld.PlayerCount; slot++)
+                input.Slots[slot] = ToyWorld.CreateInput(random, slot);
             drill.RunTick(input);
             reference.Step(input, verified: true);
             Assert.True(drill.Frame.Checksum() == reference.Checksum(),
@@ -29,9 +30,9 @@ public class RollbackTests
     {
         var rules = new ToyWorld();
         var relay = new Relay(rules);
-        var allChecksums = new List<ulong>[ToyWorld.Players];
-        var clients = new RelaySession[ToyWorld.Players];
-        int delivered = 0, cancelled = 0;
+        var allChecksums = new List<ulong>[ToyWorld.PlayerCount];
+        var clients = new RelaySession[ToyWorld.PlayerCount];
+        int deliveredCount = 0, cancelledCount = 0;
         for (int i = 0; i < clients.Length; i++)
         {
             var random = new Random(i);
@@ -42,8 +43,8 @@ public class RollbackTests
             {
                 PollInput = slot => ToyWorld.CreateInput(random, slot).Input,
             };
-            clients[i].TickClosed += frame => clientChecksums.Add(frame.Checksum());
-            clients[i].Events.Subscribe<EventBorn>(this, _ => delivered++, _ => cancelled++);
+            clients[i].TickVerified += frame => clientChecksums.Add(frame.Checksum());
+            clients[i].Events.Subscribe<EventBorn>(this, _ => deliveredCount++, _ => cancelledCount++);
         }
 
         var commandRandom = new Random(77);
@@ -71,8 +72,9 @@ public class RollbackTests
         }
         // Each client has got one event for each birth, without the 200 critters that exist from the start. Births that
         // were predicted wrongly have been cancelled.
-        Assert.Equal(clients.Sum(client => client.Predicted.Globals<ToyGlobals>().Born - 200), delivered - cancelled);
-        Assert.True(cancelled > 0);
+        Assert.Equal(clients.Sum(client => client.Predicted.Globals<ToyGlobals>().BirthCount - 200),
+            deliveredCount - cancelledCount);
+        Assert.True(cancelledCount > 0);
         foreach (var client in clients) client.Dispose();
     }
 
@@ -100,7 +102,7 @@ public class RollbackTests
                 return input;
             }
         };
-        int pressed = 0, renderedFrames = 0;
+        int pressCount = 0, renderedFrames = 0;
         while (relay.Log.Count < Ticks)
         {
             renderedFrames++;
@@ -108,8 +110,8 @@ public class RollbackTests
             for (int i = 0; i < ticks; i++) relay.CloseTick();
             if (renderedFrames % FramesBetweenFreezes > 5 && nextInput == 0)
             {
-                pressed++;
-                nextInput = (UInt128)(pressed % 250 + 1);
+                pressCount++;
+                nextInput = (UInt128)(pressCount % 250 + 1);
             }
             client.Update(ticks / 60.0);
         }
@@ -123,22 +125,22 @@ public class RollbackTests
             if (tickInput.Slots[0].Flags == SlotTick.NotPresent) absentTicks++;
             lastInput = tickInput.Slots[0].Input;
         }
-        Assert.True(arrivedPresses > pressed * .9, $"{arrivedPresses} of {pressed} presses have arrived");
+        Assert.True(arrivedPresses > pressCount * .9, $"{arrivedPresses} of {pressCount} presses have arrived");
         Assert.InRange(absentTicks, 1, renderedFrames / FramesBetweenFreezes * (FreezeTicks - TicksUntilAbsent + 20));
     }
 
     [Fact]
-    public void Other_clients_predict_new_input_before_its_tick_closes()
+    public void Clients_predict_new_input_of_other_players_before_its_tick_closes()
     {
         const int Presses = 100, Pause = 20;
         var relay = new Relay(new ToyWorld());
-        int pressed = 0;
-        using var player = CreateClient(0, () => pressed);
+        int pressCount = 0;
+        using var player = CreateClient(0, () => pressCount);
         using var other = CreateClient(1, () => 0);
         var predictedInputs = new HashSet<ToyInput>();
         for (int tick = 0; tick < Presses * Pause; tick++)
         {
-            if (tick % Pause == 0) pressed++;
+            if (tick % Pause == 0) pressCount++;
             relay.CloseTick();
             player.Update(1 / 60.0);
             other.Update(1 / 60.0);
@@ -147,10 +149,10 @@ public class RollbackTests
         }
         Assert.InRange(predictedInputs.Count, Presses * .9, Presses);
 
-        RelaySession CreateClient(int slot, Func<int> press)
+        RelaySession CreateClient(int slot, Func<int> getInput)
         {
             var link = new SimulatedLink(relay, [1], slot, delay: 0.02);
-            return new(link, settings => ToyWorld.Setup(settings[0]), slot) { PollInput = _ => (UInt128)press() };
+            return new(link, settings => ToyWorld.Setup(settings[0]), slot) { PollInput = _ => (UInt128)getInput() };
         }
         static ToyInput GetInput(Frame frame) => frame.Globals<ToyGlobals>().Inputs[0];
     }
@@ -181,10 +183,10 @@ public class RollbackTests
             {
                 pressCount++;
                 player.SendCommand(0, new BirthCommand { Count = pressCount });
-                int before = player.Predicted.Globals<ToyGlobals>().Born;
+                int before = player.Predicted.Globals<ToyGlobals>().BirthCount;
                 player.Update(1 / 60.0);
                 player.Update(1 / 60.0);
-                if (player.Predicted.Globals<ToyGlobals>().Born >= before + pressCount) immediateEffects++;
+                if (player.Predicted.Globals<ToyGlobals>().BirthCount >= before + pressCount) immediateEffects++;
             }
             else player.Update(1 / 60.0);
         }
@@ -270,25 +272,26 @@ public class RollbackTests
         Session session = isReplay ? new ReplaySession(ToyWorld.Setup(1), relay.Log)
             : new RelaySession(new SimulatedLink(relay, [1], seed: 1), settings => ToyWorld.Setup(settings[0]));
         using var _ = session;
-        int counted = 0, fastForwarded = 0, born = 0;
+        int countEvents = 0, fastForwardedEvents = 0, birthEvents = 0;
         session.Events.Subscribe<EventCounted>(this, _ =>
         {
-            counted++;
-            if (session.IsFastForwarding) fastForwarded++;
+            countEvents++;
+            if (session.IsFastForwarding) fastForwardedEvents++;
         });
-        session.Events.Subscribe<EventBorn>(this, _ => born++);
+        session.Events.Subscribe<EventBorn>(this, _ => birthEvents++);
         if (session is ReplaySession replay)
         {
             replay.JumpTo(0.5);
             for (int i = 0; i < 10 && replay.Progress < 0.5; i++) replay.Update(0);
-            Assert.Equal((pastTicks / 2, pastTicks / 2, 0), (counted, fastForwarded, born));
+            Assert.Equal((pastTicks / 2, pastTicks / 2, 0), (countEvents, fastForwardedEvents, birthEvents));
             replay.JumpTo(0.1);                     // replays can't jump back
             replay.Update(0.1);
             Assert.Equal(pastTicks / 2 + 6, replay.Verified.Tick);
             replay.JumpTo(1);
         }
         for (int i = 0; i < 40; i++) session.Update(1 / 60.0);
-        Assert.Equal((pastTicks, pastTicks), (session.Verified.Tick, counted));
-        Assert.True(born < session.Verified.Globals<ToyGlobals>().Born - 200, $"{born} birth events were delivered");
+        Assert.Equal((pastTicks, pastTicks), (session.Verified.Tick, countEvents));
+        Assert.True(birthEvents < session.Verified.Globals<ToyGlobals>().BirthCount - 200,
+            $"{birthEvents} birth events were delivered");
     }
 }

@@ -13,10 +13,10 @@ public partial struct ToyInput
 public partial struct ToyGlobals
 {
     public Array10<ToyInput> Inputs;
-    public ListOf<EntityRef> Graves;
+    public ListOf<EntityRef> DeadCritters;
 
     /// <summary>Numbers of births, deaths, contacts between critters, and verified ticks.</summary>
-    public int Born, Died, Bumps, VerifiedTicks;
+    public int BirthCount, DeathCount, Bumps, VerifiedTicks;
 }
 
 /// <summary>A creature that moves, touches others, has offspring and dies.</summary>
@@ -42,20 +42,20 @@ public partial struct EventBorn
     public EntityRef Critter;
 }
 
-[Event(1, Synced = true, Lasts = true)]
+[Event(1, VerifiedOnly = true, NeverSkipped = true)]
 public partial struct EventCounted
 {
-    public int Alive;
+    public int LivingCritters;
 }
 
-public sealed class BirthCommand : IWire
+public sealed class BirthCommand : INetworkMessage
 {
     public int Count;
 
     public void Serialize(BitStream stream) => stream.Serialize(ref Count);
 }
 
-public sealed class ToyPlayer : IWire
+public sealed class ToyPlayer : INetworkMessage
 {
     public string? Name;
     public int Strength = 1;

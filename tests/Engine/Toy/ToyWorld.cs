@@ -7,13 +7,13 @@ namespace Velmora.Engine.Tests.Toy;
 /// </summary>
 public sealed class ToyWorld : GameRules
 {
-    public const int Players = 3;
+    public const int PlayerCount = 3;
 
     public override IReadOnlyList<ComponentKind> Components { get; } = [ComponentKind.Of<Critter>()];
     public override Type Globals => typeof(ToyGlobals);
     public override int GlobalsSize => Unsafe.SizeOf<ToyGlobals>();
-    public override IReadOnlyList<Func<IWire>> Commands { get; } = [() => new BirthCommand()];
-    public override IWire NewRecord() => new ToyPlayer();
+    public override IReadOnlyList<Func<INetworkMessage>> Commands { get; } = [() => new BirthCommand()];
+    public override INetworkMessage NewRecord() => new ToyPlayer();
 
     public override GameSystem[] CreateSystems() =>
         [new PhysicsSystem2D(), new SystemGroup("Life", new Births(), new Walking(), new Deaths()), new Census()];
@@ -23,11 +23,11 @@ public sealed class ToyWorld : GameRules
 
     public override void Populate(Frame frame)
     {
-        frame.Globals<ToyGlobals>().Graves = frame.NewList<EntityRef>();
-        for (int i = 0; i < 200; i++) CreateCritter(frame, i < Players ? i : -1);
+        frame.Globals<ToyGlobals>().DeadCritters = frame.NewList<EntityRef>();
+        for (int i = 0; i < 200; i++) CreateCritter(frame, i < PlayerCount ? i : -1);
     }
 
-    public static MatchSetup Setup(int seed) => new(new ToyWorld(), new Assets(), new object(), Players, seed);
+    public static MatchSetup Setup(int seed) => new(new ToyWorld(), new Assets(), new object(), PlayerCount, seed);
 
     /// <summary>Returns a random input of a player, sometimes with a command or a new record.</summary>
     public static SlotTick CreateInput(Random random, int slot) => new()
@@ -64,7 +64,7 @@ public sealed class ToyWorld : GameRules
             LifeTime = slot >= 0 ? 1_000_000 : random.Next((Fp)2, 20),
             Speed = new(random.Next(-2, (Fp)2), random.Next(-2, (Fp)2)),
         });
-        frame.Globals<ToyGlobals>().Born++;
+        frame.Globals<ToyGlobals>().BirthCount++;
         frame.Raise(new EventBorn { Critter = entity });
     }
 
@@ -90,7 +90,8 @@ public sealed class ToyWorld : GameRules
             for (int slot = 0; slot < frame.PlayerCount; slot++)
                 if (frame.GetPlayerCommand(slot) is BirthCommand birth)
                     for (int i = 0; i < birth.Count; i++) CreateCritter(frame, -1);
-            if (frame.Globals<ToyGlobals>().Born - frame.Globals<ToyGlobals>().Died < 150) CreateCritter(frame, -1);
+            if (frame.Globals<ToyGlobals>().BirthCount - frame.Globals<ToyGlobals>().DeathCount < 150)
+                CreateCritter(frame, -1);
         }
     }
 
@@ -136,10 +137,10 @@ public sealed class ToyWorld : GameRules
                     frame.Open(critter.ContactTicks).Clear();
                     continue;
                 }
-                frame.Open(globals.Graves).Add(entity);
-                if (frame.Open(globals.Graves).Count > 50) frame.Open(globals.Graves).Clear();
+                frame.Open(globals.DeadCritters).Add(entity);
+                if (frame.Open(globals.DeadCritters).Count > 50) frame.Open(globals.DeadCritters).Clear();
                 frame.Destroy(entity);
-                globals.Died++;
+                globals.DeathCount++;
             }
         }
     }
@@ -157,7 +158,7 @@ public sealed class ToyWorld : GameRules
             if (!frame.IsVerified) return;
             ref var globals = ref frame.Globals<ToyGlobals>();
             globals.VerifiedTicks++;
-            frame.Raise(new EventCounted { Alive = globals.Born - globals.Died });
+            frame.Raise(new EventCounted { LivingCritters = globals.BirthCount - globals.DeathCount });
         }
     }
 }

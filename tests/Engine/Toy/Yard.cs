@@ -26,8 +26,8 @@ public sealed class Yard(params GameSystem[] systems) : GameRules
         [ComponentKind.Of<Critter>(), ComponentKind.Of<HFSMAgent>()];
     public override Type Globals => typeof(ToyGlobals);
     public override int GlobalsSize => Unsafe.SizeOf<ToyGlobals>();
-    public override IReadOnlyList<Func<IWire>> Commands { get; } = [];
-    public override IWire NewRecord() => new ToyPlayer();
+    public override IReadOnlyList<Func<INetworkMessage>> Commands { get; } = [];
+    public override INetworkMessage NewRecord() => new ToyPlayer();
     public override GameSystem[] CreateSystems() => systems;
     public override void SetInput(Frame frame, int slot, UInt128 input) { }
     public override MapAsset FindMap(Frame frame) => map;

@@ -12,14 +12,14 @@ public sealed class ControlTests : IDisposable
     public void Silent_changes_of_toggle_and_slider_raise_no_event()
     {
         var changes = new List<string>();
-        var touch = test.Root.Add(TestApp.Button("music", 0, 0));
-        var toggle = new Toggle(touch, touch);
+        var button = test.Root.Add(TestApp.CreateButton("music", 0, 0));
+        var toggle = new Toggle(button, button);
         toggle.Changed += on => changes.Add($"switch {on}");
         toggle.Set(true, silent: true);
         test.Stage.Tap("music");
-        Assert.Equal("toggle_off", touch.Look);
+        Assert.Equal("toggle_off", button.Look);
 
-        var bar = test.Root.Add(TestApp.Button("bar", 0, 200, 340, 60));
+        var bar = test.Root.Add(TestApp.CreateButton("bar", 0, 200, 340, 60));
         var fill = bar.Add(new Widget { Size = new(10, 20) });
         var knob = bar.Add(new Widget { Size = new(40, 40) });
         var slider = new Slider(bar, fill, knob);
@@ -33,27 +33,27 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Text_field_never_splits_characters_and_hides_its_keys_from_the_match()
     {
-        var widget = test.Root.Add(TestApp.Button("name", 0, 0, 400));
+        var widget = test.Root.Add(TestApp.CreateButton("name", 0, 0, 400));
         widget.Text = "hint";
         var field = new TextField(widget, max: 5);
         Assert.Equal("hint", widget.Text);
         test.Stage.Tap("name");
         var keys = test.App.Keys;
-        keys.Type("a喵");
-        keys.Type("🐱🐱");
+        keys.TypeText("a喵");
+        keys.TypeText("🐱🐱");
         Assert.Equal("a喵🐱", field.Text);
-        keys.Down(Key.Back);
-        keys.Down(Key.Left);
-        keys.Type("b");
-        keys.Down(Key.Space);
+        keys.PressKey(Key.Back);
+        keys.PressKey(Key.Left);
+        keys.TypeText("b");
+        keys.PressKey(Key.Space);
         Assert.Equal("ab喵", field.Text);
         Assert.False(keys.IsDown(Key.Space));
 
-        string? sent = null;
-        field.Submitted += text => sent = text;
-        keys.Down(Key.Enter);
-        keys.Down(Key.Space);
-        Assert.Equal("ab喵", sent);
+        string? submittedText = null;
+        field.Submitted += text => submittedText = text;
+        keys.PressKey(Key.Enter);
+        keys.PressKey(Key.Space);
+        Assert.Equal("ab喵", submittedText);
         Assert.True(keys.IsDown(Key.Space));
 
         // A friend's code can be pasted.
@@ -61,7 +61,7 @@ public sealed class ControlTests : IDisposable
         test.Stage.Tap("name");
         Paste("ME\nOW");
         Assert.Equal("MEOW", field.Text);
-        keys.Down(Key.Enter);
+        keys.PressKey(Key.Enter);
 
         // Typing replaces a text that the game has set, but not one that the player has typed.
         foreach (var (presetText, expected) in ((string, string)[])[("cat1", "X"), (null!, "XX")])
@@ -70,19 +70,19 @@ public sealed class ControlTests : IDisposable
             test.Stage.Tap("name");
             Paste("");                              // the clipboard is empty or contains a picture
             Assert.Equal(presetText ?? "X", field.Text);
-            keys.Down(Key.LeftShift);               // pressed before a capital letter
-            keys.Type("X");
+            keys.PressKey(Key.LeftShift);               // pressed before a capital letter
+            keys.TypeText("X");
             Assert.Equal(expected, field.Text);
-            keys.Down(Key.Enter);
+            keys.PressKey(Key.Enter);
         }
 
-        void Paste(string copied)
+        void Paste(string clipboardText)
         {
-            keys.ReadClipboard = () => copied;
-            keys.Down(Key.LeftControl);
-            keys.Down(Key.V);
-            keys.Up(Key.V);
-            keys.Up(Key.LeftControl);
+            keys.ReadClipboard = () => clipboardText;
+            keys.PressKey(Key.LeftControl);
+            keys.PressKey(Key.V);
+            keys.ReleaseKey(Key.V);
+            keys.ReleaseKey(Key.LeftControl);
         }
     }
 
@@ -91,7 +91,7 @@ public sealed class ControlTests : IDisposable
     [InlineData(16, 1360, 6, 80, 400)]                  // larger, and centred
     [InlineData(80, 1360, 8, 0, 300)]                   // has to scroll in a tall window, too
     public void Card_list_fills_a_tall_window_unless_it_has_to_scroll(int count, float height, int columns, float top,
-        float pitch)
+        float rowDistance)
     {
         var page = test.Root.Add(new Node
         {
@@ -103,45 +103,45 @@ public sealed class ControlTests : IDisposable
             Step = new(200, 300), Columns = 8, Count = count, CreateRow = static () => new() { Size = new(190, 290) }
         });
         test.Run(.01f);
-        Assert.Equal([new(0, top), new(0, top + pitch)],
+        Assert.Equal([new(0, top), new(0, top + rowDistance)],
             new[] { 0, columns }.Select(card => list.Children[card].Bounds.Position));
     }
 
     [Fact]
     public void Scroll_list_only_has_nodes_for_visible_rows_and_follows_the_finger()
     {
-        int made = 0, clicks = 0;
-        var bound = new List<int>();
+        int createdRowCount = 0, clicks = 0;
+        var boundRows = new List<int>();
         var list = test.Root.Add(new ScrollList
         {
             Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(200, 250), Step = new(0, 100), Count = 1000,
             TakesTouches = true, ClipsToBounds = true,
-            CreateRow = CreateRow, Bind = (_, row) => bound.Add(row)
+            CreateRow = CreateRow, Bind = (_, row) => boundRows.Add(row)
         });
         test.Run(.05f);
-        Assert.Equal([0, 1, 2, 3], bound);
+        Assert.Equal([0, 1, 2, 3], boundRows);
 
-        bound.Clear();
-        test.Stage.Pointer(0, TouchPhase.Down, new(50, 200));
-        test.Stage.Pointer(0, TouchPhase.Move, new(50, 180));
-        test.Stage.Pointer(0, TouchPhase.Move, new(50, 60));
+        boundRows.Clear();
+        test.Stage.HandlePointer(0, TouchPhase.Down, new(50, 200));
+        test.Stage.HandlePointer(0, TouchPhase.Move, new(50, 180));
+        test.Stage.HandlePointer(0, TouchPhase.Move, new(50, 60));
         test.Stage.UpdateLayout();
-        test.Stage.Pointer(0, TouchPhase.Up, new(50, 60));
+        test.Stage.HandlePointer(0, TouchPhase.Up, new(50, 60));
         Assert.Equal(120, list.Offset);
-        Assert.Equal([4], bound);
-        Assert.Equal((4, 0), (made, clicks));
+        Assert.Equal([4], boundRows);
+        Assert.Equal((4, 0), (createdRowCount, clicks));
 
-        bound.Clear();
+        boundRows.Clear();
         list.Refresh();
         list.Count = 2;
         test.Run(.01f);
         Assert.Equal(0, list.Offset);
-        Assert.Equal([0, 1], bound.Order());
+        Assert.Equal([0, 1], boundRows.Order());
 
         Widget CreateRow()
         {
-            made++;
-            var row = TestApp.Button("row", 0, 0, 200);
+            createdRowCount++;
+            var row = TestApp.CreateButton("row", 0, 0, 200);
             row.Clicked += () => clicks++;
             return row;
         }
@@ -150,20 +150,20 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Mouse_wheel_scrolls_all_lists_equally_far_and_short_lists_take_no_touches()
     {
-        ScrollList List(float x, float step, int count) => test.Root.Add(new ScrollList
+        ScrollList AddList(float x, float step, int count) => test.Root.Add(new ScrollList
         {
             Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(x, 0), Size = new(200, 250),
             Step = new(0, step), Count = count
         });
-        ScrollList[] lists = [List(0, 48, 100), List(200, 3000, 1), List(400, 48, 3)];
+        ScrollList[] lists = [AddList(0, 48, 100), AddList(200, 3000, 1), AddList(400, 48, 3)];
         test.Run(.05f);
         for (int i = 0; i < lists.Length; i++)
         {
-            test.Stage.Pointer(0, TouchPhase.Move, new(100 + 200 * i, 100));
-            test.Stage.Wheel(-.5f);                     // a touchpad sends fractions of a step
+            test.Stage.HandlePointer(0, TouchPhase.Move, new(100 + 200 * i, 100));
+            test.Stage.HandleWheel(-.5f);                     // a touchpad sends fractions of a step
             test.Run(.02f);
             Assert.True(lists[i].Offset < 75, "the list jumps instead of scrolling smoothly");
-            test.Stage.Wheel(-.5f);
+            test.Stage.HandleWheel(-.5f);
         }
         test.Run(.5f);
         Assert.Equal([150, 150, 0], lists.Select(static l => MathF.Round(l.Offset)));
@@ -173,17 +173,17 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Mouse_hovers_only_over_the_topmost_widget_and_never_while_pressed()
     {
-        Widget below = test.Root.Add(TestApp.Button("below", 0, 0));
-        Widget above = test.Root.Add(TestApp.Button("above", 0, 0));
+        Widget below = test.Root.Add(TestApp.CreateButton("below", 0, 0));
+        Widget above = test.Root.Add(TestApp.CreateButton("above", 0, 0));
         test.Stage.UpdateLayout();
         var point = above.Bounds.Middle;
         test.Stage.Tap("above");
         Assert.Equal((false, false), GetHovered());
-        test.Stage.Pointer(0, TouchPhase.Move, point);
+        test.Stage.HandlePointer(0, TouchPhase.Move, point);
         Assert.Equal((false, true), GetHovered());
         above.Visible = false;
         Assert.Equal((true, false), GetHovered());
-        test.Stage.Pointer(0, TouchPhase.Down, point);
+        test.Stage.HandlePointer(0, TouchPhase.Down, point);
         Assert.Equal((false, false), GetHovered());
 
         (bool, bool) GetHovered()
@@ -194,10 +194,10 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void Tabs_swap_the_looks_of_their_buttons_when_another_is_selected()
+    public void Tabs_swap_the_looks_of_their_buttons_when_another_tab_is_selected()
     {
-        var a = test.Root.Add(TestApp.Button("a", 0, 0));
-        var b = test.Root.Add(TestApp.Button("b", 200, 0));
+        var a = test.Root.Add(TestApp.CreateButton("a", 0, 0));
+        var b = test.Root.Add(TestApp.CreateButton("b", 200, 0));
         a.Look = "btn_gold_selected";
         b.Look = "btn_blue";
         var tabs = new Tabs([a, b]);

@@ -9,9 +9,9 @@ public sealed class StageTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    Widget Add(string id, float x, float y)
+    Widget AddButton(string id, float x, float y)
     {
-        var button = test.Root.Add(TestApp.Button(id, x, y));
+        var button = test.Root.Add(TestApp.CreateButton(id, x, y));
         button.Clicked += () => events.Add(id);
         button.Touched += t => { if (t.Phase == TouchPhase.Cancel) events.Add($"{id} cancelled"); };
         return button;
@@ -20,14 +20,14 @@ public sealed class StageTests : IDisposable
     void SendTouch(int id, TouchPhase phase, float x, float y)
     {
         test.Stage.UpdateLayout();
-        test.Stage.Pointer(id, phase, new(x, y));
+        test.Stage.HandlePointer(id, phase, new(x, y));
     }
 
     [Fact]
     public void Two_fingers_press_two_buttons_independently()
     {
-        var stick = Add("stick", 0, 0);
-        var skill = Add("skill", 500, 0);
+        var stick = AddButton("stick", 0, 0);
+        var skill = AddButton("skill", 500, 0);
         SendTouch(1, TouchPhase.Down, 50, 50);
         SendTouch(2, TouchPhase.Down, 550, 50);
         Assert.True(stick.IsPressed && skill.IsPressed);
@@ -39,8 +39,8 @@ public sealed class StageTests : IDisposable
     [Fact]
     public void Finger_that_leaves_its_button_clicks_nothing()
     {
-        Add("a", 0, 0);
-        Add("b", 500, 0);
+        AddButton("a", 0, 0);
+        AddButton("b", 500, 0);
         SendTouch(1, TouchPhase.Down, 50, 50);
         SendTouch(1, TouchPhase.Move, 550, 50);
         SendTouch(1, TouchPhase.Up, 550, 50);
@@ -50,8 +50,8 @@ public sealed class StageTests : IDisposable
     [Fact]
     public void Disabled_button_blocks_taps_on_the_widgets_below()
     {
-        Add("below", 0, 0);
-        Add("above", 0, 0).Enabled = false;
+        AddButton("below", 0, 0);
+        AddButton("above", 0, 0).Enabled = false;
         SendTouch(0, TouchPhase.Down, 50, 50);
         SendTouch(0, TouchPhase.Up, 50, 50);
         Assert.Empty(events);
@@ -60,8 +60,8 @@ public sealed class StageTests : IDisposable
     [Fact]
     public void Round_button_takes_no_taps_at_its_corners()
     {
-        Add("below", 0, 0);
-        Add("round", 0, 0).IsRound = true;
+        AddButton("below", 0, 0);
+        AddButton("round", 0, 0).IsRound = true;
         SendTouch(0, TouchPhase.Down, 5, 5);
         SendTouch(0, TouchPhase.Up, 5, 5);
         test.Stage.Tap("round");
@@ -71,7 +71,7 @@ public sealed class StageTests : IDisposable
     [Fact]
     public void Touches_are_cancelled_when_the_window_loses_the_focus()
     {
-        var button = Add("run", 0, 0);
+        var button = AddButton("run", 0, 0);
         SendTouch(1, TouchPhase.Down, 50, 50);
         test.Stage.ReleaseAll();
         Assert.False(button.IsPressed);
@@ -82,7 +82,7 @@ public sealed class StageTests : IDisposable
     [Fact]
     public void Hiding_a_button_under_the_finger_cancels_the_click()
     {
-        var button = Add("buy", 0, 0);
+        var button = AddButton("buy", 0, 0);
         SendTouch(1, TouchPhase.Down, 50, 50);
         test.Root.Visible = false;
         SendTouch(1, TouchPhase.Up, 50, 50);
@@ -93,11 +93,11 @@ public sealed class StageTests : IDisposable
     [Fact]
     public void Double_click_never_hits_a_widget_that_has_just_appeared()
     {
-        Add("card", 0, 0).Clicked += () => Add("pay", 0, 0);
+        AddButton("card", 0, 0).Clicked += () => AddButton("pay", 0, 0);
         var list = test.Root.Add(new ScrollList
         {
             Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(500, 0), Size = new(200, 250),
-            Step = new(0, 100), Count = 3, CreateRow = static () => TestApp.Button("row", 0, 0, 200)
+            Step = new(0, 100), Count = 3, CreateRow = static () => TestApp.CreateButton("row", 0, 0, 200)
         });
         list.OnTap(_ => events.Add($"{list.Count--} left"));
         foreach (float x in (float[])[50, 550])
@@ -113,7 +113,7 @@ public sealed class StageTests : IDisposable
     [Fact]
     public void Tapping_a_covered_widget_throws_an_exception()
     {
-        Add("buy", 0, 0);
+        AddButton("buy", 0, 0);
         test.Root.Add(new Node { Ids = ["shade"], Size = Stage.DesignSize, TakesTouches = true });
         Assert.Contains("shade", Assert.Throws<InvalidOperationException>(() => test.Stage.Tap("buy")).Message);
     }

@@ -56,7 +56,7 @@ public sealed class PuppetTests : IDisposable
         var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "cache"), heroes);
         Assert.All(["puppets/tom_1", "icons/tom_2", "fx/nut", "puppets/cat"],
             name => Assert.True(art.Exists(name), name));
-        Assert.True(new PuppetFiles(art).Get("fx/nut").Has("attack"));
+        Assert.True(new PuppetFiles(art).Get("fx/nut").HasClip("attack"));
     }
 
     [Fact]
@@ -84,13 +84,13 @@ public sealed class PuppetTests : IDisposable
         Assert.False(clipPlayer.Play("dance"));
         Assert.True(clipPlayer.Play("attack", firstFrame: 1));
         clipPlayer.Update(.1f);
-        clipPlayer.Frozen = true;
+        clipPlayer.IsPaused = true;
         clipPlayer.Update(5);
-        clipPlayer.Frozen = false;
+        clipPlayer.IsPaused = false;
         clipPlayer.Rate = 2;
         for (int i = 0; i < 5; i++) clipPlayer.Update(.05f);
         Assert.Equal([2, 3], frames);
-        Assert.Equal((1, true, "attack"), (endCount, clipPlayer.IsEnded, clipPlayer.Sequence));
+        Assert.Equal((1, true, "attack"), (endCount, clipPlayer.IsEnded, clipPlayer.ClipName));
 
         clipPlayer.Rate = 1;
         clipPlayer.Play("walk", firstFrame: 9);
@@ -109,7 +109,7 @@ public sealed class PuppetTests : IDisposable
         var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "cache"),
             Path.Combine(folder.FullName, "heroes"));
         Assert.Equal((true, false), (art.Exists("fx/ball_1"), art.Exists("fx/ball_2")));
-        Assert.True(new PuppetFiles(art).Get("fx/ball_1").Has("attack"));
+        Assert.True(new PuppetFiles(art).Get("fx/ball_1").HasClip("attack"));
         Assert.Equal("#ff3c93ff", GetMiddleColour(art.ReadParts("fx/ball").Parts[0]));
         Assert.Equal("#ff00ff00", GetMiddleColour(art.ReadParts("fx/ball_1").Parts[0]));
     }
@@ -127,7 +127,7 @@ public sealed class PuppetTests : IDisposable
     {
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"),
             Path.Combine(folder.FullName, "puppets", "cat_1.svg"));
-        Assert.True(files.Get("puppets/cat_1").Has("attack"));
+        Assert.True(files.Get("puppets/cat_1").HasClip("attack"));
         for (int start = 0; start < 2; start++)                           // first parsed, then read from the cache
         {
             var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "cache"));

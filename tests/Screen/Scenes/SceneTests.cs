@@ -91,11 +91,11 @@ public sealed class SceneTests : IDisposable
     public void Tween_ends_exactly_at_its_target_and_calls_its_action_once()
     {
         float value = -1;
-        int done = 0;
-        test.App.Tweens.Run(this, .1f, t => value = t, Motion.Ease.OutBack, delay: .1f, onEnd: () => done++);
+        int endCount = 0;
+        test.App.Tweens.Run(this, .1f, t => value = t, Motion.Ease.OutBack, delay: .1f, onEnd: () => endCount++);
         test.Run(.09f);
         Assert.Equal(-1, value);
         test.Run(.3f);
-        Assert.Equal((1f, 1), (value, done));
+        Assert.Equal((1f, 1), (value, endCount));
     }
 }

@@ -12,10 +12,10 @@ public sealed class AudioPlayerTests : IDisposable
     {
         audioPlayer = new(folder.FullName, silent: true);
         foreach (var name in (string[])["a", "b"])
-            File.WriteAllBytes(Path.Combine(folder.FullName, name + ".wav"), Silence(seconds: 1));
+            File.WriteAllBytes(Path.Combine(folder.FullName, name + ".wav"), CreateSilence(seconds: 1));
         audioPlayer.Prepare("a", "b");
-        audioPlayer.Read("a").Wait();
-        audioPlayer.Read("b").Wait();
+        audioPlayer.GetSound("a").Wait();
+        audioPlayer.GetSound("b").Wait();
     }
 
     public void Dispose()
@@ -24,9 +24,9 @@ public sealed class AudioPlayerTests : IDisposable
         folder.Delete(true);
     }
 
-    static byte[] Silence(int seconds) => Wave(seconds, static _ => 0);
+    static byte[] CreateSilence(int seconds) => CreateWave(seconds, static _ => 0);
 
-    static byte[] Wave(int seconds, Func<float, double> volume)
+    static byte[] CreateWave(int seconds, Func<float, double> volume)
     {
         var bytes = new byte[44 + 8000 * 2 * seconds];
         "RIFF"u8.CopyTo(bytes);
@@ -53,11 +53,11 @@ public sealed class AudioPlayerTests : IDisposable
         audioPlayer.Update(.2f);
         Assert.False(source.IsPlaying);
 
-        source = new(audioPlayer) { Clip = "b", Loops = true };
+        source = new(audioPlayer) { SoundName = "b", Loops = true };
         source.Play();
         audioPlayer.Update(5);
         Assert.True(source.IsPlaying);
-        source.Fade(.5f);
+        source.FadeOut(.5f);
         audioPlayer.Update(.6f);
         Assert.False(source.IsPlaying);
     }
@@ -76,7 +76,7 @@ public sealed class AudioPlayerTests : IDisposable
         Assert.Null(audioPlayer.Play("b"));                                     // in the same frame
         audioPlayer.Update(.02f);
         Assert.Null(audioPlayer.Play("b"));
-        var other = new AudioSource(audioPlayer) { Clip = "b" };                // not even from another source
+        var other = new AudioSource(audioPlayer) { SoundName = "b" };                // not even from another source
         other.Play();
         Assert.True(first.IsPlaying && !other.IsPlaying);
     }
@@ -88,10 +88,10 @@ public sealed class AudioPlayerTests : IDisposable
     public async Task Many_sounds_are_lowered_while_the_announcer_speaks(int sounds, float min, float max)
     {
         var announcer = folder.CreateSubdirectory("announcer");
-        File.WriteAllBytes(Path.Combine(announcer.FullName, "a.wav"), Silence(seconds: 1));
-        await audioPlayer.Read("announcer/a");
+        File.WriteAllBytes(Path.Combine(announcer.FullName, "a.wav"), CreateSilence(seconds: 1));
+        await audioPlayer.GetSound("announcer/a");
         for (int i = 0; i < sounds; i++, audioPlayer.Update(.05f))
-            new AudioSource(audioPlayer) { Clip = "b", Loops = true }.Play();
+            new AudioSource(audioPlayer) { SoundName = "b", Loops = true }.Play();
         Assert.Equal(1, audioPlayer.Mix.GetVolume(SoundKind.Screen));
         audioPlayer.Play("announcer/a");
         audioPlayer.Update(.1f);
@@ -107,38 +107,38 @@ public sealed class AudioPlayerTests : IDisposable
         Directory.CreateDirectory(Path.Combine(folder.FullName, "sounds"));
         File.WriteAllText(Path.Combine(folder.FullName, "sounds", "mix.json"),
             """{ "Crowd": 0.8, "BesideOwn": 0.5 }""");
-        using var mixed = new AudioPlayer(folder.FullName, silent: true);
-        await mixed.Prepare("a", "b");
+        using var mixedPlayer = new AudioPlayer(folder.FullName, silent: true);
+        await mixedPlayer.Prepare("a", "b");
         var volumes = new Dictionary<SoundKind, float>();
-        mixed.Listener = sound => volumes[sound.Source.Kind] = sound.Volume;
-        for (int i = 0; i < 4; i++, mixed.Update(.1f))
-            new AudioSource(mixed) { Clip = "a", Loops = true, Kind = SoundKind.Around }.Play();
-        mixed.Update(.1f);
+        mixedPlayer.Listener = sound => volumes[sound.Source.Kind] = sound.Volume;
+        for (int i = 0; i < 4; i++, mixedPlayer.Update(.1f))
+            new AudioSource(mixedPlayer) { SoundName = "a", Loops = true, Kind = SoundKind.Around }.Play();
+        mixedPlayer.Update(.1f);
         Assert.Equal(.4f, volumes[SoundKind.Around], .01f);
-        mixed.Play("b", kind: SoundKind.Own);
-        mixed.Update(.2f);
+        mixedPlayer.Play("b", kind: SoundKind.Own);
+        mixedPlayer.Update(.2f);
         Assert.Equal((1, .2f), (volumes[SoundKind.Own], MathF.Round(volumes[SoundKind.Around], 2)));
-        for (int i = 0; i < 40; i++) mixed.Update(.1f);
+        for (int i = 0; i < 40; i++) mixedPlayer.Update(.1f);
         Assert.Equal(.4f, volumes[SoundKind.Around], .01f);
     }
 
     [Fact]
-    public async Task Playing_sound_goes_on_when_an_audio_device_is_added_or_replaced()
+    public async Task Music_continues_when_an_audio_device_is_added_or_replaced()
     {
         File.WriteAllBytes(Path.Combine(folder.FullName, "song.wav"),
-            Wave(seconds: 9, static time => time < 2 ? .01 : time < 6 ? .2 : .8));
+            CreateWave(seconds: 9, static time => time < 2 ? .01 : time < 6 ? .2 : .8));
         AudioDevice? device = null;
         using var player = new AudioPlayer(folder.FullName, openDevice: () => device);
-        var song = new AudioSource(player) { Clip = "song", Kind = SoundKind.Music };
+        var song = new AudioSource(player) { SoundName = "song", Kind = SoundKind.Music };
         song.Play();
-        await player.Read("song");
+        await player.GetSound("song");
         player.Update(0);
         player.Update(1);
-        device = AudioDevice.InMemory(8000);
+        device = AudioDevice.CreateInMemory(8000);
         Assert.InRange(GetPeakVolume(), .1, .3);
         player.Update(3);
         device.Dispose();                                                   // as if headphones were unplugged
-        device = AudioDevice.InMemory(8000);
+        device = AudioDevice.CreateInMemory(8000);
         Assert.InRange(GetPeakVolume(), .4, .9);
 
         double GetPeakVolume()
@@ -159,13 +159,13 @@ public sealed class AudioPlayerTests : IDisposable
     [Fact]
     public void Sounds_in_front_of_the_listener_are_as_loud_as_those_at_the_side()
     {
-        File.WriteAllBytes(Path.Combine(folder.FullName, "tone.wav"), Wave(seconds: 1, static _ => .5));
-        var tone = Recording.Read(Path.Combine(folder.FullName, "tone.wav"));
-        Assert.Equal(Power(0), Power(.3f), Power(0) * .2);
+        File.WriteAllBytes(Path.Combine(folder.FullName, "tone.wav"), CreateWave(seconds: 1, static _ => .5));
+        var tone = DecodedSound.Read(Path.Combine(folder.FullName, "tone.wav"));
+        Assert.Equal(GetPower(0), GetPower(.3f), GetPower(0) * .2);
 
-        double Power(float pan)
+        double GetPower(float pan)
         {
-            using var output = AudioDevice.InMemory(8000);
+            using var output = AudioDevice.CreateInMemory(8000);
             var sound = new float[8000];
             output.Start(output.LoadSound(tone), new(new(audioPlayer), 1, pan, 0));
             output.Render(sound);
@@ -181,9 +181,9 @@ public sealed class AudioPlayerTests : IDisposable
     {
         audioPlayer.ListenerPosition = new(10, 0);
         Assert.Equal((1, 0), audioPlayer.GetVolumeAndPan(new(10, 2)));
-        var (near, left) = audioPlayer.GetVolumeAndPan(new(0, 0));
-        Assert.InRange(near, .5f, .99f);
-        Assert.True(left < 0);
+        var (volume, pan) = audioPlayer.GetVolumeAndPan(new(0, 0));
+        Assert.InRange(volume, .5f, .99f);
+        Assert.True(pan < 0);
         Assert.Equal(0, audioPlayer.GetVolumeAndPan(new(60, 0)).Volume);
     }
 }

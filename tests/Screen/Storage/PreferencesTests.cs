@@ -58,7 +58,7 @@ public sealed class PreferencesTests : IDisposable
     }
 
     [Fact]
-    public void Failed_saving_of_preferences_is_repeated_the_next_time()
+    public void Failed_save_of_preferences_is_repeated_by_the_next_save()
     {
         var preferences = new Preferences(FilePath);
         preferences.SetInt("mode", 2);
@@ -70,21 +70,21 @@ public sealed class PreferencesTests : IDisposable
     }
 
     [Fact]
-    public void Damaged_preferences_files_are_set_aside()
+    public void Damaged_preferences_files_are_renamed_and_kept()
     {
         Directory.CreateDirectory(Path.GetDirectoryName(FilePath)!);
-        string[] damaged = ["{\"mode\":", "", "[1]", "null"];
-        foreach (string text in damaged)
+        string[] damagedTexts = ["{\"mode\":", "", "[1]", "null"];
+        foreach (string text in damagedTexts)
         {
             File.WriteAllText(FilePath, text);
             Assert.False(new Preferences(FilePath).Has("mode"));
         }
         string[] files = Directory.GetFiles(Path.GetDirectoryName(FilePath)!);
-        Assert.Equal(damaged.Order(), files.Select(File.ReadAllText).Order());
+        Assert.Equal(damagedTexts.Order(), files.Select(File.ReadAllText).Order());
     }
 
     [Fact]
-    public void Damaged_preferences_file_that_cant_be_renamed_stays()
+    public void Damaged_preferences_file_that_cant_be_renamed_stays_unchanged()
     {
         string name = Path.Combine(folder.FullName, new string('a', 250));          // no room for an ending
         File.WriteAllText(name, "{\"mode\":");

@@ -16,13 +16,13 @@ public class TextTests
     [InlineData("<color=nonsense>x", "<color=nonsense>x", 0)]
     [InlineData("<color=red><size=40>x</size></color>y", "xy", 1)]
     [InlineData("<color=red>A：</color>", "A：<size=90>x</size>", 2, "<size=90>x</size>")]
-    public void Rich_text_parses_known_tags_and_shows_everything_else_as_written(string text, string shown,
-        int coloured, string escapedText = "")
+    public void Rich_text_parses_known_tags_and_shows_everything_else_as_written(string text, string shownText,
+        int colouredCount, string escapedText = "")
     {
         var letters = new List<Letter>();
         RichText.Read(text + RichText.Escape(escapedText), 20, letters);
-        Assert.Equal(shown, GetText(letters));
-        Assert.Equal(coloured, letters.Count(l => l.Colour != null));
+        Assert.Equal(shownText, GetText(letters));
+        Assert.Equal(colouredCount, letters.Count(l => l.Colour != null));
     }
 
     [Fact]
@@ -44,7 +44,7 @@ public class TextTests
     {
         var block = new TextBlock();
         block.Set(text, new(40, Color.White), new(width, height));
-        Assert.Equal((lines, fits), (block.Lines, block.Fits));
+        Assert.Equal((lines, fits), (block.LineCount, block.Fits));
         if (fits) Assert.True(block.Size.X <= width + 1 && block.Size.Y <= height + 12, block.Size.ToString());
     }
 
@@ -77,7 +77,7 @@ public class TextTests
     {
         foreach (var letter in "猫кяλאبकไமব".EnumerateRunes())
         {
-            using var font = FontFace.Regular.Font(40, letter.Value);
+            using var font = FontFace.Regular.CreateFont(40, letter.Value);
             Assert.True(font.GetGlyph(letter.Value) != 0, $"{letter} is in no font");
         }
     }
@@ -88,11 +88,11 @@ public class TextTests
     [InlineData('\u2800', true, true)]
     [InlineData('\uFE0F', false, false)]
     [InlineData(' ', false, false)]
-    public void Character_that_no_font_has_is_drawn_as_a_box(char letter, bool isSeen, bool isBoxed)
+    public void Character_that_no_font_has_is_drawn_as_a_box(char letter, bool isVisible, bool isDrawnAsBox)
     {
-        using var font = FontFace.Regular.Font(40, letter);
-        using var outline = FontFace.Regular.Draw(letter, font, out bool isBox);
-        Assert.Equal((isSeen, isBoxed), (outline is { IsEmpty: false }, isBox));
+        using var font = FontFace.Regular.CreateFont(40, letter);
+        using var outline = FontFace.Regular.GetOutline(letter, font, out bool isBox);
+        Assert.Equal((isVisible, isDrawnAsBox), (outline is { IsEmpty: false }, isBox));
     }
 
     [Fact]
@@ -100,8 +100,8 @@ public class TextTests
     {
         var block = new TextBlock();
         block.Set("hello world", new(40, Color.White), new(130, 200), shrinks: false);
-        Assert.Equal(2, block.Lines);
-        float widthOfFour = FontFace.Regular.Width('猫') * 40 * 4;
+        Assert.Equal(2, block.LineCount);
+        float widthOfFour = FontFace.Regular.GetWidth('猫') * 40 * 4;
         block.Set("猫猫猫猫，猫", new(40, Color.White), new(widthOfFour + 2, 200), shrinks: false);
         Assert.True(block.Size.X < widthOfFour - 1, "the comma should take the character before it to the next line");
     }
@@ -113,15 +113,15 @@ public class TextTests
     [InlineData("线团花园开门了。每天都有几只猫免费上场，带上朋友来试试", 11.5f, false, "线团花园开门了。|每天都有几只猫免费上场，|带上朋友来试试")]
     [InlineData("好，我们一起去花园玩", 8, false, "好，|我们一起去花园玩")]                     // with one more line, because there is room
     [InlineData("好，我们一起去花园里的秋千上玩", 8, false, "好，我们一起去花|园里的秋千上玩")]           // another line wouldn't help here
-    public void Chinese_lines_end_with_a_clause_if_there_is_room_for_that(string text, float width, bool isEven,
+    public void Chinese_lines_end_with_a_clause_if_there_is_room_for_that(string text, float width, bool isBalanced,
         string lines)
     {
         var block = new TextBlock();
-        block.Set(text, new(40, Color.White), new(FontFace.Regular.Width('猫') * 40 * width + 1, 300), shrinks: false,
-            isBalanced: isEven);
-        var shown = block.Letters.Select(static (letter, i) =>
+        block.Set(text, new(40, Color.White), new(FontFace.Regular.GetWidth('猫') * 40 * width + 1, 300), shrinks: false,
+            isBalanced: isBalanced);
+        var shownText = block.Letters.Select(static (letter, i) =>
             (i > 0 && letter.X == 0 ? "|" : "") + new Rune(letter.Rune));
-        Assert.Equal(lines, string.Concat(shown));
+        Assert.Equal(lines, string.Concat(shownText));
     }
 
     [Fact]
@@ -130,10 +130,10 @@ public class TextTests
         const string url = "https://example.com/garden/news?day=3";
         var block = new TextBlock();
         block.Set($"猫<link={url}>猫猫</link>猫", new(40, Color.White), new(400, 60));
-        float characterWidth = FontFace.Regular.Width('猫') * 40, left = (400 - 4 * characterWidth) / 2;
+        float characterWidth = FontFace.Regular.GetWidth('猫') * 40, left = (400 - 4 * characterWidth) / 2;
         Assert.Equal([null, url, url, null], Enumerable.Range(0, 4)
-            .Select(i => block.FindLink(new(left + (i + .5f) * characterWidth, 30), 'c', top: false)));
-        Assert.Null(block.FindLink(new(left + 1.5f * characterWidth, 90), 'c', top: false));
+            .Select(i => block.FindLink(new(left + (i + .5f) * characterWidth, 30), 'c', isAtTop: false)));
+        Assert.Null(block.FindLink(new(left + 1.5f * characterWidth, 90), 'c', isAtTop: false));
     }
 
     [Fact]
@@ -167,6 +167,6 @@ public class TextTests
     [InlineData("zh-CN", "zh_SG")]
     [InlineData("en", "C_")]
     [InlineData("en")]
-    public void Default_language_is_that_of_the_system_or_English(string spoken, params string[] locales) =>
-        Assert.Equal(spoken, Velmora.Screen.Window.SystemLanguage.Of(locales));
+    public void Default_language_is_that_of_the_system_or_English(string language, params string[] locales) =>
+        Assert.Equal(language, Velmora.Screen.Window.SystemLanguage.ChooseLanguage(locales));
 }

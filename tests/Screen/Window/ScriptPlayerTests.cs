@@ -11,7 +11,7 @@ public sealed class ScriptPlayerTests : IDisposable
     void Run(string text, float seconds)
     {
         var script = new ScriptPlayer("run.txt", text.Split('\n'));
-        for (float at = 0; at < seconds; at += 1 / 60f)
+        for (float time = 0; time < seconds; time += 1 / 60f)
         {
             script.Update(test.App, 1 / 60f);
             test.App.Update(1 / 60f);
@@ -19,10 +19,10 @@ public sealed class ScriptPlayerTests : IDisposable
     }
 
     [Fact]
-    public void Script_presses_fingers_and_keys_at_their_times()
+    public void Script_sends_touches_and_keys_at_the_given_times()
     {
         var touches = new List<string>();
-        var stick = test.Root.Add(TestApp.Button("stick", 100, 100));
+        var stick = test.Root.Add(TestApp.CreateButton("stick", 100, 100));
         stick.Touched += t => touches.Add($"{test.App.Time:0.0} {t.Id} {t.Phase} {t.Position.X:0}");
         Run("""
             # a drag of finger 2
@@ -46,13 +46,13 @@ public sealed class ScriptPlayerTests : IDisposable
     [Fact]
     public void Script_waits_until_a_widget_is_visible()
     {
-        var delayedButton = test.Root.Add(TestApp.Button("late", 100, 100));
-        double? tapped = null;
+        var delayedButton = test.Root.Add(TestApp.CreateButton("late", 100, 100));
+        double? tapTime = null;
         delayedButton.Visible = false;
-        delayedButton.Clicked += () => tapped = test.App.Time;
+        delayedButton.Clicked += () => tapTime = test.App.Time;
         test.App.Scheduler.After(delayedButton, .5f, () => delayedButton.Visible = true);
         Run("0 wait late\n+0.2 tap late", 1);
-        Assert.Equal(.7, tapped!.Value, .05);
+        Assert.Equal(.7, tapTime!.Value, .05);
     }
 
     [Theory]
@@ -60,6 +60,6 @@ public sealed class ScriptPlayerTests : IDisposable
     [InlineData("\n0 tap nowhere", "line 2")]
     [InlineData("0 dance", "line 1, dance")]
     [InlineData("0 wait nobody 0", "line 1, wait nobody 0: timed out")]
-    public void Script_error_names_its_line(string text, string expected) =>
+    public void Script_error_names_the_line_that_caused_it(string text, string expected) =>
         Assert.Contains(expected, Assert.ThrowsAny<Exception>(() => Run(text, .1f)).Message);
 }

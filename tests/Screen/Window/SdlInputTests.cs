@@ -15,6 +15,6 @@ public sealed class SdlInputTests
     [InlineData(30, '1', null)]
     [InlineData(51, 'ñ', null)]                    // not the position of a letter
     [InlineData(79, 1 << 30 | 79, null)]           // an arrow
-    public void Keys_whose_character_cant_be_their_name_are_named_by_position(int position, int written, Key? name) =>
-        Assert.Equal(name, SdlInput.GetKeyByPosition(position, written));
+    public void Key_whose_character_names_no_key_is_named_by_its_position(int position, int character, Key? name) =>
+        Assert.Equal(name, SdlInput.GetKeyByPosition(position, character));
 }

@@ -4,25 +4,25 @@ public sealed class ChatClientTests
 {
     /// <summary>The room was deleted while the player was offline.</summary>
     [Fact]
-    public async Task Chat_client_receives_other_messages_when_one_room_was_closed()
+    public async Task Chat_receives_private_messages_after_a_public_room_was_deleted()
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
         var (_, tomUser) = await server.Enter();
         var chat = new ChatClient(mimi);
-        var received = new TaskCompletionSource<string>();
+        var receivedText = new TaskCompletionSource<string>();
         chat.OnMessage = message =>
         {
-            received.TrySetResult(message.Text);
+            receivedText.TrySetResult(message.Text);
             return Task.CompletedTask;
         };
         await chat.Open();
-        var garden = await chat.GetOrCreateRoom(ChatRoom.World.Name);
+        var publicRoom = await chat.GetOrCreateRoom(ChatRoom.World.Name);
         var conversation = await chat.GetOrCreateConversation(tomUser.Id);
         await chat.Send(conversation, "are you there?");
 
         await server.Stop();
-        await server.Sql<int>("delete from record where class = '_Conversation' and id = @Id returning 1", garden);
+        await server.Sql<int>("delete from record where class = '_Conversation' and id = @Id returning 1", publicRoom);
         const string nextNumberSql = """
             update record set revision = revision + 1 where class = '_Conversation' and id = @Id
             returning revision - 1
@@ -31,7 +31,7 @@ public sealed class ChatClientTests
         await server.InsertRow(StoredMessage.Class, conversation.Id, new { from = tomUser.Id, text = "miau" },
             $"{conversation.Id}-{number:x16}");
         await server.Restart();
-        Assert.Equal("miau", await Wait.For(received.Task));
+        Assert.Equal("miau", await Wait.For(receivedText.Task));
     }
 
     /// <summary>
@@ -70,7 +70,7 @@ public sealed class ChatClientTests
         const int AddressCount = 4, PlayersPerAddress = 4;
         await using var server = await TestServer.Start(new Clock());
         var (mimi, _) = await server.Enter();
-        var garden = await mimi.Request(new CreateChatRoom(ChatRoom.World.Name));
+        var publicRoom = await mimi.Request(new CreateChatRoom(ChatRoom.World.Name));
         int sentCount = 0;
         await Task.WhenAll(Enumerable.Range(0, AddressCount * PlayersPerAddress).Select(async i =>
         {
@@ -83,13 +83,13 @@ public sealed class ChatClientTests
             try
             {
                 for (; ; Interlocked.Increment(ref sentCount))
-                    await connection.Request(new SendMessage(garden.Id, "buy"));
+                    await connection.Request(new SendMessage(publicRoom.Id, "buy"));
             }
             catch (CloudException) { }
         }));
         Assert.InRange(sentCount, Limits.MessagesPerRoom.Burst,
             Limits.MessagesPerRoom.Burst + AddressCount * PlayersPerAddress * Limits.GuaranteedMessages.Burst);
-        await mimi.Request(new SendMessage(garden.Id, "miau"));
+        await mimi.Request(new SendMessage(publicRoom.Id, "miau"));
     }
 
     /// <summary>Notifications mustn't flood a player who is in a match.</summary>
@@ -102,13 +102,13 @@ public sealed class ChatClientTests
         var (tom, tomUser) = await server.Enter();
         var (stranger, _) = await server.Enter();
         await tom.Befriend(mimi);
-        var received = new System.Collections.Concurrent.ConcurrentQueue<string>();
-        mimi.Subscribe<MessageNotification>(notification => received.Enqueue(notification.Message.From));
+        var senders = new System.Collections.Concurrent.ConcurrentQueue<string>();
+        mimi.Subscribe<MessageNotification>(notification => senders.Enqueue(notification.Message.From));
         await mimi.Request(new OpenChat());
         for (int i = 0; i < 2 * max; i++) await stranger.Request(new WriteTo(mimiUser.Id, IsRoom: false, "miau"));
         for (int i = 0; i < 2 * max; i++) await tom.Request(new WriteTo(mimiUser.Id, IsRoom: false, "miau"));
-        await Wait.Until(() => received.Count(from => from == tomUser.Id) >= 2 * max && received.Count >= 3 * max);
-        Assert.Equal(3 * max, received.Count);
+        await Wait.Until(() => senders.Count(from => from == tomUser.Id) >= 2 * max && senders.Count >= 3 * max);
+        Assert.Equal(3 * max, senders.Count);
     }
 
     [Fact]
@@ -125,12 +125,13 @@ public sealed class ChatClientTests
         var message = await tom.Request(new WriteTo(mimiId, IsRoom: false, "miau?"));
         Assert.Equal(100, message.Number);
         await tom.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "hello, too"));
-        foreach (var (days, expected) in ((int, int)[])[(364, 0), (366, 1)])
+        foreach (var (days, expectedCount) in ((int, int)[])[(364, 0), (366, 1)])
         {
             Assert.Equal(["hello", "hello, too", "miau", "miau?"], await ReadMessages());
             long now = DateTimeOffset.UtcNow.AddDays(days).ToUnixTimeMilliseconds();
-            int deleted = await database.RunTransaction(work => Conversations.Clean(work, now));
-            Assert.Equal(expected, deleted);
+            int deleted = await database.RunTransaction(transaction =>
+                Conversations.DeleteOldConversations(transaction, now));
+            Assert.Equal(expectedCount, deleted);
         }
         Assert.Equal(["hello", "hello, too"], await ReadMessages());
         message = await mimi.Request(new WriteTo(tomUser.Id, IsRoom: false, "miau!"));
@@ -138,8 +139,8 @@ public sealed class ChatClientTests
 
         async Task<string[]> ReadMessages()
         {
-            string[] all = await server.Sql<string>("select data->>'text' from record where class = '_Message'");
-            return [.. all.Order(StringComparer.Ordinal)];
+            string[] texts = await server.Sql<string>("select data->>'text' from record where class = '_Message'");
+            return [.. texts.Order(StringComparer.Ordinal)];
         }
     }
 
@@ -149,17 +150,17 @@ public sealed class ChatClientTests
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
         var phone = server.Connect();
-        var desk = server.Connect();
+        var computer = server.Connect();
         using var key = DeviceKey.Create();
         var tom = await phone.SignIn(key, isNew: true);
-        await desk.SignIn(key);
-        ChatClient[] chats = [new(phone), new(desk)];
-        var received = new TaskCompletionSource<string>();
+        await computer.SignIn(key);
+        ChatClient[] chats = [new(phone), new(computer)];
+        var receivedText = new TaskCompletionSource<string>();
         foreach (var chat in chats)
         {
             chat.OnMessage = message =>
             {
-                received.TrySetResult(message.Text);
+                receivedText.TrySetResult(message.Text);
                 return Task.CompletedTask;
             };
             await chat.Open();
@@ -169,6 +170,6 @@ public sealed class ChatClientTests
         var senderChat = new ChatClient(mimi);
         var conversation = await senderChat.GetOrCreateConversation(tom.Id);
         await senderChat.Send(conversation, "miau");
-        Assert.Equal("miau", await Wait.For(received.Task));
+        Assert.Equal("miau", await Wait.For(receivedText.Task));
     }
 }

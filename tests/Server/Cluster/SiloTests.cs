@@ -21,13 +21,13 @@ public sealed class SiloTests
             if (tries % 2 == 1) throw new IOException("no connection");
             services.AddSingleton(new ConnectedPlayers(new()));
         });
-        using var joined = new SemaphoreSlim(0);
-        silo.Rejoined += () => joined.Release();
+        using var rejoinSignal = new SemaphoreSlim(0);
+        silo.Rejoined += () => rejoinSignal.Release();
         var exception = await Assert.ThrowsAsync<CloudException>(() => silo.GetAddress().AsTask());
         Assert.Equal(CloudError.TryOtherServer, exception.Code);
-        await joined.WaitAsync();
+        await rejoinSignal.WaitAsync();
         ((IFatalErrorHandler)silo).OnFatalException(this, "", null);
-        await joined.WaitAsync();
+        await rejoinSignal.WaitAsync();
         Assert.Equal((4, false), (tries, silo.IsDisconnected));
         await silo.GetAddress();
     }
@@ -37,14 +37,14 @@ public sealed class SiloTests
     {
         bool hasFailed;
 
-        public TaskCompletionSource Ended { get; } = new();
+        public TaskCompletionSource StopSignal { get; } = new();
 
         public void Participate(ISiloLifecycle silo)
         {
             silo.Subscribe(nameof(FailingSiloPart), ServiceLifecycleStage.RuntimeServices,
                 static _ => Task.CompletedTask, _ =>
             {
-                Ended.TrySetResult();
+                StopSignal.TrySetResult();
                 return Task.CompletedTask;
             });
             silo.Subscribe(nameof(FailingSiloPart), ServiceLifecycleStage.AfterRuntimeGrainServices, _ =>
@@ -66,7 +66,7 @@ public sealed class SiloTests
             services => services.AddSingleton(new ConnectedPlayers(new()))
                 .AddSingleton<ILifecycleParticipant<ISiloLifecycle>>(failingPart));
         await Assert.ThrowsAsync<CloudException>(() => silo.GetAddress().AsTask());
-        await Wait.For(failingPart.Ended.Task);
+        await Wait.For(failingPart.StopSignal.Task);
         await Wait.For(silo.Join());
     }
 
@@ -106,35 +106,35 @@ public sealed class SiloTests
     [Fact]
     public async Task Client_leaves_a_server_that_cannot_join_the_cluster()
     {
-        await using var one = await TestServer.Start();
-        await using var other = await TestServer.Start();
-        Uri? cutOff = null;
+        await using var firstServer = await TestServer.Start();
+        await using var secondServer = await TestServer.Start();
+        Uri? isolatedAddress = null;
         Uri? lastAddress = null;
         Connection player = null!;
-        player = new(one.Address, other.Address)
+        player = new(firstServer.Address, secondServer.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
             Interceptor = async (_, send) =>
             {
                 lastAddress = await player.GetAddress();
-                cutOff ??= lastAddress;
+                isolatedAddress ??= lastAddress;
                 var response = await send();
-                return lastAddress == cutOff ? response with { Code = CloudError.TryOtherServer } : response;
+                return lastAddress == isolatedAddress ? response with { Code = CloudError.TryOtherServer } : response;
             }
         };
         Assert.NotEmpty(await player.Request(new AskRegions()));
-        Assert.NotEqual(cutOff, lastAddress);
+        Assert.NotEqual(isolatedAddress, lastAddress);
         await player.DisposeAsync();
     }
 
     [PostgresFact]
     public async Task Restarted_server_replaces_a_predecessor_whose_clock_was_ahead()
     {
-        await using var machines = await ServerProcesses.Start();
-        var restartedServer = machines.All[1];
+        await using var servers = await ServerProcesses.Start();
+        var restartedServer = servers.All[1];
         restartedServer.Dispose();
-        await using var database = Database.Create(machines.Database);
-        await database.RunTransaction(work => work.Execute("""
+        await using var database = Database.Create(servers.Database);
+        await database.RunTransaction(transaction => transaction.Execute("""
             update record set revision = revision + 1, data = regexp_replace(data::text, @number, '\1@9', 'g')::jsonb
             where class = '_Silos'
             """, new { number = $"(:{restartedServer.Address.Port + 1})@1" }));
@@ -148,18 +148,18 @@ public sealed class SiloTests
     [PostgresFact]
     public async Task Servers_missing_from_the_membership_table_form_a_cluster_again()
     {
-        await using var machines = await ServerProcesses.Start();
-        await using var database = Database.Create(machines.Database);
+        await using var servers = await ServerProcesses.Start();
+        await using var database = Database.Create(servers.Database);
         Task<int> CountActiveServers() => database.Read(static c => c.ExecuteScalarAsync<int>("""
             select count(*) from record, jsonb_each(data->'All') as entry
             where class = '_Silos' and entry.value->>'Status' in ('Active', '3')
             """));
         Assert.Equal(2, await CountActiveServers());
-        await database.RunTransaction(static work => work.Execute("""
+        await database.RunTransaction(static transaction => transaction.Execute("""
             update record set data = '{ "Name": "another", "First": "nobody", "All": {} }' where class = '_Silos'
             """));
         await Wait.Until(async () => await CountActiveServers() == 2);
-        await using var player = machines.All[0].Connect();
+        await using var player = servers.All[0].Connect();
         await player.SignIn(DeviceKey.Create(), isNew: true);
     }
 }

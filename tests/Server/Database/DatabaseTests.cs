@@ -13,13 +13,13 @@ public sealed class DatabaseTests
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         string file = Path.Combine(folder, "test.db");
-        await using (var first = Server.Database.Create(file))
+        await using (var originalDatabase = Server.Database.Create(file))
         {
-            await first.Initialize();
-            await first.BackUp();
+            await originalDatabase.Initialize();
+            await originalDatabase.BackUp();
             File.SetLastWriteTimeUtc(file + ".copy", DateTime.UtcNow.AddYears(1));
-            await first.Read(c => c.ExecuteAsync("create table kept (number int)"));
-            await first.BackUp();
+            await originalDatabase.Read(c => c.ExecuteAsync("create table kept (number int)"));
+            await originalDatabase.BackUp();
             // The files contain private messages, so other users of the machine mustn't read them.
             if (!OperatingSystem.IsWindows())
                 foreach (string path in Directory.GetFiles(folder))
@@ -34,19 +34,19 @@ public sealed class DatabaseTests
                 // While the copy can't be restored, the damaged file stays. Without a file, the next start would create
                 // an empty database.
                 string obstacle = Directory.CreateDirectory(file + ".restored").FullName;
-                await using (var blocked = Server.Database.Create(file))
-                    await Assert.ThrowsAnyAsync<Exception>(blocked.Initialize);
+                await using (var blockedDatabase = Server.Database.Create(file))
+                    await Assert.ThrowsAnyAsync<Exception>(blockedDatabase.Initialize);
                 Assert.True(File.Exists(file));
                 Directory.Delete(obstacle);
             }
-            await using var next = Server.Database.Create(file);
-            await next.Initialize();
-            Assert.Equal(hasCopy, next.Damage!.BackupTime != null);
-            Assert.Equal('x', (char)File.ReadAllBytes(next.Damage.DamagedFile)[0]);
-            File.Delete(next.Damage.DamagedFile);
-            int kept = await next.Read(c =>
+            await using var restoredDatabase = Server.Database.Create(file);
+            await restoredDatabase.Initialize();
+            Assert.Equal(hasCopy, restoredDatabase.Damage!.BackupTime != null);
+            Assert.Equal('x', (char)File.ReadAllBytes(restoredDatabase.Damage.DamagedFile)[0]);
+            File.Delete(restoredDatabase.Damage.DamagedFile);
+            int tableCount = await restoredDatabase.Read(c =>
                 c.ExecuteScalarAsync<int>("select count(*) from sqlite_master where name = 'kept'"));
-            Assert.Equal(hasCopy ? 1 : 0, kept);
+            Assert.Equal(hasCopy ? 1 : 0, tableCount);
         }
         Directory.Delete(folder, true);
     }
@@ -63,11 +63,11 @@ public sealed class DatabaseTests
         int port = ((IPEndPoint)postgres.LocalEndpoint).Port;
         await using var database =
             Server.Database.Create($"Host=127.0.0.1;Port={port};Username=cats;SSL Mode={encryption}");
-        var refusal = Assert.ThrowsAsync<IOException>(() => database.RunOrExplain(database.Open));
+        var exceptionTask = Assert.ThrowsAsync<IOException>(() => database.RunOrExplain(database.Open));
         using var client = await postgres.AcceptSocketAsync();
         Assert.NotEqual(0, await client.ReceiveAsync(new byte[1000]));
         await client.SendAsync(response);
-        Assert.Contains(message, (await refusal).Message);
+        Assert.Contains(message, (await exceptionTask).Message);
     }
 
     [Fact]
@@ -76,21 +76,21 @@ public sealed class DatabaseTests
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         var database = Server.Database.Create(Path.Combine(folder, "test.db"));
         await database.Initialize();
-        var hasStarted = new TaskCompletionSource();
-        var mayEnd = new TaskCompletionSource();
-        var reading = database.Read(async c =>
+        var startSignal = new TaskCompletionSource();
+        var endSignal = new TaskCompletionSource();
+        var readTask = database.Read(async c =>
         {
-            hasStarted.SetResult();
-            await mayEnd.Task;
+            startSignal.SetResult();
+            await endSignal.Task;
             return await c.ExecuteScalarAsync<int>("select count(*) from record");
         });
-        await hasStarted.Task;
-        var closing = database.DisposeAsync().AsTask();
+        await startSignal.Task;
+        var closeTask = database.DisposeAsync().AsTask();
         await Assert.ThrowsAsync<ObjectDisposedException>(() => database.Read(c => c.ExecuteAsync("select 1")));
-        Assert.False(closing.IsCompleted);
-        mayEnd.SetResult();
-        Assert.Equal(0, await reading);
-        await closing;
+        Assert.False(closeTask.IsCompleted);
+        endSignal.SetResult();
+        Assert.Equal(0, await readTask);
+        await closeTask;
         Assert.Equal(["test.db"], Directory.EnumerateFiles(folder).Select(Path.GetFileName));
         Directory.Delete(folder, true);
     }
@@ -101,19 +101,19 @@ public sealed class DatabaseTests
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        await server.InsertRow("runs", new(database.Machine, "", 0, [], [], []));
-        await server.InsertRow("over", new(database.Machine, "", 0, [], [], [], IsOver: true));
+        await server.InsertRow("runs", new(database.RunId, "", 0, [], [], []));
+        await server.InsertRow("over", new(database.RunId, "", 0, [], [], [], IsOver: true));
         await server.InsertRow("lost", new("gone", "", 0, [], [], []));
-        await database.RunTransaction(static work => work.Execute("""
+        await database.RunTransaction(static transaction => transaction.Execute("""
             with recursive old(n) as (select 1 union all select n + 1 from old where n < 2500)
             insert into answer (account, request, reply, at) select 'mimi', cast(n as text), '', 0 from old
             """));
-        clock.Passed = TimeSpan.FromHours(8);
-        using var end = new CancellationTokenSource();
-        var cleaned = DatabaseCleanup.Run(database, clock,
-            Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, end.Token);
-        await end.CancelAsync();
-        await cleaned;
+        clock.ElapsedTime = TimeSpan.FromHours(8);
+        using var shutdown = new CancellationTokenSource();
+        var cleanupTask = DatabaseCleanup.Run(database, clock,
+            Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, shutdown.Token);
+        await shutdown.CancelAsync();
+        await cleanupTask;
         Assert.Equal(["runs"], await server.Sql<string>("select id from record where class = '_Match'"));
         Assert.Equal(0, (await server.Sql<int>("select count(*) from answer")).Single());
     }
@@ -124,9 +124,9 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         await database.Read(c => c.ExecuteAsync("create table note (number int primary key)"));
-        var changes = Enumerable.Range(0, 20).Select(i => database.RunTransaction(async work =>
+        var changes = Enumerable.Range(0, 20).Select(i => database.RunTransaction(async transaction =>
         {
-            await work.Execute("insert into note values (@i)", new { i });
+            await transaction.Execute("insert into note values (@i)", new { i });
             return i % 5 > 0 ? i : throw new InvalidOperationException("broken");
         })).ToArray();
         for (int i = 0; i < changes.Length; i++)
@@ -144,24 +144,24 @@ public sealed class DatabaseTests
         await using var database = Server.Database.Create(server.Database);
         await database.Read(c => c.ExecuteAsync("create table note (number int primary key)"));
         var quotas = new QuotaTracker(TimeProvider.System);
-        var hasStarted = new TaskCompletionSource();
-        var mayEnd = new TaskCompletionSource();
+        var startSignal = new TaskCompletionSource();
+        var endSignal = new TaskCompletionSource();
         var changes = Enumerable.Range(0, 60).Select(async i =>
         {
-            if (i > 0) await hasStarted.Task;
+            if (i > 0) await startSignal.Task;
             var caller = new CallerContext(quotas, $"player{i % 7}", "home");
             if (i % 2 > 0) caller.Charge(Limits.WriteMilliseconds, TimeSpan.FromSeconds(1));
             caller.MakeCurrent();
-            await database.RunTransaction(async work =>
+            await database.RunTransaction(async transaction =>
             {
-                hasStarted.TrySetResult();
-                if (i == 0) await mayEnd.Task;
-                return await work.Execute("insert into note values (@i)", new { i });
+                startSignal.TrySetResult();
+                if (i == 0) await endSignal.Task;
+                return await transaction.Execute("insert into note values (@i)", new { i });
             });
         }).ToArray();
-        await hasStarted.Task;
+        await startSignal.Task;
         await Task.Delay(100);                        // clock: makes the first change slow; a longer delay does no harm
-        mayEnd.SetResult();
+        endSignal.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.Equal(Enumerable.Range(0, changes.Length),
             await server.Sql<int>("select number from note order by number"));
@@ -173,25 +173,25 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         var observedClock = new ObservedClock();
-        var order = new ConcurrentQueue<string>();
-        var mayEnd = new TaskCompletionSource();
+        var startedCallers = new ConcurrentQueue<string>();
+        var endSignal = new TaskCompletionSource();
         var changes = Enumerable.Repeat("busy", 50).Select(accountId => Change(accountId, TimeProvider.System))
             .ToList();
-        await Wait.Until(() => !order.IsEmpty);
+        await Wait.Until(() => !startedCallers.IsEmpty);
         changes.Add(Change("mimi", observedClock));
         await Wait.For(observedClock.FirstRead.Task);
         await Task.Delay(1000);                      // clock: gives the thread time to queue the change of mimi
-        mayEnd.SetResult();
+        endSignal.SetResult();
         await Wait.For(Task.WhenAll(changes));
-        Assert.InRange(order.ToList().IndexOf("mimi"), 1, 5);
+        Assert.InRange(startedCallers.ToList().IndexOf("mimi"), 1, 5);
 
         Task<bool> Change(string accountId, TimeProvider clock) => Task.Run(() =>
         {
             new CallerContext(new(clock), accountId, "home").MakeCurrent();
             return database.RunTransaction(async _ =>
             {
-                order.Enqueue(accountId);
-                await mayEnd.Task;
+                startedCallers.Enqueue(accountId);
+                await endSignal.Task;
                 return true;
             });
         });
@@ -219,11 +219,11 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         var exception =
-            await Assert.ThrowsAnyAsync<DbException>(() => database.RunTransaction<bool>(async work =>
+            await Assert.ThrowsAnyAsync<DbException>(() => database.RunTransaction<bool>(async transaction =>
         {
-            await work.Execute("set local idle_in_transaction_session_timeout = 1");
+            await transaction.Execute("set local idle_in_transaction_session_timeout = 1");
             // This is never true, because PostgreSQL ends the transaction.
-            await Wait.Until(async () => await work.Execute("select 1") > 0);
+            await Wait.Until(async () => await transaction.Execute("select 1") > 0);
             return true;
         }));
         Assert.True(database.IsTransient(exception), exception.ToString());
@@ -239,22 +239,22 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         var scheduler = new ConcurrentExclusiveSchedulerPair().ExclusiveScheduler;
-        var mayEnd = new ManualResetEventSlim();
+        var endSignal = new ManualResetEventSlim();
         Task<T> RunOnScheduler<T>(Func<T> action) =>
             Task.Factory.StartNew(action, CancellationToken.None, TaskCreationOptions.LongRunning, scheduler);
-        var hasStarted = new TaskCompletionSource();
-        var change = RunOnScheduler(() => database.RunTransaction(async work =>
+        var startSignal = new TaskCompletionSource();
+        var change = RunOnScheduler(() => database.RunTransaction(async transaction =>
         {
-            _ = RunOnScheduler(() => mayEnd.Wait(-1));
-            hasStarted.SetResult();
+            _ = RunOnScheduler(() => endSignal.Wait(-1));
+            startSignal.SetResult();
             await Task.Yield();
-            return await work.Execute("delete from answer");
+            return await transaction.Execute("delete from answer");
         }));
-        await hasStarted.Task;
-        int deleted =
-            await Wait.For(database.RunTransaction(static work => work.Execute("delete from answer")));
-        Assert.Equal(0, deleted);
-        mayEnd.Set();
+        await startSignal.Task;
+        int deletedRows =
+            await Wait.For(database.RunTransaction(static transaction => transaction.Execute("delete from answer")));
+        Assert.Equal(0, deletedRows);
+        endSignal.Set();
         await await change;
     }
 
@@ -265,18 +265,18 @@ public sealed class DatabaseTests
         await using var database = Server.Database.Create(server.Database);
         var quotas = new QuotaTracker(TimeProvider.System);
         var startedQueries = new ConcurrentQueue<string>();
-        var mayEnd = new SemaphoreSlim(0);
+        var endSignal = new SemaphoreSlim(0);
         var greedyQueries = Enumerable.Range(0, 20).Select(_ => Query("greedy", TimeSpan.FromHours(1))).ToArray();
         await WaitForStarted(Server.Database.MaxOverQuotaQueries);
         var modestQuery = Query("modest", TimeSpan.Zero);
         await WaitForStarted(Server.Database.MaxOverQuotaQueries + 1);
         var lateQuery = Query("late", TimeSpan.FromSeconds(10));
-        mayEnd.Release(2);                                 // for the first two queries
+        endSignal.Release(2);                                 // for the first two queries
         await WaitForStarted(Server.Database.MaxOverQuotaQueries + 3);
         // One query of each caller has begun, however much time the caller had used before.
         Assert.Equal(["greedy", "late", "modest"], startedQueries.Skip(Server.Database.MaxOverQuotaQueries).Take(3)
             .Order());
-        mayEnd.Release(greedyQueries.Length + 1);
+        endSignal.Release(greedyQueries.Length + 1);
         await Task.WhenAll([.. greedyQueries, modestQuery, lateQuery]);
 
         Task WaitForStarted(int count) => Wait.Until(() => startedQueries.Count >= count);
@@ -289,7 +289,7 @@ public sealed class DatabaseTests
             await database.Read(async _ =>
             {
                 startedQueries.Enqueue(accountId);
-                await mayEnd.WaitAsync();
+                await endSignal.WaitAsync();
                 return true;
             });
         }

@@ -42,27 +42,27 @@ public sealed class ManyPlayersTests
         Assert.True(slowRequests.Count == 0, string.Join('\n', slowRequests));
 
         Task<int> InsertRows(string kind, string fields) =>
-            database.RunTransaction(work => work.Execute($"""
+            database.RunTransaction(transaction => transaction.Execute($"""
             with recursive crowd(n) as (select 1 union all select n + 1 from crowd where n < {Players})
             insert into record (class, id, owner, slot, revision, created, updated, data)
-            select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {work.Json($"({fields})")} from crowd
+            select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {transaction.Json($"({fields})")} from crowd
             """));
 
         // On any machine, a request that scans all players takes more than half as long as reading them all. The
         // fastest of many attempts counts, because other programs are running, too.
-        async Task MeasureRequest<T>(IRequest<T> question)
+        async Task MeasureRequest<T>(IRequest<T> measuredRequest)
         {
             var fastestRequest = TimeSpan.MaxValue;
             var fastestScan = TimeSpan.MaxValue;
             for (int i = 0; i < 100 && fastestRequest > fastestScan / 2; i++)
             {
-                var scan = await Time(() => database.Read(ScanPlayers));
-                if (scan < fastestScan) fastestScan = scan;
-                var request = await Time(() => mimi.Request(question));
-                if (request < fastestRequest) fastestRequest = request;
+                var scanTime = await Time(() => database.Read(ScanPlayers));
+                if (scanTime < fastestScan) fastestScan = scanTime;
+                var requestTime = await Time(() => mimi.Request(measuredRequest));
+                if (requestTime < fastestRequest) fastestRequest = requestTime;
             }
             if (fastestRequest > fastestScan / 2)
-                slowRequests.Add($"{question} takes {fastestRequest.TotalMilliseconds:0.0} ms, "
+                slowRequests.Add($"{measuredRequest} takes {fastestRequest.TotalMilliseconds:0.0} ms, "
                     + $"and reading all players {fastestScan.TotalMilliseconds:0.0}");
         }
 

@@ -11,23 +11,23 @@ public sealed class FriendshipTests
         var (mimi, mimiUser) = await server.Enter();
         var (tom, tomUser) = await server.Enter();
         var (anna, _) = await server.Enter();
-        var pair = await tom.Request(new CreateConversation(mimiUser.Id));
-        var garden = await tom.Request(new CreateChatRoom(ChatRoom.World.Name));
-        var received = new ConcurrentQueue<string>();
-        mimi.Subscribe<MessageNotification>(notification => received.Enqueue(notification.Message.Text));
+        var conversation = await tom.Request(new CreateConversation(mimiUser.Id));
+        var publicRoom = await tom.Request(new CreateChatRoom(ChatRoom.World.Name));
+        var receivedTexts = new ConcurrentQueue<string>();
+        mimi.Subscribe<MessageNotification>(notification => receivedTexts.Enqueue(notification.Message.Text));
         await mimi.Request(new OpenChat());
-        var annaReceived = new TaskCompletionSource();
-        anna.Subscribe<MessageNotification>(_ => annaReceived.TrySetResult());
+        var annaSignal = new TaskCompletionSource();
+        anna.Subscribe<MessageNotification>(_ => annaSignal.TrySetResult());
         await anna.Request(new OpenChat());
-        foreach (var listener in (Connection[])[mimi, anna]) await listener.Request(new JoinChatRoom(garden.Id));
+        foreach (var listener in (Connection[])[mimi, anna]) await listener.Request(new JoinChatRoom(publicRoom.Id));
         await mimi.Request(new BlockPlayer(tomUser.Id, true));
-        await tom.AssertRefused(CloudError.Forbidden, new SendMessage(pair.Id, "hey"));
-        await tom.Request(new SendMessage(garden.Id, "hey"));
-        await Wait.For(annaReceived.Task);
+        await tom.AssertRefused(CloudError.Forbidden, new SendMessage(conversation.Id, "hey"));
+        await tom.Request(new SendMessage(publicRoom.Id, "hey"));
+        await Wait.For(annaSignal.Task);
         await mimi.Request(new BlockPlayer(tomUser.Id, false));
-        await tom.Request(new SendMessage(garden.Id, "miau"));
-        await Wait.Until(() => !received.IsEmpty);
-        Assert.Equal(["miau"], received);
+        await tom.Request(new SendMessage(publicRoom.Id, "miau"));
+        await Wait.Until(() => !receivedTexts.IsEmpty);
+        Assert.Equal(["miau"], receivedTexts);
     }
 
     [Fact]
@@ -108,7 +108,7 @@ public sealed class FriendshipTests
         await teamMate.Befriend(mimi);
         await friendOfFriend.Befriend(teamMate);
         foreach (string player in (string[])[mimiUser.Id, opponentUser.Id])
-            await server.InsertRow(MatchOutcome.Class, player, new { Coin = 1 }, StoredSeat.Id("match", player));
+            await server.InsertRow(MatchOutcome.Class, player, new { Coin = 1 }, StoredSeat.GetRowId("match", player));
         bool isSent;
         foreach (var connection in (Connection[])[stranger, opponent, friendOfFriend])
         {
@@ -122,7 +122,7 @@ public sealed class FriendshipTests
         await mimi.Request(new AnswerFriendRequest(requests[2].Id, FriendAnswer.Decline));
         isSent = await stranger.Request(new AskFriendship(mimiUser.Id));
         Assert.False(isSent);
-        clock.Passed += TimeSpan.FromDays(8);
+        clock.ElapsedTime += TimeSpan.FromDays(8);
         isSent = await stranger.Request(new AskFriendship(mimiUser.Id));
         Assert.True(isSent);
     }
@@ -134,8 +134,8 @@ public sealed class FriendshipTests
         await using var server = await TestServer.Start();
         var (mimi, mimiUser) = await server.Enter();
         var (tom, tomUser) = await server.Enter();
-        int notices = 0;
-        mimi.Subscribe<FriendNotification>(notice => notices += notice.Event == FriendEvent.RequestReceived
+        int notificationCount = 0;
+        mimi.Subscribe<FriendNotification>(notice => notificationCount += notice.Event == FriendEvent.RequestReceived
             ? 1 : 0);
         await tom.Request(new AskFriendship(mimiUser.Id));
         if (isWithdrawn)
@@ -156,21 +156,21 @@ public sealed class FriendshipTests
         Assert.True(isAccepted);
         Assert.Equal(tomUser.Id, Assert.Single(await mimi.Request(new ListFriends(0, 9))).User.Id);
         Assert.Empty(await mimi.Request(new ListDeclinedRequests(0, 9)));
-        await Wait.Until(() => notices > 0);                 // notifications may arrive after later responses
-        Assert.Equal(1, notices);
+        await Wait.Until(() => notificationCount > 0);                 // notifications may arrive after later responses
+        Assert.Equal(1, notificationCount);
     }
 
     [Fact]
     public async Task Answered_friend_request_updates_the_players_other_device()
     {
         await using var server = await TestServer.Start();
-        await using var desk = server.Connect();
+        await using var computer = server.Connect();
         await using var phone = server.Connect();
         using var key = DeviceKey.Create();
-        var mimiUser = await desk.SignIn(key, isNew: true);
+        var mimiUser = await computer.SignIn(key, isNew: true);
         await phone.SignIn(key);
-        var received = new ConcurrentQueue<(FriendEvent, string)>();
-        phone.Subscribe<FriendNotification>(notice => received.Enqueue((notice.Event, notice.Friend.User.Id)));
+        var receivedEvents = new ConcurrentQueue<(FriendEvent, string)>();
+        phone.Subscribe<FriendNotification>(notice => receivedEvents.Enqueue((notice.Event, notice.Friend.User.Id)));
         (FriendAnswer?, FriendEvent)[] answers =
         [
             (FriendAnswer.Accept, FriendEvent.Added), (FriendAnswer.Decline, FriendEvent.FriendshipEnded),
@@ -181,12 +181,12 @@ public sealed class FriendshipTests
             var (tom, tomUser) = await server.Enter();
             await tom.Request(new AskFriendship(mimiUser.Id));
             if (answer is { } friendAnswer)
-                await desk.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id),
+                await computer.Request(new AnswerFriendRequest(FriendRequest.GetId(mimiUser.Id, tomUser.Id),
                     friendAnswer));
-            else await desk.Request(new BlockPlayer(tomUser.Id, true));
-            await Wait.Until(() => received.Count == 2, () => string.Join(' ', received));
-            Assert.Equal([(FriendEvent.RequestReceived, tomUser.Id), (lastEvent, tomUser.Id)], received);
-            received.Clear();
+            else await computer.Request(new BlockPlayer(tomUser.Id, true));
+            await Wait.Until(() => receivedEvents.Count == 2, () => string.Join(' ', receivedEvents));
+            Assert.Equal([(FriendEvent.RequestReceived, tomUser.Id), (lastEvent, tomUser.Id)], receivedEvents);
+            receivedEvents.Clear();
         }
     }
 }

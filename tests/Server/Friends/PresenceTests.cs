@@ -17,9 +17,9 @@ public sealed class PresenceTests
         var brokenConnection = CreateConnection("1");
         var nextConnection = CreateConnection("2");
         players.OnDisconnected(brokenConnection);
-        players.Attach(brokenConnection, mimi, "");           // completes late, because the database is slow
+        players.AddSignedInClient(brokenConnection, mimi, "");           // completes late, because the database is slow
         Assert.False(players.IsConnected("mimi"));
-        players.Attach(nextConnection, mimi, "");
+        players.AddSignedInClient(nextConnection, mimi, "");
         players.OnDisconnected(nextConnection);
         Assert.Equal(["mimi"], disconnectedPlayers);
     }
@@ -34,7 +34,7 @@ public sealed class PresenceTests
         await using var database = Server.Database.Create(server.Database);
         var players = new ConnectedPlayers(new());
         var quotas = new QuotaTracker(TimeProvider.System);
-        var mayEnd = new TaskCompletionSource();
+        var endSignal = new TaskCompletionSource();
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance,
             services => services.AddSingleton(players));
         var presences = new Presences(database, silo, players, TimeProvider.System);
@@ -46,25 +46,25 @@ public sealed class PresenceTests
         var greedyUpdates = Enumerable.Range(0, 20).Select(i => UpdatePresence($"greedy{i}", debt: 100)).ToArray();
         await Task.WhenAll(Enumerable.Range(0, 50).Select(i => UpdatePresence($"modest{i}", debt: 0)));
         Assert.DoesNotContain(greedyUpdates, static update => update.IsCompleted);
-        mayEnd.SetResult();
+        endSignal.SetResult();
         await Task.WhenAll([.. longTransactions, .. greedyUpdates]);
 
         Task RunLongTransaction() => database.RunTransaction(async _ =>
         {
             Interlocked.Increment(ref startedTransactions);
-            await mayEnd.Task;
+            await endSignal.Task;
             return true;
         });
 
         Task UpdatePresence(string accountId, int debt) =>
             RunAsCaller(accountId, debt, () => presences.Set(accountId, new(Online: true)));
 
-        async Task RunAsCaller(string accountId, int debt, Func<Task> work)
+        async Task RunAsCaller(string accountId, int debt, Func<Task> action)
         {
             var caller = new CallerContext(quotas, accountId, "home of " + accountId);
             for (int i = 0; i < debt; i++) caller.Charge(Limits.WriteMilliseconds, TimeSpan.FromSeconds(1));
             caller.MakeCurrent();
-            await work();
+            await action();
         }
     }
 
@@ -75,16 +75,16 @@ public sealed class PresenceTests
     [PostgresFact]
     public async Task Player_who_leaves_during_a_database_outage_goes_offline_on_all_servers()
     {
-        await using var machines = await ServerProcesses.Start();
-        await using var mimi = machines.All[0].Connect();
+        await using var servers = await ServerProcesses.Start();
+        await using var mimi = servers.All[0].Connect();
         var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
         for (int i = 0; i < 3; i++)
         {
-            var tom = machines.All[1].Connect();
+            var tom = servers.All[1].Connect();
             var friend = await tom.SignIn(DeviceKey.Create(), isNew: true);
             await tom.Request(new SetPresence(true));
             await Wait.Until(IsOnline);
-            await machines.LoseDatabase();
+            await servers.BreakDatabaseConnections();
             await tom.DisposeAsync();
             await Wait.Until(async () => !await IsOnline());
 
@@ -95,15 +95,15 @@ public sealed class PresenceTests
     [Fact, Trait("Long", "")]
     public async Task Player_goes_offline_after_their_server_was_killed()
     {
-        await using var machines = await ServerProcesses.Start();
-        var tom = machines.All[0].Connect();
+        await using var servers = await ServerProcesses.Start();
+        var tom = servers.All[0].Connect();
         var friend = await tom.SignIn(DeviceKey.Create(), isNew: true);
         await tom.Request(new SetPresence(true));
-        foreach (var machine in machines.All) machine.Dispose();
+        foreach (var server in servers.All) server.Dispose();
         await tom.DisposeAsync();
 
-        await machines.All[0].Start();
-        await using var mimi = machines.All[0].Connect();
+        await servers.All[0].Start();
+        await using var mimi = servers.All[0].Connect();
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
         await mimi.Request(new SetPresence(true));
         await Wait.Until(async () => !(await mimi.Request(new FindPlayers(Id: friend.Id))).Single().Online);
@@ -112,29 +112,29 @@ public sealed class PresenceTests
     [Fact]
     public async Task Presence_reaches_all_devices_and_survives_sign_out_on_one_of_them()
     {
-        await using var machines = await ServerProcesses.Start();
-        await using var mimi = machines.All[0].Connect();
-        await using var phone = machines.All[0].Connect();
-        await using var desk = machines.All[^1].Connect();
+        await using var servers = await ServerProcesses.Start();
+        await using var mimi = servers.All[0].Connect();
+        await using var phone = servers.All[0].Connect();
+        await using var computer = servers.All[^1].Connect();
         var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
         using var key = DeviceKey.Create();
-        var tom = await desk.SignIn(key, isNew: true);
+        var tom = await computer.SignIn(key, isNew: true);
         await phone.SignIn(key);
-        await desk.Befriend(mimi);
-        foreach (var device in (Connection[])[mimi, desk, phone]) await device.Request(new SetPresence(true));
-        var received = new[] { desk, phone }.Select(device => WaitForKey(device, "status")).ToArray();
+        await computer.Befriend(mimi);
+        foreach (var device in (Connection[])[mimi, computer, phone]) await device.Request(new SetPresence(true));
+        var received = new[] { computer, phone }.Select(device => WaitForKey(device, "status")).ToArray();
         await mimi.Request(new SetPresence(Keys: new() { ["status"] = "plays" }));
         await Task.WhenAll(received);
 
-        var invitation = WaitForKey(desk, "inviteable");
+        var invitation = WaitForKey(computer, "inviteable");
         await phone.Request(new SetPresence(false));
         await phone.SignOut();
         await Task.Delay(500);                  // clock: no event says when the server has noticed the disconnection
         await Wait.Until(IsTomOnline);
         await mimi.Request(new SetPresence(Keys: new() { ["inviteable"] = $"room/{tom.Id}/0" }));
         await invitation;
-        await desk.Request(new SetPresence(false));
-        await desk.SignOut();
+        await computer.Request(new SetPresence(false));
+        await computer.SignOut();
         await Wait.Until(async () => !await IsTomOnline());
 
         async Task<bool> IsTomOnline() => (await mimi.Request(new ListFriends(0, 10))).Single().Online;
@@ -153,9 +153,9 @@ public sealed class PresenceTests
     [Fact]
     public async Task Friend_stays_online_while_moving_between_servers()
     {
-        await using var machines = await ServerProcesses.Start();
-        var nearServer = machines.All[^1];
-        var farServer = machines.All[0];
+        await using var servers = await ServerProcesses.Start();
+        var nearServer = servers.All[^1];
+        var farServer = servers.All[0];
         await using var mimi = nearServer.Connect();
         await using var tom = nearServer.Connect();
         var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
@@ -164,10 +164,10 @@ public sealed class PresenceTests
         var friend = await firstConnection.SignIn(key, isNew: true);
         await firstConnection.Befriend(mimi);
         await mimi.Request(new SetPresence(true));
-        var received = new List<FriendEvent>();
+        var receivedEvents = new List<FriendEvent>();
         mimi.Subscribe<FriendNotification>(notice =>
         {
-            if (notice.Event is FriendEvent.Online or FriendEvent.Offline) received.Add(notice.Event);
+            if (notice.Event is FriendEvent.Online or FriendEvent.Offline) receivedEvents.Add(notice.Event);
         });
 
         await firstConnection.Request(new SetPresence(true));
@@ -177,7 +177,7 @@ public sealed class PresenceTests
         await tom.Request(new SetPresence(true));
         await firstConnection.DisposeAsync();
         await Task.Delay(500);                  // clock: no event says when the server has noticed the disconnection
-        Assert.Equal([FriendEvent.Online], received);
+        Assert.Equal([FriendEvent.Online], receivedEvents);
 
         if (nearServer == farServer) await tom.DisposeAsync();
         else
@@ -191,17 +191,17 @@ public sealed class PresenceTests
             farServer.Dispose();
         }
         await WaitForStatus(false);
-        Assert.Equal([FriendEvent.Online, FriendEvent.Offline], received);
+        Assert.Equal([FriendEvent.Online, FriendEvent.Offline], receivedEvents);
 
         async Task<FriendRecord> GetFriend() => (await mimi.Request(new ListFriends(0, 10))).Single();
 
         Task WaitForStatus(bool isOnline)
         {
-            var expected = isOnline ? FriendEvent.Online : FriendEvent.Offline;
+            var expectedEvent = isOnline ? FriendEvent.Online : FriendEvent.Offline;
             return Wait.Until(async () =>
             {
                 var friend = await GetFriend();
-                return friend.Online == isOnline && received.Count > 0 && received[^1] == expected;
+                return friend.Online == isOnline && receivedEvents.Count > 0 && receivedEvents[^1] == expectedEvent;
             }, description: $"online: {isOnline}");
         }
     }

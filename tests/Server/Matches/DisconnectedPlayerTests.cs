@@ -13,7 +13,7 @@ namespace Velmora.Server.Tests.Matches;
 [Trait("Long", "")]
 public sealed class DisconnectedPlayerTests
 {
-    const int Haste = 10, PlayTime = 60, Pause = 60;
+    const int MatchSpeed = 10, SecondsBeforeSurrender = 60, TicksBetweenRecords = 60;
 
     static readonly Sim.Content content = GameContent.Content;
 
@@ -49,7 +49,7 @@ public sealed class DisconnectedPlayerTests
     public Task Player_who_was_away_keeps_side_name_heirlooms_and_reward(MatchModeType mode, int playerCount) =>
         Task.Run(() => MainLoop.Run(async () =>
     {
-        await using var server = await TestServer.Start(speed: Haste);
+        await using var server = await TestServer.Start(speed: MatchSpeed);
         var heroes = content.Heroes.Where(static hero => hero.CanBeRandom).ToArray();
         var piece = content.Assets.All<InheritInfoAsset>().First();
         var accounts = new Connection[playerCount];
@@ -70,7 +70,7 @@ public sealed class DisconnectedPlayerTests
         }
         var seats = await TestMatchRoom.Create(accounts, mode);
         using var match = new TestedMatch(server, accounts, seats, heroes);
-        await match.Play(isReadyAsked: MatchMode.Of(mode).Opponents == Opponents.Strangers);
+        await match.Play(hasReadyCheck: MatchMode.Of(mode).Opponents == Opponents.Strangers);
 
         for (int i = 0; i < playerCount; i++)
         {
@@ -100,7 +100,7 @@ public sealed class DisconnectedPlayerTests
         HeroInfo[] heroes) : IDisposable
     {
         readonly TestPlayer?[] players = new TestPlayer?[accounts.Length];
-        readonly Task<TestPlayer>?[] entering = new Task<TestPlayer>?[accounts.Length];
+        readonly Task<TestPlayer>?[] entryTasks = new Task<TestPlayer>?[accounts.Length];
         readonly RuntimePlayer?[] initialRecords = new RuntimePlayer?[accounts.Length];
         readonly int[] lastSendTicks = new int[accounts.Length];
         readonly TickInput tick = new();
@@ -110,22 +110,22 @@ public sealed class DisconnectedPlayerTests
 
         Task<TestPlayer> Enter(int seat) => TestPlayer.Enter(server, accounts[seat], seats[seat], heroes[seat]);
 
-        /// <param name="isReadyAsked">
+        /// <param name="hasReadyCheck">
         /// Whether the match asks all players if they are ready. If not, the first player only comes later.
         /// </param>
-        public async Task Play(bool isReadyAsked)
+        public async Task Play(bool hasReadyCheck)
         {
-            int first = isReadyAsked ? 0 : 1;
-            var entered =
-                await Task.WhenAll(Enumerable.Range(first, accounts.Length - first).Select(Enter));
-            entered.CopyTo(players, first);
+            int firstSeat = hasReadyCheck ? 0 : 1;
+            var enteredPlayers =
+                await Task.WhenAll(Enumerable.Range(firstSeat, accounts.Length - firstSeat).Select(Enter));
+            enteredPlayers.CopyTo(players, firstSeat);
             foreach (var player in players) player?.SendRecord(isReady: true);
             match = players[1]!.Link.Ticket.Match;
             Frame = content.NewMatch(players[1]!.Link.Config).FirstFrame();
             await Wait.Until(() =>
             {
                 for (int seat = 0; seat < players.Length; seat++) UpdatePlayer(seat);
-                Follow();
+                SimulateNewTicks();
                 return Frame.Global.Status == GamePlayStatus.Finished;
             }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s", "the match ends");
         }
@@ -141,29 +141,29 @@ public sealed class DisconnectedPlayerTests
                 lostPlayer.Link.ReserveSeat();
                 lostPlayer.Dispose();
                 players[seat] = null;
-                entering[seat] = null;
+                entryTasks[seat] = null;
             }
             if (isAway) return;
             if (players[seat] == null)
             {
-                var entry = entering[seat] ??= Enter(seat);
+                var entry = entryTasks[seat] ??= Enter(seat);
                 if (entry.IsCompleted) players[seat] = entry.GetAwaiter().GetResult();
             }
             if (players[seat] is not { } player) return;
             player.Update();
-            if (Frame.Tick < lastSendTicks[seat] + Pause) return;
+            if (Frame.Tick < lastSendTicks[seat] + TicksBetweenRecords) return;
             lastSendTicks[seat] = Frame.Tick;
             var status = Frame.Global.Status;
             var time = Frame.Global.GameTime;
             if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } ownRecord
                 && (ownRecord.IsBanPick || !Frame.Global.isBanPick))
                 player.SendRecord(isReady: false);
-            if (status == GamePlayStatus.Game && time > PlayTime
+            if (status == GamePlayStatus.Game && time > SecondsBeforeSurrender
                 && Frame.GetPlayerData(seat)!.TeamID == 0)
                 player.Link.SendCommand(seat, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
         }
 
-        void Follow()
+        void SimulateNewTicks()
         {
             // If no player is connected, there are no new ticks.
             if (players.OfType<TestPlayer>().MaxBy(static player => player.Link.Log.Count) is not { Link.Log: var log })

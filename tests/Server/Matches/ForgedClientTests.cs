@@ -117,7 +117,7 @@ public sealed class ForgedClientTests
             link.Update(.004);
             while (record == null && link.Receive(tick))
                 // The record in the first tick comes from the server, not from the player.
-                if (link.Next > 2) record = tick.Slots[0].Record as RuntimePlayer;
+                if (link.NextTick > 2) record = tick.Slots[0].Record as RuntimePlayer;
             link.Flush();
             return record != null;
         });

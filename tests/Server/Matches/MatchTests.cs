@@ -11,7 +11,7 @@ namespace Velmora.Server.Tests.Matches;
 /// <summary>Tests that all players of a match get the same ticks, without simulating the match itself.</summary>
 public sealed class MatchTests
 {
-    const int Players = 3, Pause = 4;       // milliseconds between updates
+    const int Players = 3, UpdateMilliseconds = 4;       // milliseconds between updates
 
     /// <summary>
     /// A player who presses a button in each tick, and now and then sends a command with the next number.
@@ -19,7 +19,7 @@ public sealed class MatchTests
     sealed class InputSender(NetworkLink link) : IDisposable
     {
         // How many ticks ahead inputs are sent, so that the test may hang for half a second.
-        const int Ahead = 30;
+        const int TicksAhead = 30;
 
         readonly TickInput receivedTick = new();
         int tick;
@@ -32,12 +32,12 @@ public sealed class MatchTests
 
         public void Update()
         {
-            link.Update(Pause / 1000.0);
+            link.Update(UpdateMilliseconds / 1000.0);
             while (link.Receive(receivedTick)) { }
             int slot = link.Ticket.Slot;
             if (slot >= 0)
             {
-                for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick++)
+                for (tick = Math.Max(tick, link.NextTick); tick < link.NextTick + TicksAhead; tick++)
                     link.SendInput(slot, tick, (UInt128)tick);
                 if (!IsQuiet && Random.Shared.Next(60) == 0)
                 {
@@ -67,10 +67,10 @@ public sealed class MatchTests
         return [.. accounts.Zip(await TestMatchRoom.Create(accounts, mode))];
     }
 
-    static Task Play(IEnumerable<InputSender> players, Func<bool> until,
-        [CallerArgumentExpression(nameof(until))] string description = "") => Wait.Until(() =>
+    static Task Play(IEnumerable<InputSender> players, Func<bool> condition,
+        [CallerArgumentExpression(nameof(condition))] string description = "") => Wait.Until(() =>
     {
-        if (until()) return true;
+        if (condition()) return true;
         foreach (var player in players) player.Update();
         return false;
     }, description: description);
@@ -175,8 +175,8 @@ public sealed class MatchTests
             Assert.True(connections.Count < MaxConnections, "the match waits each time that the player connects");
             var ticket = await members[1].Account.Request(members[1].Seat with { KnownTicks = 1 });
             connections.Add(new(ticket, ticksOnArrival: ClaimedTicks));
-            var watch = Stopwatch.StartNew();                         // clock: the match also waits by real time
-            await Play([player], () => connections[^1].IsConnected & watch.Elapsed.TotalSeconds > 1);
+            var stopwatch = Stopwatch.StartNew();                         // clock: the match also waits by real time
+            await Play([player], () => connections[^1].IsConnected & stopwatch.Elapsed.TotalSeconds > 1);
         }
         foreach (var connection in connections) connection.Dispose();
     }));
@@ -271,8 +271,8 @@ public sealed class MatchTests
         var (stranger, _) = await server.Enter();
         var seat = members[0].Seat;
         await stranger.AssertRefused(CloudError.NotFound, seat);
-        var outdated = seat with { Guest = seat.Guest with { Rules = "of last year" } };
-        await members[0].Account.AssertRefused(CloudError.Outdated, outdated);
+        var outdatedSeat = seat with { Guest = seat.Guest with { Rules = "of last year" } };
+        await members[0].Account.AssertRefused(CloudError.Outdated, outdatedSeat);
         var tickets = new List<MatchTicket>();
         foreach (var (account, memberSeat) in members)
         {
@@ -286,12 +286,12 @@ public sealed class MatchTests
         Assert.Equal((MatchModeType.Qualifying, 4, 50, "de"),
             (config.MatchModeType, config.MatchLevel, (int)config.TotalField, config.LanguagesCode));
         Assert.Equal((3, 6, 4), (config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount));
-        var practice = (await TestMatchRoom.Create([stranger], MatchModeType.Practice))[0];
-        await stranger.AssertRefused(CloudError.Forbidden, practice);
-        var bots = (await TestMatchRoom.Create([stranger], MatchModeType.AIMatching))[0];
-        var ranked = new UpdateRoom(bots.Guest, bots.Room,
+        var practiceSeat = (await TestMatchRoom.Create([stranger], MatchModeType.Practice))[0];
+        await stranger.AssertRefused(CloudError.Forbidden, practiceSeat);
+        var botMatchSeat = (await TestMatchRoom.Create([stranger], MatchModeType.AIMatching))[0];
+        var modeChange = new UpdateRoom(botMatchSeat.Guest, botMatchSeat.Room,
             [new(long.MaxValue, new() { { RoomProperties.Mode, MatchModeType.Qualifying } })]);
-        await stranger.AssertRefused(CloudError.Forbidden, ranked);
+        await stranger.AssertRefused(CloudError.Forbidden, modeChange);
     }));
 
     [Theory, InlineData(null), InlineData("123456")]
@@ -347,7 +347,7 @@ public sealed class MatchTests
         // Strangers without an account connect with random passes.
         var random = new Random(1);
         var strangers = Enumerable.Range(0, 200)
-            .Select(_ => new RawRelayClient(player.Link.Ticket with { Pass = Noise(MatchPass.Bytes) })).ToArray();
+            .Select(_ => new RawRelayClient(player.Link.Ticket with { Pass = Noise(MatchPass.Length) })).ToArray();
         byte[] Noise(int count)
         {
             byte[] noise = new byte[count];
@@ -396,13 +396,13 @@ public sealed class MatchTests
         string id = members[0].Account.SignedIn!.User.Id;
         await server.ChangeRow(id, (Account account) => account.userAvatar = new string('x', 20_000));
         using var largePlayer = await Enter(members[0].Account, members[0].Seat);
-        using var other = await Enter(members[1].Account, members[1].Seat);
-        await Play([largePlayer, other], () => other.Link.Log.Count > 30);
+        using var otherPlayer = await Enter(members[1].Account, members[1].Seat);
+        await Play([largePlayer, otherPlayer], () => otherPlayer.Link.Log.Count > 30);
         largePlayer.Link.SendRecord(0, new PlayerChoice());
-        int tickCount = other.Link.Log.Count;
+        int tickCount = otherPlayer.Link.Log.Count;
         // The match continues, because the record is sent without the avatar.
-        await Play([largePlayer, other],
-            () => Math.Min(largePlayer.Link.Log.Count, other.Link.Log.Count) > tickCount + 120);
+        await Play([largePlayer, otherPlayer],
+            () => Math.Min(largePlayer.Link.Log.Count, otherPlayer.Link.Log.Count) > tickCount + 120);
     }));
 
     [Fact]
@@ -503,7 +503,7 @@ public sealed class MatchTests
     /// <summary>A client that can also send invalid packets to a relay.</summary>
     sealed class RawRelayClient : IDisposable
     {
-        ulong number;
+        ulong challenge;
         bool isWelcome;
 
         public RawRelayClient(MatchTicket ticket, int ticksOnArrival = 0)
@@ -513,8 +513,8 @@ public sealed class MatchTests
                 var kind = (FromRelay)packet.GetByte();
                 if (kind == FromRelay.AddressChallenge)
                 {
-                    number = packet.GetULong();
-                    relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);
+                    challenge = packet.GetULong();
+                    relay.Send(RelayPackets.BuildAddressProof(challenge), DeliveryMethod.Unreliable);
                 }
                 if (kind == FromRelay.Welcome)
                 {
@@ -526,7 +526,7 @@ public sealed class MatchTests
             // The response is repeated once a second, because the challenge or the response may be lost.
             Listener.NetworkLatencyUpdateEvent += (relay, _) =>
             {
-                if (!isWelcome) relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);
+                if (!isWelcome) relay.Send(RelayPackets.BuildAddressProof(challenge), DeliveryMethod.Unreliable);
             };
             Net = new(Listener, new PacketEncryption(ticket));
             Net.Start();
@@ -560,10 +560,10 @@ public sealed class MatchTests
         var relay = new Relay(new MatchRules());
         for (int tick = 0; tick < 600; tick++)
         {
-            relay.Command(0, new ShopCommand { CommodityIndex = tick });
-            relay.Record(0, new RuntimePlayer());
-            relay.Command(1, new ShopCommand());
-            if (tick == 0) relay.Command(2, new ShopCommand());
+            relay.ReceiveCommand(0, new ShopCommand { CommodityIndex = tick });
+            relay.ReceiveRecord(0, new RuntimePlayer());
+            relay.ReceiveCommand(1, new ShopCommand());
+            if (tick == 0) relay.ReceiveCommand(2, new ShopCommand());
             relay.CloseTick();
         }
         Assert.InRange(ReadCommands(relay.Log, 0).Count, 50, 80);
@@ -577,7 +577,7 @@ public sealed class MatchTests
         var relay = new Relay(new MatchRules());
         for (int tick = 0; tick < 240; tick++)
         {
-            if (tick % 12 == 0) relay.Record(0, new RuntimePlayer { HeroIndex = tick / 12 });
+            if (tick % 12 == 0) relay.ReceiveRecord(0, new RuntimePlayer { HeroIndex = tick / 12 });
             relay.CloseTick();
         }
         var heroes = ReadValues(relay.Log, 0, static slotTick => (slotTick.Record as RuntimePlayer)?.HeroIndex);

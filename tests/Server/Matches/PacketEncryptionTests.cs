@@ -21,7 +21,7 @@ public sealed class PacketEncryptionTests
     sealed class Victim : IDisposable
     {
         // How many ticks ahead inputs are sent, so that the test may hang for half a second.
-        const int Ahead = 30;
+        const int TicksAhead = 30;
 
         readonly TickInput receivedTick = new();
         int tick;
@@ -38,7 +38,7 @@ public sealed class PacketEncryptionTests
         public static async Task<Victim> Enter(TestServer server)
         {
             var victim = new Victim();
-            victim.Network.PacketPassed += victim.Packets.Enqueue;
+            victim.Network.PacketReceived += victim.Packets.Enqueue;
             var account = new Connection(server.Address)
             {
                 Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
@@ -54,15 +54,15 @@ public sealed class PacketEncryptionTests
             return victim;
         }
 
-        public Task Play(Func<bool> until) => Wait.Until(() =>
+        public Task Play(Func<bool> condition) => Wait.Until(() =>
         {
             Link.Update(.004);
             while (Link.Receive(receivedTick))
                 if (receivedTick.Slots[0].Flags == 0) Inputs.Add(receivedTick.Slots[0].Input);
-            for (tick = Math.Max(tick, Link.Next); tick < Link.Next + Ahead; tick++)
+            for (tick = Math.Max(tick, Link.NextTick); tick < Link.NextTick + TicksAhead; tick++)
                 Link.SendInput(0, tick, pressedInput);
             Link.Flush();
-            return until();
+            return condition();
         });
 
         public void Dispose()
@@ -131,7 +131,7 @@ public sealed class PacketEncryptionTests
             byte[] packet = attack switch
             {
                 "disconnect" => [15, 1],                        // the network library's response to strangers
-                "input" => ForgeInputs(victim.Link.Next),
+                "input" => ForgeInputs(victim.Link.NextTick),
                 "connection" => connection,                     // with a valid pass of the attacker
                 _ => recordedPackets[nextIndex++ % recordedPackets.Length]
             };
@@ -154,7 +154,7 @@ public sealed class PacketEncryptionTests
     }
 
     [Fact]
-    public void Packets_of_any_length_arrive_whole_and_changed_or_repeated_ones_never()
+    public void Packets_of_any_length_arrive_unless_they_were_changed_or_repeated()
     {
         var random = new Random(1);
         byte[] key = new byte[PacketCipher.KeyBytes];
@@ -173,15 +173,15 @@ public sealed class PacketEncryptionTests
             Assert.Equal(textBytes + passBytes + PacketCipher.ExtraBytes, length);
             Assert.Equal(-1, packet.AsSpan(0, length).IndexOf(text.Length > 4 ? text : [.. text, .. new byte[8]]));
 
-            byte[] changed = [.. packet];
-            changed[random.Next(length - PacketCipher.ExtraBytes - passBytes)] ^= 128;
-            Assert.False(relay.TryDecrypt(changed, ref length, passBytes));
+            byte[] changedPacket = [.. packet];
+            changedPacket[random.Next(length - PacketCipher.ExtraBytes - passBytes)] ^= 128;
+            Assert.False(relay.TryDecrypt(changedPacket, ref length, passBytes));
             Assert.False(client.TryDecrypt([.. packet], ref length, passBytes));        // sent back to its sender
-            byte[] repeated = [.. packet];
+            byte[] repeatedPacket = [.. packet];
             int repeatedLength = length;
             Assert.True(relay.TryDecrypt(packet, ref length, passBytes));
             Assert.Equal(text, packet[..length]);
-            Assert.False(relay.TryDecrypt(repeated, ref repeatedLength, passBytes));
+            Assert.False(relay.TryDecrypt(repeatedPacket, ref repeatedLength, passBytes));
         }
     }
 
@@ -191,12 +191,12 @@ public sealed class PacketEncryptionTests
         var (attacker, _) = await server.Enter();
         var seat = (await TestMatchRoom.Create([attacker], MatchModeType.AIMatching))[0];
         var ticket = await attacker.Request(seat);
-        using var trap = new UdpClient(new IPEndPoint(IPAddress.Loopback, 0));
-        int port = ((IPEndPoint)trap.Client.LocalEndPoint!).Port;
+        using var listener = new UdpClient(new IPEndPoint(IPAddress.Loopback, 0));
+        int port = ((IPEndPoint)listener.Client.LocalEndPoint!).Port;
         var net = new LiteNetManager(new EventBasedLiteNetListener(), new PacketEncryption(ticket));
         net.Start();
         net.Connect("127.0.0.1", port, NetDataWriter.FromBytes(new byte[RelayPackets.HelloBytes], copy: false));
-        var packet = await trap.ReceiveAsync();
+        var packet = await listener.ReceiveAsync();
         net.Stop();
         return packet.Buffer;
     }

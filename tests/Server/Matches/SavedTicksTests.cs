@@ -16,23 +16,23 @@ public sealed class SavedTicksTests
         var errors = new List<string>();
         SavedMatches Open() => new(folder.FullName, LogTests.CreateListLogger(errors));
 
-        var first = Open();
-        var match = Play(new(rules, key), first.Get("m"), 150);
-        Assert.True(await first.Get("m").IsFree());       // this server can use its own file
+        var firstServer = Open();
+        var match = Play(new(rules, key), firstServer.Get("m"), 150);
+        Assert.True(await firstServer.Get("m").IsFree());       // this server can use its own file
         await using (var otherServer = Open()) Assert.False(await otherServer.Get("m").IsFree());
-        await first.DisposeAsync();
+        await firstServer.DisposeAsync();
         string file = folder.GetFiles().Single().FullName;
         Assert.Equal("m", Assert.Single(Open().Find()).Match);
         Assert.Equal(150, (await Read()).Log.Count);
 
         // The match continues, and the server is killed while it writes.
-        await using (var second = Open())
+        await using (var secondServer = Open())
         {
-            var earlierTicks = (await second.Get("m").Read(rules, key))!;
+            var earlierTicks = (await secondServer.Get("m").Read(rules, key))!;
             Assert.True(match.Verify(earlierTicks.Log.Count, earlierTicks.GetSignature(earlierTicks.Log.Count)));
             Assert.Equal(150, earlierTicks.LastInputTicks[0]);
             Assert.Equal(0, earlierTicks.LastInputTicks[1]);
-            Play(earlierTicks, second.Get("m"), 60);
+            Play(earlierTicks, secondServer.Get("m"), 60);
         }
         byte[] fileBytes = File.ReadAllBytes(file);
         Assert.Equal(210, (await Read()).Log.Count);
@@ -42,10 +42,10 @@ public sealed class SavedTicksTests
         File.WriteAllBytes(file, fileBytes);
         Assert.Equal(150, (await Read()).Log.Count);
 
-        await using (var last = Open())
+        await using (var lastServer = Open())
         {
-            await last.Get("m").IsFree();
-            last.Get("m").Delete();
+            await lastServer.Get("m").IsFree();
+            lastServer.Get("m").Delete();
         }
         Assert.Empty(folder.GetFiles());
         Assert.Empty(errors);
@@ -61,15 +61,15 @@ public sealed class SavedTicksTests
     /// <summary>
     /// Plays a match in which one player presses something in each tick, and the other never connects.
     /// </summary>
-    static SignedTicks Play(SignedTicks match, SavedTicks saved, int ticks)
+    static SignedTicks Play(SignedTicks match, SavedTicks savedTicks, int ticks)
     {
         var relay = new Relay(rules, log: match.Log);
         for (int i = 0; i < ticks; i++)
         {
-            relay.Input(0, relay.OpenTick, (UInt128)relay.OpenTick);
+            relay.ReceiveInput(0, relay.OpenTick, (UInt128)relay.OpenTick);
             relay.CloseTick();
             match.Sign();
-            saved.Add(match);
+            savedTicks.Add(match);
         }
         return match;
     }

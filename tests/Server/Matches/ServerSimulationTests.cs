@@ -14,7 +14,7 @@ namespace Velmora.Server.Tests.Matches;
 public sealed class ServerSimulationTests
 {
     /// <summary>Seconds of a match per second.</summary>
-    const int Haste = 20;
+    const int MatchSpeed = 20;
 
     /// <summary>Ticks after which the choice of heroes is over and play has begun.</summary>
     const int PlayStartTicks = 60 * 60;
@@ -27,9 +27,9 @@ public sealed class ServerSimulationTests
         /// How many ticks ahead inputs are sent. The relay rejects inputs that are further ahead. This way, the player
         /// is active even if the test hangs for a moment.
         /// </summary>
-        const int Ahead = 120;
+        const int TicksAhead = 120;
 
-        const int Step = 20;                // ticks from one input to the next
+        const int TicksPerInput = 20;                // ticks from one input to the next
 
         /// <summary>
         /// The player holds the attack button all the time. Otherwise the player would count as idle.
@@ -50,7 +50,7 @@ public sealed class ServerSimulationTests
         public RuntimePlayer? ReceivedRecord { get; private set; }
 
         public static Task<TestPlayer> Enter(TestServer server, Connection account, EnterMatch seat, HeroInfo hero) =>
-            server.MatchTime.WaitFor(async () =>
+            server.MatchTime.PauseWhileEntering(async () =>
         {
             var link = await NetworkLink.Enter(account, seat, new MatchRules());
             await Wait.Until(() =>
@@ -71,9 +71,9 @@ public sealed class ServerSimulationTests
             matchClock.KeepRunning();
             link.Update(.004);
             while (link.Receive(receivedTick))
-                if (link.Next > 2 && receivedTick.Slots[link.Ticket.Slot].Record is RuntimePlayer record)
+                if (link.NextTick > 2 && receivedTick.Slots[link.Ticket.Slot].Record is RuntimePlayer record)
                     ReceivedRecord = record;
-            for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick += Step)
+            for (tick = Math.Max(tick, link.NextTick); tick < link.NextTick + TicksAhead; tick += TicksPerInput)
                 link.SendInput(link.Ticket.Slot, tick, attack);
             link.Flush();
         }
@@ -87,11 +87,11 @@ public sealed class ServerSimulationTests
         }
     }
 
-    static Task Play(TestPlayer[] players, Func<bool> until,
-        [CallerArgumentExpression(nameof(until))] string description = "") =>
+    static Task Play(TestPlayer[] players, Func<bool> condition,
+        [CallerArgumentExpression(nameof(condition))] string description = "") =>
         Wait.Until(() =>
     {
-        if (until()) return true;
+        if (condition()) return true;
         foreach (var player in players) player.Update();
         return false;
     }, () => $"The match has {players[0].Link.Log.Count} ticks. {players[0].Link.DisconnectReason}", description);
@@ -99,12 +99,12 @@ public sealed class ServerSimulationTests
     /// <summary>Starts a match without a time limit for players with 1000 tickets each.</summary>
     /// <param name="unreadyCount">How many of the players aren't ready.</param>
     /// <param name="unreadyPlayersConnect">False if the players who aren't ready don't even connect.</param>
-    static async Task<(TestServer, TestPlayer[])> Begin(MatchModeType mode, int count, int unreadyCount = 0,
+    static async Task<(TestServer, TestPlayer[])> StartMatch(MatchModeType mode, int playerCount, int unreadyCount = 0,
         bool unreadyPlayersConnect = true)
     {
-        var server = await TestServer.Start(speed: Haste);
+        var server = await TestServer.Start(speed: MatchSpeed);
         var accounts = new List<Connection>();
-        for (int i = 0; i < count; i++)
+        for (int i = 0; i < playerCount; i++)
         {
             accounts.Add((await server.Enter()).Connection);
             await server.ChangeRow(accounts[i].SignedIn!.User.Id, (Account account) => account.cash = 1000);
@@ -113,12 +113,12 @@ public sealed class ServerSimulationTests
         var heroes = content.Heroes.Where(hero => hero.Price == null).ToArray();
         var seats = await TestMatchRoom.Create(accounts, mode, rules: content.Fingerprint);
         // The players enter at the same time, because they only have a second and a half to be ready.
-        int first = unreadyPlayersConnect ? 0 : unreadyCount;
-        var players = await Task.WhenAll(Enumerable.Range(first, count - first).Select(i =>
+        int firstIndex = unreadyPlayersConnect ? 0 : unreadyCount;
+        var players = await Task.WhenAll(Enumerable.Range(firstIndex, playerCount - firstIndex).Select(i =>
             TestPlayer.Enter(server, accounts[i], seats[i], heroes[i % heroes.Length])));
         for (int i = 0; i < players.Length; i++)
         {
-            players[i].SendRecord(isReady: first + i >= unreadyCount);
+            players[i].SendRecord(isReady: firstIndex + i >= unreadyCount);
             if (unreadyCount == 0) players[i].SendRecord(isReady: false);             // locks the hero
         }
         return (server, players);
@@ -144,7 +144,7 @@ public sealed class ServerSimulationTests
         Task.Run(() => MainLoop.Run(async () =>
     {
         const int Minute = 60 * RelayPackets.TicksPerSecond;
-        await using var server = await TestServer.Start(speed: 5 * Haste);
+        await using var server = await TestServer.Start(speed: 5 * MatchSpeed);
         var (account, _) = await server.Enter();
         var content = GameContent.Content;
         var seat = (await TestMatchRoom.Create([account], MatchModeType.Matching, rules: content.Fingerprint))[0];
@@ -153,16 +153,16 @@ public sealed class ServerSimulationTests
         Assert.InRange(player.Link.Log.Count, 5 * Minute, 8 * Minute);
     }));
 
-    /// <param name="comeBack">The players return and then leave for good. Otherwise nobody returns.</param>
+    /// <param name="playersReturn">The players return and then leave for good. Otherwise nobody returns.</param>
     [Theory]
     [InlineData(false, true)]
     [InlineData(true, true)]
     [InlineData(true, false)]
-    public Task Match_gets_a_result_after_all_players_have_left_even_across_a_restart(bool restarts,
-        bool comeBack) =>
+    public Task Match_gets_a_result_after_all_players_have_left_even_across_a_restart(bool serverRestarts,
+        bool playersReturn) =>
         Task.Run(() => MainLoop.Run(async () =>
     {
-        var (server, players) = await Begin(MatchModeType.Qualifying, 2);
+        var (server, players) = await StartMatch(MatchModeType.Qualifying, 2);
         await using var _ = server;
         foreach (var player in players)
             await server.ChangeRow(player.Id, PlayerRank.Class, new() { ["level"] = 1, ["stars"] = 2 });
@@ -170,8 +170,8 @@ public sealed class ServerSimulationTests
         using var data = new DataCopy(DataFolder.Find());
         // The game data are updated after the match has begun.
         data.Replace("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", "\"Health\": { \"Value\": 1");
-        var restart = restarts ? server.Restart(data: data.Root) : Task.CompletedTask;
-        if (!comeBack)
+        var restart = serverRestarts ? server.Restart(data: data.Root) : Task.CompletedTask;
+        if (!playersReturn)
         {
             // They play until the server has stopped, however long that takes, because a minute of the match passes in
             // three seconds.
@@ -188,15 +188,15 @@ public sealed class ServerSimulationTests
             }
         }
         await restart;
-        if (comeBack)
+        if (playersReturn)
         {
-            if (restarts) await Play(players, () => players.All(p => p.Link.Log.Count > 2 * PlayStartTicks));
+            if (serverRestarts) await Play(players, () => players.All(p => p.Link.Log.Count > 2 * PlayStartTicks));
             foreach (var player in players) player.Dispose();
         }
         foreach (var player in players)
         {
-            var first = await End(player);
-            Assert.Equal(first.Result, (await End(player)).Result);
+            var firstOutcome = await End(player);
+            Assert.Equal(firstOutcome.Result, (await End(player)).Result);
         }
 
         // One player has lost a star. The other player gets one, unless both had left by themselves.
@@ -206,7 +206,7 @@ public sealed class ServerSimulationTests
             var ranks = await server.GetRows<PlayerRank>(player.Id);
             stars.Add(ranks.Single().stars);
         }
-        Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
+        Assert.Equal([1, playersReturn ? 2 : 3], stars.Order());
     }));
 
     /// <summary>The player was offline when play began, and all other seats belong to bots.</summary>
@@ -221,7 +221,7 @@ public sealed class ServerSimulationTests
     public Task Late_player_keeps_side_and_name_and_the_match_counts(MatchModeType mode, int minutes, bool isPaid) =>
         Task.Run(() => MainLoop.Run(async () =>
     {
-        await using var server = await TestServer.Start(speed: Haste);
+        await using var server = await TestServer.Start(speed: MatchSpeed);
         var accounts = new Connection[2];
         for (int i = 0; i < accounts.Length; i++)
         {
@@ -270,30 +270,30 @@ public sealed class ServerSimulationTests
         for (int i = 0; !haveAllLeft && i < Seconds * RelayPackets.TicksPerSecond; i++) ticks.Add(new TickInput());
         var schedulers = new SimulationSchedulers(cores: 1);
         var finishedMatches = new List<string>();
-        var start = new ManualResetEventSlim();
-        _ = (haveAllLeft ? schedulers.Background : schedulers.Urgent).Run(["start"], start.Wait);
+        var startSignal = new ManualResetEventSlim();
+        _ = (haveAllLeft ? schedulers.Background : schedulers.Urgent).Run(["start"], startSignal.Wait);
         var simulations = new List<Task>();
         for (int i = 0; i < Crowd; i++) simulations.Add(Simulate($"crowd{i % 2}"));
         simulations.Add(Simulate("mimi"));
         simulations.Add(Simulate("crowd0", "tom"));
-        start.Set();
+        startSignal.Set();
         await Wait.For(Task.WhenAll(simulations));
         Assert.Equal(["mimi", "tom"], finishedMatches.Take(2).Order());
 
         Task Simulate(params string[] addresses)
         {
-            var end = new TaskCompletionSource();
+            var endSignal = new TaskCompletionSource();
             var simulation = new ServerSimulation(schedulers, addresses, () => content.NewMatch(config),
-                (_, _) => end.SetException(new InvalidOperationException("a team has won")), _ => End(),
-                end.SetException) { ProfanityFilter = new("") };
+                (_, _) => endSignal.SetException(new InvalidOperationException("a team has won")), _ => End(),
+                endSignal.SetException) { ProfanityFilter = new("") };
             if (haveAllLeft) simulation.FinishWithBots(ticks);
             else simulation.AddTicks(ticks);
-            return end.Task;
+            return endSignal.Task;
 
             void End()
             {
                 finishedMatches.Add(addresses[^1]);
-                end.SetResult();
+                endSignal.SetResult();
             }
         }
     }
@@ -302,7 +302,7 @@ public sealed class ServerSimulationTests
     [Fact]
     public Task Player_keeps_hero_and_heirlooms_after_a_client_crash() => Task.Run(() => MainLoop.Run(async () =>
     {
-        await using var server = await TestServer.Start(speed: Haste);
+        await using var server = await TestServer.Start(speed: MatchSpeed);
         var (account, user) = await server.Enter();
         var content = GameContent.Content;
         var hero = content.Heroes[0];
@@ -314,22 +314,22 @@ public sealed class ServerSimulationTests
         Heirlooms.SumAttributes([piece.PieceId], heirlooms,
             new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var attributes);
         var seat = (await TestMatchRoom.Create([account], MatchModeType.AIMatching))[0];
-        using (var before = await TestPlayer.Enter(server, account, seat, hero))
+        using (var crashedClient = await TestPlayer.Enter(server, account, seat, hero))
         {
-            before.Link.SendRecord(0, new PlayerChoice { HeroIndex = hero.Index, Page = 1, Lock = true });
-            await Play([before], () => before.Link.Log.Count > PlayStartTicks);
-            before.Link.ReserveSeat();
+            crashedClient.Link.SendRecord(0, new PlayerChoice { HeroIndex = hero.Index, Page = 1, Lock = true });
+            await Play([crashedClient], () => crashedClient.Link.Log.Count > PlayStartTicks);
+            crashedClient.Link.ReserveSeat();
         }
-        using var after = await TestPlayer.Enter(server, account, seat, hero);
-        after.Link.SendRecord(0, new PlayerChoice());
-        await Play([after], () => after.ReceivedRecord != null
-            && after.Link.Log.Count > PlayStartTicks * 5 / 4);
+        using var restartedClient = await TestPlayer.Enter(server, account, seat, hero);
+        restartedClient.Link.SendRecord(0, new PlayerChoice());
+        await Play([restartedClient], () => restartedClient.ReceivedRecord != null
+            && restartedClient.Link.Log.Count > PlayStartTicks * 5 / 4);
 
-        using var frame = content.NewMatch(after.Link.Config).FirstFrame();
+        using var frame = content.NewMatch(restartedClient.Link.Config).FirstFrame();
         var tick = new TickInput();
-        for (int i = 0; i < after.Link.Log.Count; i++)
+        for (int i = 0; i < restartedClient.Link.Log.Count; i++)
         {
-            after.Link.Log.Read(after.Link.Log[i], tick);
+            restartedClient.Link.Log.Read(restartedClient.Link.Log[i], tick);
             frame.Step(tick, verified: true);
         }
         var record = frame.GetPlayerData(0)!;
@@ -374,7 +374,7 @@ public sealed class ServerSimulationTests
     public Task Player_who_wasnt_ready_for_a_match_is_suspended(string behavior) =>
         Task.Run(() => MainLoop.Run(async () =>
     {
-        var (server, players) = await Begin(MatchModeType.Matching, 2, unreadyCount: behavior == "says no" ? 2 : 1,
+        var (server, players) = await StartMatch(MatchModeType.Matching, 2, unreadyCount: behavior == "says no" ? 2 : 1,
             unreadyPlayersConnect: behavior != "never comes");
         await using var _ = server;
         if (behavior == "says no")
@@ -424,7 +424,7 @@ public sealed class ServerSimulationTests
             Assert.Equal(new(), outcome.Result);
         }
         Assert.False(pendingOutcome.IsCompleted);
-        clock.Passed = TimeSpan.FromMinutes(1);
+        clock.ElapsedTime = TimeSpan.FromMinutes(1);
         Assert.Equal(new(), (await pendingOutcome).Result);
         Assert.Equal([false, false], await ReadFinishedFlags());
 
@@ -487,8 +487,8 @@ public sealed class ServerSimulationTests
         foreach (string match in (string[])["lost", "runs"]) await server.InsertSeat(match, user.Id, paid: 100);
         for (int i = 0; i < 2; i++)
         {
-            var loaded = await mimi.Request(new LoadPlayer());
-            var account = new Row(loaded.Own.Single(static row => row.Class == Account.Class)).As<Account>();
+            var snapshot = await mimi.Request(new LoadPlayer());
+            var account = new Row(snapshot.Own.Single(static row => row.Class == Account.Class)).As<Account>();
             Assert.Equal(100, account.cash);
         }
     }
@@ -517,7 +517,7 @@ public sealed class ServerSimulationTests
     public Task No_choice_or_raise_is_lost_when_a_client_sends_many_at_once() => Task.Run(() => MainLoop.Run(async () =>
     {
         const int Choices = 150, Stake = 200;
-        var (server, players) = await Begin(MatchModeType.LadderMatching, 1);
+        var (server, players) = await StartMatch(MatchModeType.LadderMatching, 1);
         await using var runningServer = server;
         using var player = players[0];
         await player.Account.Request(new Raise(player.Link.Ticket.Match, Stake));
@@ -525,15 +525,15 @@ public sealed class ServerSimulationTests
         player.Link.SendCommand(player.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = Stake });
         await Play(players, () => player.Link.Log.Count > PlayStartTicks);
         var tick = new TickInput();
-        int choices = 0;
-        int raised = 0;
+        int choiceCount = 0;
+        int totalRaise = 0;
         for (int i = 1; i < player.Link.Log.Count; i++)
         {
             player.Link.Log.Read(player.Link.Log[i], tick);
-            if (tick.Slots[0].Record != null) choices++;
-            if (tick.Slots[0].Command is RaiseCommand raise) raised += raise.RaiseCount.FloorToInt;
+            if (tick.Slots[0].Record != null) choiceCount++;
+            if (tick.Slots[0].Command is RaiseCommand raise) totalRaise += raise.RaiseCount.FloorToInt;
         }
-        Assert.Equal((Choices + 2, Stake), (choices, raised));
+        Assert.Equal((Choices + 2, Stake), (choiceCount, totalRaise));
     }));
 
     /// <summary>
@@ -543,12 +543,12 @@ public sealed class ServerSimulationTests
     [Fact]
     public Task Forged_commands_dont_change_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>
     {
-        var (server, players) = await Begin(MatchModeType.LadderMatching, 6);
+        var (server, players) = await StartMatch(MatchModeType.LadderMatching, 6);
         await using var runningServer = server;
         var liar = players[0];
         var honest = players[1];
         int sentCount = 0;
-        IWire[] forgedCommands =
+        INetworkMessage[] forgedCommands =
         [
             new PracticeSettingCommand
             {

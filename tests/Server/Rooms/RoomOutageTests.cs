@@ -27,7 +27,7 @@ public sealed class RoomOutageTests
             await Write(100);
         }
         await clients.Until(() =>
-            members.All(client => client.Room.Players.All(player => player.Properties.Int("n") == lastNumber - 1)));
+            members.All(client => client.Room.Players.All(player => player.Properties.GetInt("n") == lastNumber - 1)));
         var changes = clients.Log.Where(static line => line.Contains(" n=")).Select(static line => line.Split(" n="));
         foreach (var numbers in changes.GroupBy(static change => change[0], static change => int.Parse(change[1])))
             Assert.Equal(numbers.Distinct().Order(), numbers);

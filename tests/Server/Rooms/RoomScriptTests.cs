@@ -68,7 +68,7 @@ public sealed class RoomScriptTests
         await Step(() => luna.Client.JoinRoom(room), "Luna: can't join, JoinFailedFoundInactiveJoiner");
         await Step(() => luna.Client.RejoinRoom(room), "Mimi: Luna joins", "Tom: Luna joins",
             "Luna: is in room 4 with Mimi! Tom Luna");
-        Assert.Equal((3, 7), (luna.Room.Properties.Int("map"), luna.Room.Properties.Int("seed")));
+        Assert.Equal((3, 7), (luna.Room.Properties.GetInt("map"), luna.Room.Properties.GetInt("seed")));
 
         await Step(() => mimi.Client.LeaveRoom(), "Mimi: has left", "Tom: Mimi leaves", "Luna: Mimi leaves",
             "Tom: Tom is master", "Luna: Tom is master");
@@ -78,12 +78,12 @@ public sealed class RoomScriptTests
         await Step(() => tom.Client.RejoinRoom(room), "Luna: Tom joins", "Luna: Tom is master",
             "Tom: is in room 4 with Tom! Luna");
 
-        async Task Step(Action act, params string[] expected)
+        async Task Step(Action action, params string[] expectedLines)
         {
-            int before = clients.Log.Count;
-            act();
-            await clients.Until(() => clients.Log.Count >= before + expected.Length);
-            Assert.Equal(expected.Order(), clients.Log.Skip(before).Order());
+            int lastLineCount = clients.Log.Count;
+            action();
+            await clients.Until(() => clients.Log.Count >= lastLineCount + expectedLines.Length);
+            Assert.Equal(expectedLines.Order(), clients.Log.Skip(lastLineCount).Order());
         }
 
         async Task Kill()

@@ -12,7 +12,7 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var (mimi, tom) = await clients.Pair(server.Address);
+        var (mimi, tom) = await clients.ConnectPair(server.Address);
         mimi.Client.CreateRoom("box", new(6)
         {
             Properties = new() { { "C0", 1 }, { "GAME_START_TIME", 0L } }, PlayerTtl = 60_000
@@ -25,13 +25,13 @@ public sealed class RoomTests
         {
             mimi.Room.SetProperties(new() { { "n", i } });
             tom.Client.LocalPlayer.SetProperties(new() { { "n", i } });
-            Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
+            Assert.Equal(i, tom.Client.LocalPlayer.Properties.GetInt("n"));
             await Task.Delay(1);                // clock: a response with an older number may arrive now
             tom.Client.DispatchEvents();
-            Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
+            Assert.Equal(i, tom.Client.LocalPlayer.Properties.GetInt("n"));
         }
-        await clients.Until(() => tom.Room.Properties.Int("n") == 49 && mimi.Room.Properties.Int("n") == 49);
-        await clients.Until(() => mimi.Room.FindPlayer(tom.Id)!.Properties.Int("n") == 49);
+        await clients.Until(() => tom.Room.Properties.GetInt("n") == 49 && mimi.Room.Properties.GetInt("n") == 49);
+        await clients.Until(() => mimi.Room.FindPlayer(tom.Id)!.Properties.GetInt("n") == 49);
         foreach (string prefix in (string[])["Tom: room n=", "Mimi: room n=", "Mimi: Tom n="])
         {
             int[] loggedNumbers = [.. clients.Log.Where(line => line.StartsWith(prefix))
@@ -65,9 +65,9 @@ public sealed class RoomTests
         string text = new('x', Properties.MaxCharacters - 100);
         for (int i = 0; i < 20; i++) members[2].Client.LocalPlayer.SetProperties(new() { { "n", text + i } });
         await clients.Until(() =>
-            members.All(c => c.Room?.FindPlayer(members[2].Id)?.Properties.Text("n").EndsWith("x19") != false));
+            members.All(c => c.Room?.FindPlayer(members[2].Id)?.Properties.GetText("n").EndsWith("x19") != false));
         members[0].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
-        await clients.Until(() => members.All(c => c.Room?.FindPlayer(members[0].Id)?.Properties.Int("n") != 0));
+        await clients.Until(() => members.All(c => c.Room?.FindPlayer(members[0].Id)?.Properties.GetInt("n") != 0));
         Assert.DoesNotContain(clients.Log, static line => line.Contains("disconnected"));
     }
 
@@ -81,8 +81,8 @@ public sealed class RoomTests
         players[1].Connect(rules: "");
         foreach (var client in players[2..]) client.Connect(rules: GameContent.Content.Fingerprint);
         await clients.Until(() => players.All(c => c.Client.IsConnected));
-        var outdated = players[0];
-        outdated.Client.JoinRandomOrCreateRoom(new(6, []), new(6));
+        var outdatedPlayer = players[0];
+        outdatedPlayer.Client.JoinRandomOrCreateRoom(new(6, []), new(6));
         await clients.Until(() => clients.Log.Contains($"cat0: finds no room, {CloudError.Outdated}"));
         players = players[1..];
         foreach (var client in players)
@@ -179,21 +179,21 @@ public sealed class RoomTests
             { RoomProperties.RoomType, RoomProperties.TeamRoomType },
             { RoomProperties.InvitedPlayers, [.. friends.Select(f => f.Id)] }
         };
-        string teamRoom = RoomProperties.NewName();
+        string teamRoom = RoomProperties.CreatePrivateName();
         // The name "team" is refused, because anybody could have taken it first.
         friends[0].Client.JoinOrCreateRoom("team", new(3) { Properties = team });
         await clients.Until(() => clients.Log.Contains("cat0: can't join, 426"));
         foreach (var client in friends) client.Client.JoinOrCreateRoom(teamRoom, new(3) { Properties = team });
         await clients.Until(() =>
             friends.All(c => c.Client.InRoom && GetSeats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
-        string[] before = GetSeats(friends[0]);
+        string[] lastSeats = GetSeats(friends[0]);
         friends[2].Room.SetProperties(new()
         {
             { RoomProperties.FriendSeats[0], friends[2].Id }, { RoomProperties.FriendSeats[1], friends[2].Id }
         });
         friends[1].Client.LeaveRoom();
         await clients.Until(() => GetSeats(friends[0]).Contains("") && GetSeats(friends[2]).Contains(""));
-        Assert.Equal(before.Select(id => id == friends[1].Id ? "" : id), GetSeats(friends[2]));
+        Assert.Equal(lastSeats.Select(id => id == friends[1].Id ? "" : id), GetSeats(friends[2]));
 
         static string[] GetSeats(TestRoomClient client) =>
             [.. RoomProperties.FriendSeats.Select(client.Room.Properties.Get)];
@@ -203,12 +203,13 @@ public sealed class RoomTests
             foreach (var client in members)
                 client.Client.LocalPlayer.SetProperties(new()
                 {
-                    { PlayerProperties.WantedSide, side() }, { PlayerProperties.Entrance, entrance }, { "round", round }
+                    { PlayerProperties.RequestedSide, side() }, { PlayerProperties.Entrance, entrance },
+                    { "round", round }
                 });
             await clients.Until(() => members.All(client => client.Room.Players.All(HasSeat)));
             return [.. members[0].Room.Players.Select(static p => p.Properties.Get(PlayerProperties.Side))];
 
-            bool HasSeat(RoomPlayer player) => player.Properties.Int("round", -1) == round
+            bool HasSeat(RoomPlayer player) => player.Properties.GetInt("round", -1) == round
                 && player.Properties.Get(PlayerProperties.Entrance) == TeamSelectEntrance.SetTeam;
         }
     }
@@ -219,7 +220,7 @@ public sealed class RoomTests
         const string key = "271828";
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var (mimi, tom) = await clients.Pair(server.Address);
+        var (mimi, tom) = await clients.ConnectPair(server.Address);
         mimi.Client.CreateRoom(RoomProperties.GetNameForCode(key), new(10)
         {
             Properties = new() { { RoomProperties.AccessCode, key } },
@@ -228,16 +229,16 @@ public sealed class RoomTests
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinLobby();
         await clients.Until(() => tom.ListedRooms.Count > 0);
-        var listed = tom.ListedRooms[0];
-        Assert.True(RoomProperties.IsLocked(listed.Properties));
-        Assert.DoesNotContain(key, CloudJson.Write(listed).GetRawText());
+        var listedRoom = tom.ListedRooms[0];
+        Assert.True(RoomProperties.IsLocked(listedRoom.Properties));
+        Assert.DoesNotContain(key, CloudJson.Write(listedRoom).GetRawText());
 
-        tom.Client.JoinRandomOrCreateRoom(new(0, Expected: listed.Properties), new(10));
+        tom.Client.JoinRandomOrCreateRoom(new(0, Expected: listedRoom.Properties), new(10));
         await clients.Until(() => tom.Client.InRoom);
         Assert.NotEqual(mimi.Room.Name, tom.Room.Name);
         tom.Client.LeaveRoom();
         await clients.Until(() => tom.Room == null);
-        tom.Client.JoinRoom(listed.Name);
+        tom.Client.JoinRoom(listedRoom.Name);
         await clients.Until(() => clients.Log.Contains("Tom: can't join, GameDoesNotExist"));
         tom.Client.CreateRoom(RoomProperties.GetNameForCode(key), new(10));
         await clients.Until(() => clients.Log.Contains("Tom: can't create the room, GameIdAlreadyExists"));
@@ -277,7 +278,7 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var (mimi, tom) = await clients.Pair(server.Address);
+        var (mimi, tom) = await clients.ConnectPair(server.Address);
         mimi.Client.JoinOrCreateRoom("team", new(3) { PlayerTtl = 100 });
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinOrCreateRoom("team", new(3));
@@ -313,15 +314,15 @@ public sealed class RoomTests
         var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
         var createRequest = new JoinRoom(client, 1, JoinMethod.Create, "box", Options: new(2) { PlayerTtl = 60_000 });
         int seat = (await mimi.Request(createRequest)).Players.Single().Number;
-        clock.Passed = TimeSpan.FromSeconds(20);
+        clock.ElapsedTime = TimeSpan.FromSeconds(20);
         await Wait.Until(async () =>
         {
             string data = (await server.Sql<string>("select data from room")).Single();
             var room = JsonSerializer.Deserialize<ServerRoom>(data, CloudJson.Options)!;
             return room.Members.Single().AwaySince > 0;
         }, description: "the player counts as away");
-        var repeated = await mimi.Request(createRequest);
-        Assert.Equal(seat, repeated.Players.Single().Number);
+        var repeatedResponse = await mimi.Request(createRequest);
+        Assert.Equal(seat, repeatedResponse.Players.Single().Number);
         await mimi.Request(new LeaveRoom(client, "box", KeepsSeat: true));
         // The player has left, so the server handles the same request as a new one.
         await mimi.AssertRefused((int)JoinFailure.GameIdAlreadyExists, createRequest);
@@ -339,9 +340,9 @@ public sealed class RoomTests
         await mimi.AssertRefused((int)JoinFailure.JoinFailedFoundInactiveJoiner, CreateRequest(2, JoinMethod.Create));
         var ownRoom = await mimi.Request(CreateRequest(3, JoinMethod.Rejoin));
         Assert.False(ownRoom.IsNew);
-        var first = await mimi.Request(CreateRandomRequest(4));
-        var second = await mimi.Request(CreateRandomRequest(5));
-        Assert.Equal(first.Name, second.Name);
+        var firstRoom = await mimi.Request(CreateRandomRequest(4));
+        var secondRoom = await mimi.Request(CreateRandomRequest(5));
+        Assert.Equal(firstRoom.Name, secondRoom.Name);
 
         JoinRoom CreateRandomRequest(int run) =>
             CreateRequest(run, JoinMethod.JoinRandomOrCreate) with { Name = null, Search = new(2, []) };
@@ -356,14 +357,14 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         var (mimi, leader) = await server.Enter();
         var (tom, user) = await server.Enter();
-        string room = RoomProperties.NewName();
+        string room = RoomProperties.CreatePrivateName();
         await JoinRoom(mimi, JoinMethod.Create);
         await JoinRoom(tom, JoinMethod.Join);
         await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: leaderStatus == "away"));
         foreach (string line in (string[])["miau", "miau"])
         {
             var message = new Properties { { PlayerProperties.ChatText, line } };
-            await Write(tom, new(TestMatchRoom.Next(), message, IsAboutPlayer: true));
+            await Write(tom, new(TestMatchRoom.NextNumber(), message, IsAboutPlayer: true));
         }
         bool isBack = leaderStatus != "has left";
         for (int i = 0; i < 2; i++)                                    // the first response is lost with the connection
@@ -378,7 +379,7 @@ public sealed class RoomTests
         Task Write(Connection connection, RoomUpdate write) =>
             connection.Request(new UpdateRoom(Guest(connection), room, [write]));
         Task<RoomState> JoinRoom(Connection connection, JoinMethod method) => connection.Request(
-            new JoinRoom(Guest(connection), TestMatchRoom.Next(), method, room, Options: TeamOptions(user.Id)));
+            new JoinRoom(Guest(connection), TestMatchRoom.NextNumber(), method, room, Options: TeamOptions(user.Id)));
     }
 
     /// <summary>Returns the options of a team room to which these players are invited.</summary>
@@ -402,7 +403,7 @@ public sealed class RoomTests
         var (tom, _) = await server.Enter();
         var (luna, user) = await server.Enter();
         await mimi.Request(new BlockPlayer(user.Id, true));
-        string room = RoomProperties.NewName();
+        string room = RoomProperties.CreatePrivateName();
         await JoinRoom(mimi, JoinMethod.Create);
         await JoinRoom(tom, JoinMethod.Join);
         for (int i = 0; i < 2; i++)                                        // each change of the block list takes effect
@@ -415,17 +416,17 @@ public sealed class RoomTests
             await mimi.Request(new BlockPlayer(user.Id, true));
         }
         await mimi.Request(new UpdateRoom(Guest(mimi), room,
-            [new(TestMatchRoom.Next(), new() { { RoomProperties.IsSearching, true } })]));
+            [new(TestMatchRoom.NextNumber(), new() { { RoomProperties.IsSearching, true } })]));
         await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: false));
         await JoinRoom(luna, JoinMethod.Join);
         await luna.Request(new UpdateRoom(Guest(luna), room,
-            [new(TestMatchRoom.Next(), new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
+            [new(TestMatchRoom.NextNumber(), new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
         var pollResult = await tom.Request(new PollRooms(Guest(tom), room));
         Assert.Single(pollResult.Room!.RecentMessages, static message => message.Text == "miau");
 
         static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
         Task<RoomState> JoinRoom(Connection connection, JoinMethod method) => connection.Request(
-            new JoinRoom(Guest(connection), TestMatchRoom.Next(), method, room,
+            new JoinRoom(Guest(connection), TestMatchRoom.NextNumber(), method, room,
                 Options: TeamOptions(tom.SignedIn!.User.Id, user.Id)));
     }
 
@@ -458,24 +459,24 @@ public sealed class RoomTests
         await using var database = Server.Database.Create(server.Database);
         var (mimi, _) = await server.Enter();
         var seat = (await TestMatchRoom.Create([mimi], MatchModeType.CreateRoom, room: "room"))[0];
-        var mayEnd = new TaskCompletionSource();
-        var lockTask = database.RunTransaction(async work =>
+        var endSignal = new TaskCompletionSource();
+        var lockTask = database.RunTransaction(async transaction =>
         {
-            await database.RemoveTimeLimit(work);
-            await work.Execute("lock table record in access exclusive mode");
-            await mayEnd.Task;
+            await database.RemoveTimeLimit(transaction);
+            await transaction.Execute("lock table record in access exclusive mode");
+            await endSignal.Task;
             return true;
         });
         await Wait.Until(async () =>
         {
-            long[] waiting = await server.Sql<long>($"""
+            long[] waitingQueries = await server.Sql<long>($"""
                 select count(*) from pg_stat_activity
                 where wait_event_type = 'Lock' and query like '%{nameof(RunningMatch.IsDecided)}%'
                 """);
-            return waiting.Single() > 0;
+            return waitingQueries.Single() > 0;
         }, description: "the room checks whether its match has ended");
         try { await mimi.Request(new PollRooms(seat.Guest, "room")); }
-        finally { mayEnd.SetResult(); }
+        finally { endSignal.SetResult(); }
         await lockTask;
     }
 
@@ -501,7 +502,7 @@ public sealed class RoomTests
             tom.Client.JoinRoom("box");
             await clients.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
             tom.Client.LocalPlayer.SetProperties(new() { { "n", i } });
-            await clients.Until(() => mimi.Room.FindPlayer(tom.Id)!.Properties.Int("n", -1) == i);
+            await clients.Until(() => mimi.Room.FindPlayer(tom.Id)!.Properties.GetInt("n", -1) == i);
             tom.Client.LeaveRoom();
             await clients.Until(() => tom.Room == null && mimi.Room.PlayerCount == 1);
         }

@@ -5,7 +5,7 @@ namespace Velmora.Server.Tests;
 /// <summary>Players in rooms. Their clients write all events into one log.</summary>
 sealed class TestRoomClients : IAsyncDisposable
 {
-    readonly List<TestRoomClient> all = [];
+    readonly List<TestRoomClient> clients = [];
 
     public List<string> Log { get; } = [];
 
@@ -18,7 +18,7 @@ sealed class TestRoomClients : IAsyncDisposable
         Enter(name, DeviceKey.Create(), Connect(servers));
 
     /// <summary>Signs in and connects two players.</summary>
-    public async Task<(TestRoomClient Mimi, TestRoomClient Tom)> Pair(Uri server)
+    public async Task<(TestRoomClient Mimi, TestRoomClient Tom)> ConnectPair(Uri server)
     {
         var mimi = await Enter("Mimi", server);
         var tom = await Enter("Tom", server);
@@ -53,7 +53,7 @@ sealed class TestRoomClients : IAsyncDisposable
         var user = (await connection.SignIn(key, "test", new() { ["openid"] = name }, name)).User;
         await connection.Request(new LoadPlayer());
         var client = new TestRoomClient(this, name, connection, user.Id) { Key = key };
-        lock (all) all.Add(client);
+        lock (clients) clients.Add(client);
         return client;
     }
 
@@ -62,13 +62,13 @@ sealed class TestRoomClients : IAsyncDisposable
         Wait.Until(() =>
     {
         if (condition()) return true;
-        foreach (var client in all.ToArray()) client.Client.DispatchEvents();
+        foreach (var client in clients.ToArray()) client.Client.DispatchEvents();
         return false;
     }, () => string.Join('\n', Log), description);
 
     public async ValueTask DisposeAsync()
     {
-        foreach (var client in all)
+        foreach (var client in clients)
         {
             await client.Connection.DisposeAsync();
             client.Key.Dispose();
@@ -114,8 +114,8 @@ sealed class TestRoomClient : IRoomListener
         return "room " + (clients.Rooms.IndexOf(room) + 1);
     }
 
-    static string Text(Properties set) =>
-        string.Join(' ', set.OrderBy(p => p.Key, StringComparer.Ordinal).Select(p => $"{p.Key}={p.Value}"));
+    static string Format(Properties properties) =>
+        string.Join(' ', properties.OrderBy(p => p.Key, StringComparer.Ordinal).Select(p => $"{p.Key}={p.Value}"));
 
     public void OnConnected() { }
     public void OnConnectedToMaster() => Log("ready");
@@ -129,7 +129,7 @@ sealed class TestRoomClient : IRoomListener
         ListedRooms = rooms;
         foreach (var room in rooms)
         {
-            string state = $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}";
+            string state = $"{room.PlayerCount}/{room.MaxPlayers} {Format(room.Properties)}";
             Log($"list: {Describe(room.Name)} {(room.IsRemoved ? "is gone" : state)}");
         }
     }
@@ -150,7 +150,7 @@ sealed class TestRoomClient : IRoomListener
     public void OnPlayerLeftRoom(RoomPlayer player) =>
         Log($"{player.NickName} {(player.IsInactive && Room.Players.Contains(player) ? "is away" : "leaves")}");
     public void OnMasterClientSwitched(RoomPlayer master) => Log($"{master.NickName} is master");
-    public void OnRoomPropertiesUpdate(Properties changed) => Log("room " + Text(changed));
+    public void OnRoomPropertiesUpdate(Properties changed) => Log("room " + Format(changed));
     public void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) =>
-        Log($"{player.NickName} {Text(changed)}");
+        Log($"{player.NickName} {Format(changed)}");
 }

@@ -12,19 +12,19 @@ public sealed class ModifiedClientTests
     const int Connections = 8, Variants = 14;
 
     /// <summary>A clock that shows noon, so that neither the day nor the season ends during a test.</summary>
-    static readonly Clock noon = new(runs: true)
+    static readonly Clock noonClock = new(runs: true)
     {
-        Ahead = TimeSpan.FromHours(12) - Beijing.FromUtc(DateTime.UtcNow).TimeOfDay
+        Offset = TimeSpan.FromHours(12) - Beijing.FromUtc(DateTime.UtcNow).TimeOfDay
     };
 
-    static DateTime Noon => noon.GetUtcNow().UtcDateTime;
+    static DateTime Noon => noonClock.GetUtcNow().UtcDateTime;
 
     /// <summary>Classes that players write themselves.</summary>
     static readonly HashSet<string> writableClasses =
         [PlayerSettings.Class, LastMatchSearch.Class, CommunityStatus.Class, PrivacySettings.Class];
 
     /// <summary>Fields that differ between accounts: names and random values.</summary>
-    static readonly HashSet<string> ownFields =
+    static readonly HashSet<string> accountSpecificFields =
     [
         "userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar",
         "tasks", "type", "packAttempt", "packAttemptTime"
@@ -67,7 +67,7 @@ public sealed class ModifiedClientTests
         static string Describe(string data)
         {
             var fields = JsonDocument.Parse(data).RootElement.EnumerateObject()
-                .Where(static field => !ownFields.Contains(field.Name))
+                .Where(static field => !accountSpecificFields.Contains(field.Name))
                 .OrderBy(static field => field.Name, StringComparer.Ordinal);
             return string.Join(", ", fields.Select(static field => $"{field.Name}: {field.Value.GetRawText()}"));
         }
@@ -141,29 +141,29 @@ public sealed class ModifiedClientTests
     [Fact]
     public async Task Requests_over_several_connections_at_once_are_granted_once()
     {
-        await using var server = await TestServer.Start(noon);
-        var fair = await TestAccount.Enter(server, 1);
-        var greedy = await TestAccount.Enter(server, Connections);
-        foreach (var player in (TestAccount[])[fair, greedy]) await MakeRich(player);
+        await using var server = await TestServer.Start(noonClock);
+        var honestPlayer = await TestAccount.Enter(server, 1);
+        var greedyPlayer = await TestAccount.Enter(server, Connections);
+        foreach (var player in (TestAccount[])[honestPlayer, greedyPlayer]) await MakeRich(player);
         foreach (var createRequest in validRequests)
         {
-            var request = await createRequest(server, fair);
-            int code = await GetErrorCode(fair.Connections[0], request);
+            var request = await createRequest(server, honestPlayer);
+            int code = await GetErrorCode(honestPlayer.Connections[0], request);
             Assert.Equal((request, 0), (request, code));
-            request = await createRequest(server, greedy);
+            request = await createRequest(server, greedyPlayer);
             int[] codes =
-                await Task.WhenAll(greedy.Connections.Select(connection => GetErrorCode(connection, request)));
+                await Task.WhenAll(greedyPlayer.Connections.Select(connection => GetErrorCode(connection, request)));
             Assert.Equal((request, 1), (request, codes.Count(static code => code == 0)));
             Assert.DoesNotContain(CloudError.InternalError, codes);
-            if (request is ClaimDailyCoins or OpenChests) await CopyRandomRewards(server, fair, greedy);
-            Assert.Equal(await fair.ReadPossessions(), await greedy.ReadPossessions());
+            if (request is ClaimDailyCoins or OpenChests) await CopyRandomRewards(server, honestPlayer, greedyPlayer);
+            Assert.Equal(await honestPlayer.ReadPossessions(), await greedyPlayer.ReadPossessions());
         }
     }
 
     [Fact]
     public async Task Player_name_goes_to_one_of_several_players_who_want_it_at_once()
     {
-        await using var server = await TestServer.Start(noon);
+        await using var server = await TestServer.Start(noonClock);
         var players = await Task.WhenAll(Enumerable.Range(0, Connections).Select(_ => TestAccount.Enter(server, 1)));
         string[] similarNames = ["Tom", "tom", "TOM", "tOm"];
         int[] codes = await Task.WhenAll(players.Select((player, i) =>
@@ -173,19 +173,19 @@ public sealed class ModifiedClientTests
     }
 
     /// <summary>Gives the greedy player the same random rewards as the fair one.</summary>
-    static Task CopyRandomRewards(TestServer server, TestAccount fair, TestAccount greedy) =>
+    static Task CopyRandomRewards(TestServer server, TestAccount honestPlayer, TestAccount greedyPlayer) =>
         server.Sql<int>("""
         update record set data = (select data from record other
             where other.class = record.class and other.owner = @fair and other.slot = '')
         where class in ('UserForm', 'InheritForm') and owner = @greedy and slot = '' returning 1
-        """, new { fair = fair.Id, greedy = greedy.Id });
+        """, new { fair = honestPlayer.Id, greedy = greedyPlayer.Id });
 
     [Fact]
     public async Task Requests_with_absurd_values_grant_nothing_and_cause_no_errors()
     {
-        await using var server = await TestServer.Start(noon);
+        await using var server = await TestServer.Start(noonClock);
         var poorPlayer = await TestAccount.Enter(server, Connections);
-        var other = await TestAccount.Enter(server, 1);
+        var otherPlayer = await TestAccount.Enter(server, 1);
         object[] freeRequests =
         [
             new ClaimSignInReward(0), new ClaimSignInReward(1), new ClaimDailyCoins(), new CompleteTutorial(),
@@ -193,11 +193,11 @@ public sealed class ModifiedClientTests
         ];
         foreach (object request in freeRequests) await GetErrorCode(poorPlayer.Connections[0], request);
         await poorPlayer.ChangeRow(Account.Class, new() { ["coin"] = 0 });
-        string mail = await server.ChangeRow(other.Id, PlayerMail.Class,
+        string mail = await server.ChangeRow(otherPlayer.Id, PlayerMail.Class,
             new() { ["rewardType"] = 1, ["rewardContent"] = "70" });
-        string before = await poorPlayer.ReadPossessions();
-        string otherPossessions = await other.ReadPossessions();
-        object?[] texts = [null, "", "圣女", "圣女_1", mail, other.Id, "a\0", new string('9', 2000)];
+        string possessions = await poorPlayer.ReadPossessions();
+        string otherPossessions = await otherPlayer.ReadPossessions();
+        object?[] texts = [null, "", "圣女", "圣女_1", mail, otherPlayer.Id, "a\0", new string('9', 2000)];
         object?[] numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
 
         Type[] changes =
@@ -215,8 +215,8 @@ public sealed class ModifiedClientTests
                     failures.Add($"{type.Name} {JsonSerializer.Serialize(request, type, CloudJson.Options)}");
             }));
         Assert.True(failures.Count == 0, string.Join('\n', failures));
-        Assert.Equal(before, await poorPlayer.ReadPossessions());
-        Assert.Equal(otherPossessions, await other.ReadPossessions());
+        Assert.Equal(possessions, await poorPlayer.ReadPossessions());
+        Assert.Equal(otherPossessions, await otherPlayer.ReadPossessions());
 
         static bool IsChange(Type type) => type.GetInterfaces().Any(static kind =>
             kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IChange<>));
@@ -232,30 +232,30 @@ public sealed class ModifiedClientTests
                 return random.Next(2) == 0 ? null : AbsurdValue(inner, random);
             if (!type.IsValueType && random.Next(5) == 0) return null;
             if (!type.IsArray) return CreateValue(type, random);
-            var all = Array.CreateInstance(type.GetElementType()!, random.Next(4));
-            for (int i = 0; i < all.Length; i++) all.SetValue(AbsurdValue(type.GetElementType()!, random), i);
-            return all;
+            var array = Array.CreateInstance(type.GetElementType()!, random.Next(4));
+            for (int i = 0; i < array.Length; i++) array.SetValue(AbsurdValue(type.GetElementType()!, random), i);
+            return array;
         }
 
         object CreateValue(Type type, Random random)
         {
-            var longest =
+            var longestConstructor =
                 type.GetConstructors().MaxBy(static constructor => constructor.GetParameters().Length);
-            if (longest == null || type.IsAssignableTo(typeof(IEnumerable)))
+            if (longestConstructor == null || type.IsAssignableTo(typeof(IEnumerable)))
                 return Activator.CreateInstance(type)!;
             var values =
-                longest.GetParameters().Select(parameter => AbsurdValue(parameter.ParameterType, random));
-            return longest.Invoke([.. values]);
+                longestConstructor.GetParameters().Select(parameter => AbsurdValue(parameter.ParameterType, random));
+            return longestConstructor.Invoke([.. values]);
         }
     }
 
     [Fact]
     public async Task Possessions_cant_be_written_by_a_modified_client()
     {
-        await using var server = await TestServer.Start(noon);
+        await using var server = await TestServer.Start(noonClock);
         var liar = await TestAccount.Enter(server, 1);
-        var other = await TestAccount.Enter(server, 1);
-        foreach (var player in (TestAccount[])[liar, other])
+        var otherPlayer = await TestAccount.Enter(server, 1);
+        foreach (var player in (TestAccount[])[liar, otherPlayer])
         {
             await MakeRich(player);
             await player.ChangeRow(PlayerRank.Class, new() { ["level"] = 3, ["stars"] = 1, ["integral"] = 5 });
@@ -263,22 +263,22 @@ public sealed class ModifiedClientTests
             await player.ChangeRow(MonthlyCard.Class, new() { ["endTime"] = Noon });
             await player.ChangeRow(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
         }
-        string before = await liar.ReadPossessions();
-        string otherPossessions = await other.ReadPossessions();
+        string possessions = await liar.ReadPossessions();
+        string otherPossessions = await otherPlayer.ReadPossessions();
         var rows = await server.Sql<(string Class, string Data)>(
             "select class, data from record where owner in (@own, @other, '') and class not in ('_Key', '_Session')",
-            new { own = liar.Id, other = other.Id });
+            new { own = liar.Id, other = otherPlayer.Id });
         foreach (var (name, data) in rows.Where(static row => !writableClasses.Contains(row.Class)))
         {
             var fields = JsonDocument.Parse(data).RootElement.EnumerateObject().Select(static field => field.Name);
-            foreach (string field in fields.Except(ownFields))
+            foreach (string field in fields.Except(accountSpecificFields))
             {
                 var forgedRequest = new SaveSettings(name, new Fields { [field] = 999_999 });
                 int code = await GetErrorCode(liar.Connections[0], forgedRequest);
                 Assert.NotEqual((forgedRequest, 0), (forgedRequest, code));
             }
         }
-        Assert.Equal(before, await liar.ReadPossessions());
-        Assert.Equal(otherPossessions, await other.ReadPossessions());
+        Assert.Equal(possessions, await liar.ReadPossessions());
+        Assert.Equal(otherPossessions, await otherPlayer.ReadPossessions());
     }
 }

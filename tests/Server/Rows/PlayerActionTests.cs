@@ -8,11 +8,11 @@ public sealed class PlayerActionTests
     [Fact]
     public async Task Changed_rows_reach_all_devices_of_their_player_and_nobody_else()
     {
-        await using var machines = await ServerProcesses.Start();
+        await using var servers = await ServerProcesses.Start();
         using var key = DeviceKey.Create();
-        await using var firstDevice = machines.All[0].Connect();
-        await using var secondDevice = machines.All[^1].Connect();
-        await using var stranger = machines.All[0].Connect();
+        await using var firstDevice = servers.All[0].Connect();
+        await using var secondDevice = servers.All[^1].Connect();
+        await using var stranger = servers.All[0].Connect();
         string player = (await firstDevice.SignIn(key, isNew: true)).Id;
         await secondDevice.SignIn(key, isNew: false);
         await stranger.SignIn(DeviceKey.Create(), isNew: true);
@@ -23,18 +23,18 @@ public sealed class PlayerActionTests
         secondDevice.Subscribe<RowsNotice>(secondNotices.Enqueue);
         stranger.Subscribe<RowsNotice>(strangerNotices.Enqueue);
 
-        var gift = await firstDevice.Request(new ClaimDailyCoins());
+        var coinsResult = await firstDevice.Request(new ClaimDailyCoins());
         await Assert.ThrowsAsync<CloudException>(() => secondDevice.Request(new ClaimDailyCoins()));
         await Wait.Until(() => (firstNotices.Count, secondNotices.Count) == (1, 1));
         var settings = await secondDevice.Request(new SaveSettings(PlayerSettings.Class,
             new Fields { [nameof(PlayerSettings.preparation)] = new { } }));
         await Wait.Until(() => (firstNotices.Count, secondNotices.Count) == (2, 2));
-        (string, string, long)[] expected =
+        (string, string, long)[] expectedNotices =
         [
-            (player, Account.Class, gift.Rows.Single().Updated), (player, PlayerSettings.Class, settings.Updated)
+            (player, Account.Class, coinsResult.Rows.Single().Updated), (player, PlayerSettings.Class, settings.Updated)
         ];
-        Assert.Equal(expected, firstNotices.Select(Describe));
-        Assert.Equal(expected, secondNotices.Select(Describe));
+        Assert.Equal(expectedNotices, firstNotices.Select(Describe));
+        Assert.Equal(expectedNotices, secondNotices.Select(Describe));
         Assert.Empty(strangerNotices);
 
         static (string, string, long) Describe(RowsNotice notice)
@@ -69,20 +69,20 @@ public sealed class PlayerActionTests
 
         async Task RequestOnAllDevices<T>(PlayerAction<T> action)
         {
-            int done = 0;
+            int successCount = 0;
             await Task.WhenAll(devices.Select(async device =>
             {
                 try
                 {
                     await device.Request(action);
-                    Interlocked.Increment(ref done);
+                    Interlocked.Increment(ref successCount);
                 }
                 catch (CloudException exception)
                 {
                     Assert.Equal((CloudError.AlreadyDone, action), (exception.Code, action));
                 }
             }));
-            Assert.Equal((1, action), (done, action));
+            Assert.Equal((1, action), (successCount, action));
         }
     }
 }

@@ -67,7 +67,7 @@ public sealed class RowStoreTests : IAsyncLifetime
     [Fact]
     public async Task Rows_and_fields_that_arent_the_players_cant_be_written()
     {
-        var (other, guest) = await server.Enter();
+        var (otherPlayer, otherUser) = await server.Enter();
         string mail = await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["type"] = PlayerMail.New });
         SaveSettings[] forbiddenChanges =
         [
@@ -83,15 +83,15 @@ public sealed class RowStoreTests : IAsyncLifetime
             new(PlayerProfile.Class, new Fields { ["score"] = 9000 })
         ];
         foreach (var change in forbiddenChanges)
-            await Assert.ThrowsAsync<CloudException>(() => other.Request(change));
-        await server.ChangeRow(guest.Id, Account.Class, []);
+            await Assert.ThrowsAsync<CloudException>(() => otherPlayer.Request(change));
+        await server.ChangeRow(otherUser.Id, Account.Class, []);
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
             await Assert.ThrowsAsync<CloudException>(() =>
-                other.Request(new SaveSettings(Account.Class, new Fields { [field] = 1 })));
-        var saved = await Save(other, new { userId = user.Id });
-        Assert.Equal(guest.Id, saved.Owner);
-        int deleted = await other.Request(new SetMailType(PlayerMail.Deleted, mail));
-        Assert.Equal(0, deleted);
+                otherPlayer.Request(new SaveSettings(Account.Class, new Fields { [field] = 1 })));
+        var savedRow = await Save(otherPlayer, new { userId = user.Id });
+        Assert.Equal(otherUser.Id, savedRow.Owner);
+        int deletedCount = await otherPlayer.Request(new SetMailType(PlayerMail.Deleted, mail));
+        Assert.Equal(0, deletedCount);
         await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new SetMailType(7, mail)));
         Assert.Equal(PlayerMail.New, (await server.GetRows<PlayerMail>(user.Id)).Single().type);
     }
@@ -122,8 +122,8 @@ public sealed class RowStoreTests : IAsyncLifetime
         await Add();                                                // new rows don't shift the second pages
         foreach (var (list, page) in lists.Zip(firstPages))
         {
-            var second = await mimi.Request(list.Request(page[^1].Id));
-            Assert.Equal(list.Expected, page.Concat(second).Select(static row => row.Fields["score"].GetInt32()));
+            var secondPage = await mimi.Request(list.Request(page[^1].Id));
+            Assert.Equal(list.Expected, page.Concat(secondPage).Select(static row => row.Fields["score"].GetInt32()));
         }
     }
 
@@ -149,8 +149,8 @@ public sealed class RowStoreTests : IAsyncLifetime
         await mimi.Request(new LoadPlayer());
         var mails = await mimi.Request(new ListMail(IsNew: true));
         var longMail = mails.Single(static mail => new Row(mail).As<PlayerMail>().content.Length == 10_000);
-        int changed = await mimi.Request(new SetMailType(PlayerMail.Opened, longMail.Id));
-        Assert.Equal(1, changed);
+        int changedCount = await mimi.Request(new SetMailType(PlayerMail.Opened, longMail.Id));
+        Assert.Equal(1, changedCount);
         Assert.DoesNotContain(await mimi.Request(new ListMail(IsNew: true)), mail => mail.Id == longMail.Id);
     }
 

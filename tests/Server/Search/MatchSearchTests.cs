@@ -13,7 +13,7 @@ public sealed class MatchSearchTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        (MatchModeType, int, int, int, int, string?)[] tries =
+        (MatchModeType, int, int, int, int, string?)[] cases =
         [
             (MatchModeType.Qualifying, 0, 79, 0, 0, SearchObstacles.HasLittleCredit),
             (MatchModeType.Qualifying, 50, 80, 0, 0, SearchObstacles.IsSuspended),
@@ -23,7 +23,7 @@ public sealed class MatchSearchTests
             (MatchModeType.LadderMatching, 0, 100, 100, 6, null),
             (MatchModeType.AIMatching, 50, 0, 0, 0, null)
         ];
-        foreach (var (mode, seconds, credit, cash, heroes, obstacle) in tries)
+        foreach (var (mode, seconds, credit, cash, heroes, obstacle) in cases)
         {
             await server.ChangeRow(user.Id, (Account account) =>
             {
@@ -57,7 +57,7 @@ public sealed class MatchSearchTests
         var friends = await TestTeam.Gather(MatchModeType.Matching, leader, friend, players[2].Connection);
         async Task Write(Connection connection, string room, Properties changes)
         {
-            RoomUpdate[] updates = [new(TestMatchRoom.Next(), changes)];
+            RoomUpdate[] updates = [new(TestMatchRoom.NextNumber(), changes)];
             await connection.Request(new UpdateRoom(Tricks.Guest(connection), room, updates));
         }
         // This is ignored, because the player isn't the leader.
@@ -70,18 +70,18 @@ public sealed class MatchSearchTests
         var properties = (await friends.Poll()).Properties;
         Assert.Equal(ids[0], properties.Get(RoomProperties.SearchLeader));
         Assert.Equal(ids, properties.Get(RoomProperties.SearchingPlayers));
-        string search = await server.FindSearchRoom(leader);
+        string searchRoom = await server.FindSearchRoom(leader);
         foreach (var connection in (Connection[])[stranger, friend])
         {
             // An identity that a modified client could claim to have.
             var guest = new RoomClientIdentity("eu", "", default, 0);
-            var join = new JoinRoom(guest, 1, JoinMethod.Join, search);
-            await connection.AssertRefused((int)JoinFailure.GameClosed, join);
-            await connection.AssertRefused(CloudError.Gone, new PollRooms(guest, search));
-            await connection.Request(new LeaveRoom(guest, search, KeepsSeat: false));
+            var joinRequest = new JoinRoom(guest, 1, JoinMethod.Join, searchRoom);
+            await connection.AssertRefused((int)JoinFailure.GameClosed, joinRequest);
+            await connection.AssertRefused(CloudError.Gone, new PollRooms(guest, searchRoom));
+            await connection.Request(new LeaveRoom(guest, searchRoom, KeepsSeat: false));
         }
         string match = (await friends.FindMatch())!;
-        Assert.Equal(search, match);
+        Assert.Equal(searchRoom, match);
         foreach (var (player, _) in players[..3]) await player.Request(new EnterMatch(Tricks.Guest(player), match));
         var seats = (await server.GetOnlyRow<RunningMatch>()).Seats;
         Assert.Equal(ids.Order(), seats.Select(static seat => seat.Player).Order());
@@ -96,8 +96,8 @@ public sealed class MatchSearchTests
         await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var (veteran, user) = await server.Enter();
         var (friend, _) = await server.Enter();
-        var (stranger, other) = await server.Enter();
-        foreach (string id in (string[])[user.Id, other.Id])
+        var (stranger, strangerUser) = await server.Enter();
+        foreach (string id in (string[])[user.Id, strangerUser.Id])
             await server.ChangeRow(id, (MatchStatistics statistics) => statistics.matchData.totalField = 100);
         await TestTeam.Search(mode, veteran, friend);
         string room = await server.FindSearchRoom(veteran);
@@ -152,7 +152,7 @@ public sealed class MatchSearchTests
     }
 
     [Theory, InlineData(SearchSummary.SmallCrowd, true), InlineData(SearchSummary.SmallCrowd + 1, false)]
-    public async Task Players_who_missed_a_match_are_kept_apart_only_in_a_crowd(int searcherCount, bool meets)
+    public async Task Players_who_missed_a_match_are_kept_apart_only_in_a_crowd(int searcherCount, bool playersMeet)
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
         Searcher normalSearcher = new(MatchModeType.Matching, "", [], MatchLevel.MaxLevel, Played: 100, Rank: 5,
@@ -163,7 +163,7 @@ public sealed class MatchSearchTests
                 1, [], "", [new($"player {i}", default, 1, 1, IsAway: false)], Pool: normalSearcher.Pool));
         string room = (await Search("Mimi", normalSearcher)).Room;
         var lowPriorityRoute = await Search("Tom", normalSearcher with { IsLowPriority = true });
-        Assert.Equal((meets, !meets),
+        Assert.Equal((playersMeet, !playersMeet),
             (lowPriorityRoute.Room == room, lowPriorityRoute.Team[0].Searcher.IsLowPriority));
         Assert.Equal(lowPriorityRoute.Room, (await Search("Luna", normalSearcher with { IsLowPriority = true })).Room);
 
@@ -178,7 +178,7 @@ public sealed class MatchSearchTests
     [Theory, InlineData(MatchModeType.Matching, 6), InlineData(MatchModeType.Qualifying, 3),
         InlineData(MatchModeType.Qualifying, 6, true)]
     public async Task School_class_with_one_address_finds_matches_when_all_search_at_once(MatchModeType mode,
-        int max, bool isInContainer = false)
+        int maxPerRoom, bool isInContainer = false)
     {
         var machineAddress = NetworkInterface.GetAllNetworkInterfaces()
             .SelectMany(static network => network.GetIPProperties().UnicastAddresses)
@@ -187,14 +187,14 @@ public sealed class MatchSearchTests
         const int ClassSize = 40;
         await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var pupils = await Task.WhenAll(Enumerable.Range(0, ClassSize).Select(_ => SignIn(1)));
-        var other = await SignIn(2);
+        var strangerPlayer = await SignIn(2);
         string[] rooms = await Task.WhenAll(pupils.Select(Search));
-        Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, max));
-        Assert.InRange(rooms.Distinct().Count(), ClassSize / max, ClassSize / max + 4);
-        Assert.Contains(await Search(other), rooms);
+        Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, maxPerRoom));
+        Assert.InRange(rooms.Distinct().Count(), ClassSize / maxPerRoom, ClassSize / maxPerRoom + 4);
+        Assert.Contains(await Search(strangerPlayer), rooms);
         // The number of players who could meet in a ladder match.
-        Assert.Equal(isInContainer ? ClassSize + 1 : 3 + 1, await other.Request(new CountPlayers()));
-        foreach (var connection in pupils.Append(other)) await connection.DisposeAsync();
+        Assert.Equal(isInContainer ? ClassSize + 1 : 3 + 1, await strangerPlayer.Request(new CountPlayers()));
+        foreach (var connection in pupils.Append(strangerPlayer)) await connection.DisposeAsync();
 
         async Task<Connection> SignIn(byte network)
         {
@@ -308,7 +308,7 @@ public sealed class MatchSearchTests
     public async Task Player_enters_the_match_even_if_responses_are_lost(string lostRequest)
     {
         await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
-        var others = await GatherForLadder(server, 5);
+        var otherPlayers = await GatherForLadder(server, 5);
         var lostRequests = new HashSet<string>();
         var sixthPlayer = new Connection(server.Address)
         {
@@ -324,7 +324,7 @@ public sealed class MatchSearchTests
         await sixthPlayer.SignIn(DeviceKey.Create(), isNew: true);
         await sixthPlayer.Request(new LoadPlayer());
         await server.ChangeRow<Account>(sixthPlayer.SignedIn!.User.Id, QualifyForLadder);
-        var teams = await SearchLadder([.. others, sixthPlayer]);
+        var teams = await SearchLadder([.. otherPlayers, sixthPlayer]);
         string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
         string match = Assert.Single(matches.Distinct())!;
         string enteredMatch = await teams[^1].Leave(sixthPlayer);
@@ -347,8 +347,8 @@ public sealed class MatchSearchTests
         Assert.NotEqual(room, await server.FindSearchRoom(neighbours[3]));
         string match = await firstTeams[0].Leave(neighbours[0]);
         Assert.Equal("", match);
-        var others = await GatherForLadder(server, 4);
-        var teams = (TestTeam[])[.. firstTeams[1..], fourthTeam, .. await SearchLadder(others[1..])];
+        var otherPlayers = await GatherForLadder(server, 4);
+        var teams = (TestTeam[])[.. firstTeams[1..], fourthTeam, .. await SearchLadder(otherPlayers[1..])];
         string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
         Assert.Single(matches.Distinct());
     }
@@ -395,10 +395,11 @@ public sealed class MatchSearchTests
             {
                 { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number }
             };
-            await stoppingPlayer.Request(new UpdateRoom(guest, friends.Room, [new(TestMatchRoom.Next(), changes)]));
+            await stoppingPlayer.Request(new UpdateRoom(guest, friends.Room,
+                [new(TestMatchRoom.NextNumber(), changes)]));
         }
         else await friends.Leave(stoppingPlayer, keepsSeat: scenario == "closes the client");
-        if (scenario == "closes the client") clock.Passed = TimeSpan.FromSeconds(61);
+        if (scenario == "closes the client") clock.ElapsedTime = TimeSpan.FromSeconds(61);
         RoomState? room = null;
         await Wait.Until(async () =>
         {

@@ -5,7 +5,7 @@ namespace Velmora.Server.Tests;
 /// <summary>Simulates search rooms second by second, without a server.</summary>
 public sealed class MatchmakerTests
 {
-    const int Experienced = 50, Crowd = 1000;
+    const int ExperiencedMatches = 50, Crowd = 1000;
 
     /// <summary>A modified client can have seats in many rooms.</summary>
     [Fact]
@@ -48,13 +48,13 @@ public sealed class MatchmakerTests
         readonly Dictionary<string, string> addresses;
 
         /// <param name="addresses">IP addresses, by player</param>
-        public SimulatedRoom(Searcher first, Dictionary<string, string>? addresses = null)
+        public SimulatedRoom(Searcher firstSearcher, Dictionary<string, string>? addresses = null)
         {
             this.addresses = addresses ?? [];
             State = new()
             {
-                Name = "search", Rules = "", Options = new(MatchMode.Of(first.Mode).Seats),
-                IsVisible = !first.PlaysBotsOnly, Search = Matchmaker.Create(first, new(1))
+                Name = "search", Rules = "", Options = new(MatchMode.Of(firstSearcher.Mode).Seats),
+                IsVisible = !firstSearcher.PlaysBotsOnly, Search = Matchmaker.Create(firstSearcher, new(1))
             };
         }
 
@@ -87,20 +87,20 @@ public sealed class MatchmakerTests
             Assert.True(hasJoined, $"the room refuses {string.Join(' ', team)}");
         }
 
-        public void Silence(string user) => silentPlayers.Add(user);
-        public void Return(string user) => silentPlayers.Remove(user);
+        public void StopResponding(string user) => silentPlayers.Add(user);
+        public void ResumeResponding(string user) => silentPlayers.Remove(user);
 
         /// <returns>false if the match has started</returns>
         public bool Leave(string user) => State.Search!.Remove(State, State.Find(user)!.Searcher!.TeamRoom, Now);
 
         /// <summary>Lets time pass until the condition is true, and returns how many seconds that took.</summary>
-        public int RunUntil(Func<bool> condition, int max = 300)
+        public int RunUntil(Func<bool> condition, int maxWait = 300)
         {
             int start = Second;
             while (!condition())
             {
                 Assert.True(
-                    Second - start < max, $"still waiting after {max} s with {string.Join(' ', Players)}");
+                    Second - start < maxWait, $"still waiting after {maxWait} s with {string.Join(' ', Players)}");
                 Second++;
                 foreach (var member in State.Members)
                     if (!silentPlayers.Contains(member.User)) member.RecordContact(Now);
@@ -109,11 +109,11 @@ public sealed class MatchmakerTests
             return Second - start;
         }
 
-        public int SideOf(string user) => State.Properties.Get(RoomProperties.GetSideKey(user));
+        public int GetSide(string user) => State.Properties.Get(RoomProperties.GetSideKey(user));
     }
 
     static Searcher CreateSearcher(MatchModeType mode = MatchModeType.Matching, int level = 1,
-        int played = Experienced) =>
+        int played = ExperiencedMatches) =>
         new(mode, "", [], level, played, 5, 0, false, false);
 
     [Theory]
@@ -126,18 +126,18 @@ public sealed class MatchmakerTests
     [InlineData(MatchModeType.Matching, 6, 4, 0, 1)]
     [InlineData(MatchModeType.LadderMatching, 6, 4, 0, 1)]
     public void Match_starts_within_the_usual_time_of_its_mode(MatchModeType mode, int players, int level,
-        int min, int max)
+        int minSeconds, int maxSeconds)
     {
         var room = new SimulatedRoom(CreateSearcher(mode, level));
         for (int i = 0; i < players; i++) room.Join(CreateSearcher(mode, level), "cat" + i);
-        Assert.InRange(room.RunUntil(() => room.HasStarted), min, max);
+        Assert.InRange(room.RunUntil(() => room.HasStarted), minSeconds, maxSeconds);
     }
 
     /// <summary>Groups of all sizes arrive some seconds apart.</summary>
     [Theory, InlineData(MatchModeType.Matching), InlineData(MatchModeType.Qualifying)]
     public void Every_match_starts_within_a_minute_while_few_players_search(MatchModeType mode)
     {
-        const int Pause = 3, MaxSeconds = 61;
+        const int SecondsBetweenGroups = 3, MaxSeconds = 61;
         int[] sizes = [1, 2, 3];
         var groupCombinations = sizes.Select(static size => new[] { size }).ToList();
         for (int i = 0; i < groupCombinations.Count; i++)
@@ -156,7 +156,7 @@ public sealed class MatchmakerTests
                     rooms[^1].Join(searcher, group);
                 }
                 foreach (var room in rooms)
-                    for (int end = room.Second + Pause; room.Second < end && !room.HasStarted;)
+                    for (int end = room.Second + SecondsBetweenGroups; room.Second < end && !room.HasStarted;)
                         room.RunUntil(() => room.HasStarted || room.Second >= end);
             }
             foreach (var room in rooms) room.RunUntil(() => room.HasStarted, MaxSeconds);
@@ -169,16 +169,16 @@ public sealed class MatchmakerTests
         var room = new SimulatedRoom(CreateSearcher(played: 0));
         room.TryJoin(CreateSearcher(played: 0), "new");
         Assert.False(room.State.IsVisible);
-        room.RunUntil(() => room.HasStarted, max: 1);
+        room.RunUntil(() => room.HasStarted, maxWait: 1);
         // Many players search, but nobody else may join the friends.
-        var mixed = CreateSearcher() with { NewFriends = 1 };
-        var friends = new SimulatedRoom(mixed with { Friends = ["b"] });
-        friends.Join(mixed, "a", "b");
-        friends.RunUntil(() => friends.HasStarted, max: 61);
-        var ladder = new SimulatedRoom(CreateSearcher(MatchModeType.LadderMatching));
-        for (int i = 0; i < 5; i++) ladder.TryJoin(CreateSearcher(MatchModeType.LadderMatching), "cat" + i);
-        ladder.RunUntil(() => ladder.Second == 600, max: 600);
-        Assert.False(ladder.HasStarted);
+        var friendsSearcher = CreateSearcher() with { NewFriends = 1 };
+        var friendsRoom = new SimulatedRoom(friendsSearcher with { Friends = ["b"] });
+        friendsRoom.Join(friendsSearcher, "a", "b");
+        friendsRoom.RunUntil(() => friendsRoom.HasStarted, maxWait: 61);
+        var ladderRoom = new SimulatedRoom(CreateSearcher(MatchModeType.LadderMatching));
+        for (int i = 0; i < 5; i++) ladderRoom.TryJoin(CreateSearcher(MatchModeType.LadderMatching), "cat" + i);
+        ladderRoom.RunUntil(() => ladderRoom.Second == 600, maxWait: 600);
+        Assert.False(ladderRoom.HasStarted);
     }
 
     /// <summary>The room is full, but one of two friends has stopped responding.</summary>
@@ -188,7 +188,7 @@ public sealed class MatchmakerTests
         var room = new SimulatedRoom(CreateSearcher() with { Friends = ["e"] });
         room.Join(CreateSearcher(), "d", "e");
         Assert.All((string[])["a", "b", "c"], cat => room.Join(CreateSearcher(), cat));
-        room.Silence("e");
+        room.StopResponding("e");
         room.RunUntil(() => !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
         room.Join(CreateSearcher(), "f");        // six players: the match could start
         Assert.InRange(room.RunUntil(() => room.Players.Length < 6), 10, 12);
@@ -212,11 +212,11 @@ public sealed class MatchmakerTests
         Assert.Null(room.State.Search!.GetStatus(room.State, "a"));
         room.Join(searcher, "a", "b");
         Assert.All((string[])["d", "e", "f"], cat => room.Join(searcher, cat));
-        room.RunUntil(() => room.HasStarted, max: 1);
+        room.RunUntil(() => room.HasStarted, maxWait: 1);
         hasLeft = room.Leave("b");
         Assert.False(hasLeft);
         Assert.True(room.State.Search!.GetStatus(room.State, "a")!.HasStarted);
-        Assert.Equal(room.SideOf("a"), room.SideOf("b"));
+        Assert.Equal(room.GetSide("a"), room.GetSide("b"));
     }
 
     /// <summary>
@@ -229,13 +229,13 @@ public sealed class MatchmakerTests
         var room = new SimulatedRoom(CreateSearcher(MatchModeType.LadderMatching));
         var searcher = CreateSearcher(MatchModeType.LadderMatching);
         for (int i = 0; i < 5; i++) room.TryJoin(searcher, "cat" + i);
-        room.Silence("cat0");
+        room.StopResponding("cat0");
         room.RunUntil(() => room.Second == 8);
         room.TryJoin(searcher, "cat5");
         room.RunUntil(() => !room.Players.Contains("cat0"));
-        room.Return("cat0");
+        room.ResumeResponding("cat0");
         room.Join(searcher, "cat0");
-        room.RunUntil(() => room.HasStarted, max: 1);
+        room.RunUntil(() => room.HasStarted, maxWait: 1);
     }
 
     /// <summary>
@@ -266,13 +266,13 @@ public sealed class MatchmakerTests
                 room.RunUntil(() => room.HasStarted || room.Second > 30);
                 if (!room.HasStarted) continue;
                 startedMatches++;
-                var seatedPlayers = room.Players.Where(player => room.SideOf(player) >= 0).ToArray();
+                var seatedPlayers = room.Players.Where(player => room.GetSide(player) >= 0).ToArray();
                 Assert.All(seatedPlayers.GroupBy(player => addresses[player]),
                     static neighbours => Assert.True(neighbours.Count() < 4));
                 Assert.All(seatedPlayers.GroupBy(player => addresses[player]),
-                    neighbours => Assert.Single(neighbours.DistinctBy(room.SideOf)));
+                    neighbours => Assert.Single(neighbours.DistinctBy(room.GetSide)));
                 Assert.All([0, 1],
-                    side => Assert.True(seatedPlayers.Count(player => room.SideOf(player) == side) <= 3));
+                    side => Assert.True(seatedPlayers.Count(player => room.GetSide(player) == side) <= 3));
             }
         }
         Assert.True(startedMatches > 500, $"only {startedMatches} matches have started");
@@ -300,8 +300,8 @@ public sealed class MatchmakerTests
                 switch (random.Next(5))
                 {
                     case 0: room.Leave(randomPlayer); break;
-                    case 1: room.Silence(randomPlayer); break;
-                    case 2: room.Return(randomPlayer); break;
+                    case 1: room.StopResponding(randomPlayer); break;
+                    case 2: room.ResumeResponding(randomPlayer); break;
                 }
                 if (room.Players.Length == 0) break;
                 int endSecond = room.Second + random.Next(15);
@@ -309,10 +309,10 @@ public sealed class MatchmakerTests
             }
             if (room is not { HasStarted: true }) continue;
             startedMatches++;
-            string[] seatedPlayers = [.. groups.SelectMany(static g => g).Where(player => room.SideOf(player) >= 0)];
-            Assert.InRange(seatedPlayers.Count(player => room.SideOf(player) == 0), 1, 3);
-            Assert.InRange(seatedPlayers.Count(player => room.SideOf(player) == 1), 0, 3);
-            Assert.All(groups, group => Assert.Single(group.DistinctBy(room.SideOf)));
+            string[] seatedPlayers = [.. groups.SelectMany(static g => g).Where(player => room.GetSide(player) >= 0)];
+            Assert.InRange(seatedPlayers.Count(player => room.GetSide(player) == 0), 1, 3);
+            Assert.InRange(seatedPlayers.Count(player => room.GetSide(player) == 1), 0, 3);
+            Assert.All(groups, group => Assert.Single(group.DistinctBy(room.GetSide)));
         }
         Assert.True(startedMatches > 1000, $"only {startedMatches} matches have started");
     }

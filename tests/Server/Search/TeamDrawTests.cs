@@ -30,7 +30,7 @@ public sealed class TeamDrawTests
         Assert.Equal(60, quickStart.GetWaitSeconds(0, 20, 1, 3, false));      // no entry applies to the player
         Assert.Equal(20, quickStart.GetWaitSeconds(0, 5, 3, 9, false));       // the entry has no value for nine players
         Assert.All(Enumerable.Range(0, 50),
-            _ => Assert.Equal(1, quickStart.DrawMode(5, 0, 10, inARow: 2)));      // a negative weight counts as 0
+            _ => Assert.Equal(1, quickStart.DrawMode(5, 0, 10, repetitions: 2)));      // a negative weight counts as 0
         Assert.Equal(0, quickStart.DrawMode(5, 0, searcherCount: 150, 0));
         Assert.Equal(-1, new QuickStart(null, new Random(1)).DrawMode(5, 0, 10, 0));
     }

@@ -8,8 +8,8 @@ namespace Velmora.Sim.Tests;
 /// </summary>
 public sealed class AbilityTests
 {
-    static readonly SkillShot Melee = new() { IsAttackFollow = true, AttackRange = 2, ViewRange = 8 };
-    static readonly SkillShot Straight = new() { Directional = true, AttackRange = 6, ViewRange = 6 };
+    static readonly SkillShot MeleeShot = new() { IsAttackFollow = true, AttackRange = 2, ViewRange = 8 };
+    static readonly SkillShot StraightShot = new() { Directional = true, AttackRange = 6, ViewRange = 6 };
 
     static Ability CreateAbility(AbilityType type, double cooldown = 8) => new()
     {
@@ -21,7 +21,7 @@ public sealed class AbilityTests
     public void Attack_speed_shortens_wind_up_and_cooldown()
     {
         using var timeline = new Timeline(1);
-        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), MeleeShot);
         timeline.Abilities.IsAutoAttack = true;
         timeline.Arena.Run(70);
         timeline.Arena.Unit(timeline.Hero).BaseStats.AttackSpeedAddition.Value = 1;
@@ -34,7 +34,7 @@ public sealed class AbilityTests
     public void Melee_attack_walks_to_its_target_first()
     {
         using var timeline = new Timeline(5);
-        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), MeleeShot);
         timeline.Arena.Run();
         timeline.Press(AbilityType.Attack);
         timeline.Arena.Run(80);
@@ -46,8 +46,8 @@ public sealed class AbilityTests
     public void Basic_attack_goes_on_with_another_enemy_after_a_kill()
     {
         using var timeline = new Timeline(1);
-        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
-        var minion = timeline.Arena.Minion(1, 0, 1);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), MeleeShot with { IsAutoFind = true });
+        var minion = timeline.Arena.AddMinion(1, 0, 1);
         timeline.Arena[0] = new() { skillId = 4, LockHeroId = 2 };
         timeline.Arena.Run(3);
         timeline.Arena[0] = default;
@@ -64,18 +64,19 @@ public sealed class AbilityTests
     [InlineData(0, true, true)]
     [InlineData(0, false, false)]
     [InlineData(2, false, true)]   // the player has tapped the enemy's portrait
-    public void Basic_attack_gives_up_a_target_that_hides_or_escapes(byte lockedHeroId, bool hides, bool isAnotherNear)
+    public void Basic_attack_gives_up_a_target_that_hides_or_escapes(byte lockedHeroId, bool isHiding,
+        bool isMinionNear)
     {
         using var timeline = new Timeline(7);
-        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), MeleeShot with { IsAutoFind = true });
         timeline.Arena[0] = new() { skillId = 4, LockHeroId = lockedHeroId };
         timeline.Arena.Run(2);
         timeline.Arena[0] = default;
         timeline.Arena.Run(10);
         Assert.True(timeline.Arena.Position(timeline.Hero).X > 0);
 
-        var minion = isAnotherNear ? timeline.Arena.Minion(1, 0, 2) : default;
-        if (hides)
+        var minion = isMinionNear ? timeline.Arena.AddMinion(1, 0, 2) : default;
+        if (isHiding)
         {
             timeline.Arena.Unit(timeline.Opponent).PlayerState = PlayerState.Disappear;
             timeline.Arena.Unit(timeline.Opponent).StateTime = 60;
@@ -83,7 +84,7 @@ public sealed class AbilityTests
         else timeline.Arena.Frame.Get<Transform2D>(timeline.Opponent).Position = new(30, 0);
         timeline.Arena.RunSeconds(3);
         Assert.True(timeline.Arena.Position(timeline.Hero).X < 2);
-        if (isAnotherNear) Assert.True(timeline.Arena.Unit(minion).BaseStats.Health.Value < 1000);
+        if (isMinionNear) Assert.True(timeline.Arena.Unit(minion).BaseStats.Health.Value < 1000);
     }
 
     /// <summary>The enemy steps away as fast as the hero follows.</summary>
@@ -91,7 +92,7 @@ public sealed class AbilityTests
     public void Each_press_of_attack_chases_a_fleeing_enemy_only_a_short_way()
     {
         using var timeline = new Timeline(4);
-        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee with { IsAutoFind = true, ViewRange = 5 });
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), MeleeShot with { IsAutoFind = true, ViewRange = 5 });
         double lastX = 0;
         for (int press = 0; press < 2; press++)
         {
@@ -100,8 +101,8 @@ public sealed class AbilityTests
             timeline.Arena[0] = default;
             for (int tick = 0; tick < 600; tick++)
             {
-                var ahead = timeline.Arena.Position(timeline.Hero) + new FpVec2(4, 0);
-                timeline.Arena.Frame.Get<Transform2D>(timeline.Opponent).Position = ahead;
+                var escapePosition = timeline.Arena.Position(timeline.Hero) + new FpVec2(4, 0);
+                timeline.Arena.Frame.Get<Transform2D>(timeline.Opponent).Position = escapePosition;
                 timeline.Arena.Run();
             }
             double x = timeline.Arena.Position(timeline.Hero).X.ToDouble();
@@ -119,7 +120,7 @@ public sealed class AbilityTests
         {
             SameTeamProjectile = new() { IsEnabled = true, SameTeamProjectilePrototype = heal }
         }, new SkillShot { IsAutoFind = true, AttackRange = 7, ViewRange = 7 });
-        timeline.Arena.Unit(timeline.Arena.Hero(2, 3)).BaseStats.Health.Value = 500;
+        timeline.Arena.Unit(timeline.Arena.AddHero(2, 3)).BaseStats.Health.Value = 500;
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1);
         timeline.Arena.Run(3);
@@ -141,8 +142,8 @@ public sealed class AbilityTests
         timeline.Add(CreateAbility(AbilityType.Skill_1) with
         {
             SameTeamProjectile = new() { IsEnabled = true, SameTeamProjectilePrototype = heal }
-        }, Melee);
-        var friend = timeline.Arena.Hero(2, 1);
+        }, MeleeShot);
+        var friend = timeline.Arena.AddHero(2, 1);
         timeline.Arena.Unit(friend).BaseStats.Health.Value = 500;
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1);
@@ -153,16 +154,16 @@ public sealed class AbilityTests
     [Theory]
     [InlineData(AbilityType.Attack)]
     [InlineData(AbilityType.Attack_Strengthen)]
-    public void Both_forms_of_the_basic_attack_use_the_players_last_target(AbilityType chosenBefore)
+    public void Both_forms_of_the_basic_attack_use_the_players_last_target(AbilityType formWithTarget)
     {
         using var timeline = new Timeline(30);
         var attack = CreateAbility(AbilityType.Attack, 1);
         attack.StrengthenAbilityType = AbilityType.Attack_Strengthen;
-        timeline.Add(attack, Melee with { IsAutoFind = true });
-        timeline.Add(CreateAbility(AbilityType.Attack_Strengthen, 1), Melee with { IsAutoFind = true });
-        timeline.Arena.Minion(1, 0, 1);
-        timeline[chosenBefore].Data.SkillShot.Target = timeline.Opponent;
-        bool isStrengthened = chosenBefore == AbilityType.Attack;
+        timeline.Add(attack, MeleeShot with { IsAutoFind = true });
+        timeline.Add(CreateAbility(AbilityType.Attack_Strengthen, 1), MeleeShot with { IsAutoFind = true });
+        timeline.Arena.AddMinion(1, 0, 1);
+        timeline[formWithTarget].Data.SkillShot.Target = timeline.Opponent;
+        bool isStrengthened = formWithTarget == AbilityType.Attack;
         for (int tick = 0; tick < 240; tick++)
         {
             // First, one form receives the player's order. Then the other form attacks without an order.
@@ -216,7 +217,7 @@ public sealed class AbilityTests
             {
                 IsEnabled = true, StartAnimationTime = (Fp)0.1, LoopAnimationTime = (Fp)0.2, EndAnimationTime = (Fp)0.1
             }
-        }, Straight);
+        }, StraightShot);
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_2, new(1, 0));
         timeline.Arena.Run(8);
@@ -228,11 +229,11 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void Skill_waits_for_the_minimum_animation_of_another_skill_and_skips_the_rest()
+    public void Skill_waits_until_the_animation_of_another_skill_may_be_cut_short()
     {
         using var timeline = new Timeline(1);
-        timeline.Add(CreateAbility(AbilityType.Skill_1), Straight);
-        timeline.Add(CreateAbility(AbilityType.Skill_2), Straight);
+        timeline.Add(CreateAbility(AbilityType.Skill_1), StraightShot);
+        timeline.Add(CreateAbility(AbilityType.Skill_2), StraightShot);
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0));
         timeline.Arena.Run(3);
@@ -246,11 +247,11 @@ public sealed class AbilityTests
     [InlineData(PlayerState.Stunned, "2 cast Skill_1; 2 cast Attack; 46 cast Skill_1; 52 fire Skill_1 8")]
     [InlineData(PlayerState.Silenced,
         "2 cast Skill_1; 2 cast Attack; 8 fire Attack 1; 8 hit 10; 46 cast Skill_1; 52 fire Skill_1 8")]
-    public void Control_cancels_a_cast_without_starting_its_cooldown(PlayerState state, string expected)
+    public void Stun_or_silence_cancels_a_skill_without_starting_its_cooldown(PlayerState state, string expected)
     {
         using var timeline = new Timeline(1);
-        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsFree = true }, Straight);
-        timeline.Add(CreateAbility(AbilityType.Attack, 1) with { IsFree = true }, Melee);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsFree = true }, StraightShot);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1) with { IsFree = true }, MeleeShot);
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0));
         timeline.Press(AbilityType.Attack);
@@ -267,7 +268,7 @@ public sealed class AbilityTests
     [Theory]
     [InlineData(0)]
     [InlineData(3)]
-    public void Recovery_delayed_by_a_stun_is_cast_when_the_stun_ends(int ticksBefore)
+    public void Recovery_delayed_by_a_stun_is_cast_when_the_stun_ends(int ticksBeforeStun)
     {
         using var timeline = new Timeline(10);
         var healing = CreateAbility(AbilityType.None, 60) with
@@ -278,7 +279,7 @@ public sealed class AbilityTests
         timeline.Abilities.Recovery = healing;
         timeline.Arena.Run();
         timeline.Arena.Send(0, new OptionSkillCommand { Recovery = true });
-        if (ticksBefore > 0) timeline.Arena.Run(ticksBefore);
+        if (ticksBeforeStun > 0) timeline.Arena.Run(ticksBeforeStun);
         timeline.Arena.Unit(timeline.Hero).EnterState(PlayerState.Stunned, (Fp)0.25);
         timeline.Arena.Run(14);
         Assert.DoesNotContain("fire", timeline.ToString());
@@ -292,8 +293,8 @@ public sealed class AbilityTests
         using var timeline = new Timeline(1);
         var attack = CreateAbility(AbilityType.Attack, 1);
         attack.StrengthenAbilityType = AbilityType.Attack_Strengthen;
-        timeline.Add(attack, Melee);
-        timeline.Add(CreateAbility(AbilityType.Attack_Strengthen, 0), Melee);
+        timeline.Add(attack, MeleeShot);
+        timeline.Add(CreateAbility(AbilityType.Attack_Strengthen, 0), MeleeShot);
         timeline.Arena.Run(2);
         timeline.Arena.Unit(timeline.Hero).BaseStats.StrengthenAttack.Modifier = 1;
         timeline.Abilities.IsAutoAttack = true;
@@ -306,8 +307,8 @@ public sealed class AbilityTests
     public void Skill_can_replace_the_skill_object_of_the_next_basic_attack()
     {
         using var timeline = new Timeline(1);
-        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsFree = true, DontWait = true }, Straight);
-        timeline.Add(CreateAbility(AbilityType.Attack, 0.6) with { IsFree = true }, Melee);
+        timeline.Add(CreateAbility(AbilityType.Skill_1) with { IsFree = true, DontWait = true }, StraightShot);
+        timeline.Add(CreateAbility(AbilityType.Attack, 0.6) with { IsFree = true }, MeleeShot);
         timeline.Abilities.Passive = new()
         {
             PassiveEffectPrototype = timeline.AddGlow(), ProjectilePrototype = timeline.AddBlow("strong", 25)
@@ -347,18 +348,18 @@ public sealed class AbilityTests
         timeline.Add(CreateAbility(AbilityType.Skill_1) with
         {
             IsInterruptEntity = true, ProjectilePrototype = timeline.AddGlow()
-        }, Straight);
+        }, StraightShot);
         int stoppedSounds = 0;
         timeline.Arena.Events.Subscribe<EventStopSound>(this, _ => stoppedSounds++);
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0));
         timeline.Arena.Run(10);
-        var whirl = timeline[AbilityType.Skill_1].CurrentProjectile;
-        Assert.True(timeline.Arena.Frame.Exists(whirl));
+        var skillObject = timeline[AbilityType.Skill_1].CurrentProjectile;
+        Assert.True(timeline.Arena.Frame.Exists(skillObject));
         ref var unit = ref timeline.Arena.Unit(timeline.Hero);
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, Fp.Half);
         timeline.Arena.Run(5);
-        Assert.False(timeline.Arena.Frame.Exists(whirl));
+        Assert.False(timeline.Arena.Frame.Exists(skillObject));
         Assert.Equal(1, stoppedSounds);
     }
 
@@ -369,7 +370,7 @@ public sealed class AbilityTests
         timeline.Add(CreateAbility(AbilityType.Skill_1) with
         {
             IsShield = true, ProjectilePrototype = timeline.AddGlow()
-        }, Straight);
+        }, StraightShot);
         timeline.Arena.Unit(timeline.Hero).BaseStats.Shield.Value = 100;
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0));
@@ -392,7 +393,7 @@ public sealed class AbilityTests
         timeline.Add(CreateAbility(AbilityType.Skill_1) with
         {
             SpreadType = pattern, ProjectileCount = count, Spread = spread
-        }, Straight);
+        }, StraightShot);
         var shots = new List<double>();
         timeline.Arena.Events.Subscribe<EventProjectileDirection>(this, e =>
         {
@@ -410,14 +411,15 @@ public sealed class AbilityTests
     [InlineData(10, 0.3, 0.2, 6)]
     [InlineData(5, 0.3, 0.2, 3.5)]
     [InlineData(10, 0.1, 0.2, 7)]
-    public void Cooldown_reduction_shortens_the_cooldown_of_skills(double cooldown, double reduction, double calm,
+    public void Cooldown_reduction_shortens_the_cooldown_of_skills(double cooldown, double reduction,
+        double bootsReduction,
         double expected)
     {
         using var timeline = new Timeline(1);
-        timeline.Add(CreateAbility(AbilityType.Skill_1, cooldown), Straight);
+        timeline.Add(CreateAbility(AbilityType.Skill_1, cooldown), StraightShot);
         ref var stats = ref timeline.Arena.Unit(timeline.Hero).BaseStats;
         stats.CDReduction.Value = (Fp)reduction;
-        stats.CalmBoots.Value = (Fp)calm;
+        stats.CalmBoots.Value = (Fp)bootsReduction;
         timeline.Arena.Run();
         timeline.Press(AbilityType.Skill_1, new(1, 0));
         timeline.Arena.Run(7);
@@ -428,7 +430,7 @@ public sealed class AbilityTests
     public void Change_of_attack_speed_adjusts_the_running_cooldown()
     {
         using var timeline = new Timeline(1);
-        timeline.Add(CreateAbility(AbilityType.Attack, 1), Melee);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), MeleeShot);
         timeline[AbilityType.Attack].TimeControl.Time = (Fp)0.6;
         timeline.Arena.Unit(timeline.Hero).BaseStats.AttackSpeedAddition.Value = 1;
         timeline.Abilities.RefreshCD(timeline.Arena.Frame, timeline.Hero, 0);

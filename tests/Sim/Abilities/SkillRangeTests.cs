@@ -30,13 +30,13 @@ public class SkillRangeTests
                 ref var unit = ref frame.Get<CharacterData>(caster);
                 unit.InputInfo.Skill1Level = unit.InputInfo.Skill2Level = unit.InputInfo.Skill3Level = 1;
                 Fp health = frame.Get<CharacterData>(opponent).BaseStats.Health.Value;
-                var cast = new Input
+                var castInput = new Input
                 {
                     skillId = skill, AbilityDirection = Right, AbilityDistance = Fp.FromRaw(distance << Fp.Bits)
                 };
                 for (int tick = 0; tick < 150; tick++)
                 {
-                    input.Slots[0].Input = tick is >= 5 and <= 10 ? Unsafe.BitCast<Input, UInt128>(cast) : 0;
+                    input.Slots[0].Input = tick is >= 5 and <= 10 ? Unsafe.BitCast<Input, UInt128>(castInput) : 0;
                     frame.Step(input, verified: true);
                 }
                 Fp distanceMoved = frame.Get<Transform2D>(caster).Position.X + 45;

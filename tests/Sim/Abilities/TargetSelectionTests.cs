@@ -32,9 +32,9 @@ public sealed class TargetSelectionTests : IDisposable
     [Fact]
     public void Units_are_sorted_by_health_then_by_distance()
     {
-        var a = SetHealth(arena.Minion(1, 1), 500);
-        var b = SetHealth(arena.Minion(1, 5), 200);
-        var c = SetHealth(arena.Minion(1, 3), 500);
+        var a = SetHealth(arena.AddMinion(1, 1), 500);
+        var b = SetHealth(arena.AddMinion(1, 5), 200);
+        var c = SetHealth(arena.AddMinion(1, 3), 500);
         arena.Unit(b).BaseStats.Health.MaxValue = 4000;
         var units = new List<EntityRef> { c, a, b };
         units.HealthPercentSort(Frame, FpVec2.Zero);
@@ -48,9 +48,9 @@ public sealed class TargetSelectionTests : IDisposable
     [Fact]
     public void Sorting_equally_distant_units_always_gives_the_same_order()
     {
-        var a = arena.Minion(1, 2);
-        var b = arena.Minion(1, 1);
-        var c = arena.Minion(1, -2);
+        var a = arena.AddMinion(1, 2);
+        var b = arena.AddMinion(1, 1);
+        var c = arena.AddMinion(1, -2);
         var units = new List<EntityRef> { a, b, c };
         units.DistanceSort(Frame, FpVec2.Zero);
         Assert.Equal([b, c, a], units);
@@ -59,25 +59,25 @@ public sealed class TargetSelectionTests : IDisposable
     [Fact]
     public void Basic_attack_prefers_heroes_then_the_weakest_unit_in_range()
     {
-        var hero = arena.Hero(0);
+        var hero = arena.AddHero(0);
         var shot = new SkillShot { Type = AbilityType.Attack, IsOrdinaryAttack = true, AttackRange = 3, ViewRange = 8 };
-        var far = arena.Hero(1, 6);
-        Assert.Equal(far, FindTarget(hero, shot));
-        var minion = SetHealth(arena.Minion(1, 2), 900);
+        var farHero = arena.AddHero(1, 6);
+        Assert.Equal(farHero, FindTarget(hero, shot));
+        var minion = SetHealth(arena.AddMinion(1, 2), 900);
         Assert.Equal(minion, FindTarget(hero, shot));
-        var weak = SetHealth(arena.Minion(1, -2), 100);
-        Assert.Equal(weak, FindTarget(hero, shot));
-        var tower = arena.Tower(1, 0, (Fp)2.5);
+        var weakMinion = SetHealth(arena.AddMinion(1, -2), 100);
+        Assert.Equal(weakMinion, FindTarget(hero, shot));
+        var tower = arena.AddTower(1, 0, (Fp)2.5);
         Assert.Equal(tower, FindTarget(hero, shot));
         Assert.NotEqual(tower, FindTarget(hero, shot with { IsOrdinaryAttack = false }));
-        var near = arena.Hero(3, 0, (Fp)(-3.5));
-        Assert.Equal(near, FindTarget(hero, shot));
-        Assert.Equal(weak, FindTarget(hero, shot with { Type = AbilityType.Skill_1, IsOrdinaryAttack = false }));
+        var nearHero = arena.AddHero(3, 0, (Fp)(-3.5));
+        Assert.Equal(nearHero, FindTarget(hero, shot));
+        Assert.Equal(weakMinion, FindTarget(hero, shot with { Type = AbilityType.Skill_1, IsOrdinaryAttack = false }));
 
-        arena.Unit(near).Invisible.IsInvisible = true;
+        arena.Unit(nearHero).Invisible.IsInvisible = true;
         Assert.Equal(tower, FindTargetInSameTick(hero, shot));
         arena.Unit(hero).InputInfo.IsAttackMinion = true;
-        Assert.Equal(weak, FindTargetInSameTick(hero, shot));
+        Assert.Equal(weakMinion, FindTargetInSameTick(hero, shot));
         arena.Unit(hero).InputInfo.IsAttackTowerBase = true;
         Assert.Equal(tower, FindTargetInSameTick(hero, shot));
     }
@@ -85,10 +85,10 @@ public sealed class TargetSelectionTests : IDisposable
     [Fact]
     public void Minions_attack_minions_first_and_tanks_attack_towers()
     {
-        var minion = arena.Minion(0);
-        arena.Hero(1, 1);
-        var opponent = arena.Minion(1, 3);
-        var tower = arena.Tower(1, 4);
+        var minion = arena.AddMinion(0);
+        arena.AddHero(1, 1);
+        var opponent = arena.AddMinion(1, 3);
+        var tower = arena.AddTower(1, 4);
         Assert.True(AutoAbility.GetClosestTarget(Frame, minion, 6, out var target));
         Assert.Equal(opponent, target);
         arena.Unit(minion).MinionType = MinionType.Tank;
@@ -101,10 +101,10 @@ public sealed class TargetSelectionTests : IDisposable
     [InlineData(35, false)]
     public void Tower_targets_an_enemy_that_has_just_hit_a_hero(int ticksSinceHit, bool isTargeted)
     {
-        EntityRef friend = arena.Hero(0, 1);
-        EntityRef tower = arena.Tower(0);
-        EntityRef minion = arena.Minion(1, 2);
-        EntityRef opponent = arena.Hero(1, 4);
+        EntityRef friend = arena.AddHero(0, 1);
+        EntityRef tower = arena.AddTower(0);
+        EntityRef minion = arena.AddMinion(1, 2);
+        EntityRef opponent = arena.AddHero(1, 4);
         arena.Run(60);
         ref var unit = ref arena.Unit(opponent);
         unit.AttackingHeroTarget = friend;
@@ -117,11 +117,11 @@ public sealed class TargetSelectionTests : IDisposable
     [Fact]
     public void Automatic_attacks_search_for_targets_only_every_few_ticks()
     {
-        var minion = arena.Minion(0);
-        var opponent = arena.Minion(1, 2);
+        var minion = arena.AddMinion(0);
+        var opponent = arena.AddMinion(1, 2);
         var attack = new AutoAbility { Range = 6 };
         var abilities = new Abilities { ScheduleInterval = 6 };
-        int found = 0;
+        int targetCount = 0;
         for (int i = 0; i < 12; i++)
         {
             arena.Run();
@@ -129,17 +129,17 @@ public sealed class TargetSelectionTests : IDisposable
             if (!attack.Update(Frame, minion, abilities, out _)) continue;
             Assert.Equal(opponent, attack.Target);
             Assert.Equal(minion.Index % 6, Frame.Tick % 6);
-            found++;
+            targetCount++;
         }
-        Assert.Equal(2, found);
+        Assert.Equal(2, targetCount);
     }
 
     [Fact]
-    public void Area_skill_that_needs_a_hero_waits_until_one_is_inside()
+    public void Area_skill_that_needs_a_hero_waits_until_a_hero_is_in_the_area()
     {
-        var hero = arena.Hero(0);
-        arena.Minion(1, 4);
-        var opponent = arena.Hero(1, 6);
+        var hero = arena.AddHero(0);
+        arena.AddMinion(1, 4);
+        var opponent = arena.AddHero(1, 6);
         var area = new RangeSkill
         {
             Enabled = true, AttackRange = 8, SkillRange = 3, IsCancelIfSkillRangeNoHero = true,

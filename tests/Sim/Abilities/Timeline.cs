@@ -7,13 +7,13 @@ public sealed unsafe class Timeline : IDisposable
 {
     readonly List<string> lines = [];
     readonly Prototypes prototypes;
-    readonly int start, errors = Log.ErrorCount;
+    readonly int startTick, initialErrorCount = Log.ErrorCount;
 
     public Timeline(Fp distance)
     {
         Arena = new();
-        Hero = Arena.Hero(0);
-        Opponent = Arena.Hero(1, distance);
+        Hero = Arena.AddHero(0);
+        Opponent = Arena.AddHero(1, distance);
         foreach (var unit in new[] { Hero, Opponent })
             Arena.Frame.Open(Arena.Frame.Get<Abilities>(unit).Abilitys).Clear();
         ref var input = ref Arena.Unit(Hero).InputInfo;
@@ -24,7 +24,7 @@ public sealed unsafe class Timeline : IDisposable
             e => AddLine(e.Type == AbilityType.None ? "cut" : $"cast {e.Type}"));
         Arena.Events.Subscribe<EventChangesCD>(this, e => AddLine($"fire {e.Type} {e.CD.ToDouble():0.##}"));
         Arena.Events.Subscribe<EventChangesHealth>(this, e => AddLine($"hit {-e.Amount.ToDouble():0.##}"));
-        start = Arena.Frame.Tick;
+        startTick = Arena.Frame.Tick;
     }
 
     public Arena Arena { get; }
@@ -54,7 +54,7 @@ public sealed unsafe class Timeline : IDisposable
 
     public ref Abilities Abilities => ref Arena.Frame.Get<Abilities>(Hero);
 
-    void AddLine(string text) => lines.Add($"{Arena.Frame.Tick - start} {text}");
+    void AddLine(string text) => lines.Add($"{Arena.Frame.Tick - startTick} {text}");
 
     public void Add(Ability ability, in SkillShot shot)
     {
@@ -70,8 +70,8 @@ public sealed unsafe class Timeline : IDisposable
 
     void Add(in Ability ability)
     {
-        ref var added = ref Arena.Frame.Open(Abilities.Abilitys).Add(ability);
-        if (added.ProjectilePrototype.IsNone) added.ProjectilePrototype = Blow;
+        ref var addedAbility = ref Arena.Frame.Open(Abilities.Abilitys).Add(ability);
+        if (addedAbility.ProjectilePrototype.IsNone) addedAbility.ProjectilePrototype = Blow;
     }
 
     public ref Ability this[AbilityType type] => ref *Abilities.GetAbility(Arena.Frame, type);
@@ -83,6 +83,6 @@ public sealed unsafe class Timeline : IDisposable
     public void Dispose()
     {
         Arena.Dispose();
-        Assert.Equal(errors, Log.ErrorCount);
+        Assert.Equal(initialErrorCount, Log.ErrorCount);
     }
 }

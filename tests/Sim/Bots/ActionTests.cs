@@ -9,11 +9,11 @@ public sealed class ActionTests : BotTestBase
     [Fact]
     public void Bots_attack_buildings_first_and_cast_at_the_nearest_hero()
     {
-        var hero = Hero(0);
-        Arena.Minion(1, 1);
-        Hero(1, 0, 3);
-        Hero(3, 0, -2);
-        Arena.Tower(1, 4);
+        var hero = AddHero(0);
+        Arena.AddMinion(1, 1);
+        AddHero(1, 0, 3);
+        AddHero(3, 0, -2);
+        Arena.AddTower(1, 4);
         new AttackClosestEnemy().Update(Frame, hero);
         Assert.Equal((4, 90, 4), (Input(hero).skillId, ToDegrees(Input(hero).AbilityDirection),
             (int)Input(hero).AbilityDistance));
@@ -23,9 +23,9 @@ public sealed class ActionTests : BotTestBase
     }
 
     [Fact]
-    public void Gank_attacks_another_enemy_if_the_target_is_gone()
+    public void Gank_attacks_another_enemy_if_the_target_is_too_far_away()
     {
-        EntityRef hero = Hero(0), prey = Hero(1, 20), other = Hero(3, 0, 3);
+        EntityRef hero = AddHero(0), prey = AddHero(1, 20), other = AddHero(3, 0, 3);
         HFSM.SetEntity(Frame, hero, "Target", prey);
         new Gank().Update(Frame, hero);
         Assert.Equal((4, 0), (Input(hero).skillId, Input(hero).Direction));
@@ -42,9 +42,9 @@ public sealed class ActionTests : BotTestBase
     public void Bots_attack_the_nearest_building()
     {
         const int Right = 136;
-        var hero = Hero(0, 1);
-        Arena.Tower(1, -10);
-        Arena.Tower(1, 10);
+        var hero = AddHero(0, 1);
+        Arena.AddTower(1, -10);
+        Arena.AddTower(1, 10);
         Arena.Run();
         new PushTowerOrBase().Update(Frame, hero);
         Assert.Equal(Right, Input(hero).Direction);
@@ -54,8 +54,8 @@ public sealed class ActionTests : BotTestBase
     [Fact]
     public unsafe void Bots_only_flee_with_a_skill_that_moves_them_away_now()
     {
-        var hero = Hero(0, 9);
-        foreach (var (isWayOut, state, isJump, dash) in new (bool, AbilityState, bool, DriftData)[]
+        var hero = AddHero(0, 9);
+        foreach (var (isSuitable, state, isJump, dash) in new (bool, AbilityState, bool, DriftData)[]
         {
             (true, AbilityState.Ready, false, new() { Distance = 4 }),
             (true, AbilityState.Ready, false, new() { IsSnap = true }),
@@ -70,7 +70,7 @@ public sealed class ActionTests : BotTestBase
             skill.Drift = dash;
             Input(hero) = default;
             new Drift { Mode = FindPlaceMode.Retreat }.Update(Frame, hero);
-            Assert.Equal((isWayOut, isWayOut ? 1 : 0), (new HasDrift().Decide(Frame, hero), Input(hero).skillId));
+            Assert.Equal((isSuitable, isSuitable ? 1 : 0), (new HasDrift().Decide(Frame, hero), Input(hero).skillId));
         }
         SetSkill(hero, AbilityType.Skill_2, 6).IsJump = true;   // not learnt yet
         Assert.False(new HasDrift().Decide(Frame, hero));
@@ -79,14 +79,14 @@ public sealed class ActionTests : BotTestBase
     [Fact]
     public void Bots_walk_with_the_second_foremost_minion()
     {
-        var hero = Hero(0, -20);
+        var hero = AddHero(0, -20);
         var tower = Arena.Lanes.Sides[0].TowerPoints[2];
         Assert.Equal(tower, AIUtils.GetFarmCenter(Frame, hero));
-        Arena.Minion(0, 5);
-        Arena.Minion(0, -30);
-        Arena.Minion(1, 0);
+        Arena.AddMinion(0, 5);
+        Arena.AddMinion(0, -30);
+        Arena.AddMinion(1, 0);
         Assert.Equal(tower, AIUtils.GetFarmCenter(Frame, hero));
-        Arena.Minion(0, 9);
+        Arena.AddMinion(0, 9);
         Assert.Equal(new FpVec2(5, 0), AIUtils.GetFarmCenter(Frame, hero));
     }
 
@@ -98,7 +98,7 @@ public sealed class ActionTests : BotTestBase
     [InlineData(3, "2 2 0", "2 2 0")]   // no skill points left
     public void Bots_learn_the_skills_that_their_level_allows(int level, string before, string after)
     {
-        var hero = Hero(0);
+        var hero = AddHero(0);
         Arena.Run();
         ref var unit = ref Arena.Unit(hero);
         ref var skills = ref unit.InputInfo;
@@ -122,7 +122,7 @@ public sealed class ActionTests : BotTestBase
             var piece = new CommodityInfo { Index = index, Price = price, SynthesisIndexs = [.. parts] };
             shop.ShopInfos.Add(new(Frame.Assets.Add($"piece {index}", piece).Id));
         }
-        var hero = Hero(0);
+        var hero = AddHero(0);
         ref var inventory = ref Frame.Get<Inventory>(hero);
         if (inventory.Preset.IsNone) inventory.Preset = Frame.NewList<int>();
         foreach (int pieceIndex in (int[])[4, 3]) Frame.Open(inventory.Preset).Add(pieceIndex);

@@ -25,7 +25,7 @@ public sealed class BotCallTests
         var content = GameContent.Content;
         var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0,
             heroes: [0, 3, 6, 9, 12, 15]);
-        using var match = plan.Setup(content).FirstFrame();
+        using var match = plan.CreateSetup(content).FirstFrame();
         var absentInput = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++)
             absentInput.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
@@ -37,7 +37,7 @@ public sealed class BotCallTests
                      from y in Enumerable.Range(Bottom, Top - Bottom + 1)
                      where (x + 4 * y) % 17 == 0
                      select new FpVec2(x, y);
-        Assert.Empty(places.AsParallel().SelectMany(place => FindMissingBots(plan.Setup(content), match, place)));
+        Assert.Empty(places.AsParallel().SelectMany(place => FindMissingBots(plan.CreateSetup(content), match, place)));
     }
 
     /// <returns>a message for each bot that hasn't arrived</returns>
@@ -63,7 +63,7 @@ public sealed class BotCallTests
             }
         }
         var input = new TickInput();
-        for (int slot = 1; slot < Arena.Players; slot++) input.Slots[slot].Flags = SlotTick.NotPresent;
+        for (int slot = 1; slot < Arena.PlayerCount; slot++) input.Slots[slot].Flags = SlotTick.NotPresent;
         input.Slots[0].Command = random.Next(2) == 0
             ? new PinnedMessage { Position = place, Type = PinedMessageType.Attack }
             : new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Gather };

@@ -32,9 +32,9 @@ public abstract class BotTestBase : IDisposable
     public void Dispose() => Arena.Dispose();
 
     /// <summary>Creates a hero. No skill has a cooldown, and only the first skill is learnt.</summary>
-    protected EntityRef Hero(int slot, Fp x = default, Fp y = default, string name = "cat")
+    protected EntityRef AddHero(int slot, Fp x = default, Fp y = default, string name = "cat")
     {
-        var hero = Arena.Hero(slot, x, y);
+        var hero = Arena.AddHero(slot, x, y);
         Frame.Get<PlayerData>(hero).Info = new(AssetId.Of("player/" + name));
         Frame.Add(hero, new AiConfig { AiHeroConfig = new(AssetId.Of("damage")) });
         Frame.Add<HFSMAgent>(hero);

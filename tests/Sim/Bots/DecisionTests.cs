@@ -5,9 +5,9 @@ namespace Velmora.Sim.Tests;
 public sealed class DecisionTests : BotTestBase
 {
     [Fact]
-    public void Bots_react_once_per_reaction_time_and_to_everything_in_that_tick()
+    public void Reaction_time_check_passes_once_per_interval_and_for_the_whole_tick()
     {
-        var hero = Hero(0);
+        var hero = AddHero(0);
         var check = new CheckReactionTime { MinReactionTim = 10, MaxReactionTim = 20 };
         var reactionTicks = new List<int>();
         for (int i = 0; i < 200; i++)
@@ -31,20 +31,20 @@ public sealed class DecisionTests : BotTestBase
     public void Hurt_bots_retreat_from_two_enemies_with_more_health(double health, int enemyHealth, int opponents,
         bool flees)
     {
-        var hero = Hero(0);
+        var hero = AddHero(0);
         Arena.Unit(hero).BaseStats.Health.Value = (Fp)(health * 1000);
         for (int i = 0; i < opponents; i++)
         {
-            var opponent = Hero(2 * i + 1, 3 + i);
+            var opponent = AddHero(2 * i + 1, 3 + i);
             Arena.Unit(opponent).BaseStats.Health.Value = FpMath.Max(enemyHealth, 1);
         }
         Assert.Equal(flees, new HasBackToCity { BackToCityType = BackToCityType.MoveBackToCity }.Decide(Frame, hero));
     }
 
     [Fact]
-    public void Bots_recall_only_in_peace_and_far_from_home_and_never_when_stunned()
+    public void Bots_recall_only_far_from_their_base_without_enemies_near_and_never_when_stunned()
     {
-        var hero = Hero(0);
+        var hero = AddHero(0);
         Arena.Unit(hero).BaseStats.Health.Value = 100;
         var recall = new HasBackToCity();
         Assert.True(recall.Decide(Frame, hero));
@@ -56,7 +56,7 @@ public sealed class DecisionTests : BotTestBase
         Frame.Get<Transform2D>(hero).Position = new(-25, 0);
         Assert.False(recall.Decide(Frame, hero));
         Frame.Get<Transform2D>(hero).Position = default;
-        Hero(1, 9);
+        AddHero(1, 9);
         Arena.Run();
         Assert.False(recall.Decide(Frame, hero));
     }
@@ -64,13 +64,13 @@ public sealed class DecisionTests : BotTestBase
     [Fact]
     public void Lone_bots_are_in_danger_from_two_enemies_but_not_from_one()
     {
-        var hero = Hero(0);
-        Hero(1, 3);
+        var hero = AddHero(0);
+        AddHero(1, 3);
         Assert.False(new HasDanger().Decide(Frame, hero));
-        Hero(3, 4);
+        AddHero(3, 4);
         Arena.Run();
         Assert.True(new HasDanger().Decide(Frame, hero));
-        Hero(2, 0, 8);   // a team mate that will arrive soon
+        AddHero(2, 0, 8);   // a team mate that will arrive soon
         Arena.Run();
         Assert.True(new HasDanger().Decide(Frame, hero));
         Assert.False(new HasDanger { Company = 9 }.Decide(Frame, hero));
@@ -79,17 +79,17 @@ public sealed class DecisionTests : BotTestBase
     [Fact]
     public void Bots_chase_the_weakest_enemy_that_no_tower_protects()
     {
-        EntityRef hero = Hero(0), strong = Hero(1, 3), weak = Hero(3, 5);
-        Arena.Unit(weak).BaseStats.Health.Value = 100;
+        EntityRef hero = AddHero(0), strongEnemy = AddHero(1, 3), weakEnemy = AddHero(3, 5);
+        Arena.Unit(weakEnemy).BaseStats.Health.Value = 100;
         Arena.Run();
         Assert.False(new HasPrey().Decide(Frame, hero));   // both together are too strong
         Assert.True(new HasPrey { Odds = Fp.Half }.Decide(Frame, hero));
-        Assert.Equal(weak, BotBrain.Target(Frame, hero));
-        var tower = Arena.Tower(1, 9);
+        Assert.Equal(weakEnemy, BotBrain.Target(Frame, hero));
+        var tower = Arena.AddTower(1, 9);
         Frame.Add<TowerData>(tower);
         Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0].Data.AutoAbility.Range = 4;
         Assert.True(new HasPrey { Odds = Fp.Half }.Decide(Frame, hero));
-        Assert.Equal(strong, BotBrain.Target(Frame, hero));
+        Assert.Equal(strongEnemy, BotBrain.Target(Frame, hero));
     }
 
     [Theory]
@@ -101,8 +101,8 @@ public sealed class DecisionTests : BotTestBase
     public void Bots_help_a_player_if_that_can_turn_the_fight(
         bool isHelped, double health, double enemyHealth, int moreEnemies = 0, int calmSeconds = 0, bool isBot = false)
     {
-        EntityRef hero = Hero(0), player = Hero(2, 9), opponent = Hero(1, 11);
-        for (int i = 0; i < moreEnemies; i++) Hero(3, 12);
+        EntityRef hero = AddHero(0), player = AddHero(2, 9), opponent = AddHero(1, 11);
+        for (int i = 0; i < moreEnemies; i++) AddHero(3, 12);
         Arena.Unit(player).BaseStats.Health.Value = (Fp)(health * 1000);
         Arena.Unit(opponent).BaseStats.Health.Value = (Fp)(enemyHealth * 1000);
         Arena.Run(2);
@@ -116,11 +116,11 @@ public sealed class DecisionTests : BotTestBase
     [Fact]
     public void Bots_push_an_undefended_tower_once_three_minions_attack_it()
     {
-        var hero = Hero(0);
-        var tower = Arena.Tower(1, 10);
+        var hero = AddHero(0);
+        var tower = Arena.AddTower(1, 10);
         Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0].Data.AutoAbility.Range = 7;
-        for (int i = 0; i < 3; i++) Arena.Minion(0, 8, i);
-        var defender = Arena.Minion(1, 12);
+        for (int i = 0; i < 3; i++) Arena.AddMinion(0, 8, i);
+        var defender = Arena.AddMinion(1, 12);
         var push = new HasPushTowerOrBase();
         int CountPushes() => Enumerable.Range(0, 100).Count(_ => push.Decide(Frame, hero));
         Assert.Equal(0, CountPushes());
@@ -140,15 +140,15 @@ public sealed class DecisionTests : BotTestBase
     public void Bots_attack_the_palace_only_if_they_outnumber_its_defenders(
         bool isOpen, int heroes, int opponents, double health, int towers = 0, int respawnSeconds = 0)
     {
-        var hero = Hero(0);
-        for (int i = 1; i < heroes; i++) Hero(2 * i, 5);
-        for (int i = 0; i < opponents; i++) Hero(2 * i + 1, 30);
+        var hero = AddHero(0);
+        for (int i = 1; i < heroes; i++) AddHero(2 * i, 5);
+        for (int i = 0; i < opponents; i++) AddHero(2 * i + 1, 30);
         if (respawnSeconds > 0)
         {
-            ref var fallen = ref Arena.Unit(Hero(5, 30));
-            (fallen.BaseStats.Health.Value, fallen.Cooldown) = (0, respawnSeconds);
+            ref var deadEnemy = ref Arena.Unit(AddHero(5, 30));
+            (deadEnemy.BaseStats.Health.Value, deadEnemy.Cooldown) = (0, respawnSeconds);
         }
-        Arena.Unit(Arena.Tower(1, 30, isBase: true)).BaseStats.Health.Value = (Fp)(health * 1000);
+        Arena.Unit(Arena.AddTower(1, 30, isBase: true)).BaseStats.Health.Value = (Fp)(health * 1000);
         Frame.Global.TowersTeam1 = towers;
         Assert.Equal(isOpen, new IsPalaceOpen().Decide(Frame, hero));
     }
@@ -158,15 +158,15 @@ public sealed class DecisionTests : BotTestBase
     /// type clears them, so bots must check the type before they read the range.
     /// </summary>
     [Fact]
-    public unsafe void Range_of_other_types_of_abilities_is_zero_and_reading_it_changes_nothing()
+    public unsafe void Bots_read_the_range_of_an_ability_without_clearing_its_values()
     {
-        var tower = Arena.Tower(1, 5);
+        var tower = Arena.AddTower(1, 5);
         ref var shot = ref Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0];
         shot.Data.AutoAbility.Range = 7;
         Assert.Equal(0, AIUtils.RangeOf(Frame.Get<Abilities>(tower).GetAbility(Frame, AbilityType.Attack)));
         Assert.Equal(7, shot.Data.AutoAbility.Range);
 
-        var hero = Hero(0);
+        var hero = AddHero(0);
         ref var attack = ref SetSkill(hero, AbilityType.Attack, 0);
         attack.Data.RangeSkill.AttackRange = 3;
         new PushTowerOrBase().Update(Frame, hero);

@@ -13,7 +13,7 @@ public sealed class TakeOverTests
     public void Bot_takes_over_the_hero_of_an_absent_player_and_gives_it_back()
     {
         var relay = new Relay(new MatchRules());
-        using var session = Begin(relay, playerTeams: [0, 1]);
+        using var session = BeginMatch(relay, playerTeams: [0, 1]);
         var frame = session.Verified;
         var changes = new List<string>();
         session.Events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e =>
@@ -28,8 +28,8 @@ public sealed class TakeOverTests
         while (frame.Global.GameTime < EndTime || frame.Global.Status != GamePlayStatus.Game)
         {
             double time = frame.Global.Status == GamePlayStatus.Game ? frame.Global.GameTime.ToDouble() : 0;
-            relay.Input(0, relay.OpenTick, neutralInput);
-            if (time is < LeaveTime or >= ReturnTime) relay.Input(1, relay.OpenTick, neutralInput);
+            relay.ReceiveInput(0, relay.OpenTick, neutralInput);
+            if (time is < LeaveTime or >= ReturnTime) relay.ReceiveInput(1, relay.OpenTick, neutralInput);
             relay.CloseTick();
             session.Update(1.0 / TicksPerSecond);
             if (time < LeaveTime) leaveTick = frame.Tick;
@@ -55,15 +55,15 @@ public sealed class TakeOverTests
     public void Bot_doesnt_vote_to_surrender_in_the_first_minute_after_taking_over()
     {
         var relay = new Relay(new MatchRules());
-        using var session = Begin(relay, playerTeams: [0, 0]);
+        using var session = BeginMatch(relay, playerTeams: [0, 0]);
         var frame = session.Verified;
         var voteTimes = new List<int>();
         session.Events.Subscribe<EventSurrender>(this, e => voteTimes.Add(frame.Global.GameTime.RoundToInt));
         for (bool hasAsked = false; frame.Global.Status < GamePlayStatus.Finished; session.Update(1.0 / TicksPerSecond))
         {
             bool isPlaying = frame.Global.Status == GamePlayStatus.Game;
-            relay.Input(0, relay.OpenTick, 0);
-            if (!isPlaying || frame.Global.GameTime < 10) relay.Input(1, relay.OpenTick, 0);
+            relay.ReceiveInput(0, relay.OpenTick, 0);
+            if (!isPlaying || frame.Global.GameTime < 10) relay.ReceiveInput(1, relay.OpenTick, 0);
             else if (!hasAsked && frame.Global.GameTime > 12)
             {
                 hasAsked = true;
@@ -79,7 +79,7 @@ public sealed class TakeOverTests
     }
 
     /// <param name="playerTeams">teams of the players; bots take the other seats</param>
-    static RelaySession Begin(Relay relay, int[] playerTeams)
+    static RelaySession BeginMatch(Relay relay, int[] playerTeams)
     {
         var content = GameContent.Content;
         var config = content.NewConfig();

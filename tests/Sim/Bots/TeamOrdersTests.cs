@@ -7,16 +7,18 @@ public sealed class TeamOrdersTests : BotTestBase
     [Fact]
     public void Bots_hunt_the_weakest_enemy_if_stronger_and_retreat_if_weaker()
     {
-        EntityRef strong = Hero(0);
-        EntityRef friend = Hero(2, 1);
-        EntityRef far = Hero(4, -15);
-        EntityRef weak = Hero(1, 3, 0, "kitten");
-        EntityRef weaker = Hero(3, 4, 0, "kitten");
-        Arena.Unit(weaker).BaseStats.Health.Value = 900;
+        EntityRef strongHero = AddHero(0);
+        EntityRef teamMate = AddHero(2, 1);
+        EntityRef farHero = AddHero(4, -15);
+        EntityRef weakEnemy = AddHero(1, 3, 0, "kitten");
+        EntityRef weakestEnemy = AddHero(3, 4, 0, "kitten");
+        Arena.Unit(weakestEnemy).BaseStats.Health.Value = 900;
         AISystem.GankAI(Frame);
-        Assert.Equal(("OnGank", "OnGank", ""), (RemoveEvents(strong), RemoveEvents(friend), RemoveEvents(far)));
-        Assert.Equal(("OnCollectiveRetreat", "OnCollectiveRetreat"), (RemoveEvents(weak), RemoveEvents(weaker)));
-        Assert.Equal(weaker, HFSM.GetEntity(Frame, friend, "Target"));
+        Assert.Equal(("OnGank", "OnGank", ""), (RemoveEvents(strongHero), RemoveEvents(teamMate),
+            RemoveEvents(farHero)));
+        Assert.Equal(("OnCollectiveRetreat", "OnCollectiveRetreat"),
+            (RemoveEvents(weakEnemy), RemoveEvents(weakestEnemy)));
+        Assert.Equal(weakestEnemy, HFSM.GetEntity(Frame, teamMate, "Target"));
     }
 
     /// <summary>
@@ -25,7 +27,7 @@ public sealed class TeamOrdersTests : BotTestBase
     [Fact]
     public void Bots_follow_the_signals_of_their_team()
     {
-        EntityRef player = Hero(0, -8), teamMate = Hero(2), opponent = Hero(1, 2);
+        EntityRef player = AddHero(0, -8), teamMate = AddHero(2), opponent = AddHero(1, 2);
         Frame.Global.Towers(0) = 2;
         var nextTower = Frame.LanePaths.GetTowerPoint(0, 1);   // the player stands next to the foremost tower
         foreach (var (signal, place, expectedEvent) in new[]
@@ -45,19 +47,19 @@ public sealed class TeamOrdersTests : BotTestBase
     [Fact]
     public void Bots_get_no_order_if_equally_strong_or_without_an_enemy_in_sight()
     {
-        EntityRef left = Hero(0), right = Hero(1, 5);
+        EntityRef leftHero = AddHero(0), rightHero = AddHero(1, 5);
         AISystem.GankAI(Frame);
-        Frame.Get<Transform2D>(right).Position = new(15, 0);
-        Arena.Unit(right).BaseStats.Health.Value = 1;
+        Frame.Get<Transform2D>(rightHero).Position = new(15, 0);
+        Arena.Unit(rightHero).BaseStats.Health.Value = 1;
         Arena.Run();
         AISystem.GankAI(Frame);
-        Assert.Equal(("", ""), (RemoveEvents(left), RemoveEvents(right)));
+        Assert.Equal(("", ""), (RemoveEvents(leftHero), RemoveEvents(rightHero)));
     }
 
     [Fact]
-    public void Fight_damage_is_three_attacks_and_the_skills_that_are_ready()
+    public void Expected_fight_damage_counts_three_attacks_and_all_ready_skills()
     {
-        var hero = Hero(0);
+        var hero = AddHero(0);
         var table = Frame.Assets.Find<AiHeroConfig>("damage")!;
         Assert.Equal(600, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));
         Assert.Equal(700, AIUtils.FightDamage(Frame, hero, table, onlyLearned: false));
@@ -76,13 +78,13 @@ public sealed class TeamOrdersTests : BotTestBase
     public void Bots_leave_the_range_of_a_tower_without_minions_to_cover_them(
         int towerHealth, int health, bool hasCover, bool isShotAt, bool isWarned)
     {
-        var tower = Arena.Tower(1);
+        var tower = Arena.AddTower(1);
         ref var shot = ref Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0];
         shot.Data.AutoAbility.Range = 7;
-        var hero = Hero(0, (Fp)7.5);
+        var hero = AddHero(0, (Fp)7.5);
         Arena.Unit(tower).BaseStats.Health.Value = towerHealth;
         Arena.Unit(hero).BaseStats.Health.Value = health;
-        if (hasCover) Arena.Minion(0, -5);
+        if (hasCover) Arena.AddMinion(0, -5);
         if (isShotAt) Arena.Unit(tower).AttackingTarget = hero;
         Arena.Unit(tower).AttackingFrame = isShotAt ? Frame.Tick : -100;
         new AISystem().Update(Frame);

@@ -15,9 +15,9 @@ public sealed class WholeMatchTests
         Assert.Equal(6, match.Heroes.Count);
         Assert.All(match.Heroes,
             hero => Assert.True(hero.Level > 0 && hero.EquipmentCount > 0 && hero.Score.TotalDamage > 1000
-                && hero.Idle < 15,
-                $"hero {hero.Index} idled for {hero.Idle} s"));
-        Assert.Contains(match.Heroes, hero => hero.Recalls > 0);
+                && hero.MaxIdleSeconds < 15,
+                $"hero {hero.Index} idled for {hero.MaxIdleSeconds} s"));
+        Assert.Contains(match.Heroes, hero => hero.RecallCount > 0);
     }
 
     [Fact]
@@ -27,7 +27,7 @@ public sealed class WholeMatchTests
         var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0,
             heroes: [0, 3, 6, 9, 12, 15]);
         plan.Config.IsSpawnMinion = false;
-        using var frame = plan.Setup(content).FirstFrame();
+        using var frame = plan.CreateSetup(content).FirstFrame();
         var input = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++)
             input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
@@ -50,7 +50,7 @@ public sealed class WholeMatchTests
         }
         for (int tick = 0; tick < 30 * MatchPlan.TickRate && frame.Global.Status != GamePlayStatus.Finished; tick++)
             frame.Step(input, verified: true);
-        Assert.Equal(0, WatchedMatch.WinnerOf(frame));
+        Assert.Equal(0, WatchedMatch.FindWinner(frame));
     }
 
     /// <summary>
@@ -77,22 +77,22 @@ public sealed class WholeMatchTests
 
     [Theory]
     [MemberData(nameof(FirstHeroes))]
-    public unsafe void Settings_from_the_data_dont_change_during_a_fight(int firstHero)
+    public unsafe void Settings_from_data_files_dont_change_during_a_fight(int firstHero)
     {
         var content = GameContent.Content;
         int[] heroes = [.. Enumerable.Range(firstHero, Seats).Select(hero => hero % content.Heroes.Length)];
         var plan = MatchPlan.OfBots(content, seed: 3, bots: 6, MatchModeType.CreateRoom, level: 0, heroes);
-        using var frame = plan.Setup(content).FirstFrame();
+        using var frame = plan.CreateSetup(content).FirstFrame();
         var input = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++)
             input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        var changed = new SortedSet<string>();
+        var changedFields = new SortedSet<string>();
         while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 5 * 60)
         {
             frame.Step(input, verified: true);
             if (frame.Tick % 10 == 0) CheckSettings();
         }
-        Assert.Empty(changed.Except(changedByMatches));
+        Assert.Empty(changedFields.Except(changedByMatches));
 
         void CheckSettings()
         {
@@ -116,21 +116,22 @@ public sealed class WholeMatchTests
             if (shape.Kind == ShapeKind.Union) members = tag == 0 ? [] : [shape.Members[tag - 1]];
             foreach (var member in members.Where(static member => member.IsSetting))
             {
-                byte* newAt = current + member.At;
-                byte* oldAt = initial + member.At;
+                byte* newAt = current + member.Offset;
+                byte* oldAt = initial + member.Offset;
                 int size = member.Shape.Size;
                 if (member.Shape.Kind is ShapeKind.Record or ShapeKind.Union) Compare(member.Shape, newAt, oldAt);
                 else if (member.Shape.Kind == ShapeKind.List)
                     CompareLists(member, *(int*)newAt, *(int*)oldAt, shape.Name);
                 else if (!new Span<byte>(newAt, size).SequenceEqual(new(oldAt, size)))
-                    changed.Add($"{shape.Name}.{member.Name}");
+                    changedFields.Add($"{shape.Name}.{member.Name}");
             }
         }
 
         void CompareLists(ShapeMember list, int current, int initial, string owner)
         {
             int count = current == 0 ? 0 : frame.Heap.Count(current);
-            if (count != (initial == 0 ? 0 : content.Assets.Heap.Count(initial))) changed.Add($"{owner}.{list.Name}");
+            if (count != (initial == 0 ? 0 : content.Assets.Heap.Count(initial)))
+                changedFields.Add($"{owner}.{list.Name}");
             else if (list.Shape.Element is { Kind: ShapeKind.Record or ShapeKind.Union } element)
                 for (int i = 0; i < count; i++)
                     Compare(element, frame.Heap.At(current, i), content.Assets.Heap.At(initial, i));

@@ -10,17 +10,17 @@ public sealed class AnnouncerTextTests
     public void Announcer_texts_match_the_spoken_words()
     {
         const string note = "announcer ";
-        var spoken = File.ReadLines(Path.Combine(ContentCheckTests.Data, "../tools/sound/recipes/herald.txt"))
+        var spokenLines = File.ReadLines(Path.Combine(ContentCheckTests.DataRoot, "../tools/sound/recipes/herald.txt"))
             .Select(static line => line.Split('|', StringSplitOptions.TrimEntries))
             .Where(static line => line.Length == 3)
             .ToDictionary(static line => line[0].Split(' ')[0], static line => (English: line[1], Chinese: line[2]));
-        string[][] written = [.. File.ReadLines(Path.Combine(ContentCheckTests.Data, "texts/game.tsv"))
+        string[][] textRows = [.. File.ReadLines(Path.Combine(ContentCheckTests.DataRoot, "texts/game.tsv"))
             .Select(static line => line.Split('\t'))
             .Where(static row => row[^1].StartsWith(note, StringComparison.Ordinal))];
-        Assert.NotEmpty(written);
-        Assert.All(written, row =>
+        Assert.NotEmpty(textRows);
+        Assert.All(textRows, row =>
         {
-            var line = spoken["announce_" + row[^1][note.Length..]];   // some spoken lines are longer
+            var line = spokenLines["announce_" + row[^1][note.Length..]];   // some spoken lines are longer
             Assert.StartsWith(row[0], line.Chinese);
             Assert.StartsWith(row[2], line.English);
         });

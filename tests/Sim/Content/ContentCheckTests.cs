@@ -4,12 +4,12 @@ namespace Velmora.Sim.Tests;
 
 public class ContentCheckTests
 {
-    public static readonly string Data = Path.GetFullPath(Path.Combine(GetSourcePath(), "../../../../data"));
+    public static readonly string DataRoot = Path.GetFullPath(Path.Combine(GetSourcePath(), "../../../../data"));
 
     static string GetSourcePath([CallerFilePath] string path = "") => path;
 
     [Fact]
-    public void Content_check_finds_no_errors_in_the_game_data() => Assert.Empty(ContentCheck.Run(Data));
+    public void Content_check_finds_no_errors_in_the_game_data() => Assert.Empty(ContentCheck.Run(DataRoot));
 
     /// <summary>
     /// Each case breaks one thing in a copy of the data. The report must name the file, the line and the fix.
@@ -84,10 +84,10 @@ public class ContentCheckTests
         "{\"level\": 9, \"rewardType\": \"diamonds\"", "must be one of")]
     [InlineData("online/tasks.json", "\"maxProgress\": \"30\"", "\"maxProgress\": 30", "must be text")]
     [InlineData("online/tasks.json", "\"赢得2场对战\"", "\"赢得3场对战\"", "has the words for \"赢得3场对战\"")]
-    public void Content_check_names_file_line_and_fix(string file, string right, string wrong, string fix)
+    public void Content_check_names_file_line_and_fix(string file, string correctText, string wrongText, string fix)
     {
-        using var copy = new DataCopy(Data);
-        int line = copy.Replace(file, right, wrong);
+        using var copy = new DataCopy(DataRoot);
+        int line = copy.Replace(file, correctText, wrongText);
         Assert.Contains(ContentCheck.Run(copy.Root),
             error => error.StartsWith($"data/{file}:{line}: ") && error.Contains(fix));
     }
@@ -95,7 +95,7 @@ public class ContentCheckTests
     [Fact]
     public void Content_check_reports_an_equipment_skill_without_a_rule()
     {
-        using var copy = new DataCopy(Data);
+        using var copy = new DataCopy(DataRoot);
         copy.Replace("equipment/commodities.json", "[\"StrikeHard\"]", "[\"StrikeHard\", \"Purr\"]");
         int line = copy.Replace("equipment/skills.json", "  \"Cut\":",
             "  \"Purr\": { \"Passive\": \"啃噬\" },\n  \"Cut\":");
@@ -111,7 +111,7 @@ public class ContentCheckTests
     [InlineData("art/items/1303.svg", "equipment/commodities.json", "\"1303\"")]
     public void Content_check_reports_a_missing_file_where_it_is_used(string file, string referrer, string reference)
     {
-        using var copy = new DataCopy(Data);
+        using var copy = new DataCopy(DataRoot);
         int line = copy.Replace(referrer, reference, reference);
         copy.Delete(file);
         Assert.Contains($"data/{referrer}:{line}: data/{file} is missing; create it", ContentCheck.Run(copy.Root));

@@ -10,7 +10,7 @@ public class ContentTests
         new MatchSetup(new MatchRules(), Content.Assets, Content.NewConfig(), 6, Seed: 1).FirstFrame();
 
     [Fact]
-    public void Both_teams_get_the_same_half_of_the_map()
+    public void Both_halves_of_the_map_mirror_each_other()
     {
         using var frame = NewFrame();
         var units = new List<(FpVec2 Position, int Team)>();
@@ -57,7 +57,7 @@ public class ContentTests
     {
         var unit = Content.Assets.Find(Content.Heroes[0].Prototype)!.Find<CharacterData>();
         ref var stats = ref unit->BaseStats;
-        Fp GetOwnValue(string stat) => Number(Read(0), "Hero", "CharacterData", "BaseStats", stat, "Value");
+        Fp GetOwnValue(string stat) => GetNumber(ReadHero(0), "Hero", "CharacterData", "BaseStats", stat, "Value");
         Assert.Equal((UnitType.Hero, GetOwnValue("PhysicalResistance"), 2000),
             (unit->Type, stats.PhysicalResistance.Value, stats.PhysicalResistance.MaxValue));
         Assert.Equal((GetOwnValue("Health"), stats.Health.Value), (stats.Health.Value, stats.Health.MaxValue));
@@ -71,28 +71,28 @@ public class ContentTests
     public void Skill_descriptions_show_the_numbers_from_the_data(int hero, int skill, string objectName, int factor,
         params int[] effects)
     {
-        var data = Read(hero);
+        var data = ReadHero(hero);
         Fp Sum(string name)
         {
             Fp sum = 0;
             foreach (int i in effects)
-                sum += FpMath.Abs(Number(data, "Objects", objectName, "ItemData", "Active", $"{i}", "STATS", name));
+                sum += FpMath.Abs(GetNumber(data, "Objects", objectName, "ItemData", "Active", $"{i}", "STATS", name));
             return factor * sum;
         }
-        var shown = Content.Heroes[hero].Skills[skill];
+        var description = Content.Heroes[hero].Skills[skill];
         Assert.Equal((Sum("Value").RoundToInt, Sum("AddPerLevel").RoundToInt),
-            (shown.Value.RoundToInt, shown.AddPerLevel.RoundToInt));
-        Assert.Equal(Number(data, "Hero", "Abilities", "Abilitys", $"{skill + 1}", "TimeControl", "Cooldown"),
-            shown.Cd);
+            (description.Value.RoundToInt, description.AddPerLevel.RoundToInt));
+        Assert.Equal(GetNumber(data, "Hero", "Abilities", "Abilitys", $"{skill + 1}", "TimeControl", "Cooldown"),
+            description.Cd);
     }
 
-    static DataNode Read(int hero)
+    static DataNode ReadHero(int hero)
     {
         string path = $"heroes/{Content.Heroes[hero].Folder}/hero.json";
-        return DataNode.Parse(path, File.ReadAllBytes(Path.Combine(ContentCheckTests.Data, path)));
+        return DataNode.Parse(path, File.ReadAllBytes(Path.Combine(ContentCheckTests.DataRoot, path)));
     }
 
-    static Fp Number(DataNode data, params string[] path) => data.Find(path) is { } value ? Fp.Parse(value.Text) : 0;
+    static Fp GetNumber(DataNode data, params string[] path) => data.Find(path) is { } value ? Fp.Parse(value.Text) : 0;
 
     [Fact]
     public void Equipment_description_lists_stats_and_passives() => Assert.Equal(

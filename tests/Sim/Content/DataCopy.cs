@@ -15,14 +15,14 @@ sealed class DataCopy : IDisposable
     public string Root { get; } = Directory.CreateTempSubdirectory("velmora").FullName;
 
     /// <summary>Replaces the first occurrence of a text, and returns its line.</summary>
-    public int Replace(string file, string old, string text)
+    public int Replace(string file, string oldText, string newText)
     {
         string path = CopyFile(file);
         string content = File.ReadAllText(path);
-        int start = content.IndexOf(old, StringComparison.Ordinal);
-        Assert.True(start >= 0, $"{file} has no {old}");
+        int start = content.IndexOf(oldText, StringComparison.Ordinal);
+        Assert.True(start >= 0, $"{file} has no {oldText}");
         File.Delete(path);
-        File.WriteAllText(path, content[..start] + text + content[(start + old.Length)..]);
+        File.WriteAllText(path, content[..start] + newText + content[(start + oldText.Length)..]);
         return content[..start].Count(c => c == '\n') + 1;
     }
 

@@ -7,22 +7,22 @@ namespace Velmora.Sim.Tests;
 public sealed unsafe class HeroTests
 {
     static readonly Content content = GameContent.Content;
-    static readonly int Gloom = Hero("youying"), Wukong = Hero("wukong"), Roofrunner = Hero("yanke");
+    static readonly int Gloom = FindHero("youying"), Wukong = FindHero("wukong"), Roofrunner = FindHero("yanke");
 
     /// <summary>Returns a hero's index by the name of its folder.</summary>
-    static int Hero(string folder) => Array.FindIndex(content.Heroes, hero => hero.Folder == folder);
+    static int FindHero(string folder) => Array.FindIndex(content.Heroes, hero => hero.Folder == folder);
 
     /// <summary>Returns the health that an enemy loses by one attack and everything that the attack triggers.</summary>
-    static Fp MeasureAttack(int hero, int level, int pieces, bool isStrengthened)
+    static Fp MeasureAttack(int hero, int level, int equipmentCount, bool isStrengthened)
     {
-        using var duel = new Duel(content, hero, Wukong, level, pieces);
+        using var duel = new Duel(content, hero, Wukong, level, equipmentCount);
         duel.Frame.Remove<PassiveAbility>(duel.Hero);   // a passive could strengthen the plain attack
         Fp damage = 0;
-        for (int tick = 0, hitAt = 0; tick < 120 && (hitAt == 0 || tick < hitAt + 15); tick++)
+        for (int tick = 0, hitTick = 0; tick < 120 && (hitTick == 0 || tick < hitTick + 15); tick++)
         {
             if (isStrengthened) duel.Frame.Get<CharacterData>(duel.Hero).BaseStats.StrengthenAttack.Modifier = 1;
             damage += duel.Run(tick == 1 ? AbilityType.Attack : AbilityType.None);
-            if (damage > 0 && hitAt == 0) hitAt = tick;
+            if (damage > 0 && hitTick == 0) hitTick = tick;
         }
         return damage;
     }
@@ -37,12 +37,12 @@ public sealed unsafe class HeroTests
             if (duel.Frame.Get<Abilities>(duel.Hero).GetAbility(duel.Frame, AbilityType.Attack_Strengthen) == null)
                 continue;
             checkedHeroes++;
-            foreach (var (level, pieces) in new[] { (1, 0), (5, 1), (8, 3), (11, 4), (15, 6) })
+            foreach (var (level, equipmentCount) in new[] { (1, 0), (5, 1), (8, 3), (11, 4), (15, 6) })
             {
-                Fp plain = MeasureAttack(hero, level, pieces, false);
-                Fp strong = MeasureAttack(hero, level, pieces, true);
-                Assert.True(strong > plain && plain > 0,
-                    $"{content.Heroes[hero].Folder} at level {level}: {strong} instead of {plain}");
+                Fp plainDamage = MeasureAttack(hero, level, equipmentCount, false);
+                Fp strengthenedDamage = MeasureAttack(hero, level, equipmentCount, true);
+                Assert.True(strengthenedDamage > plainDamage && plainDamage > 0,
+                    $"{content.Heroes[hero].Folder} at level {level}: {strengthenedDamage} instead of {plainDamage}");
             }
         }
         Assert.Equal(4, checkedHeroes);

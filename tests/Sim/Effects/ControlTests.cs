@@ -31,9 +31,9 @@ public sealed class ControlTests : SkillObjectTestBase
         effect.Apply(Frame, Opponent, Hero);
         Assert.InRange(Victim.StateTime.ToDouble(), seconds - 0.04, seconds + 0.04);
         Assert.Equal((PlayerState.Airborne, flies), (Victim.PlayerState, Victim.Airborne.IsEnabled));
-        var credit = Frame.Get<Score>(Hero).TotalControlTime;
+        var controlTime = Frame.Get<Score>(Hero).TotalControlTime;
         effect.Apply(Frame, Opponent, Hero);
-        Assert.Equal(credit, Frame.Get<Score>(Hero).TotalControlTime);
+        Assert.Equal(controlTime, Frame.Get<Score>(Hero).TotalControlTime);
     }
 
     [Theory]
@@ -41,11 +41,12 @@ public sealed class ControlTests : SkillObjectTestBase
     [InlineData(DamageType.Physical, true, false, true)]
     [InlineData(DamageType.Physical, false, true, false)]
     [InlineData(DamageType.None, true, true, true)]
-    public void Abilities_can_make_their_caster_immune_to_control(DamageType kind, bool fromMagic, bool fromPhysics,
+    public void Abilities_can_make_their_caster_immune_to_control(DamageType kind, bool resistsMagic,
+        bool resistsPhysics,
         bool isStunned)
     {
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Opponent).Abilitys)[0];
-        (ability.IsMagicExemptionControl, ability.IsPhysicsExemptionControl) = (fromMagic, fromPhysics);
+        (ability.IsMagicExemptionControl, ability.IsPhysicsExemptionControl) = (resistsMagic, resistsPhysics);
         ability.AnimationTime = 1;
         ability.MinAnimationTime = 1;
         ability.AnimationPlayTime = 1;
@@ -53,7 +54,7 @@ public sealed class ControlTests : SkillObjectTestBase
         Assert.Equal(isStunned, Victim.PlayerState == PlayerState.Stunned);
         Victim.EndControlStates();
         new PlayerStateEffect { State = PlayerState.Unmovable, PlayerStateTime = 1 }.Apply(Frame, Opponent);
-        Assert.Equal(!fromMagic, Victim.PlayerState == PlayerState.Unmovable);
+        Assert.Equal(!resistsMagic, Victim.PlayerState == PlayerState.Unmovable);
         Victim.EndControlStates();
         (ability.AnimationPlayTime, ability.Drift.Timed) = (0, 1);   // the caster is dashing
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
@@ -67,7 +68,7 @@ public sealed class ControlTests : SkillObjectTestBase
     }
 
     [Fact]
-    public void Control_immunity_ends_with_the_dash_while_a_second_cast_is_possible()
+    public void Control_immunity_covers_only_the_dash_of_a_skill_that_can_be_cast_twice()
     {
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Opponent).Abilitys)[0];
         ability.IsMagicExemptionControl = true;
@@ -129,7 +130,7 @@ public sealed class ControlTests : SkillObjectTestBase
     }
 
     [Fact]
-    public void Pull_leads_to_the_start_of_the_shot_and_push_in_its_direction()
+    public void Pull_moves_a_unit_to_the_start_of_the_shot_and_push_in_the_direction_of_the_shot()
     {
         var item = new ItemData { InitPosition = new(0, 0), FireDirection = new(0, 2) };
         ref var force = ref Frame.Get<KCC>(Opponent).Force;

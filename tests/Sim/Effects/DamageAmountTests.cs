@@ -5,10 +5,10 @@ namespace Velmora.Sim.Tests.Effects;
 /// <summary>Damage and healing of a skill object when it is created.</summary>
 public sealed class DamageAmountTests : SkillObjectTestBase
 {
-    Fp AmountOf(string effect, EntityRef target, SkillObject order = default)
+    Fp GetAmount(string effect, EntityRef target, SkillObject skillObject = default)
     {
         string blow = DefineObject("", $$"""{ "STATS": { {{effect}} } }""");
-        return Frame.Open(Item(Shoot(blow, target, order: order)).Active)[0].Stats.Value;
+        return Frame.Open(Item(Shoot(blow, target, skillObject: skillObject)).Active)[0].Stats.Value;
     }
 
     [Theory]
@@ -20,7 +20,7 @@ public sealed class DamageAmountTests : SkillObjectTestBase
         int amount)
     {
         Arena.Unit(Hero).Level = ownerLevel;
-        Assert.Equal(amount, AmountOf(""" "Value": -100, "AddPerLevel": -10 """, Opponent,
+        Assert.Equal(amount, GetAmount(""" "Value": -100, "AddPerLevel": -10 """, Opponent,
             new() { ItemLevel = itemLevel, AscriptionAbilityLevel = abilityLevel }));
     }
 
@@ -41,7 +41,7 @@ public sealed class DamageAmountTests : SkillObjectTestBase
         stats.MagicDamage.Value = -400;
         stats.Health.Value = 800;
         string bonusField = bonus == "" ? "" : $$""", "AttributeBonus": { {{bonus}} }""";
-        Assert.Equal(amount, AmountOf($""" "DamageType": "Physical", "Value": -100{bonusField} """, Opponent,
+        Assert.Equal(amount, GetAmount($""" "DamageType": "Physical", "Value": -100{bonusField} """, Opponent,
             new() { IsOrdinaryAttack = true }));
     }
 
@@ -52,18 +52,18 @@ public sealed class DamageAmountTests : SkillObjectTestBase
         stats.PhysicalDamage.Value = -40;
         stats.MagicDamage.Value = -400;
         stats.Health.Value = 800;
-        Assert.Equal(140, AmountOf(""" "Value": 100, "AttributeBonus": { "PHYSICAL": {} } """, Hero));
-        Assert.Equal(300, AmountOf(""" "Value": 100, "AttributeBonus": { "TARGETHASLOSTHEALTH": {} } """, Hero));
-        Assert.Equal(100, AmountOf(""" "Value": 100, "AttributeBonus": { "MAGIC": {} } """, Hero));
+        Assert.Equal(140, GetAmount(""" "Value": 100, "AttributeBonus": { "PHYSICAL": {} } """, Hero));
+        Assert.Equal(300, GetAmount(""" "Value": 100, "AttributeBonus": { "TARGETHASLOSTHEALTH": {} } """, Hero));
+        Assert.Equal(100, GetAmount(""" "Value": 100, "AttributeBonus": { "MAGIC": {} } """, Hero));
     }
 
     [Fact]
     public void Tower_damage_grows_with_each_hit_on_the_same_hero()
     {
-        var tower = Arena.Tower(0, 0, 6);
+        var tower = Arena.AddTower(0, 0, 6);
         Arena.Unit(tower).BaseStats.BaseDamage.Value = -100;
-        var minion = Arena.Minion(1, 2);
-        Fp Hit(EntityRef target) => AmountOf(""" "Value": 0 """, target, new() { Owner = tower });
+        var minion = Arena.AddMinion(1, 2);
+        Fp Hit(EntityRef target) => GetAmount(""" "Value": 0 """, target, new() { Owner = tower });
         Assert.Equal([-100, -150, -200], [Hit(Opponent), Hit(Opponent), Hit(Opponent)]);
         for (int i = 0; i < 10; i++) Hit(Opponent);
         Assert.Equal(-550, Hit(Opponent));
@@ -74,9 +74,9 @@ public sealed class DamageAmountTests : SkillObjectTestBase
     [Fact]
     public void Minions_of_the_team_with_more_towers_deal_100_more_damage()
     {
-        var minion = Arena.Minion(1, 2);
+        var minion = Arena.AddMinion(1, 2);
         Arena.Unit(minion).BaseStats.BaseDamage.Value = -20;
-        Fp Hit() => AmountOf(""" "Value": -30 """, Hero, new() { Owner = minion });
+        Fp Hit() => GetAmount(""" "Value": -30 """, Hero, new() { Owner = minion });
         Assert.Equal(-50, Hit());
         Frame.Global.TowersTeam0--;
         Assert.Equal(-150, Hit());
@@ -93,6 +93,6 @@ public sealed class DamageAmountTests : SkillObjectTestBase
     {
         Frame.Global.GameTime = time;
         Frame.Global.TowerTeam1ProtectDuration = protection;
-        Assert.Equal(amount, AmountOf(""" "Value": -100 """, Arena.Tower(1, 0, 6)));
+        Assert.Equal(amount, GetAmount(""" "Value": -100 """, Arena.AddTower(1, 0, 6)));
     }
 }

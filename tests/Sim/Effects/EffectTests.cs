@@ -4,13 +4,13 @@ namespace Velmora.Sim.Tests.Effects;
 
 public sealed class EffectTests : SkillObjectTestBase
 {
-    const string Area = """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""";
-    const string Hit = """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 50 } }""";
+    const string AreaBehavior = """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""";
+    const string HitBehavior = """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 50 } }""";
 
     /// <summary>Sends an object with these effects to a unit and waits until it arrives.</summary>
-    EntityRef Send(string effects, EntityRef target, string behavior = Hit, SkillObject order = default)
+    EntityRef Send(string effects, EntityRef target, string behavior = HitBehavior, SkillObject skillObject = default)
     {
-        var entity = Shoot(DefineObject(behavior, effects), target, order: order);
+        var entity = Shoot(DefineObject(behavior, effects), target, skillObject: skillObject);
         Frame.Get<Transform2D>(entity).Position = PositionOf(target);
         Arena.Run(2);
         return entity;
@@ -19,15 +19,15 @@ public sealed class EffectTests : SkillObjectTestBase
     [Fact]
     public void Shield_of_one_target_doesnt_change_the_damage_to_the_next()
     {
-        var healed = Arena.Hero(3, 4, 0);
-        var shielded = Arena.Hero(5, 4, 0);
-        var last = Opponent;
-        Arena.Unit(healed).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
-        Arena.Unit(healed).BaseStats.Health.Value = 500;
-        Arena.Unit(shielded).BaseStats.Shield.Value = 90;
-        var minion = Arena.Minion(1, 4);
-        Send("""{ "STATS": { "Value": -100, "Flags": "MultipleShots" } }""", last, Area);
-        EntityRef[] units = [last, healed, shielded, minion];
+        var healedHero = Arena.AddHero(3, 4, 0);
+        var shieldedHero = Arena.AddHero(5, 4, 0);
+        var lastHero = Opponent;
+        Arena.Unit(healedHero).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
+        Arena.Unit(healedHero).BaseStats.Health.Value = 500;
+        Arena.Unit(shieldedHero).BaseStats.Shield.Value = 90;
+        var minion = Arena.AddMinion(1, 4);
+        Send("""{ "STATS": { "Value": -100, "Flags": "MultipleShots" } }""", lastHero, AreaBehavior);
+        EntityRef[] units = [lastHero, healedHero, shieldedHero, minion];
         Assert.Equal([100, 400, 10, 100], units.Select(GetHealthLost));
     }
 
@@ -37,18 +37,18 @@ public sealed class EffectTests : SkillObjectTestBase
     [InlineData("Second", 20, 20)]
     public void Effect_without_a_repeating_flag_acts_once(string flags, int sum, int laterSum)
     {
-        var other = Arena.Minion(1, 4);
+        var other = Arena.AddMinion(1, 4);
         Send($$"""{ "STATS": { "Value": -10, "Time": 10, "Flags": "{{(flags == "" ? "Restore" : flags)}}" } }""",
-            Opponent, Area);
+            Opponent, AreaBehavior);
         Assert.Equal(sum, GetHealthLost(Opponent) + GetHealthLost(other));
         Arena.Run(20);
         Assert.Equal(laterSum, GetHealthLost(Opponent) + GetHealthLost(other));
     }
 
     [Fact]
-    public void Periodic_damage_hits_all_units_inside_at_the_same_time()
+    public void Periodic_damage_hits_all_units_in_the_area_at_the_same_time()
     {
-        var other = Arena.Minion(1, 4);
+        var other = Arena.AddMinion(1, 4);
         Send("""{ "STATS": { "Value": -10, "Time": 0.5, "Flags": "Second" } }""", Opponent,
             """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""");
         Arena.Run(25);
@@ -72,9 +72,9 @@ public sealed class EffectTests : SkillObjectTestBase
     [Fact]
     public void Damage_uses_up_the_shield_that_expires_first()
     {
-        foreach (string life in (string[])["1", "0.5"])
+        foreach (string lifetime in (string[])["1", "0.5"])
             Send("""{ "STATS": { "Type": "Shield", "Value": 300, "Flags": "Restore" } }""", Opponent,
-                $$"""{ "APPLYWHENCLOSE": { "Distance": 5 } }, { "TIMEDDESTROY": { "Timeout": {{life}} } }""");
+                $$"""{ "APPLYWHENCLOSE": { "Distance": 5 } }, { "TIMEDDESTROY": { "Timeout": {{lifetime}} } }""");
         Arena.Hit(Opponent, Hero, 350);
         ref var shield = ref Arena.Unit(Opponent).BaseStats.Shield;
         Arena.Run(40);
@@ -86,9 +86,11 @@ public sealed class EffectTests : SkillObjectTestBase
     [Fact]
     public void Splash_hits_the_enemies_around_the_target_but_not_the_target()
     {
-        EntityRef near = Arena.Minion(1, 5), far = Arena.Minion(1, 9), friend = Arena.Minion(0, 4);
+        EntityRef nearMinion = Arena.AddMinion(1, 5);
+        EntityRef farMinion = Arena.AddMinion(1, 9);
+        EntityRef alliedMinion = Arena.AddMinion(0, 4);
         Send("""{ "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 2 } }""", Opponent);
-        Assert.Equal(near, Item(Assert.Single(FindObjects())).Target);
+        Assert.Equal(nearMinion, Item(Assert.Single(FindObjects())).Target);
     }
 
     [Fact]
@@ -113,9 +115,9 @@ public sealed class EffectTests : SkillObjectTestBase
     [InlineData(1, 0.5, 50)]
     [InlineData(4, 0.5, 25)]        // weaker beyond a distance of 2: 1/4 · (4 + 2 - 4)
     [InlineData(1, 0.005, 0)]       // too little to send an object
-    public void Refractive_damage_returns_a_share_of_the_damage_taken(int distance, double share, int returned)
+    public void Refractive_damage_returns_a_share_of_the_damage_taken(int distance, double share, int returnedDamage)
     {
-        Define("thorn", Hit, """{ "STATS": { "Value": -1 } }""");
+        Define("thorn", HitBehavior, """{ "STATS": { "Value": -1 } }""");
         Define("mirror", "", $$"""
             { "REFRACTIVEDAMAGE": { "ProjectilePrototype": "thorn", "Range": 4,
               "AttenuationRange": 2, "Attenuation": 0.25, "Value": {{share}} } }
@@ -125,18 +127,18 @@ public sealed class EffectTests : SkillObjectTestBase
         Shoot("mirror");
         Arena.Hit(Hero, Opponent, 100);
         Arena.Run(2);
-        Assert.Equal(returned, GetHealthLost(Opponent));
+        Assert.Equal(returnedDamage, GetHealthLost(Opponent));
         Arena.Run(5);
-        Assert.Equal(returned, GetHealthLost(Opponent));
+        Assert.Equal(returnedDamage, GetHealthLost(Opponent));
     }
 
     [Fact]
     public void Damage_grows_with_each_enemy_around_the_owner()
     {
         Arena.Unit(Hero).BaseStats.PhysicalDamage.Value = -100;
-        Arena.Minion(1, 2);
-        Arena.Minion(0, 1);
-        Arena.Tower(1, 0, 4);
+        Arena.AddMinion(1, 2);
+        Arena.AddMinion(0, 1);
+        Arena.AddTower(1, 0, 4);
         Arena.Run();
         Send("""{ "BONUSOFENEMYUNITSINRANGE": { "Range": 5, "PhysicBonus": 0.5 } }, { "STATS": { "Value": -10 } }""",
             Opponent);

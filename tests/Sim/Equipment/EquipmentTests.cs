@@ -14,17 +14,18 @@ public sealed class EquipmentTests : IDisposable
 
     ref Inventory Inventory => ref arena.Frame.Get<Inventory>(arena.Wearer);
 
-    void BuyOrSell(int buy, int sell = -1)
+    void BuyOrSell(int equipmentId, int soldSlot = -1)
     {
         arena[arena.Wearer].Coins = 10000;
-        InventorySystem.PurchaseOrSell(arena.Frame, PlayerRef.Of(0), sell < 0, sell >= 0, buy, sell);
+        InventorySystem.PurchaseOrSell(arena.Frame, PlayerRef.Of(0), soldSlot < 0, soldSlot >= 0, equipmentId,
+            soldSlot);
         arena.Run();
     }
 
     [Fact]
     public void Equipment_skills_do_what_their_texts_say()
     {
-        var errors = EquipmentCases.FindIdle(content).ToArray();
+        var errors = EquipmentCases.FindIneffective(content).ToArray();
         Assert.True(errors.Length == 0, string.Join('\n', errors));
     }
 
@@ -34,7 +35,7 @@ public sealed class EquipmentTests : IDisposable
         BuyOrSell(1307);
         BuyOrSell(1207);
         Assert.Equal(130, arena.Stats.PhysicalPierceThrough.ModifiedValue);
-        BuyOrSell(0, sell: 0);
+        BuyOrSell(0, soldSlot: 0);
         Assert.Equal(60, arena.Stats.PhysicalPierceThrough.ModifiedValue);
         BuyOrSell(1208);
         BuyOrSell(1309);
@@ -61,7 +62,7 @@ public sealed class EquipmentTests : IDisposable
         BuyOrSell(1310);
         Inventory.IsReleaseSkill = true;
         arena.Run(2);
-        BuyOrSell(0, sell: 0);
+        BuyOrSell(0, soldSlot: 0);
         BuyOrSell(1205);
         Inventory.IsReleaseSkill = true;
         arena.Run(2);
@@ -75,20 +76,20 @@ public sealed class EquipmentTests : IDisposable
     [InlineData(true)]
     public void Boots_shorten_slows_caused_by_equipment_for_either_hero(bool isWearerSlowed)
     {
-        var (slowed, attacker) = isWearerSlowed ? (arena.Wearer, arena.Dummy) : (arena.Dummy, arena.Wearer);
+        var (slowedHero, attacker) = isWearerSlowed ? (arena.Wearer, arena.Dummy) : (arena.Dummy, arena.Wearer);
         int CountSlowTicks()
         {
             arena.RunSeconds(9);                                        // longer than the cooldown of the drum
-            arena.Hit(attacker, slowed, 100, ticks: 1);
+            arena.Hit(attacker, slowedHero, 100, ticks: 1);
             int ticks = 0;
             for (int i = 0; i < 120; i++, arena.Run())
-                if (arena.Frame.Get<KCC>(slowed).MaxSpeed < 4) ticks++;
+                if (arena.Frame.Get<KCC>(slowedHero).MaxSpeed < 4) ticks++;
             return ticks;
         }
         arena.Frame.Get<Inventory>(attacker).Add(arena.Frame, attacker, 3306);
-        int fullTicks = CountSlowTicks();
-        arena.Frame.Get<Inventory>(slowed).Add(arena.Frame, slowed, 4205);
-        Assert.Equal(0.65, (double)CountSlowTicks() / fullTicks, 1);
+        int ticksWithoutBoots = CountSlowTicks();
+        arena.Frame.Get<Inventory>(slowedHero).Add(arena.Frame, slowedHero, 4205);
+        Assert.Equal(0.65, (double)CountSlowTicks() / ticksWithoutBoots, 1);
     }
 
     [Fact]
@@ -112,18 +113,18 @@ public sealed class EquipmentTests : IDisposable
     public void Engrave_skill_keeps_its_full_bonus_while_the_owner_keeps_hitting_heroes()
     {
         BuyOrSell(2307);
-        Fp Bonus() => arena.Stats.MagicDamage.ModifiedValue / arena.Stats.MagicDamage.Value - 1;
+        Fp GetBonus() => arena.Stats.MagicDamage.ModifiedValue / arena.Stats.MagicDamage.Value - 1;
         for (int hits = 0; hits < 30; hits++)
         {
             arena.HitDummy(1, ticks: 0);
             for (int tick = 0; tick < 65; tick++)
             {
                 arena.Run();
-                if (hits >= 8) Assert.Equal(0.16, Bonus().ToDouble(), 2);
+                if (hits >= 8) Assert.Equal(0.16, GetBonus().ToDouble(), 2);
             }
         }
         arena.RunSeconds(8.1);
-        Assert.Equal(0, Bonus());
+        Assert.Equal(0, GetBonus());
     }
 
     [Fact]
@@ -139,13 +140,13 @@ public sealed class EquipmentTests : IDisposable
     [Fact]
     public void Destroyed_heroes_free_all_their_lists()
     {
-        int used = 0;
+        int usedHeap = 0;
         for (int round = 0; round < 10; round++)
         {
             foreach (var hero in content.Heroes) arena.Frame.Destroy(arena.Frame.Create(hero.Prototype));
             arena.Run();
-            if (round == 1) used = arena.Frame.Heap.Used;
+            if (round == 1) usedHeap = arena.Frame.Heap.UsedBytes;
         }
-        Assert.Equal(used, arena.Frame.Heap.Used);
+        Assert.Equal(usedHeap, arena.Frame.Heap.UsedBytes);
     }
 }

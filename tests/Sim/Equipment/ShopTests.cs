@@ -13,7 +13,7 @@ public sealed class ShopTests : IDisposable
 
     public ShopTests()
     {
-        hero = arena.Hero(0);
+        hero = arena.AddHero(0);
         arena.Events.Subscribe<EventInventoryAction>(this, e => log.Add($"{e.ActionType} {e.ItemIndex}"));
     }
 
@@ -47,9 +47,9 @@ public sealed class ShopTests : IDisposable
         assets.Find<ShopInfo>("shop")!.ShopInfos.Add(new(info.Id));
     }
 
-    void Buy(params int[] all)
+    void Buy(params int[] indexes)
     {
-        foreach (int index in all) SendCommand(new() { PurchaseEquipment = true, CommodityIndex = index });
+        foreach (int index in indexes) SendCommand(new() { PurchaseEquipment = true, CommodityIndex = index });
     }
 
     void Sell(int slot) => SendCommand(new() { SellEquipment = true, EquipmentIndex = slot });
@@ -135,16 +135,16 @@ public sealed class ShopTests : IDisposable
     [Theory]
     [InlineData(0, 1)]
     [InlineData(1, 0)]
-    public void Only_the_first_of_two_pairs_of_boots_adds_speed(int first, int second)
+    public void Only_the_first_of_two_pairs_of_boots_adds_speed(int firstSlot, int secondSlot)
     {
         Offer(1, 1, null, CommodityType.Move, (StatsType.Speed, 0.5));
         Offer(2, 1, null, CommodityType.Move, (StatsType.Speed, 0.75));
         Unit.Coins = 10;
         Buy(1, 2);
         Assert.Equal(4.5, Stats.Speed.Value.ToDouble());
-        Sell(first);
-        Assert.Equal(first == 0 ? 4.75 : 4.5, Stats.Speed.Value.ToDouble());
-        Sell(second);
+        Sell(firstSlot);
+        Assert.Equal(firstSlot == 0 ? 4.75 : 4.5, Stats.Speed.Value.ToDouble());
+        Sell(secondSlot);
         Assert.Equal(4, Stats.Speed.Value);
     }
 
@@ -194,9 +194,10 @@ public sealed class ShopTests : IDisposable
             Assert.Equal(info.Index, frame.Open(frame.Get<Inventory>(arena.Wearer).Items)[0].Index);
             InventorySystem.PurchaseOrSell(frame, player, false, true, -1, 0);
             unit.BaseStats.Health.Value = initialStats.Health.Value;   // rounding may have changed the health
-            Assert.Equal(Numbers(initialStats), Numbers(unit.BaseStats));
+            Assert.Equal(GetNumbers(initialStats), GetNumbers(unit.BaseStats));
         }
     }
 
-    static long[] Numbers(in CharacterStats stats) => MemoryMarshal.Cast<CharacterStats, long>(new(in stats)).ToArray();
+    static long[] GetNumbers(in CharacterStats stats) =>
+        MemoryMarshal.Cast<CharacterStats, long>(new(in stats)).ToArray();
 }

@@ -7,7 +7,7 @@ namespace Velmora.Sim.Tests;
 public sealed class Arena : IDisposable
 {
     // layers of the physics
-    const int Heroes = 9, Buildings = 13, Bushes = 8;
+    const int HeroLayer = 9, BuildingLayer = 13, BushLayer = 8;
 
     readonly Input[] inputs = new Input[Frame.MaxPlayers];
     readonly LocalSession session;
@@ -16,15 +16,16 @@ public sealed class Arena : IDisposable
     public Arena(MatchModeType mode = MatchModeType.Matching, params FpVec2[][] blocks)
     {
         var assets = new Assets();
-        var ways = new NavPolygons(Rectangle(39, 19), [[0, 1, 2, 3]], [0]);
+        var ground = new NavPolygons(Rectangle(39, 19), [[0, 1, 2, 3]], [0]);
         var map = assets.Add("map", new MapAsset
         {
-            Walls = new([Rectangle(40, 20), .. blocks]), Ground = ways, UserAsset = Lanes
+            Walls = new([Rectangle(40, 20), .. blocks]), Ground = ground, UserAsset = Lanes
         });
         assets.Add("controller", new KCCSettings());
         assets.Add("shop", new ShopInfo());
         Config = new() { Map = new(map.Id), MatchModeType = mode, TeamSize = 3, ShopInfo = new(AssetId.Of("shop")) };
-        session = new(new(new MatchRules(), assets, Config, Players, Seed: 1), [.. Enumerable.Range(0, Players)])
+        session = new(new(new MatchRules(), assets, Config, PlayerCount, Seed: 1),
+            [.. Enumerable.Range(0, PlayerCount)])
         {
             PollInput = slot => Unsafe.BitCast<Input, UInt128>(inputs[slot]),
         };
@@ -35,18 +36,18 @@ public sealed class Arena : IDisposable
         Frame.Global.Status = GamePlayStatus.Game;
     }
 
-    public const int Players = 6;
+    public const int PlayerCount = 6;
 
     public static LanePaths Lanes { get; } = new()
     {
-        Sides = [SideAt(-1), SideAt(1)], CellTargetsNPCs = Row(0, 0)
+        Sides = [CreateSide(-1), CreateSide(1)], CellTargetsNPCs = RepeatPoint(0, 0)
     };
 
-    static MapSide SideAt(int x) => new()
+    static MapSide CreateSide(int x) => new()
     {
         SpawnPoints = [new(35 * x, 0), new(35 * x, 3), new(35 * x, -3)],
         TowerPoints = [new(30 * x, 0), new(20 * x, 0), new(10 * x, 0)],
-        CellTargetsUp = Row(-30 * x, 5), CellTargetsDown = Row(-30 * x, -5)
+        CellTargetsUp = RepeatPoint(-30 * x, 5), CellTargetsDown = RepeatPoint(-30 * x, -5)
     };
 
     public RuntimeConfig Config { get; }
@@ -56,7 +57,7 @@ public sealed class Arena : IDisposable
     /// <summary>The input of a player. It stays the same until the test changes it.</summary>
     public ref Input this[int slot] => ref inputs[slot];
 
-    public void Send(int slot, IWire command) => session.SendCommand(slot, command);
+    public void Send(int slot, INetworkMessage command) => session.SendCommand(slot, command);
     public void SendRecord(int slot, RuntimePlayer record) => session.SendRecord(slot, record);
 
     public void Run(int ticks = 1)
@@ -70,9 +71,9 @@ public sealed class Arena : IDisposable
     public FpVec2 Position(EntityRef entity) => Frame.Get<Transform2D>(entity).Position;
 
     /// <summary>Creates a hero with 1000 health and a speed of 4. Even slots belong to team 0.</summary>
-    public EntityRef Hero(int slot, Fp x = default, Fp y = default)
+    public EntityRef AddHero(int slot, Fp x = default, Fp y = default)
     {
-        var entity = Place(UnitType.Hero, slot % 2, x, y, Heroes, (Fp)0.5);
+        var entity = AddUnit(UnitType.Hero, slot % 2, x, y, HeroLayer, (Fp)0.5);
         Frame.Add(entity, new PlayerData { Player = PlayerRef.Of(slot), Index = slot / 2 });
         Frame.Add<Score>(entity);
         Frame.Add(entity, new KCC { Settings = new(AssetId.Of("controller")), Acceleration = 100 });
@@ -83,36 +84,36 @@ public sealed class Arena : IDisposable
         return entity;
     }
 
-    public EntityRef Tower(int team, Fp x = default, Fp y = default, bool isBase = false)
+    public EntityRef AddTower(int team, Fp x = default, Fp y = default, bool isBase = false)
     {
-        var entity = Place(isBase ? UnitType.Base : UnitType.Tower, team, x, y, Buildings, (Fp)1.25);
+        var entity = AddUnit(isBase ? UnitType.Base : UnitType.Tower, team, x, y, BuildingLayer, (Fp)1.25);
         Frame.Add<TowerData>(entity);
         Unit(entity).TeamBase = isBase;
         return entity;
     }
 
-    public EntityRef Minion(int team, Fp x = default, Fp y = default)
+    public EntityRef AddMinion(int team, Fp x = default, Fp y = default)
     {
-        var entity = Place(UnitType.Minion, team, x, y, 11, (Fp)0.4);
+        var entity = AddUnit(UnitType.Minion, team, x, y, 11, (Fp)0.4);
         Frame.Add<MinionAI>(entity);
         Unit(entity).MinionType = MinionType.Soldier;
         return entity;
     }
 
-    public EntityRef Bush(Fp x, Fp y)
+    public EntityRef AddBush(Fp x, Fp y)
     {
         var entity = Frame.Create();
         Frame.Add(entity, new Transform2D { Position = new(x, y) });
         Frame.Add(entity, new PhysicsCollider2D
         {
-            Radius = (Fp)1.25, Layer = Bushes, IsTrigger = true, Enabled = true,
+            Radius = (Fp)1.25, Layer = BushLayer, IsTrigger = true, Enabled = true,
             Reports = ContactReports.Enter | ContactReports.Stay,
         });
         Frame.Add<Grass>(entity);
         return entity;
     }
 
-    EntityRef Place(UnitType type, int team, Fp x, Fp y, int layer, Fp radius)
+    EntityRef AddUnit(UnitType type, int team, Fp x, Fp y, int layer, Fp radius)
     {
         var entity = Frame.Create();
         Frame.Add(entity, new Transform2D { Position = new(x, y) });
@@ -148,7 +149,7 @@ public sealed class Arena : IDisposable
         new(x + halfWidth, y + halfHeight), new(x - halfWidth, y + halfHeight),
     ];
 
-    static FpVec2[] Row(Fp x, Fp y) => [.. Enumerable.Repeat(new FpVec2(x, y), 9)];
+    static FpVec2[] RepeatPoint(Fp x, Fp y) => [.. Enumerable.Repeat(new FpVec2(x, y), 9)];
 
     public void Dispose() => session.Dispose();
 }

@@ -6,13 +6,13 @@ namespace Velmora.Sim.Tests;
 public abstract class SkillObjectTestBase : IDisposable
 {
     readonly Prototypes prototypes;
-    readonly int errors = Log.ErrorCount;
-    int definedCount;
+    readonly int initialErrorCount = Log.ErrorCount;
+    int objectCount;
 
     protected SkillObjectTestBase()
     {
         prototypes = new(Frame.Assets);
-        (Hero, Opponent) = (Arena.Hero(0), Arena.Hero(1, 4));
+        (Hero, Opponent) = (Arena.AddHero(0), Arena.AddHero(1, 4));
         Define("ball", "");
     }
 
@@ -24,7 +24,7 @@ public abstract class SkillObjectTestBase : IDisposable
     public void Dispose()
     {
         Arena.Dispose();
-        Assert.Equal(errors, Log.ErrorCount);
+        Assert.Equal(initialErrorCount, Log.ErrorCount);
     }
 
     /// <summary>Defines a skill object with a radius of 0.5, and its behaviours and effects in JSON.</summary>
@@ -40,20 +40,20 @@ public abstract class SkillObjectTestBase : IDisposable
     /// <summary>Defines a skill object with a new name, and returns this name.</summary>
     protected string DefineObject(string behaviors, string effects)
     {
-        string name = $"object {++definedCount}";
+        string name = $"object {++objectCount}";
         Define(name, behaviors, effects);
         return name;
     }
 
     /// <summary>Spawns a skill object. Its owner is the hero unless another one is given.</summary>
     protected EntityRef Shoot(string name, EntityRef target = default, FpVec2 direction = default,
-        SkillObject order = default)
+        SkillObject skillObject = default)
     {
-        if (order.Owner.IsNone) order.Owner = Hero;
-        order.Target = target;
-        order.Direction = direction;
-        order.EquipmentEffectBonus = 1;
-        return order.Spawn(Frame, new(AssetId.Of(name)));
+        if (skillObject.Owner.IsNone) skillObject.Owner = Hero;
+        skillObject.Target = target;
+        skillObject.Direction = direction;
+        skillObject.EquipmentEffectBonus = 1;
+        return skillObject.Spawn(Frame, new(AssetId.Of(name)));
     }
 
     protected ref ItemData Item(EntityRef entity) => ref Frame.Get<ItemData>(entity);
@@ -63,10 +63,10 @@ public abstract class SkillObjectTestBase : IDisposable
     /// <summary>Returns the skill objects that meet a condition, or all of them.</summary>
     protected List<EntityRef> FindObjects(Func<ItemData, bool>? condition = null)
     {
-        var found = new List<EntityRef>();
+        var entities = new List<EntityRef>();
         foreach (var entity in Frame.With<ItemData>())
-            if (condition?.Invoke(Item(entity)) ?? true) found.Add(entity);
-        return found;
+            if (condition?.Invoke(Item(entity)) ?? true) entities.Add(entity);
+        return entities;
     }
 
     /// <summary>Allows a difference of 0.01, because the rules only calculate with 16 fractional bits.</summary>

@@ -8,7 +8,7 @@ public class CommandTests
     public void Learning_a_skill_needs_a_skill_point_and_the_right_level()
     {
         using var arena = new Arena();
-        ref var unit = ref arena.Unit(arena.Hero(0));
+        ref var unit = ref arena.Unit(arena.AddHero(0));
         void Learn(int skill)
         {
             arena.Send(0, new OptionSkillCommand { LevelUpSkillId = skill });
@@ -35,11 +35,11 @@ public class CommandTests
     [InlineData(300, 0)]
     [InlineData(-100, 0)]
     [InlineData(1_000_000, 0)]
-    public void Stake_can_only_be_raised_by_the_amounts_on_offer(int raise, int stake)
+    public void Stake_can_only_be_raised_by_the_amounts_on_offer(int amount, int stake)
     {
         using var arena = new Arena(MatchModeType.LadderMatching);
-        var hero = arena.Hero(0);
-        arena.Send(0, new RaiseCommand { RaiseCount = raise });
+        var hero = arena.AddHero(0);
+        arena.Send(0, new RaiseCommand { RaiseCount = amount });
         arena.Run();
         Assert.Equal(stake, arena.Frame.Get<PlayerData>(hero).RaiseCount);
     }
@@ -56,7 +56,7 @@ public class CommandTests
     public void Player_is_idle_if_the_hero_does_nothing_despite_held_buttons(string behaviour, bool isIdle)
     {
         using var arena = new Arena();
-        var hero = arena.Hero(0);
+        var hero = arena.AddHero(0);
         int warnings = 0;
         arena.Events.Subscribe<EventHangUpPrompt>(this, _ => warnings++);
         if (behaviour is "strikes" or "holds the button for nothing") arena[0].curPressedSkillId = 4;
@@ -79,9 +79,9 @@ public class CommandTests
     public void Only_enemies_can_be_locked_as_targets(int slot, bool isLocked)
     {
         using var arena = new Arena();
-        EntityRef hero = arena.Hero(0);
-        arena.Hero(1, 3);
-        arena.Hero(2, 2);
+        EntityRef hero = arena.AddHero(0);
+        arena.AddHero(1, 3);
+        arena.AddHero(2, 2);
         ref var abilities = ref arena.Frame.Get<Abilities>(hero);
         ref var shot = ref arena.Frame.Open(abilities.Abilitys)[0].Data.SkillShot;
         shot.ViewRange = 8;
@@ -98,7 +98,7 @@ public class CommandTests
         foreach (var (mode, coins) in new[] { (MatchModeType.Practice, 1000), (MatchModeType.Matching, 0) })
         {
             using var arena = new Arena(mode);
-            ref var unit = ref arena.Unit(arena.Hero(0));
+            ref var unit = ref arena.Unit(arena.AddHero(0));
             arena.Send(0, new PracticeSettingCommand { IsAddCoins = true });
             arena.Run();
             Assert.Equal(coins, unit.Coins);
@@ -109,7 +109,7 @@ public class CommandTests
     public void Resetting_the_level_doesnt_revive_a_dead_hero()
     {
         using var arena = new Arena(MatchModeType.Practice);
-        EntityRef hero = arena.Hero(0);
+        EntityRef hero = arena.AddHero(0);
         arena.Unit(hero).Level = 2;
         arena.Hit(hero, EntityRef.None, 5000);
         arena.Send(0, new PracticeSettingCommand { IsResetLevel = true });
@@ -122,7 +122,7 @@ public class CommandTests
     public void Resetting_the_level_restores_the_stats_of_the_first_level()
     {
         using var arena = new Arena(MatchModeType.Practice);
-        EntityRef hero = arena.Hero(0);
+        EntityRef hero = arena.AddHero(0);
         ref var unit = ref arena.Unit(hero);
         arena.Frame.SetPlayerData(0, new() { MaxHealth = 150, Speed = 5, PhysicalDamage = 30 });
         unit.LevelUpStats = new() { HealthAdd = 100, BaseDamageAdd = -6 };

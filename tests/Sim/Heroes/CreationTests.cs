@@ -5,18 +5,18 @@ namespace Velmora.Sim.Tests.Heroes;
 public sealed class CreationTests : IDisposable
 {
     readonly Arena arena = new();
-    readonly AssetRef<EntityPrototype>[] cats;
+    readonly AssetRef<EntityPrototype>[] heroPrototypes;
 
     public CreationTests()
     {
         var prototypes = new Prototypes(arena.Frame.Assets);
-        const string cat = """
+        const string heroJson = """
             { "Transform2D": {}, "PlayerData": {}, "Abilities": {},
               "PhysicsCollider2D": { "Kind": "Kinematic", "Radius": 0.5, "Layer": 9, "Enabled": true },
               "CharacterData": { "Type": "Hero", "BaseStats": { "Health": { "Value": 900, "MaxValue": 900 } } } }
             """;
-        cats = [prototypes.Add("tabby", cat), prototypes.Add("calico", cat)];
-        arena.Config.BotPrototypes = cats;
+        heroPrototypes = [prototypes.Add("tabby", heroJson), prototypes.Add("calico", heroJson)];
+        arena.Config.BotPrototypes = heroPrototypes;
     }
 
     public void Dispose() => arena.Dispose();
@@ -38,14 +38,14 @@ public sealed class CreationTests : IDisposable
     {
         if (team.IsNone) team = arena.Frame.NewList<RuntimePlayerData>();
         for (int i = 0; i < count; i++)
-            arena.Frame.Open(team).Add(new() { TeamID = id, HeroPrototype = cats[1], AI = true });
+            arena.Frame.Open(team).Add(new() { TeamID = id, HeroPrototype = heroPrototypes[1], AI = true });
     }
 
     [Fact]
     public void Bots_fill_up_the_teams_without_taking_the_slot_of_a_player()
     {
-        arena.Frame.SetPlayerData(0, new() { HeroPrototype = cats[0] });
-        arena.Frame.SetPlayerData(3, new() { HeroPrototype = cats[0] });
+        arena.Frame.SetPlayerData(0, new() { HeroPrototype = heroPrototypes[0] });
+        arena.Frame.SetPlayerData(3, new() { HeroPrototype = heroPrototypes[0] });
         AddBots(ref arena.Frame.Global.AIPlayersTeamA, 0, 3);
         AddBots(ref arena.Frame.Global.AIPlayersTeamB, 1, 3);
         arena.Frame.Signals.CreateBots();
@@ -67,12 +67,12 @@ public sealed class CreationTests : IDisposable
         arena.Frame.SetPlayerData(1, invalidRecord with { HeroIndex = 1, TeamID = 0, Nickname = null });
         arena.Frame.Signals.CreateBots();
         Assert.Equal(["0: team 7, seat 0", "1: team 0, seat 0"], DescribeHeroes());
-        EntityRef first = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
-        EntityRef second = HeroMovementSystem.GetHeroEntity(arena.Frame, 1);
-        Assert.Equal(new string('x', 31), arena.Frame.Get<PlayerData>(first).Nickname.ToString());
+        EntityRef firstHero = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
+        EntityRef secondHero = HeroMovementSystem.GetHeroEntity(arena.Frame, 1);
+        Assert.Equal(new string('x', 31), arena.Frame.Get<PlayerData>(firstHero).Nickname.ToString());
 
-        arena.Hit(second, first, 5000);   // team 7 has no score
-        arena.Hit(first, second, 5000);
+        arena.Hit(secondHero, firstHero, 5000);   // team 7 has no score
+        arena.Hit(firstHero, secondHero, 5000);
         arena.Run();
         Assert.Equal(2, arena.Frame.Global.TeamScores[0].HeroKills + arena.Frame.Global.TeamScores[1].HeroKills);
     }
@@ -80,16 +80,16 @@ public sealed class CreationTests : IDisposable
     [Fact]
     public void Changing_the_hero_during_play_only_works_in_practice_mode()
     {
-        arena.Frame.SetPlayerData(0, new() { HeroPrototype = cats[0] });
+        arena.Frame.SetPlayerData(0, new() { HeroPrototype = heroPrototypes[0] });
         arena.Frame.Signals.CreateBots();
-        arena.SendRecord(1, new() { HeroPrototype = cats[1] });   // an empty slot
+        arena.SendRecord(1, new() { HeroPrototype = heroPrototypes[1] });   // an empty slot
         foreach (bool isPlayground in new[] { false, true })
         {
             arena.Config.Playground = isPlayground;
             var before = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
             arena.Frame.Get<Abilities>(before).AutoAttackMode = 2;
             arena.Frame.Get<Abilities>(before).IsAttackLockFixed = true;
-            arena.SendRecord(0, new() { HeroPrototype = cats[1], TeamID = 1 });
+            arena.SendRecord(0, new() { HeroPrototype = heroPrototypes[1], TeamID = 1 });
             arena.Run();
             var after = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
             Assert.Equal(isPlayground, before != after);

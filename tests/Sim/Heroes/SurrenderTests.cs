@@ -19,8 +19,8 @@ public sealed class SurrenderTests : IDisposable
     [InlineData(false, false)]
     public void Surrender_needs_the_votes_of_all_three_heroes(bool isLastInFavour, bool isSurrendered)
     {
-        foreach (int slot in new[] { 0, 2, 4 }) arena.Hero(slot, slot);
-        var palace = arena.Tower(0, 20, isBase: true);
+        foreach (int slot in new[] { 0, 2, 4 }) arena.AddHero(slot, slot);
+        var palace = arena.AddTower(0, 20, isBase: true);
         Vote(0, begin: true);   // in the first tick of play, when the voters have just been counted
         Vote(2, agree: true);
         Assert.False(IsOver);
@@ -33,7 +33,7 @@ public sealed class SurrenderTests : IDisposable
     [Fact]
     public void Surrender_vote_expires_after_two_minutes()
     {
-        foreach (int slot in new[] { 1, 3 }) arena.Hero(slot, slot);
+        foreach (int slot in new[] { 1, 3 }) arena.AddHero(slot, slot);
         Vote(1, begin: true);
         arena.RunSeconds(119);
         Assert.True(arena.Frame.Global.SurrenderDataTeam1.IsSurrender);
@@ -44,7 +44,7 @@ public sealed class SurrenderTests : IDisposable
     [Fact]
     public void Surrender_vote_reports_each_answer_once_and_can_restart_after_a_minute()
     {
-        foreach (int slot in new[] { 0, 2, 4 }) arena.Hero(slot, slot);
+        foreach (int slot in new[] { 0, 2, 4 }) arena.AddHero(slot, slot);
         int eventCount = 0;
         arena.Events.Subscribe<EventSurrender>(this, _ => eventCount++);
         Vote(0, begin: true);
@@ -70,8 +70,8 @@ public sealed class SurrenderTests : IDisposable
     [InlineData(-1)]
     public void Surrender_vote_excludes_heroes_without_a_team(int team)
     {
-        arena.Hero(1, 5);
-        arena.Unit(arena.Hero(0, 8)).TeamID = team;
+        arena.AddHero(1, 5);
+        arena.Unit(arena.AddHero(0, 8)).TeamID = team;
         Vote(0, begin: true);
         Assert.False(IsOver || arena.Frame.Global.SurrenderDataTeam1.IsSurrender);
         Vote(1, begin: true);
@@ -81,7 +81,7 @@ public sealed class SurrenderTests : IDisposable
     [Fact]
     public void Surrender_vote_ignores_seats_that_dont_exist()
     {
-        foreach (int slot in new[] { 0, 2 }) arena.Hero(slot, slot);
+        foreach (int slot in new[] { 0, 2 }) arena.AddHero(slot, slot);
         arena.Frame.Get<PlayerData>(HeroMovementSystem.GetHeroEntity(arena.Frame, 2)).Index = 7;
         Vote(0, begin: true);
         Vote(2, agree: true);

@@ -28,7 +28,7 @@ public class InvalidInputTests
     [InlineData(MatchModeType.LadderMatching)]
     public void Match_rules_survive_random_input_records_and_commands(MatchModeType mode)
     {
-        int errors = Log.ErrorCount, played = 0;
+        int errors = Log.ErrorCount, playedTicks = 0;
         for (int seed = 1; seed <= 4; seed++)
         {
             var random = new Random(seed);
@@ -55,22 +55,22 @@ public class InvalidInputTests
                         entry.Command = CreateMessage(random, commands[random.Next(commands.Length)]);
                 }
                 frame.Step(input, verified: true);
-                if (frame.Global.Status == GamePlayStatus.Game) played++;
+                if (frame.Global.Status == GamePlayStatus.Game) playedTicks++;
             }
         }
         Assert.Equal(errors, Log.ErrorCount);
-        Assert.True(played > 500, $"only {played} ticks of play");
+        Assert.True(playedTicks > 500, $"only {playedTicks} ticks of play");
     }
 
-    static IWire CreateMessage(Random random, Type type)
+    static INetworkMessage CreateMessage(Random random, Type type)
     {
-        var message = (IWire)Activator.CreateInstance(type)!;
+        var message = (INetworkMessage)Activator.CreateInstance(type)!;
         foreach (var field in type.GetFields())
-            if (random.Next(3) > 0) field.SetValue(message, Value(random, field.FieldType));
+            if (random.Next(3) > 0) field.SetValue(message, CreateValue(random, field.FieldType));
         return message;
     }
 
-    static object? Value(Random random, Type type)
+    static object? CreateValue(Random random, Type type)
     {
         int number = numbers[random.Next(numbers.Length)];
         if (type == typeof(bool)) return random.Next(2) == 0;
@@ -79,7 +79,7 @@ public class InvalidInputTests
         if (type == typeof(int[])) return random.Next(4) == 0 ? null : random.GetItems(numbers, random.Next(12));
         if (type == typeof(Fp)) return random.Next(2) == 0 ? (Fp)number
             : Fp.FromRaw(random.NextInt64(long.MinValue, long.MaxValue));
-        if (type == typeof(FpVec2)) return new FpVec2((Fp)Value(random, typeof(Fp))!, number);
+        if (type == typeof(FpVec2)) return new FpVec2((Fp)CreateValue(random, typeof(Fp))!, number);
         if (type.IsEnum) return Enum.ToObject(type, number);
         long[] assets = [random.NextInt64(), AssetId.Of("map/soldier"),
             content.Heroes[random.Next(content.Heroes.Length)].Prototype.Id];

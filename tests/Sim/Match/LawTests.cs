@@ -12,17 +12,17 @@ public sealed class LawTests
     public void Random_matches_keep_the_laws()
     {
         var content = GameContent.Content;
-        var breaches = Enumerable.Range(1, 25).AsParallel().SelectMany(seed =>
+        var violations = Enumerable.Range(1, 25).AsParallel().SelectMany(seed =>
         {
-            var broken = new List<Violation>();
+            var matchViolations = new List<Violation>();
             LawsCommand.PlayMatch(content, seed, LawsCommand.All, (_, violation) =>
             {
-                broken.Add(violation);
+                matchViolations.Add(violation);
                 return true;
             });
-            return broken;
+            return matchViolations;
         });
-        Assert.Empty(breaches.Select(violation =>
+        Assert.Empty(violations.Select(violation =>
             $"{violation.Law.Name}: {violation.Details} (seed {violation.Seed}, tick {violation.Tick})"));
     }
 }

@@ -13,7 +13,7 @@ public class LobbyTests
         readonly TickInput input = new();
         public readonly Frame Frame;
 
-        public Lobby(MatchModeType mode, int players, Action<RuntimeConfig>? set = null)
+        public Lobby(MatchModeType mode, int players, Action<RuntimeConfig>? configure = null)
         {
             var config = content.NewConfig();
             config.MatchModeType = mode;
@@ -21,7 +21,7 @@ public class LobbyTests
             config.TeamSize = 3;
             config.LobbyTime = 30;
             config.Seed = 11;
-            set?.Invoke(config);
+            configure?.Invoke(config);
             Frame = new MatchSetup(new MatchRules(), content.Assets, config, 6, 11).FirstFrame();
         }
 
@@ -33,7 +33,7 @@ public class LobbyTests
             return this;
         }
 
-        public Lobby SendCommand(int slot, IWire command)
+        public Lobby SendCommand(int slot, INetworkMessage command)
         {
             input.Slots[slot].Command = command;
             return this;
@@ -137,9 +137,10 @@ public class LobbyTests
         var input = new TickInput();
         input.Slots[0].Record = Player(0);
         for (int tick = 0; tick < 400; tick++, input.Clear()) frame.Step(input, verified: true);
-        int[] heroes = [0, 0];
-        foreach (var hero in frame.With<PlayerData, CharacterData>()) heroes[frame.Get<CharacterData>(hero).TeamID]++;
-        Assert.Equal([size, size], heroes);
+        int[] heroCounts = [0, 0];
+        foreach (var hero in frame.With<PlayerData, CharacterData>())
+            heroCounts[frame.Get<CharacterData>(hero).TeamID]++;
+        Assert.Equal([size, size], heroCounts);
     }
 
     [Fact]
@@ -206,7 +207,7 @@ public class LobbyTests
     }
 
     [Fact]
-    public void Ladder_player_without_a_free_hero_doesnt_hold_up_the_match()
+    public void Ladder_player_who_owns_no_hero_doesnt_hold_up_the_match()
     {
         using var lobby = new Lobby(MatchModeType.LadderMatching, 2);
         lobby.Send(0, Player(0) with { UnLockHero = [] }).Send(1, Player(1)).Run(90);
@@ -227,19 +228,19 @@ public class LobbyTests
         lobby.Send(0, Player(0, 4)).Send(2, Player(0, 6)).Run(0.1);
         Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
         lobby.Send(3, Player(0)).Run(3);
-        int drawn = HeroOf(3);
-        Assert.Contains(drawn, Player(0).UnLockHero!);   // drawn from the player's own heroes
-        lobby.Send(3, Player(0, drawn == 7 ? 8 : 7, isLocked: true));
-        lobby.Send(2, Player(0, drawn, isLocked: true)).Run(0.1);
-        Assert.Equal((GamePlayStatus.Prepare, drawn, 4), (lobby.Global.Status, HeroOf(3), HeroOf(2)));
+        int drawnHero = HeroOf(3);
+        Assert.Contains(drawnHero, Player(0).UnLockHero!);   // drawn from the player's own heroes
+        lobby.Send(3, Player(0, drawnHero == 7 ? 8 : 7, isLocked: true));
+        lobby.Send(2, Player(0, drawnHero, isLocked: true)).Run(0.1);
+        Assert.Equal((GamePlayStatus.Prepare, drawnHero, 4), (lobby.Global.Status, HeroOf(3), HeroOf(2)));
     }
 
     [Fact]
     public void Clone_mode_gives_a_team_the_hero_that_two_players_have_chosen()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => (c.IsClone, c.LobbyTime) = (true, 3));
-        int[] chosen = [3, 4, 5, -1, 3, 6];
-        for (int i = 0; i < 6; i++) lobby.Send(i, Player(i % 2, chosen[i]));
+        int[] heroChoices = [3, 4, 5, -1, 3, 6];
+        for (int i = 0; i < 6; i++) lobby.Send(i, Player(i % 2, heroChoices[i]));
         do lobby.Run(0.01); while (!lobby.Frame.GetPlayerData(0)!.Lock);
         lobby.Send(0, Player(0, 9, isLocked: true)).Run(0.1);       // a moment too late
         Assert.Equal([3, 3, 3], Enumerable.Range(0, 3).Select(i => lobby.Frame.GetPlayerData(i * 2)!.HeroIndex));
@@ -274,7 +275,7 @@ public class LobbyTests
     }
 
     [Theory, InlineData(false), InlineData(true)]
-    public void Bot_gives_up_its_hero_for_a_team_mate_even_if_it_was_locked(bool wasLocked)
+    public void Bot_gives_up_its_hero_for_a_team_mate_even_if_the_hero_was_locked(bool wasLocked)
     {
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
         lobby.Send(0, Player(0)).Run(1);
@@ -293,7 +294,7 @@ public class LobbyTests
     [Fact]
     public void Hero_drawn_for_a_new_player_isnt_given_to_a_bot()
     {
-        foreach (int own in (int[])[2, 6, 0, 3])   // heroes that the bots may draw
+        foreach (int ownedHero in (int[])[2, 6, 0, 3])   // heroes that the bots may draw
         {
             using var lobby = new Lobby(MatchModeType.Matching, 6, static config =>
             {
@@ -301,9 +302,10 @@ public class LobbyTests
                 config.IsFillAi = true;
                 config.LobbyTime = 1;
             });
-            lobby.Send(0, Player(0) with { UnLockHero = [own] }).Run(1.1);
-            Assert.Equal((GamePlayStatus.Prepare, own), (lobby.Global.Status, lobby.Frame.GetPlayerData(0)!.HeroIndex));
-            Assert.DoesNotContain(own, lobby.BotHeroes);
+            lobby.Send(0, Player(0) with { UnLockHero = [ownedHero] }).Run(1.1);
+            Assert.Equal((GamePlayStatus.Prepare, ownedHero),
+                (lobby.Global.Status, lobby.Frame.GetPlayerData(0)!.HeroIndex));
+            Assert.DoesNotContain(ownedHero, lobby.BotHeroes);
         }
     }
 
@@ -339,7 +341,7 @@ public class LobbyTests
     }
 
     [Fact]
-    public void Repeated_records_confirm_once_and_invalid_ones_do_no_harm()
+    public void Repeated_player_records_confirm_a_match_once_and_invalid_records_do_no_harm()
     {
         using var lobby = new Lobby(MatchModeType.Matching, 2);
         foreach (bool isConfirmed in (bool[])[true, true, false, true])
@@ -359,7 +361,7 @@ public class LobbyTests
     public void Predicted_lobby_ticks_that_are_undone_leave_no_trace(string name)
     {
         var (plan, players) = LobbyScript.Create(name, content, seed: 5);
-        var setup = plan.Setup(content);
+        var setup = plan.CreateSetup(content);
         using var drill = new RollbackDrill(setup, 6, 2,
             (random, slot) => RandomPlayer.CreateInput(random, slot, new()));
         using var reference = setup.FirstFrame();
@@ -383,14 +385,14 @@ public class LobbyTests
     [InlineData("clone", "player 4 takes hero 3")]
     [InlineData("bots", "player 0 takes hero 2")]
     [InlineData("tutorial", "takes hero 18")]
-    public void All_clients_see_the_same_lobby_on_a_bad_network(string name, string line)
+    public void All_clients_see_the_same_lobby_on_a_bad_network(string name, string expectedLine)
     {
         var (plan, players) = LobbyScript.Create(name, content, seed: 5);
         var output = new StringWriter();
         var match = new ClientMatch(content, plan, players, seed: 5,
-            new(Delay: 50, Jitter: 80, Loss: 5)) { End = GamePlayStatus.Game, RejoinAt = 240 };
+            new(Delay: 50, Jitter: 80, Loss: 5)) { EndStatus = GamePlayStatus.Game, RejoinTick = 240 };
         Assert.Equal(0, match.Run(ticks: 3600, output));
-        Assert.Contains(line, output.ToString());
+        Assert.Contains(expectedLine, output.ToString());
         Assert.Contains("play begins", output.ToString());
     }
 }

@@ -25,26 +25,26 @@ public sealed class RecordingTests : IDisposable
         var replayOutput = new StringWriter();
         using var replay = BotMatch.Of(ticks, content.NewMatch(settings), replayOutput);
         Assert.Equal(0, replay.Run(ticks: int.MaxValue));
-        Assert.Equal(WithoutSpeed(liveOutput), WithoutSpeed(replayOutput));
+        Assert.Equal(RemoveSpeed(liveOutput), RemoveSpeed(replayOutput));
         Assert.Contains("buys", liveOutput.ToString());
         Assert.Contains("ticks=4000", liveOutput.ToString());
     }
 
-    static string WithoutSpeed(StringWriter output) => output.ToString().Split(" tick_us")[0];
+    static string RemoveSpeed(StringWriter output) => output.ToString().Split(" tick_us")[0];
 
     [Fact]
-    public void Match_runs_on_the_data_that_was_packed_with_it()
+    public void Match_uses_the_data_files_that_were_stored_with_it()
     {
         var files = content.GetSharedFiles();
-        Assert.Equal(Sum(content), Sum(Content.Load(files)));
+        Assert.Equal(GetChecksum(content), GetChecksum(Content.Load(files)));
         // Change a soldier's health.
         files["map/units.json"] = files["map/units.json"].Replace("\"Value\": 1200 ", "\"Value\": 1100 ");
-        Assert.NotEqual(Sum(content), Sum(Content.Load(files)));
+        Assert.NotEqual(GetChecksum(content), GetChecksum(Content.Load(files)));
 
-        static ulong Sum(Content content)
+        static ulong GetChecksum(Content content)
         {
             var plan = MatchPlan.OfBots(content, 3, 6, MatchModeType.CreateRoom, 0, null);
-            using var match = new LocalSession(plan.Setup(content));
+            using var match = new LocalSession(plan.CreateSetup(content));
             for (int tick = 0; tick < 1800; tick++) match.RunTick();
             return match.Verified.Checksum();
         }

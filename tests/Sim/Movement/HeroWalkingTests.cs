@@ -17,38 +17,39 @@ public class HeroWalkingTests
     public void Hero_walks_in_a_straight_line_if_the_stick_is_held_straight(byte stick, int x, int y)
     {
         using var arena = new Arena();
-        var hero = arena.Hero(0);
+        var hero = arena.AddHero(0);
         arena[0].Direction = stick;
         arena.RunSeconds(3);
         var position = arena.Position(hero);
-        double along = (position.X * x + position.Y * y).ToDouble();
-        double aside = (position.X * y - position.Y * x).ToDouble();
-        Assert.InRange(along, 11.7, 12);
-        Assert.InRange(aside / along, -0.004, 0.004);
+        double forwardDistance = (position.X * x + position.Y * y).ToDouble();
+        double sideDistance = (position.X * y - position.Y * x).ToDouble();
+        Assert.InRange(forwardDistance, 11.7, 12);
+        Assert.InRange(sideDistance / forwardDistance, -0.004, 0.004);
     }
 
     [Fact]
     public void Hero_walks_around_a_tower()
     {
         using var arena = new Arena();
-        var hero = arena.Hero(0, -5, (Fp)0.1);
-        var tower = arena.Tower(1);
+        var hero = arena.AddHero(0, -5, (Fp)0.1);
+        var tower = arena.AddTower(1);
         arena[0].Direction = Right;
-        double nearest = 9;
+        double minDistance = 9;
         for (int tick = 0; tick < 240; tick++)
         {
             arena.Run();
-            nearest = Math.Min(nearest, FpVec2.Distance(arena.Position(hero), arena.Position(tower)).ToDouble());
+            minDistance = Math.Min(minDistance, FpVec2.Distance(arena.Position(hero), arena.Position(tower))
+                .ToDouble());
         }
         Assert.True(arena.Position(hero).X > 4, $"the hero got to {arena.Position(hero)}");
-        Assert.InRange(nearest, 1.25 + 0.2, 1.25 + 0.5);
+        Assert.InRange(minDistance, 1.25 + 0.2, 1.25 + 0.5);
     }
 
     [Fact]
     public void Hero_slides_along_a_wall()
     {
         using var arena = new Arena(blocks: Arena.Rectangle(10, 1, 0, 3));
-        var hero = arena.Hero(0, -5);
+        var hero = arena.AddHero(0, -5);
         arena[0].Direction = 158;      // right and up, 44 degrees
         arena.RunSeconds(2.5);
         var position = arena.Position(hero);
@@ -115,15 +116,15 @@ public class HeroWalkingTests
         public void WalkSteadily(FpVec2 start, byte stick, int firstTick)
         {
             Position = start;
-            var before = start;
-            FpVec2 step = default;
+            var lastPosition = start;
+            FpVec2 lastStep = default;
             int turns = 0;
             for (int tick = 0; tick < 240; tick++)
             {
                 Walk(stick);
-                var next = Position - before;
-                if (tick > firstTick && FpVec2.Dot(next, step) < 0) turns++;
-                (before, step) = (Position, next);
+                var nextStep = Position - lastPosition;
+                if (tick > firstTick && FpVec2.Dot(nextStep, lastStep) < 0) turns++;
+                (lastPosition, lastStep) = (Position, nextStep);
             }
             Assert.True(turns < 2,
                 $"from {start} with the stick at {stick} the hero comes to {Position} and turns {turns} times");
@@ -140,7 +141,7 @@ public class HeroWalkingTests
     }
 
     [Fact]
-    public void Closed_gate_stops_a_hero_who_turns_aside_at_the_last_moment()
+    public void Closed_gate_stops_a_hero_that_turns_aside_at_the_last_moment()
     {
         using var stroll = new Stroll(speed: 6);
         stroll.Position = new((Fp)(-27.5), (Fp)(-0.3));
@@ -193,17 +194,17 @@ public class HeroWalkingTests
             do start = new(random.Next(-60, 60), random.Next(-14, 16));
             while (!stroll.IsWalkable(start));
             stroll.Position = start;
-            var before = start;
-            FpVec2 step = default;
+            var lastPosition = start;
+            FpVec2 lastStep = default;
             int stick = random.Next(1 + Shift, 181 - Shift);
             int turns = 0;
             for (int tick = 0; tick < 300; tick++)
             {
                 int shift = tick / 6 % 2 == 0 ? Shift : -Shift;
                 stroll.Walk(Input.ConvertDirectionGet((byte)(stick + shift)));
-                var next = stroll.Position - before;
-                if (tick > 240 && FpVec2.Dot(next, step) < 0) turns++;
-                (before, step) = (stroll.Position, next);
+                var nextStep = stroll.Position - lastPosition;
+                if (tick > 240 && FpVec2.Dot(nextStep, lastStep) < 0) turns++;
+                (lastPosition, lastStep) = (stroll.Position, nextStep);
             }
             Assert.True(turns < 3, $"from {start}, with the stick at {stick}, "
                 + $"the bot turns {turns} times in a second at {stroll.Position}");
@@ -215,11 +216,11 @@ public class HeroWalkingTests
     public void Bot_between_a_tower_and_a_team_mate_stands_still()
     {
         using var arena = new Arena();
-        arena.Tower(0);
-        var hero = arena.Hero(0, -2, -1);
-        arena.Hero(2, (Fp)(-2.46));
+        arena.AddTower(0);
+        var hero = arena.AddHero(0, -2, -1);
+        arena.AddHero(2, (Fp)(-2.46));
         arena.Run();
-        FpVec2 before = arena.Position(hero), step = default;
+        FpVec2 lastPosition = arena.Position(hero), lastStep = default;
         var bot = new AiConfig();
         int turns = 0;
         for (int tick = 0; tick < 240; tick++)
@@ -228,11 +229,11 @@ public class HeroWalkingTests
             AIUtils.Walk(arena.Frame, hero, ref bot, direction);
             arena[0] = bot.Input;
             arena.Run();
-            var next = arena.Position(hero) - before;
-            if (FpVec2.Dot(next, step) < 0) turns++;
-            (before, step) = (arena.Position(hero), next);
+            var nextStep = arena.Position(hero) - lastPosition;
+            if (FpVec2.Dot(nextStep, lastStep) < 0) turns++;
+            (lastPosition, lastStep) = (arena.Position(hero), nextStep);
         }
-        Assert.True(turns < 3, $"the bot turns {turns} times, at {before}");
+        Assert.True(turns < 3, $"the bot turns {turns} times, at {lastPosition}");
     }
 
     /// <summary>
@@ -251,15 +252,15 @@ public class HeroWalkingTests
             while (!stroll.IsWalkable(start));
             FpVec2 goal = new(start.X < gate.X ? gate.X + 6 : gate.X - 6, gate.Y);
             stroll.Position = start;
-            var before = start;
-            FpVec2 step = default;
+            var lastPosition = start;
+            FpVec2 lastStep = default;
             int turns = 0;
             for (int tick = 0; tick < 600 && FpVec2.Distance(stroll.Position, goal) > 1; tick++)
             {
                 stroll.Walk(Input.ConvertDirectionSet(stroll.GetDirection(goal)));
-                var next = stroll.Position - before;
-                if (FpVec2.Dot(next, step) < 0) turns++;
-                (before, step) = (stroll.Position, next);
+                var nextStep = stroll.Position - lastPosition;
+                if (FpVec2.Dot(nextStep, lastStep) < 0) turns++;
+                (lastPosition, lastStep) = (stroll.Position, nextStep);
             }
             Assert.True(turns < 2, $"from {start} to {goal} the hero turns {turns} times");
         }
@@ -286,7 +287,7 @@ public class HeroWalkingTests
     public void Hero_inside_a_wall_can_walk_out()
     {
         using var arena = new Arena(blocks: Arena.Rectangle(2, 2));
-        var hero = arena.Hero(0, 1);
+        var hero = arena.AddHero(0, 1);
         arena[0].Direction = Right;
         arena.RunSeconds(1);
         Assert.True(arena.Position(hero).X > 3, $"the hero got to {arena.Position(hero)}");
@@ -298,7 +299,7 @@ public class HeroWalkingTests
     public void Push_moves_a_hero_once_and_doesnt_turn_it(double x, double expectedX)
     {
         using var arena = new Arena();
-        var hero = arena.Hero(0, (Fp)x);
+        var hero = arena.AddHero(0, (Fp)x);
         ref var controller = ref arena.Frame.Get<KCC>(hero);
         controller.FaceRight = true;
         controller.Force = new(-60, 0);
@@ -311,8 +312,8 @@ public class HeroWalkingTests
     public void Bush_hides_a_hero_until_an_enemy_enters_it()
     {
         using var arena = new Arena();
-        arena.Bush(5, 0);
-        EntityRef hero = arena.Hero(0, 3), opponent = arena.Hero(1, 5, 5);
+        arena.AddBush(5, 0);
+        EntityRef hero = arena.AddHero(0, 3), opponent = arena.AddHero(1, 5, 5);
         bool IsHidden(EntityRef unit) => arena.Unit(unit).Invisible.IsInvisible;
 
         arena[0].Direction = Right;
@@ -338,8 +339,8 @@ public class HeroWalkingTests
     public void Dead_enemy_in_a_bush_doesnt_reveal_a_hero()
     {
         using var arena = new Arena();
-        arena.Bush(5, 0);
-        EntityRef hero = arena.Hero(0, 5), opponent = arena.Hero(1, 5, (Fp)0.5);
+        arena.AddBush(5, 0);
+        EntityRef hero = arena.AddHero(0, 5), opponent = arena.AddHero(1, 5, (Fp)0.5);
         arena.Hit(opponent, EntityRef.None, 5000);
         arena.RunSeconds(2);
         Assert.True(arena.Unit(hero).Invisible.IsInvisible);

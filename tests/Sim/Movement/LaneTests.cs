@@ -9,7 +9,7 @@ public sealed class LaneTests : IDisposable
 
     public LaneTests()
     {
-        minion = arena.Minion(0);
+        minion = arena.AddMinion(0);
         arena.Frame.Add(minion, new KCC { Settings = new(AssetId.Of("controller")) });
         arena.Frame.Add<NavMeshPathfinder>(minion);
         arena.Frame.Add<NavMeshSteeringAgent>(minion);

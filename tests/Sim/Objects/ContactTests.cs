@@ -4,7 +4,7 @@ namespace Velmora.Sim.Tests.Objects;
 
 public sealed class ContactTests : SkillObjectTestBase
 {
-    const string Sting = """{ "STATS": { "Value": -10, "Flags": "MultipleShots" } }""";
+    const string Damage = """{ "STATS": { "Value": -10, "Flags": "MultipleShots" } }""";
 
     [Theory]
     [InlineData("EnemyTeam", UnitType.Hero, 1, true)]
@@ -20,14 +20,14 @@ public sealed class ContactTests : SkillObjectTestBase
     public void Conditions_choose_the_units_that_a_skill_object_affects(
         string conditions, UnitType type, int team, bool isHit, bool isValidForTower = false)
     {
-        Define("area", $$"""{ "APPLYONTOUCH": { "Conditions": "{{conditions}}" } }""", Sting);
+        Define("area", $$"""{ "APPLYONTOUCH": { "Conditions": "{{conditions}}" } }""", Damage);
         var unit = type switch
         {
-            UnitType.Hero => Arena.Hero(2 + team, 0, 6),
-            UnitType.Minion => Arena.Minion(team, 0, 6),
-            _ => Arena.Tower(team, 0, 6, type == UnitType.Base),
+            UnitType.Hero => Arena.AddHero(2 + team, 0, 6),
+            UnitType.Minion => Arena.AddMinion(team, 0, 6),
+            _ => Arena.AddTower(team, 0, 6, type == UnitType.Base),
         };
-        var area = Shoot("area", order: new() { IsValidForTower = isValidForTower });
+        var area = Shoot("area", skillObject: new() { IsValidForTower = isValidForTower });
         Frame.Get<Transform2D>(area).Position = PositionOf(unit);
         Arena.Run(3);
         Assert.Equal(isHit ? 20 : 0, GetHealthLost(unit));   // the first tick of a contact only counts as its start
@@ -36,7 +36,7 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void TriggerEnter_affects_a_unit_once_per_contact()
     {
-        Define("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""", Sting);
+        Define("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""", Damage);
         Frame.Get<Transform2D>(Shoot("area")).Position = PositionOf(Opponent);
         Arena.Run(10);
         Assert.Equal(10, GetHealthLost(Opponent));
@@ -51,9 +51,9 @@ public sealed class ContactTests : SkillObjectTestBase
             """);
         foreach (bool isBase in new[] { false, true })
         {
-            var building = Arena.Tower(1, 0, 6, isBase);
+            var building = Arena.AddTower(1, 0, 6, isBase);
             Arena.Unit(building).BaseStats.Health.Value = 0;
-            var area = Shoot("area", order: new() { IsValidForTower = true });
+            var area = Shoot("area", skillObject: new() { IsValidForTower = true });
             Item(area).OnTrigger(Frame, area, building, CollisionType.TriggerEnter);
             Assert.Equal(isBase ? 0 : 1, FindObjects(i => i.Target == building).Count);
         }
@@ -62,11 +62,11 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void SingleTarget_only_affects_the_first_unit_that_the_object_touches()
     {
-        Define("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam, SingleTarget" } }""", Sting);
+        Define("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam, SingleTarget" } }""", Damage);
         var area = Shoot("area");
         Frame.Get<Transform2D>(area).Position = PositionOf(Opponent);
         Arena.Run(4);
-        var other = Arena.Hero(3, 4, 1);
+        var other = Arena.AddHero(3, 4, 1);
         Arena.Run(10);
         Assert.Equal(Opponent, Item(area).Target);
         Assert.Equal(0, GetHealthLost(other));
@@ -76,8 +76,8 @@ public sealed class ContactTests : SkillObjectTestBase
     public void Homing_shot_passes_through_other_enemies()
     {
         Define("bolt", """{ "FOLLOW": { "Speed": 12 } }, { "APPLYONTOUCH": { "Conditions": "EnemyTeam, Destroy" } }""",
-            Sting);
-        var minion = Arena.Minion(1, 2);
+            Damage);
+        var minion = Arena.AddMinion(1, 2);
         var bolt = Shoot("bolt", Opponent);
         Arena.Run(30);
         Assert.Equal((0, 10), (GetHealthLost(minion), GetHealthLost(Opponent)));
@@ -87,8 +87,8 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void Basic_attack_without_a_target_hits_nobody()
     {
-        Define("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""", Sting);
-        var area = Shoot("area", order: new() { IsOrdinaryAttack = true });
+        Define("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""", Damage);
+        var area = Shoot("area", skillObject: new() { IsOrdinaryAttack = true });
         Frame.Get<Transform2D>(area).Position = PositionOf(Opponent);
         Arena.Run(5);
         Assert.Equal(0, GetHealthLost(Opponent));
@@ -101,19 +101,19 @@ public sealed class ContactTests : SkillObjectTestBase
             { "APPLYONTOUCH": { "Conditions": "Building" } },
             { "INSTANTIATEONTOUCH": { "Conditions": "Building", "ProjectileDatas": [
                 { "ProjectilePrototype": "ball" }, { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
-            """, Sting);
-        var atWall = Shoot("claw");
-        Frame.Get<Transform2D>(atWall).Position = new(0, 19);
+            """, Damage);
+        var wallClaw = Shoot("claw");
+        Frame.Get<Transform2D>(wallClaw).Position = new(0, 19);
         Arena.Run(2);
-        Assert.Equal([atWall], FindObjects());
-        Frame.Get<Transform2D>(atWall).Position = new(0, (Fp)19.8);
+        Assert.Equal([wallClaw], FindObjects());
+        Frame.Get<Transform2D>(wallClaw).Position = new(0, (Fp)19.8);
         Arena.Run(5);
         Assert.Equal(Hero, Item(Assert.Single(FindObjects(i => i.Target == Hero))).Target);
-        Assert.Equal(0, Frame.Open(Item(atWall).Active)[0].Stats.Value);
+        Assert.Equal(0, Frame.Open(Item(wallClaw).Active)[0].Stats.Value);
 
-        var tower = Arena.Tower(1, 0, 6);
-        var atTower = Shoot("claw", order: new() { IsValidForTower = true });
-        Frame.Get<Transform2D>(atTower).Position = PositionOf(tower);
+        var tower = Arena.AddTower(1, 0, 6);
+        var towerClaw = Shoot("claw", skillObject: new() { IsValidForTower = true });
+        Frame.Get<Transform2D>(towerClaw).Position = PositionOf(tower);
         Arena.Run(4);
         Assert.Equal(0, GetHealthLost(tower));
         Assert.Single(FindObjects(i => i.Target == tower));
@@ -125,8 +125,8 @@ public sealed class ContactTests : SkillObjectTestBase
         Define("blast", """
             { "APPLYONTIME": { "Conditions": "EnemyTeam, DestroyAfterApply", "TimedApply": 0.5,
               "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
-            """, Sting);
-        var other = Arena.Minion(1, 4);
+            """, Damage);
+        var other = Arena.AddMinion(1, 4);
         var blast = Shoot("blast");
         Frame.Get<Transform2D>(blast).Position = PositionOf(Opponent);
         Arena.Run(29);
@@ -143,8 +143,8 @@ public sealed class ContactTests : SkillObjectTestBase
         Define("beats", """
             { "APPLYONTIME": { "Conditions": "EnemyTeam", "TimedApply": 100,
               "IsLoopApply": true, "LoopApplyCount": 2, "LoopApplyTime": 0.1 } }
-            """, Sting);
-        var other = Arena.Minion(1, 4);
+            """, Damage);
+        var other = Arena.AddMinion(1, 4);
         Frame.Get<Transform2D>(Shoot("beats")).Position = PositionOf(Opponent);
         Arena.Run(4);
         Assert.Equal(10, GetHealthLost(Opponent) + GetHealthLost(other));
@@ -157,7 +157,7 @@ public sealed class ContactTests : SkillObjectTestBase
     [InlineData("Auto", 50, true)]
     public void Skill_object_near_its_target_acts_once_or_in_every_tick(string conditions, int damage, bool survives)
     {
-        Define("spark", $$"""{ "APPLYWHENCLOSE": { "Conditions": "{{conditions}}", "Distance": 4 } }""", Sting);
+        Define("spark", $$"""{ "APPLYWHENCLOSE": { "Conditions": "{{conditions}}", "Distance": 4 } }""", Damage);
         var spark = Shoot("spark", Opponent);
         Arena.Run(5);
         Assert.Equal((damage, survives), (GetHealthLost(Opponent), Frame.Exists(spark)));
@@ -175,7 +175,8 @@ public sealed class ContactTests : SkillObjectTestBase
             { "EJECTION": { "ProjectilePrototype": "jolt", "EjectionRange": 3, "MaxEjectionCount": 3, "Value": -30 } }
             """);
         EntityRef[] crowd =
-            [Opponent, Arena.Minion(1, 5), Arena.Minion(1, 3), Arena.Minion(1, 4, 1), Arena.Minion(1, 4, -1)];
+            [Opponent, Arena.AddMinion(1, 5), Arena.AddMinion(1, 3), Arena.AddMinion(1, 4, 1),
+                Arena.AddMinion(1, 4, -1)];
         for (int i = 0; i < 5; i++) Arena.Unit(crowd[i]).BaseStats.Health.Value = i == 2 ? 500 : 900 - 100 * i;
         Frame.Get<Transform2D>(Shoot("arc")).Position = PositionOf(Opponent);
         Arena.Run(20);
@@ -185,16 +186,16 @@ public sealed class ContactTests : SkillObjectTestBase
     [Theory]
     [InlineData(0, 0)]
     [InlineData(1, 1)]
-    public void Random_spawn_always_draws_a_number_even_if_the_result_is_certain(double chance, int spawned)
+    public void Random_spawn_always_draws_a_random_number_even_if_the_result_is_certain(double chance, int spawnCount)
     {
         Define("egg", $$"""
             { "RANDOMINSTANTIATION": { "Random": {{chance}}, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
             """);
-        var next = Frame.Random;
-        next.Next(Fp.Zero, Fp.One);
+        var expectedRandom = Frame.Random;
+        expectedRandom.Next(Fp.Zero, Fp.One);
         Shoot("egg", Opponent);
-        Assert.Equal(next, Frame.Random);
-        Assert.Equal(1 + spawned, FindObjects().Count);
+        Assert.Equal(expectedRandom, Frame.Random);
+        Assert.Equal(1 + spawnCount, FindObjects().Count);
     }
 
     [Fact]
@@ -204,7 +205,7 @@ public sealed class ContactTests : SkillObjectTestBase
             { "DISTANCEINCREASESDAMAGE": { "MaxTime": 1,
               "DamageRange": { "MinValue": -20 }, "StunnedRange": { "MaxValue": 0.5 } } }
             """, """{ "STATS": { "Value": -10 } }, { "STUNNED": { "StunnedTime": 1 } }""");
-        var hoop = Shoot("hoop", order: new() { ItemLevel = 3 });
+        var hoop = Shoot("hoop", skillObject: new() { ItemLevel = 3 });
         Arena.Run(100);
         var effects = Frame.Open(Item(hoop).Active);
         Assert.InRange(effects[0].Stats.Value.ToDouble(), -70.1, -69);

@@ -5,36 +5,37 @@ namespace Velmora.Sim.Tests.Objects;
 public sealed class EmitterTests : SkillObjectTestBase
 {
     /// <summary>Shoots a skill object that fires balls.</summary>
-    EntityRef Carry(string emitter, EntityRef target = default, int slots = 1)
+    EntityRef ShootEmitter(string emitterFields, EntityRef target = default, int slotCount = 1)
     {
-        string slot = string.Join(", ", Enumerable.Repeat("""{ "pos": [1, 0.5] }""", slots));
+        string slot = string.Join(", ", Enumerable.Repeat("""{ "pos": [1, 0.5] }""", slotCount));
         Define("carrier", """{ "ROTATION": {} }""", otherFields: $$"""
             , "entityCount": { "MULTIENTITY": {
-                "ProjectilePrototype": ["ball"], "Datas": [{{slot}}], "Interval": 0.1, {{emitter}} } }
+                "ProjectilePrototype": ["ball"], "Datas": [{{slot}}], "Interval": 0.1, {{emitterFields}} } }
             """);
         return Shoot("carrier", target, new(-1, 0));
     }
 
-    List<EntityRef> Balls(EntityRef carrier) => [.. FindObjects().Where(ball => ball != carrier)];
+    List<EntityRef> FindBalls(EntityRef carrier) => [.. FindObjects().Where(ball => ball != carrier)];
 
     [Fact]
     public void Emitter_fires_its_slots_one_after_another()
     {
-        var carrier = Carry(""" "StartInterval": 0.2, "IsFixedPosition": true, "IsStraightAhead": true """, slots: 3);
+        var carrier = ShootEmitter(""" "StartInterval": 0.2, "IsFixedPosition": true, "IsStraightAhead": true """,
+            slotCount: 3);
         Arena.Run(11);
-        Assert.Empty(Balls(carrier));
+        Assert.Empty(FindBalls(carrier));
         Arena.Run(60);
-        Assert.Equal(3, Balls(carrier).Count);
-        AssertNear(-1, 0.5, PositionOf(Balls(carrier)[0]));   // mirrored, because the volley flies to the left
-        Assert.Equal(new(-1, 0), Item(Balls(carrier)[0]).FireDirection);
+        Assert.Equal(3, FindBalls(carrier).Count);
+        AssertNear(-1, 0.5, PositionOf(FindBalls(carrier)[0]));   // mirrored, because the volley flies to the left
+        Assert.Equal(new(-1, 0), Item(FindBalls(carrier)[0]).FireDirection);
     }
 
     [Fact]
     public void Omni_emitter_fires_in_all_directions()
     {
-        var carrier = Carry(""" "SpreadType": "Omni", "ProjectileCount": 4 """);
+        var carrier = ShootEmitter(""" "SpreadType": "Omni", "ProjectileCount": 4 """);
         Arena.Run(60);
-        var directions = Balls(carrier).Select(ball => Item(ball).FireDirection).ToArray();
+        var directions = FindBalls(carrier).Select(ball => Item(ball).FireDirection).ToArray();
         Assert.Equal(4, directions.Length);
         for (int i = 0; i < 4; i++)
         {
@@ -46,16 +47,16 @@ public sealed class EmitterTests : SkillObjectTestBase
     [Fact]
     public void Rocket_emitter_fires_in_pairs_at_the_weakest_hero_and_a_random_one()
     {
-        var weak = Arena.Hero(3, 0, 3);
-        Arena.Unit(weak).BaseStats.Health.Value = 400;
-        Arena.Hero(5, 0, -3);
-        var carrier = Carry(""" "SpreadType": "RocketBarrage" """, slots: 8);
+        var weakHero = Arena.AddHero(3, 0, 3);
+        Arena.Unit(weakHero).BaseStats.Health.Value = 400;
+        Arena.AddHero(5, 0, -3);
+        var carrier = ShootEmitter(""" "SpreadType": "RocketBarrage" """, slotCount: 8);
         Arena.Run(4);
-        Assert.Equal(2, Balls(carrier).Count);
+        Assert.Equal(2, FindBalls(carrier).Count);
         Arena.Run(60);
-        var targets = Balls(carrier).Select(ball => Item(ball).Target).ToArray();
+        var targets = FindBalls(carrier).Select(ball => Item(ball).Target).ToArray();
         Assert.Equal(8, targets.Length);
-        Assert.All(new[] { 0, 2, 4, 6 }, i => Assert.Equal(weak, targets[i]));
+        Assert.All(new[] { 0, 2, 4, 6 }, i => Assert.Equal(weakHero, targets[i]));
     }
 
     [Fact]
@@ -63,23 +64,23 @@ public sealed class EmitterTests : SkillObjectTestBase
     {
         Arena.Run();
         var before = Frame.Random;
-        var carrier = Carry(""" "SpreadType": "RocketBarrage" """, slots: 4);
+        var carrier = ShootEmitter(""" "SpreadType": "RocketBarrage" """, slotCount: 4);
         Arena.Run(60);
-        Assert.All(Balls(carrier), ball => Assert.Equal(Opponent, Item(ball).Target));
+        Assert.All(FindBalls(carrier), ball => Assert.Equal(Opponent, Item(ball).Target));
         Assert.Equal(before, Frame.Random);
     }
 
     [Fact]
     public void Emitter_that_pours_fire_shoots_at_every_enemy_in_range()
     {
-        var minion = Arena.Minion(1, 2);
-        var far = Arena.Minion(1, 12);
-        var carrier = Carry(""" "SpreadType": "FirePouredOut" """, target: minion);
+        var minion = Arena.AddMinion(1, 2);
+        var farMinion = Arena.AddMinion(1, 12);
+        var carrier = ShootEmitter(""" "SpreadType": "FirePouredOut" """, target: minion);
         Arena.Run();
-        var balls = Balls(carrier).Select(ball => (Item(ball).Target, Item(ball).IsOrdinaryAttack)).ToArray();
+        var balls = FindBalls(carrier).Select(ball => (Item(ball).Target, Item(ball).IsOrdinaryAttack)).ToArray();
         // After its target, the emitter shoots at all heroes, and then at all units. Heroes are units, too, so the
         // opponent is shot at twice.
         Assert.Equal([(minion, true), (Opponent, false), (Opponent, false)], balls);
-        Assert.DoesNotContain(balls, ball => ball.Target == far);
+        Assert.DoesNotContain(balls, ball => ball.Target == farMinion);
     }
 }

@@ -23,18 +23,18 @@ public sealed class MotionTests : SkillObjectTestBase
     public void Disappearing_hero_escapes_attacks_but_keeps_helpful_skill_objects()
     {
         Define("bolt", """{ "FOLLOW": { "Speed": 1 } }""");
-        EntityRef[] sent =
+        EntityRef[] bolts =
         [
-            Shoot("bolt", Opponent, order: new() { Owner = Opponent }),
-            Shoot("bolt", Opponent, order: new() { Owner = Arena.Hero(3) }),
+            Shoot("bolt", Opponent, skillObject: new() { Owner = Opponent }),
+            Shoot("bolt", Opponent, skillObject: new() { Owner = Arena.AddHero(3) }),
             Shoot("bolt", Opponent), Shoot("bolt", Opponent),
-            Shoot("bolt", Opponent, order: new() { IsOrdinaryAttack = true })
+            Shoot("bolt", Opponent, skillObject: new() { IsOrdinaryAttack = true })
         ];
-        Item(sent[2]).TeamID = Item(sent[4]).TeamID = -1;          // sent by a creature
+        Item(bolts[2]).TeamID = Item(bolts[4]).TeamID = -1;          // sent by a creature
         Arena.Unit(Opponent).PlayerState = PlayerState.Disappear;
         Arena.Unit(Opponent).StateTime = 1;
         Arena.Run();
-        Assert.Equal([true, true, true, false, false], sent.Select(Frame.Exists));
+        Assert.Equal([true, true, true, false, false], bolts.Select(Frame.Exists));
     }
 
     [Fact]
@@ -53,15 +53,15 @@ public sealed class MotionTests : SkillObjectTestBase
     [Theory]
     [InlineData(0, 0.5)]
     [InlineData(1, 0.75)]
-    public void Neighbouring_shots_of_a_volley_fly_in_different_arcs(int index, double highest)
+    public void Neighbouring_shots_of_a_volley_fly_in_different_arcs(int index, double peakShare)
     {
         Define("rocket", """
             { "FOLLOW": { "Speed": 4,
               "BezierCurve": { "IsEnabled": true, "MinRandomHeight": 2, "MaxRandomHeight": 2 } } }
             """);
-        var rocket = Shoot("rocket", Opponent, order: new() { EntityIndex = index });
+        var rocket = Shoot("rocket", Opponent, skillObject: new() { EntityIndex = index });
         var controlPoint = Frame.Open(Item(rocket).BehaviorData)[0].Follow.BezierCurve.ThirdPointPos;
-        AssertNear(4 * highest, controlPoint.X);
+        AssertNear(4 * peakShare, controlPoint.X);
         Assert.True(controlPoint.Y > 1);
         Arena.Run(61);
         AssertNear(4, 0, PositionOf(rocket));
@@ -78,7 +78,7 @@ public sealed class MotionTests : SkillObjectTestBase
               "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } },
             { "TIMEDDESTROY": {} }
             """);
-        var lob = Shoot("lob", order: new() { SkillPosition = new(0, 6) });
+        var lob = Shoot("lob", skillObject: new() { SkillPosition = new(0, 6) });
         AssertNear(seconds, Frame.Open(Item(lob).BehaviorData)[1].TimedDestroy.Timeout);
         Arena.RunSeconds(seconds - 0.05);
         Assert.InRange(PositionOf(lob).Y.ToDouble(), 5.6, 6.1);
@@ -91,19 +91,19 @@ public sealed class MotionTests : SkillObjectTestBase
     {
         Define("lance", """{ "MOVEDIRECTION": { "Speed": 6, "InitOffset": 1, "AnchorOffset": [0.5, 0.25] } }""");
         Frame.Get<Transform2D>(Hero).Rotation = FpMath.Pi;
-        var aimed = Shoot("lance", direction: new(-1, 0));
-        var blind = Shoot("lance");
-        AssertNear(-1.5, 0.25, PositionOf(aimed));
+        var aimedLance = Shoot("lance", direction: new(-1, 0));
+        var unaimedLance = Shoot("lance");
+        AssertNear(-1.5, 0.25, PositionOf(aimedLance));
         Arena.Run(10);
-        AssertNear(-2.5, 0.25, PositionOf(aimed));
-        AssertNear(0, -1, PositionOf(blind));
+        AssertNear(-2.5, 0.25, PositionOf(aimedLance));
+        AssertNear(0, -1, PositionOf(unaimedLance));
     }
 
     [Fact]
-    public void Lobbed_shot_leads_a_walking_minion_by_a_second()
+    public void Lobbed_shot_aims_one_second_ahead_of_a_walking_minion()
     {
         Define("lob", """{ "MOVEDIRECTION": {} }, { "TANK": {} }""");
-        var minion = Arena.Minion(1, 3);
+        var minion = Arena.AddMinion(1, 3);
         Frame.Add(minion, new KCC { Velocity = new(0, 4) });
         ref var flight = ref Frame.Open(Item(Shoot("lob", minion)).BehaviorData)[0].MoveDirection;
         AssertNear(5, flight.Speed);

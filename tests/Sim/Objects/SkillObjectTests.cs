@@ -7,24 +7,24 @@ public sealed class SkillObjectTests : SkillObjectTestBase
     [Fact]
     public void Destroyed_skill_objects_free_all_their_lists()
     {
-        const string orders = """ "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] """;
+        const string spawnFields = """ "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] """;
         Define("rich", $$"""
-            { "TIMEDDESTROY": { "Timeout": 0.05, {{orders}} } }, { "INSTANTIATEONTOUCH": { {{orders}} } },
-            { "APPLYONTIME": { {{orders}} } }, { "RANDOMINSTANTIATION": { {{orders}} } }
-            """, $$"""{ "TRIGGERMARK": { {{orders}} } }""", """
+            { "TIMEDDESTROY": { "Timeout": 0.05, {{spawnFields}} } }, { "INSTANTIATEONTOUCH": { {{spawnFields}} } },
+            { "APPLYONTIME": { {{spawnFields}} } }, { "RANDOMINSTANTIATION": { {{spawnFields}} } }
+            """, $$"""{ "TRIGGERMARK": { {{spawnFields}} } }""", """
             , "entityCount": { "MULTIENTITY": {
                 "Interval": 1, "StartInterval": 1, "ProjectilePrototype": ["ball"], "Datas": [{}] } }
             """);
-        int used = 0;
+        int usedHeap = 0;
         for (int round = 0; round < 20; round++)
         {
             for (int i = 0; i < 20; i++) Shoot("rich", Opponent);
             Arena.Run(5);
             foreach (var entity in FindObjects()) Frame.Destroy(entity);
             Arena.Run();
-            if (round == 1) used = Frame.Heap.Used;
+            if (round == 1) usedHeap = Frame.Heap.UsedBytes;
         }
-        Assert.Equal(used, Frame.Heap.Used);
+        Assert.Equal(usedHeap, Frame.Heap.UsedBytes);
     }
 
     [Fact]
@@ -42,10 +42,10 @@ public sealed class SkillObjectTests : SkillObjectTestBase
     [InlineData(PlayerState.Stunned, false, false)]
     [InlineData(PlayerState.Silenced, false, true)]
     [InlineData(PlayerState.Stunned, true, true)]
-    public void Control_ends_the_object_of_an_interruptible_ability_but_not_of_equipment(PlayerState state,
+    public void Stun_ends_the_skill_object_of_an_interruptible_ability_but_not_that_of_equipment(PlayerState state,
         bool isFromEquipment, bool survives)
     {
-        var ball = Shoot("ball", Opponent, order: new() { IsEquipSkill = isFromEquipment });
+        var ball = Shoot("ball", Opponent, skillObject: new() { IsEquipSkill = isFromEquipment });
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Hero).Abilitys)[0];
         ability.IsInterruptEntity = true;
         ability.AnimationPlayTime = 1;
@@ -65,9 +65,9 @@ public sealed class SkillObjectTests : SkillObjectTestBase
             { "STATS": { "Value": -5000, "RecoveryEffect": "ball" } },
             { "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 20 } }
             """);
-        var palace = Arena.Tower(1, 9, 0, isBase: true);
+        var palace = Arena.AddTower(1, 9, 0, isBase: true);
         Shoot("ball", Opponent);
-        Shoot("blow", palace, order: new() { IsValidForTower = true });
+        Shoot("blow", palace, skillObject: new() { IsValidForTower = true });
         Arena.Run(3);
         Assert.Equal(GamePlayStatus.Finished, Frame.Global.Status);
         Assert.Empty(FindObjects());

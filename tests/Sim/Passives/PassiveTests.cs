@@ -9,14 +9,14 @@ public sealed class PassiveTests : IDisposable
     readonly Arena arena = new();
     readonly EntityRef hero, opponent;
 
-    public PassiveTests() => (hero, opponent) = (arena.Hero(0), arena.Hero(1, 3));
+    public PassiveTests() => (hero, opponent) = (arena.AddHero(0), arena.AddHero(1, 3));
 
     public void Dispose() => arena.Dispose();
 
     ref PassiveAbilityData Passive => ref arena.Frame.Get<PassiveAbility>(hero).Passive;
     ref CharacterStats Stats => ref arena.Unit(hero).BaseStats;
 
-    AssetRef<EntityPrototype> Mark => new Prototypes(arena.Frame.Assets).Add("mark", """
+    AssetRef<EntityPrototype> TestMark => new Prototypes(arena.Frame.Assets).Add("mark", """
         { "Transform2D": {}, "ItemData": { "BehaviorData": [
           { "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }] } }
         """);
@@ -31,7 +31,7 @@ public sealed class PassiveTests : IDisposable
     [Fact]
     public void Passives_do_what_their_texts_say()
     {
-        var errors = PassiveCases.FindIdle(GameContent.Content).ToArray();
+        var errors = PassiveCases.FindIneffective(GameContent.Content).ToArray();
         Assert.True(errors.Length == 0, string.Join('\n', errors));
     }
 
@@ -51,11 +51,11 @@ public sealed class PassiveTests : IDisposable
     public void MoonBless_passive_only_strengthens_living_team_mates()
     {
         Passive.MoonBless = new() { PhysicsDamagePercent = Fp.Half };
-        var friend = arena.Hero(2, 1);
-        var fallen = arena.Hero(4, 2);
-        EntityRef[] heroes = [hero, friend, fallen, opponent];
+        var teamMate = arena.AddHero(2, 1);
+        var deadTeamMate = arena.AddHero(4, 2);
+        EntityRef[] heroes = [hero, teamMate, deadTeamMate, opponent];
         foreach (var unit in heroes) arena.Unit(unit).BaseStats.BaseDamage.Value = -100;
-        arena.Unit(fallen).BaseStats.Health.Value = 0;
+        arena.Unit(deadTeamMate).BaseStats.Health.Value = 0;
         arena.Run(3);
         Assert.Equal([-50, -50, 0, 0], heroes.Select(u => (int)arena.Unit(u).BaseStats.PhysicalDamage.Modifier));
     }
@@ -106,10 +106,10 @@ public sealed class PassiveTests : IDisposable
     [Fact]
     public void Desolation_passive_marks_a_lone_enemy_until_a_team_mate_comes()
     {
-        Passive.Desolation = new() { MarkPrototype = Mark, Range = 5 };
+        Passive.Desolation = new() { MarkPrototype = TestMark, Range = 5 };
         arena.Run(2);
         Assert.Equal(1, CountMarks());
-        arena.Hero(3, 6);
+        arena.AddHero(3, 6);
         arena.Run(8);
         Assert.Equal(0, CountMarks());
     }
@@ -119,7 +119,7 @@ public sealed class PassiveTests : IDisposable
     {
         Passive.Burning = new()
         {
-            ProjectilePrototype = Mark, BurningProjectiles = arena.Frame.NewMap<EntityRef, EntityRef>()
+            ProjectilePrototype = TestMark, BurningProjectiles = arena.Frame.NewMap<EntityRef, EntityRef>()
         };
         var hits = arena.Frame.Open(arena.Frame.Get<PassiveAbility>(hero).CauseDamages);
         Stats.Health.Value = 0;

@@ -57,7 +57,7 @@ public unsafe class RecordTests
     [InlineData(typeof(PinnedMessage), "Position Type")]
     [InlineData(typeof(StartImmediately), "")]
     public void Record_fields_are_sent_in_the_agreed_order(Type record, string fields) =>
-        Assert.Equal(fields, string.Join(' ', WireOrder.Of(record)));
+        Assert.Equal(fields, string.Join(' ', WireOrder.GetFieldNames(record)));
 
     [Fact]
     public void Union_is_cleared_when_another_member_is_accessed()
@@ -79,15 +79,15 @@ public unsafe class RecordTests
             "Active": [{ "STATS": {} }, { "STATS": {} }]
             """);
         Add("slow ball", """ "BehaviorData": { "TIMEDDESTROY": { "Timeout": 3 }, "TANK": {} } """);
-        Assert.Equal("FOLLOW 12, TIMEDDESTROY 1", Behaviours("ball"));
-        Assert.Equal("TANK, FOLLOW 12, TIMEDDESTROY 3", Behaviours("slow ball"));
+        Assert.Equal("FOLLOW 12, TIMEDDESTROY 1", DescribeBehaviours("ball"));
+        Assert.Equal("TANK, FOLLOW 12, TIMEDDESTROY 3", DescribeBehaviours("slow ball"));
         Assert.Contains("2 of STATS",
             Assert.Throws<DataException>(() => Add("odd ball", """ "Active": { "STATS": {} } """)).Message);
 
         void Add(string name, string item) => prototypes.Add(name,
             $$"""{ {{(name == "ball" ? "" : "\"base\": \"ball\",")}} "ItemData": { {{item}} } }""");
 
-        string Behaviours(string name)
+        string DescribeBehaviours(string name)
         {
             var prototype = assets.Find<EntityPrototype>(name)!;
             var descriptions = new List<string>();
@@ -114,7 +114,7 @@ public unsafe class RecordTests
     public void Frame_with_all_kinds_of_data_is_the_same_after_saving_and_loading()
     {
         var setup = new MatchSetup(new MatchRules(), content.Assets, content.NewConfig(), 6, Seed: 1);
-        using Frame frame = setup.FirstFrame(), loaded = setup.NewFrame();
+        using Frame frame = setup.FirstFrame(), loadedFrame = setup.NewFrame();
         var filler = new Filler(frame);
         fixed (Globals* globals = &frame.Global) filler.Fill(Shape.Of<Globals>(), (byte*)globals);
         Type[] kinds = [typeof(Transform2D), typeof(PhysicsCollider2D), typeof(NavMeshPathfinder),
@@ -129,12 +129,12 @@ public unsafe class RecordTests
         {
             Nickname = "喵", UserId = "", HeroIndex = 3, UnLockHero = [1, -1], MagicBloodSucking = 7
         });
-        Assert.All(filler.Unions, union => Assert.True(union.Value >= union.Key.Members.Length,
+        Assert.All(filler.UnionFillCounts, union => Assert.True(union.Value >= union.Key.Members.Length,
             $"{union.Key.Name} hasn't been filled with each of its members"));
 
-        loaded.Load(frame.Save());
-        Assert.Null(frame.Difference(loaded));
-        Assert.Equal(FrameDumper.Dump(frame), FrameDumper.Dump(loaded));
+        loadedFrame.Load(frame.Save());
+        Assert.Null(frame.Difference(loadedFrame));
+        Assert.Equal(FrameDumper.Dump(frame), FrameDumper.Dump(loadedFrame));
     }
 
     /// <summary>
@@ -142,49 +142,50 @@ public unsafe class RecordTests
     /// </summary>
     sealed class Filler(Frame frame)
     {
-        static readonly MethodInfo add = typeof(Filler).GetMethod(nameof(AddOne),
+        static readonly MethodInfo addComponent = typeof(Filler).GetMethod(nameof(AddComponent),
             BindingFlags.NonPublic | BindingFlags.Instance)!;
 
         readonly Random random = new(3);
 
-        public Dictionary<Shape, int> Unions { get; } = [];
+        public Dictionary<Shape, int> UnionFillCounts { get; } = [];
 
-        public void Add(Type component, EntityRef entity) => add.MakeGenericMethod(component).Invoke(this, [entity]);
+        public void Add(Type component, EntityRef entity) =>
+            addComponent.MakeGenericMethod(component).Invoke(this, [entity]);
 
-        void AddOne<T>(EntityRef entity) where T : unmanaged
+        void AddComponent<T>(EntityRef entity) where T : unmanaged
         {
             frame.Add<T>(entity);
             Fill(Shape.Of<T>(), (byte*)frame.Find<T>(entity));
         }
 
-        public void Fill(Shape shape, byte* at)
+        public void Fill(Shape shape, byte* target)
         {
             switch (shape.Kind)
             {
                 case ShapeKind.Record:
-                    foreach (var member in shape.Members) Fill(member.Shape, at + member.At);
+                    foreach (var member in shape.Members) Fill(member.Shape, target + member.Offset);
                     break;
                 case ShapeKind.Array:
-                    for (int i = 0; i < shape.Length; i++) Fill(shape.Element!, at + i * shape.Element!.Size);
+                    for (int i = 0; i < shape.Length; i++) Fill(shape.Element!, target + i * shape.Element!.Size);
                     break;
                 case ShapeKind.Union:
-                    int turn = Unions[shape] = Unions.GetValueOrDefault(shape) + 1;
-                    int tag = turn % shape.Members.Length + 1;
-                    *(int*)at = tag;
-                    Fill(shape.Members[tag - 1].Shape, at + shape.Members[tag - 1].At);
+                    int fillCount = UnionFillCounts[shape] = UnionFillCounts.GetValueOrDefault(shape) + 1;
+                    int tag = fillCount % shape.Members.Length + 1;
+                    *(int*)target = tag;
+                    Fill(shape.Members[tag - 1].Shape, target + shape.Members[tag - 1].Offset);
                     break;
                 case ShapeKind.List or ShapeKind.Map:
-                    int list = *(int*)at = frame.Heap.CreateList(shape.Element!.Size, 2);
+                    int list = *(int*)target = frame.Heap.CreateList(shape.Element!.Size, 2);
                     for (int i = 0; i < 3; i++) Fill(shape.Element, frame.Heap.Append(list));
                     break;
                 case ShapeKind.Bool:
-                    *(bool*)at = random.Next(2) == 1;
+                    *(bool*)target = random.Next(2) == 1;
                     break;
                 case ShapeKind.Text:
-                    *(QString64*)at = new($"cat {random.Next()}");
+                    *(QString64*)target = new($"cat {random.Next()}");
                     break;
                 default:
-                    random.NextBytes(new Span<byte>(at, shape.Size));
+                    random.NextBytes(new Span<byte>(target, shape.Size));
                     break;
             }
         }

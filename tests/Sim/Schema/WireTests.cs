@@ -16,8 +16,8 @@ public class WireTests
         Assert.Equal(code, Input.ConvertDirectionSet(new(x, y)));
         // The length of the vector doesn't matter.
         Assert.Equal(code, Input.ConvertDirectionSet(new(Fp.FromRaw(x), Fp.FromRaw(y))));
-        var back = Input.ConvertDirectionGet((byte)code);
-        Assert.InRange(FpVec2.Distance(new(x, y), back).ToDouble(), 0, 0.006);
+        var decodedDirection = Input.ConvertDirectionGet((byte)code);
+        Assert.InRange(FpVec2.Distance(new(x, y), decodedDirection).ToDouble(), 0, 0.006);
     }
 
     [Fact]
@@ -44,9 +44,9 @@ public class WireTests
         };
         Assert.Equivalent(config, RuntimeConfig.FromByteArray(config.ToByteArray()), strict: true);
 
-        var empty = RuntimePlayer.FromByteArray(new RuntimePlayer { UserId = "" }.ToByteArray());
-        Assert.Equal((-1, null, ""), (empty.HeroIndex, empty.Nickname, empty.UserId));
-        Assert.Empty(empty.UnLockHero!);
+        var decodedPlayer = RuntimePlayer.FromByteArray(new RuntimePlayer { UserId = "" }.ToByteArray());
+        Assert.Equal((-1, null, ""), (decodedPlayer.HeroIndex, decodedPlayer.Nickname, decodedPlayer.UserId));
+        Assert.Empty(decodedPlayer.UnLockHero!);
     }
 
     [Fact]

@@ -7,7 +7,7 @@ public sealed class DamageTests : IDisposable
     readonly Arena arena = new();
     readonly EntityRef hero, opponent;
 
-    public DamageTests() => (hero, opponent) = (arena.Hero(0), arena.Hero(1, 5));
+    public DamageTests() => (hero, opponent) = (arena.AddHero(0), arena.AddHero(1, 5));
 
     public void Dispose() => arena.Dispose();
 
@@ -18,9 +18,9 @@ public sealed class DamageTests : IDisposable
     public void Tutorial_towers_can_only_be_destroyed_by_the_player()
     {
         using var arena = new Arena(MatchModeType.NoviceGuidance);
-        var hero = arena.Hero(0);
-        var minion = arena.Minion(0);
-        var tower = arena.Tower(1);
+        var hero = arena.AddHero(0);
+        var minion = arena.AddMinion(0);
+        var tower = arena.AddTower(1);
         ref var health = ref arena.Unit(tower).BaseStats.Health;
         for (int i = 0; i < 30; i++) arena.Hit(tower, minion, health.MaxValue / 10);
         Assert.True(health.Value >= health.MaxValue / 5);
@@ -29,13 +29,13 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void Resistance_halves_damage_at_602_and_towers_ignore_it()
+    public void Resistance_of_602_halves_all_damage_except_that_of_towers()
     {
         OpponentStats.PhysicalResistance.Value = OpponentStats.MagicResistance.Value = 602;
         Assert.Equal(50, arena.Hit(opponent, hero, 100, DamageType.Physical));
         Assert.Equal(50, arena.Hit(opponent, hero, 100, DamageType.Magic));
         Assert.Equal(100, arena.Hit(opponent, hero, 100));
-        Assert.Equal(100, arena.Hit(opponent, arena.Tower(0, 0, 9), 100, DamageType.Physical));
+        Assert.Equal(100, arena.Hit(opponent, arena.AddTower(0, 0, 9), 100, DamageType.Physical));
         Assert.Equal(50, arena.Hit(opponent, EntityRef.None, 100, DamageType.Physical));
     }
 
@@ -88,7 +88,7 @@ public sealed class DamageTests : IDisposable
         Assert.Equal(-100, arena.Hit(opponent, hero, 100));
         // The healing is credited to the healed hero.
         Assert.Equal((100, 0), (arena.Frame.Get<Score>(opponent).TotalHeal, arena.Frame.Get<Score>(hero).TotalHeal));
-        Assert.Equal(100, arena.Hit(opponent, arena.Tower(0, 0, 9), 100));
+        Assert.Equal(100, arena.Hit(opponent, arena.AddTower(0, 0, 9), 100));
     }
 
     [Fact]
@@ -108,8 +108,8 @@ public sealed class DamageTests : IDisposable
         unit.IsImmuneFatalHurt = true;
         OpponentStats.Shield.Value = 500;
         Assert.Equal(600, arena.Hit(opponent, hero, 1100));
-        Fp lost = arena.Hit(opponent, hero, new StatsEffect { Value = -6000, Flags = EffectFlags.Continuous });
-        Assert.Equal(0, lost.FloorToInt / 101);
+        Fp lostHealth = arena.Hit(opponent, hero, new StatsEffect { Value = -6000, Flags = EffectFlags.Continuous });
+        Assert.Equal(0, lostHealth.FloorToInt / 101);
         Assert.True(unit.IsImmuneFatalHurt);   // neither hit was lethal
         for (int i = 0; i < 3; i++) Assert.Equal(0, arena.Hit(opponent, hero, 1000));
         Assert.True(unit.ResetFamousKnifeCD);
@@ -121,12 +121,12 @@ public sealed class DamageTests : IDisposable
     [Theory]
     [InlineData(EffectFlags.MultipleShots, 10)]
     [InlineData(EffectFlags.MultipleShots | EffectFlags.Second, 20)]
-    public void Lifesteal_is_halved_for_MultipleShots(EffectFlags flags, int healed)
+    public void Lifesteal_is_halved_for_MultipleShots(EffectFlags flags, int healing)
     {
         HeroStats.MagicBloodSucking.Value = Fp.FromRaw(13108);
         HeroStats.Health.Value = 500;
         arena.Hit(opponent, hero, new StatsEffect { Value = -100, DamageType = DamageType.Magic, Flags = flags });
-        Assert.Equal(healed, (HeroStats.Health.Value - 500).RoundToInt);
+        Assert.Equal(healing, (HeroStats.Health.Value - 500).RoundToInt);
     }
 
     [Fact]
@@ -153,11 +153,11 @@ public sealed class DamageTests : IDisposable
     [Fact]
     public void Healing_bonus_never_makes_reduced_healing_worse()
     {
-        foreach (double wound in new[] { -0.3, -0.5, -0.9 })
+        foreach (double healingReduction in new[] { -0.3, -0.5, -0.9 })
         {
-            OpponentStats.TreatmentEffectBonus.Modifier = (Fp)wound;
+            OpponentStats.TreatmentEffectBonus.Modifier = (Fp)healingReduction;
             arena.Hit(opponent, hero, new StatsEffect { Type = StatsType.TreatmentEffectBonus, Value = (Fp)0.2 });
-            Assert.Equal((1 + wound) * 1.2 - 1, OpponentStats.TreatmentEffectBonus.Modifier.ToDouble(), 3);
+            Assert.Equal((1 + healingReduction) * 1.2 - 1, OpponentStats.TreatmentEffectBonus.Modifier.ToDouble(), 3);
         }
     }
 
@@ -173,13 +173,13 @@ public sealed class DamageTests : IDisposable
     [Fact]
     public void Effect_isnt_changed_by_the_shield_of_its_first_target()
     {
-        var third = arena.Hero(3, 6);
+        var otherOpponent = arena.AddHero(3, 6);
         OpponentStats.Shield.Value = 90;
         var effect = new StatsEffect { Value = -100 };
         effect.Apply(arena.Frame, opponent, hero, default);
         effect.Flags = EffectFlags.MultipleShots;
-        effect.Apply(arena.Frame, third, hero, default);
+        effect.Apply(arena.Frame, otherOpponent, hero, default);
         Assert.Equal(990, OpponentStats.Health.Value);
-        Assert.Equal(900, arena.Unit(third).BaseStats.Health.Value);
+        Assert.Equal(900, arena.Unit(otherOpponent).BaseStats.Health.Value);
     }
 }

@@ -6,7 +6,7 @@ public class LevelTests
     public void Surplus_experience_counts_with_the_next_gain()
     {
         using var arena = new Arena();
-        var hero = arena.Hero(0);
+        var hero = arena.AddHero(0);
         ref var unit = ref arena.Unit(hero);
         unit.LevelUpStats = new() { HealthAdd = 50, BaseDamageAdd = -7 };
         unit.AddXPAndCoin(arena.Frame, hero, 159 + 297 + 10, 40);
@@ -29,7 +29,7 @@ public class LevelTests
     public void Each_level_adds_a_fifteenth_of_the_heirlooms_bonus()
     {
         using var arena = new Arena();
-        var hero = arena.Hero(0);
+        var hero = arena.AddHero(0);
         arena.Frame.SetPlayerData(0, new() { MaxHealth = 150, Speed = 5, PhysicalDamage = 30, MagicDamage = 45 });
         ref var unit = ref arena.Unit(hero);
         unit.Init(arena.Frame, 0);
@@ -49,7 +49,7 @@ public class LevelTests
     public void Income_begins_after_fifteen_seconds()
     {
         using var arena = new Arena();
-        var hero = arena.Hero(0);
+        var hero = arena.AddHero(0);
         arena.RunSeconds(15.9);
         Assert.Equal(0, arena.Unit(hero).Coins);
         arena.RunSeconds(0.3);
@@ -60,7 +60,7 @@ public class LevelTests
     public void Tutorial_opponent_never_levels_up()
     {
         using var arena = new Arena(MatchModeType.NoviceGuidance);
-        var opponent = arena.Hero(1);
+        var opponent = arena.AddHero(1);
         arena.Unit(opponent).AddXPAndCoin(arena.Frame, opponent, 1000, 0);
         Assert.Equal(0, arena.Unit(opponent).Level);
     }
@@ -69,7 +69,7 @@ public class LevelTests
     public void Silence_continues_after_a_stun()
     {
         using var arena = new Arena();
-        ref var unit = ref arena.Unit(arena.Hero(0));
+        ref var unit = ref arena.Unit(arena.AddHero(0));
         unit.PlayerState = PlayerState.Stunned;
         unit.StateTime = 1;
         unit.PlayerStateTime.SilencedTime = 2;
@@ -85,15 +85,15 @@ public class LevelTests
     public void Regeneration_is_only_displayed_above_50_per_second()
     {
         using var arena = new Arena();
-        int shown = 0;
-        arena.Events.Subscribe<EventChangesHealth>(this, _ => shown++);
-        ref var stats = ref arena.Unit(arena.Hero(0)).BaseStats;
+        int displayCount = 0;
+        arena.Events.Subscribe<EventChangesHealth>(this, _ => displayCount++);
+        ref var stats = ref arena.Unit(arena.AddHero(0)).BaseStats;
         stats.Health.Value = 100;
         stats.HealthRegen.Value = 40;
         arena.RunSeconds(1);
-        Assert.Equal((140, 0), (stats.Health.Value.RoundToInt, shown));
+        Assert.Equal((140, 0), (stats.Health.Value.RoundToInt, displayCount));
         stats.HealthRegen.Value = 60;
         arena.RunSeconds(1);
-        Assert.Equal((200, 60), (stats.Health.Value.RoundToInt, shown));
+        Assert.Equal((200, 60), (stats.Health.Value.RoundToInt, displayCount));
     }
 }

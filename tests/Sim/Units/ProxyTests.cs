@@ -10,10 +10,10 @@ public class ProxyTests
     {
         using var arena = new Arena();
         var frame = arena.Frame;
-        EntityRef hero = arena.Hero(0), neutral = arena.Tower(-1), bare = arena.Tower(-1);
+        EntityRef hero = arena.AddHero(0), neutralTower = arena.AddTower(-1), passiveTower = arena.AddTower(-1);
         frame.Add<MinionAI>(hero);
-        frame.Remove<Abilities>(bare);
-        EntityRef[] units = [hero, arena.Minion(0), arena.Tower(1), neutral, bare];
+        frame.Remove<Abilities>(passiveTower);
+        EntityRef[] units = [hero, arena.AddMinion(0), arena.AddTower(1), neutralTower, passiveTower];
         Assert.Equal([ProxyType.Hero, ProxyType.Minion, ProxyType.Tower, ProxyType.NPC, ProxyType.Base],
             units.Select(unit => CharacterProxy.Resolve(frame, unit).Type));
     }

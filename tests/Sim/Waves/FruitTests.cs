@@ -6,7 +6,7 @@ public sealed class FruitTests : SkillObjectTestBase
 {
     readonly List<FruitState> states = [];
 
-    EntityRef Plant(int team)
+    EntityRef AddFruit(int team)
     {
         var entity = Frame.Create();
         Frame.Add(entity, new Transform2D { Position = PositionOf(Hero) });
@@ -22,16 +22,17 @@ public sealed class FruitTests : SkillObjectTestBase
     }
 
     [Fact]
-    public void Only_hurt_heroes_eat_a_ripe_fruit_and_it_grows_again()
+    public void Only_hurt_heroes_eat_a_ripe_fruit_and_the_fruit_grows_again()
     {
         Arena.Events.Subscribe<EventChangeFruitState>(this, e => states.Add(e.State));
-        Plant(0);
+        AddFruit(0);
         Arena.Run(20);
         Assert.Equal([FruitState.Grow], states);
         Arena.Unit(Hero).BaseStats.Health.Value = 500;
         Arena.Run(2);
-        var meal = Assert.Single(FindObjects());
-        Assert.Equal((Hero, Hero, meal), (Item(meal).Target, Item(meal).Owner, Arena.Unit(Hero).RecoveryEntity));
+        var healingObject = Assert.Single(FindObjects());
+        Assert.Equal((Hero, Hero, healingObject), (Item(healingObject).Target, Item(healingObject).Owner,
+            Arena.Unit(Hero).RecoveryEntity));
         Arena.Unit(Hero).BaseStats.Health.Value = 1000;
         Arena.Run(60);
         Assert.Equal([FruitState.Grow, FruitState.Shrink, FruitState.Grow], states);
@@ -40,7 +41,7 @@ public sealed class FruitTests : SkillObjectTestBase
     [Fact]
     public void Dead_heroes_dont_eat_fruit()
     {
-        EntityRef fruit = Plant(0);
+        EntityRef fruit = AddFruit(0);
         Arena.Hit(Hero, EntityRef.None, 5000);
         Arena.Run(20);
         Assert.True(Frame.Get<Fruit>(fruit).Timed <= 0);
@@ -50,9 +51,10 @@ public sealed class FruitTests : SkillObjectTestBase
     [Fact]
     public void Team_that_loses_a_tower_loses_its_fruit()
     {
-        EntityRef left = Plant(0), right = Plant(1), wild = Plant(-1);
+        EntityRef leftFruit = AddFruit(0), rightFruit = AddFruit(1), neutralFruit = AddFruit(-1);
         Frame.Global.TowersTeam1--;
         Arena.Run();
-        Assert.Equal([true, false, true], [Frame.Exists(left), Frame.Exists(right), Frame.Exists(wild)]);
+        Assert.Equal([true, false, true], [Frame.Exists(leftFruit), Frame.Exists(rightFruit),
+            Frame.Exists(neutralFruit)]);
     }
 }

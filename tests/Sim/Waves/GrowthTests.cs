@@ -17,7 +17,7 @@ public sealed class GrowthTests : IDisposable
     [InlineData(MinionType.None, 2000, 1000, 0, 0)]
     public void Minions_get_stronger_during_the_match(MinionType type, int time, int health, int resistance, int damage)
     {
-        ref var minion = ref arena.Unit(arena.Minion(1));
+        ref var minion = ref arena.Unit(arena.AddMinion(1));
         minion.MinionType = type;
         arena.Frame.Global.GameTime = time;
         Spawner.InitMinionBaseStats(arena.Frame, ref minion);

@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests.Waves;
 /// <summary>The game's map with nobody on it but minions and neutral creatures.</summary>
 public sealed class WaveTests
 {
-    readonly record struct Birth(int Second, int Team, LaneType Lane, MinionType Type, Fp Health);
+    readonly record struct MinionSpawn(int Second, int Team, LaneType Lane, MinionType Type, Fp Health);
 
     [Fact]
     public void Minions_alone_can_finish_a_match()
@@ -14,7 +14,7 @@ public sealed class WaveTests
         var config = content.NewConfig();
         (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
         int errors = Log.ErrorCount;
-        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);
+        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, PlayerCount: 1, Seed: 1), 0);
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
 
@@ -25,7 +25,7 @@ public sealed class WaveTests
             if (unit.Type == UnitType.Base) unit.BaseStats.Health.MaxValue = unit.BaseStats.Health.Value = 28_000;
         }
 
-        var births = new List<Birth>();
+        var minionSpawns = new List<MinionSpawn>();
         var seenMinions = new HashSet<EntityRef>();
         var creatures = new List<(FpVec2 Nest, Fp Health)>();
         while (frame.Global.Status == GamePlayStatus.Game && frame.Global.GameTime < 1200)
@@ -35,7 +35,7 @@ public sealed class WaveTests
             {
                 if (!seenMinions.Add(entity)) continue;
                 ref var minion = ref frame.Get<CharacterData>(entity);
-                births.Add(new((int)frame.Global.GameTime, minion.TeamID, frame.Get<MinionAI>(entity).LaneType,
+                minionSpawns.Add(new((int)frame.Global.GameTime, minion.TeamID, frame.Get<MinionAI>(entity).LaneType,
                     minion.MinionType, minion.BaseStats.Health.MaxValue));
             }
             foreach (var entity in frame.With<Transform2D, CharacterData>())
@@ -52,18 +52,18 @@ public sealed class WaveTests
         Assert.Equal(GamePlayStatus.Finished, frame.Global.Status);
 
         // Two soldiers and a mage every half minute, from the sixth second on.
-        var first = births.Where(birth => birth is { Team: 0, Lane: LaneType.Up, Second: < 40 }).ToArray();
+        var firstSpawns = minionSpawns.Where(spawn => spawn is { Team: 0, Lane: LaneType.Up, Second: < 40 }).ToArray();
         Assert.Equal([(6, MinionType.Soldier), (6, MinionType.Soldier), (7, MinionType.Mage)],
-            first.Take(3).Select(b => (b.Second, b.Type)));
-        Assert.Equal(36, first[3].Second);
+            firstSpawns.Take(3).Select(b => (b.Second, b.Type)));
+        Assert.Equal(36, firstSpawns[3].Second);
 
         // Tanks come from the fourth minute on, on alternating lanes.
-        var tanks = births.Where(birth => birth is { Team: 0, Type: MinionType.Tank, Second: < 480 }).ToArray();
+        var tanks = minionSpawns.Where(spawn => spawn is { Team: 0, Type: MinionType.Tank, Second: < 480 }).ToArray();
         Assert.InRange(tanks[0].Second, 240, 275);
         Assert.All(tanks.Zip(tanks.Skip(1)), pair => Assert.NotEqual(pair.First.Lane, pair.Second.Lane));
 
         Fp HealthAt(int second) =>
-            births.First(birth => birth.Type == MinionType.Soldier && birth.Second >= second).Health;
+            minionSpawns.First(spawn => spawn.Type == MinionType.Soldier && spawn.Second >= second).Health;
         Assert.Equal([1200, 1800, 2900], [HealthAt(200), HealthAt(240), HealthAt(540)]);
 
         // Neutral creatures get stronger, as the heroes that kill them do.
@@ -72,9 +72,9 @@ public sealed class WaveTests
         Assert.True(creatures.Count(static creature => creature.Health >= 16_000) > 2);
 
         int winner = frame.Global.TowersTeam0 > 0 ? 0 : 1;
-        Assert.Contains(births, birth => birth.Type == MinionType.SuperSoldier);
-        Assert.All(births.Where(birth => birth.Type == MinionType.SuperSoldier),
-            birth => Assert.Equal(winner, birth.Team));
+        Assert.Contains(minionSpawns, spawn => spawn.Type == MinionType.SuperSoldier);
+        Assert.All(minionSpawns.Where(spawn => spawn.Type == MinionType.SuperSoldier),
+            spawn => Assert.Equal(winner, spawn.Team));
     }
 
     [Theory]
@@ -86,7 +86,7 @@ public sealed class WaveTests
         var config = content.NewConfig();
         (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
         config.Mode = config.Mode with { Lanes = [lane] };
-        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);
+        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, PlayerCount: 1, Seed: 1), 0);
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 10) session.RunTick();
 
@@ -98,16 +98,16 @@ public sealed class WaveTests
         // Start and goal lie beyond the towers, where the other lane would be shorter.
         int seat = lane == LaneType.Up ? 1 : 0;
         var lanes = frame.LanePaths;
-        FpVec2 at = lanes.GetHeroSpawnPoint(0, seat), goal = lanes.GetHeroSpawnPoint(1, seat);
-        FpVec2 first = lanes.GetTowerPoint(0, 1), last = lanes.GetTowerPoint(1, 1);
-        for (int corners = 0; corners < 30 && at != goal; corners++)
+        FpVec2 position = lanes.GetHeroSpawnPoint(0, seat), goal = lanes.GetHeroSpawnPoint(1, seat);
+        FpVec2 firstTower = lanes.GetTowerPoint(0, 1), lastTower = lanes.GetTowerPoint(1, 1);
+        for (int corners = 0; corners < 30 && position != goal; corners++)
         {
-            at = frame.Navigation.NextCorner(at, goal);
-            if (at.X > first.X && at.X < last.X)
-                Assert.True(at.Y == first.Y || at.Y > first.Y == (lane == LaneType.Up),
-                    $"the path leads past {at}");
+            position = frame.Navigation.NextCorner(position, goal);
+            if (position.X > firstTower.X && position.X < lastTower.X)
+                Assert.True(position.Y == firstTower.Y || position.Y > firstTower.Y == (lane == LaneType.Up),
+                    $"the path leads past {position}");
         }
-        Assert.Equal(goal, at);
+        Assert.Equal(goal, position);
     }
 
     /// <summary>Practice mode can switch off minions, but not neutral creatures.</summary>
@@ -119,26 +119,26 @@ public sealed class WaveTests
         config.MatchModeType = MatchModeType.CreateRoom;
         config.LobbyTime = 0;
         config.IsSpawnMinion = hasMinions;
-        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);
+        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, PlayerCount: 1, Seed: 1), 0);
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
 
-        var births = new List<(EntityRef Hedgehog, Fp Time)>();
+        var spawns = new List<(EntityRef Hedgehog, Fp Time)>();
         Fp deathTime = 0;
-        while (births.Count < 2 && frame.Global.GameTime < 180)
+        while (spawns.Count < 2 && frame.Global.GameTime < 180)
         {
             session.RunTick();
             foreach (var entity in frame.With<CharacterData, Transform2D>())
                 if (frame.Get<CharacterData>(entity).Type == UnitType.NPC
                     && frame.Get<Transform2D>(entity).Position == new FpVec2(-32, 5)
-                    && births.All(b => b.Hedgehog != entity))
-                    births.Add((entity, frame.Global.GameTime));
+                    && spawns.All(b => b.Hedgehog != entity))
+                    spawns.Add((entity, frame.Global.GameTime));
             if (deathTime > 0 || frame.Global.GameTime < 60) continue;
-            Assert.Single(births);   // no other creature appears while the first is alive
-            frame.Get<CharacterData>(births[0].Hedgehog).BaseStats.Health.Value = 0;
+            Assert.Single(spawns);   // no other creature appears while the first is alive
+            frame.Get<CharacterData>(spawns[0].Hedgehog).BaseStats.Health.Value = 0;
             deathTime = frame.Global.GameTime;
         }
-        Assert.InRange((births[1].Time - deathTime).ToDouble(), 20, 90);
+        Assert.InRange((spawns[1].Time - deathTime).ToDouble(), 20, 90);
     }
 
     [Theory]

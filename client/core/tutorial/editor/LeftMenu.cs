@@ -31,10 +31,10 @@ public sealed class LeftMenu : Component
     {
         isOpen = !isOpen;
         if (isOpen) names.Populate();
-        var (from, to) = (Node.Position.X, isOpen ? Opened : Closed);
+        var (startX, endX) = (Node.Position.X, isOpen ? Opened : Closed);
         App.Tweens.Run(Node, Seconds, t =>
         {
-            Node.Position.X = float.Lerp(from, to, t);
+            Node.Position.X = float.Lerp(startX, endX, t);
             shade.Alpha = Shade * (Node.Position.X - Closed) / (Opened - Closed);
             shade.Visible = isOpen || t < 1;
         }, Ease.Out);

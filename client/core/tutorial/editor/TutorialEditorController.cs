@@ -80,10 +80,10 @@ public sealed class TutorialEditorController : TutorialLoader
         Refresh();
     }
 
-    void Move(int from, int to)
+    void Move(int fromIndex, int toIndex)
     {
-        if (to < 0 || to >= steps.Count) return;
-        (steps[from], steps[to]) = (steps[to], steps[from]);
+        if (toIndex < 0 || toIndex >= steps.Count) return;
+        (steps[fromIndex], steps[toIndex]) = (steps[toIndex], steps[fromIndex]);
         Refresh();
     }
 

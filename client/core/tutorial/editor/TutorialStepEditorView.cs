@@ -12,14 +12,14 @@ public sealed class TutorialStepEditorView : Component
     protected override void OnCreate()
     {
         (target, text) = (new(Node.Find<Widget>("TargetObjInput")), new(Node.Find<Widget>("TextInput")));
-        (isClickable, isReplacingNextButton) = (Switch("isClickable"), Switch("isReplacingNextButton"));
+        (isClickable, isReplacingNextButton) = (FindToggle("isClickable"), FindToggle("isReplacingNextButton"));
         target.Changed += _ => NotifyChanged();
         text.Changed += _ => NotifyChanged();
         isClickable.Changed += _ => NotifyChanged();
         isReplacingNextButton.Changed += _ => NotifyChanged();
     }
 
-    Toggle Switch(string id) => new(Node.Find<Widget>(id), Node.Find(id).Find<Widget>("switch"));
+    Toggle FindToggle(string id) => new(Node.Find<Widget>(id), Node.Find(id).Find<Widget>("switch"));
 
     void NotifyChanged() => Changed(index, new(target.Text, text.Text, isClickable.IsOn, isReplacingNextButton.IsOn));
 

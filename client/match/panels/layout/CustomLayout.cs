@@ -22,17 +22,17 @@ public sealed class CustomLayout()
     [Id] readonly Widget circleHighlight = null!;           // the ring around the selected control
     [Id] readonly Widget determine = null!;                 // saves the layout
     [Id] readonly Widget cancel = null!, reset = null!;
-    [Id("slider")] readonly Node size = null!;
-    [Id("slider2")] readonly Node opacity = null!;
+    [Id("slider")] readonly Node sizeRow = null!;
+    [Id("slider2")] readonly Node opacityRow = null!;
     SliderRow slider = null!;                               // changes the size of the selected control
     SliderRow slider2 = null!;                              // changes its opacity
     LayoutElement? currentSelection;
     Vector2 dragOffset, panelDragOffset;
 
-    static readonly PerGame<bool> current = new();
+    static readonly PerGame<bool> isEditorOpen = new();
 
     /// <summary>Whether the editor is open. While it is open, the controls don't act on the match.</summary>
-    public static bool isCustomLayout { get => current.Value; private set => current.Value = value; }
+    public static bool isCustomLayout { get => isEditorOpen.Value; private set => isEditorOpen.Value = value; }
 
     Vector2 WindowSize => App.Stage.Root.Size;
 
@@ -60,9 +60,9 @@ public sealed class CustomLayout()
         Node.Insert(0, shade);
         Node.Add(circleHighlight);
         circleHighlight.Pivot = new(.5f);
-        slider = new(size, MinSize, MaxSize, step: SizeStep);
+        slider = new(sizeRow, MinSize, MaxSize, step: SizeStep);
         slider.Changed += Resize;
-        slider2 = new(opacity);
+        slider2 = new(opacityRow);
         slider2.Changed += alpha =>
         {
             if (currentSelection?.Group is { } group) group.Alpha = alpha;

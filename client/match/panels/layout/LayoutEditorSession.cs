@@ -24,7 +24,7 @@ public sealed class LayoutEditorSession : Component
     /// <summary>Runs after all other components, so that the editor is open in the first rendered frame.</summary>
     protected override void OnLateUpdate(float time)
     {
-        if (isEditorOpen && !CustomLayout.isCustomLayout) App.Scenes.Load(GameScene.Next());
+        if (isEditorOpen && !CustomLayout.isCustomLayout) App.Scenes.Load(GameScene.CreateNextScene());
         if (isEditorOpen) return;
         isEditorOpen = true;
         Panel.GetOrCreate<CustomLayout>(Scene).Open();

@@ -50,9 +50,9 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
 
     public void KeepIn(Vector2 window) => MoveTo(control.Position + window * control.Anchor, window);
 
-    void SetPosition(Vector2 at)
+    void SetPosition(Vector2 position)
     {
-        foreach (var node in AllNodes) node.Position = at;
+        foreach (var node in AllNodes) node.Position = position;
     }
 
     public float Size

@@ -21,26 +21,26 @@ public sealed class LayoutRecord(int controls, int groups)
         for (int i = 0; i < controls; i++)
         {
             if (pieces.Length < i * 2 + 2) return null;
-            if (!TryVector(pieces[i * 2], out var place)) return null;
-            if (!TryVector(pieces[i * 2 + 1], out var size) || size.X <= 0) return null;
+            if (!TryParseVector(pieces[i * 2], out var place)) return null;
+            if (!TryParseVector(pieces[i * 2 + 1], out var size) || size.X <= 0) return null;
             record.Controls[i] = (place, size.X);
         }
         for (int i = 0; i < groups; i++)
         {
             string piece = pieces.ElementAtOrDefault(controls * 2 + i) ?? "";
-            record.Opacities[i] = TryNumber(piece, out float opacity) ? Math.Clamp(opacity, 0, 1) : 1;
+            record.Opacities[i] = TryParseNumber(piece, out float opacity) ? Math.Clamp(opacity, 0, 1) : 1;
         }
         return record;
     }
 
-    static bool TryVector(string text, out Vector2 vector)
+    static bool TryParseVector(string text, out Vector2 vector)
     {
         vector = default;
         if (text.Replace("(", "").Replace(")", "").Split(',') is not [var x, var y, _]) return false;
-        return TryNumber(x, out vector.X) && TryNumber(y, out vector.Y);
+        return TryParseNumber(x, out vector.X) && TryParseNumber(y, out vector.Y);
     }
 
-    static bool TryNumber(string text, out float number) =>
+    static bool TryParseNumber(string text, out float number) =>
         float.TryParse(text, NumberStyles.Float, CultureInfo.InvariantCulture, out number) && float.IsFinite(number);
 
     public override string ToString()

@@ -10,16 +10,16 @@ sealed class LayoutStore(Preferences preferences)
 {
     public const string CurrentKey = "LAST-CUSTOM-LAYOUT-DATA-V2", DefaultKey = "LAST-CUSTOM-LAYOUT-INITIAL-DATA-V2";
 
-    static Dictionary<string, string> Account => UserManager.Instance.customLayout;
+    static Dictionary<string, string> AccountLayouts => UserManager.Instance.customLayout;
 
     /// <summary>Whether the account's layouts are loaded. Until then, nothing may overwrite them.</summary>
     public bool IsSignedIn { get; private set; }
 
-    public bool Has(string key) => preferences.Has(key) || IsSignedIn && Account.ContainsKey(key);
+    public bool Has(string key) => preferences.Has(key) || IsSignedIn && AccountLayouts.ContainsKey(key);
 
     public string? Read(string key)
     {
-        if (IsSignedIn && Account.TryGetValue(key, out var record)) return record;
+        if (IsSignedIn && AccountLayouts.TryGetValue(key, out var record)) return record;
         return preferences.Has(key) ? preferences.GetText(key) : null;
     }
 
@@ -27,7 +27,7 @@ sealed class LayoutStore(Preferences preferences)
     {
         preferences.SetText(key, record);
         if (!IsSignedIn) return;
-        Account[key] = record;
+        AccountLayouts[key] = record;
         Upload(key);
     }
 
@@ -38,11 +38,11 @@ sealed class LayoutStore(Preferences preferences)
         foreach (string key in (string[])[CurrentKey, DefaultKey])
         {
             if (!preferences.Has(key)) continue;
-            bool isMissing = Account.TryAdd(key, preferences.GetText(key));
+            bool isMissing = AccountLayouts.TryAdd(key, preferences.GetText(key));
             if (isMissing) Upload(key);
         }
     }
 
     static void Upload(string key) =>
-        _ = TapDataStorage.Instance.SetCustomData(customLayout: new() { [key] = Account[key] });
+        _ = TapDataStorage.Instance.SetCustomData(customLayout: new() { [key] = AccountLayouts[key] });
 }

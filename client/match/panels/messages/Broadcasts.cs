@@ -28,7 +28,7 @@ public sealed partial class SignalView
         chatContent = new(historyList, isNewestFirst: true);
         messageItemPool.Init(() =>
         {
-            var line = App.Screens.Part("hud", "noteLine");
+            var line = App.Screens.BuildPart("hud", "noteLine");
             line.Anchor = Vector2.Zero;
             line.Pivot = Vector2.Zero;
             line.Position = Vector2.Zero;

@@ -59,7 +59,7 @@ public sealed partial class SignalView
             toggleRedDot.Visible = true;
         if (item == null)
         {
-            var page = friends.Add(App.Screens.Part("messages", "talk"));
+            var page = friends.Add(App.Screens.BuildPart("messages", "talk"));
             page.Visible = false;
             item = new(userId, name, page, () => OpenConversation(null));
             friendChatItems.Add(item);
@@ -69,16 +69,17 @@ public sealed partial class SignalView
         friendContent.Refresh();
         ShowPage();
         bool isFriend = TapFriendsAPI.Instance.GetFriendInfo(userId) != null;
-        string term = (isFriend, isReply) switch
+        string textKey = (isFriend, isReply) switch
         {
             (true, false) => "<color=#FFE46B>[好友]{0}：</color>{1}",
             (true, true) => "<color=#FFE46B>[好友]回复{0}：</color>{1}",
             (false, false) => "<color=#FFE46B>[私聊]{0}：</color>{1}",
             (false, true) => "<color=#FFE46B>[私聊]回复{0}：</color>{1}",
         };
-        ShowLine(Format(term, item.Name, content));
+        ShowLine(Format(textKey, item.Name, content));
     }
 
-    static string Format(string term, params string[] words) =>
-        string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(term), [.. words.Select(RichText.Escape)]);
+    static string Format(string textKey, params string[] values) =>
+        string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(textKey),
+            [.. values.Select(RichText.Escape)]);
 }

@@ -82,14 +82,14 @@ public sealed partial class Setting : Component
     }
 
     /// <summary>Toggles a setting, shows it on its button, and sends its events.</summary>
-    bool ToggleSetting(ref bool isOn, string button, params ReadOnlySpan<string> names)
+    bool ToggleSetting(ref bool isOn, string button, params ReadOnlySpan<string> eventNames)
     {
         isOn = !isOn;
-        var plaque = panel.Find<Widget>(button);
-        plaque.Look = isOn ? "plaque_on" : "plaque";
-        plaque.Style = plaque.Style with { Colour = isOn ? onColour : offColour };
+        var buttonWidget = panel.Find<Widget>(button);
+        buttonWidget.Look = isOn ? "plaque_on" : "plaque";
+        buttonWidget.Style = buttonWidget.Style with { Colour = isOn ? onColour : offColour };
         var data = new BoolData(isOn);
-        foreach (string name in names) DispatchEvent(name, data);
+        foreach (string name in eventNames) DispatchEvent(name, data);
         return isOn;
     }
 

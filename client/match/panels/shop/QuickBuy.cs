@@ -16,7 +16,7 @@ public sealed unsafe partial class Shop
     const int Recompute = -1, BuildComplete = -2;
 
     /// <summary>Equipment with a higher ID than this is boots.</summary>
-    const int FirstBoots = 4200;
+    const int MaxIdBeforeBoots = 4200;
 
     /// <summary>Two bows of which a hero needs only one.</summary>
     const int LongBow = 1303, ShortBow = 1208;
@@ -79,7 +79,7 @@ public sealed unsafe partial class Shop
         foreach (var sample in parent.Children.ToArray()) sample.Destroy();
         equipSkillCdPool.Init(() =>
         {
-            var widget = App.Screens.Part("hud", "gearCd");
+            var widget = App.Screens.BuildPart("hud", "gearCd");
             widget.Anchor = Vector2.Zero;
             widget.Pivot = Vector2.Zero;
             widget.Position = new(equipSkillCds.Count * (widget.Size.X + 6), 0);
@@ -129,10 +129,10 @@ public sealed unsafe partial class Shop
     CommodityInfo? InfoOf(int commodity) => cabinets.InfoOf(commodity);
 
     /// <summary>Called when the player has chosen one of the preset builds.</summary>
-    public void OnChangepPreOrder(int value)
+    public void OnChangepPreOrder(int presetIndex)
     {
         GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
-        if ((uint)value < (uint)presets.Length) SetBuild(presets[value]);
+        if ((uint)presetIndex < (uint)presets.Length) SetBuild(presets[presetIndex]);
         if (manualPreOrderCommodityIndex < 0) preOrderCommodityIndex = Recompute;
         isStale = true;
     }
@@ -146,7 +146,7 @@ public sealed unsafe partial class Shop
         if (!isCancelled && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = true;
         manualPreOrderCommodityIndex = isCancelled ? Recompute : commodity;
         preOrderCommodityIndex = manualPreOrderCommodityIndex;
-        ShowPreOrder();
+        UpdatePreOrderButton();
         isStale = true;
     }
 
@@ -154,31 +154,31 @@ public sealed unsafe partial class Shop
     /// Returns the first piece of a build that the hero needs. Equipment that the hero has isn't needed, nor are the
     /// parts of this equipment.
     /// </summary>
-    /// <param name="list">the build; the pieces that aren't needed are removed from it</param>
-    int GetPreOrderIndex(List<int> list)
+    /// <param name="build">the build; the pieces that aren't needed are removed from it</param>
+    int GetPreOrderIndex(List<int> build)
     {
         foreach (int item in purchasedIndexs)
         {
             if (InfoOf(item) is not { } info) continue;
-            if (item > FirstBoots)
-                foreach (int pair in boots) list.Remove(pair);
-            if (item is LongBow or ShortBow) list.Remove(LongBow + ShortBow - item);
-            list.Remove(item);
+            if (item > MaxIdBeforeBoots)
+                foreach (int pair in boots) build.Remove(pair);
+            if (item is LongBow or ShortBow) build.Remove(LongBow + ShortBow - item);
+            build.Remove(item);
             foreach (int part in info.SynthesisIndexs)
             {
-                list.Remove(part);
+                build.Remove(part);
                 if (InfoOf(part) is not { } partInfo) continue;
-                foreach (int piece in partInfo.SynthesisIndexs) list.Remove(piece);
+                foreach (int piece in partInfo.SynthesisIndexs) build.Remove(piece);
             }
         }
-        return list.Count > 0 ? list[0] : BuildComplete;
+        return build.Count > 0 ? build[0] : BuildComplete;
     }
 
-    int GetNextOfBuild(int except = 0)
+    int GetNextOfBuild(int excludedCommodity = 0)
     {
         preOrderIndexs.Clear();
         preOrderIndexs.AddRange(preOrderCommodityIndexs);
-        if (except != 0) preOrderIndexs.Remove(except);
+        if (excludedCommodity != 0) preOrderIndexs.Remove(excludedCommodity);
         return GetPreOrderIndex(preOrderIndexs);
     }
 
@@ -194,9 +194,9 @@ public sealed unsafe partial class Shop
             return;
         }
         if (MayBuy(frame, target)) Offer(0, target, price);
-        if (target.Index > FirstBoots || FilledSlots >= Slots) return;
-        int next = GetNextOfBuild(except: target.Index);
-        if (next != target.Index && InfoOf(next) is { } nextInfo && MayBuy(frame, nextInfo))
+        if (target.Index > MaxIdBeforeBoots || FilledSlots >= Slots) return;
+        int nextCommodity = GetNextOfBuild(excludedCommodity: target.Index);
+        if (nextCommodity != target.Index && InfoOf(nextCommodity) is { } nextInfo && MayBuy(frame, nextInfo))
             Offer(1, nextInfo, PriceOf(frame, nextInfo));
     }
 

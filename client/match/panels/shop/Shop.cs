@@ -57,8 +57,8 @@ public sealed unsafe partial class Shop()
         foreach (var root in (Node[])[Node, Widgets])
             foreach (var label in root.FindAll<Widget>("coinsTxts")) coinsTxts.Add(new(label));
         var tabs = new Tabs([physicsToggle, magicToggle, defenseToggle, moveToggle]);
-        cabinets = new(scroll, tabs, first: new(84, 30), column: 320, OnItemTapped, cabinet);
-        tabs.Changed += ShowNextIn;
+        cabinets = new(scroll, tabs, firstPosition: new(84, 30), columnDistance: 320, OnItemTapped, cabinet);
+        tabs.Changed += ShowNextPurchaseIn;
         FindDetails();
         CreateQuickBuy();
         gaps.Count = Slots;
@@ -94,7 +94,7 @@ public sealed unsafe partial class Shop()
     public override void Open()
     {
         if (detailsCommodityInfo is not { } details || purchasedIndexs.Contains(details.Index) || IsSecondPair(details))
-            ShowPlanned();
+            ShowNextPurchase();
         base.Open();
     }
 
@@ -178,16 +178,16 @@ public sealed unsafe partial class Shop()
         GUISoundManager.Instance?.PlayEquipmentClickSound();
         firstItemClicked = 0;
         if (commodity == preOrderCommodityIndex && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = false;
-        var order = new UEvent(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(commodity));
-        ObjectEventDispatcher.dispatcher.DispatchEvent(order, this);
+        var purchase = new UEvent(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(commodity));
+        ObjectEventDispatcher.dispatcher.DispatchEvent(purchase, this);
     }
 
     void Sell(int slot, int commodity)
     {
         GUISoundManager.Instance?.PlaySaleSound();
         firstItemClicked = 0;
-        var offer = new UEvent(EventTypeName.SELL_EQUIPMENT, new IntListData(slot, commodity));
-        ObjectEventDispatcher.dispatcher.DispatchEvent(offer, this);
+        var sale = new UEvent(EventTypeName.SELL_EQUIPMENT, new IntListData(slot, commodity));
+        ObjectEventDispatcher.dispatcher.DispatchEvent(sale, this);
     }
 
     void OnInventoryAction(in EventInventoryAction e)
@@ -203,7 +203,7 @@ public sealed unsafe partial class Shop()
         {
             if (cabinets.ItemOf(itemIndex) is { } item) item.IsPlanned = false;
             manualPreOrderCommodityIndex = preOrderCommodityIndex = Recompute;
-            ShowPreOrder();
+            UpdatePreOrderButton();
         }
         else if (manualPreOrderCommodityIndex < 0) preOrderCommodityIndex = Recompute;
         HideQuickBuy();

@@ -40,38 +40,38 @@ public sealed partial class Shop
         if (InfoOf(commodity) is not { } info || VerifiedFrame is not { } frame) return;
         detailsCommodityInfo = info;
         detailsSlot = slot;
-        detailsTxt.Text = CommodityTexts.Details(info, IsChinese);
+        detailsTxt.Text = CommodityTexts.FormatDescription(info, IsChinese);
         Highlight(button);
         preOrderBtn.Visible = purchaseBtn.Visible = isPurchase;
         sellBtn.Visible = !isPurchase;
         if (isPurchase)
         {
-            ShowPreOrder();
+            UpdatePreOrderButton();
             UpdatePurchaseButton(frame);
             cabinets.ShowLines(info);
         }
         else sellPriceTxt.Text = MenuManager.Localization("出售") + " " + Numbers.Format(InventorySystem.RefundOf(info));
     }
 
-    void Highlight(ShopItem? chosen)
+    void Highlight(ShopItem? chosenItem)
     {
-        cabinets.Choose(chosen);
+        cabinets.Choose(chosenItem);
         foreach (var item in purchased)
-            if (item != null) item.IsChosen = item == chosen;
+            if (item != null) item.IsChosen = item == chosenItem;
         cabinets.HideLines();
     }
 
     void OnItemTapped(ShopItem item)
     {
         ShowDetails(item.Index, item.Slot, item.Slot < 0, item);
-        bool isSecond = item.Index == tappedCommodity && App.Time - firstItemClicked < DoubleTapTime;
+        bool isDoubleTap = item.Index == tappedCommodity && App.Time - firstItemClicked < DoubleTapTime;
         tappedCommodity = item.Index;
-        firstItemClicked = isSecond ? 0 : App.Time;
-        if (isSecond) PreOrder(item.Index);
+        firstItemClicked = isDoubleTap ? 0 : App.Time;
+        if (isDoubleTap) PreOrder(item.Index);
     }
 
     /// <summary>Shows the next purchase of the build when the player opens the shop.</summary>
-    void ShowPlanned()
+    void ShowNextPurchase()
     {
         cabinets.ShowCategoryOf(preOrderCommodityIndex);
         Suggest(preOrderCommodityIndex);
@@ -81,7 +81,7 @@ public sealed partial class Shop
     /// Shows the next purchase from another cabinet: equipment from the player's build or, if there is none, from the
     /// preset build of this cabinet.
     /// </summary>
-    void ShowNextIn(int cabinet)
+    void ShowNextPurchaseIn(int cabinet)
     {
         var candidates = preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct();
         preOrderIndexs.Clear();
@@ -95,7 +95,7 @@ public sealed partial class Shop
         else HideDetails();
     }
 
-    void ShowPreOrder()
+    void UpdatePreOrderButton()
     {
         bool isPlanned = detailsCommodityInfo?.Index == manualPreOrderCommodityIndex;
         preOrderTxt.Text = MenuManager.Localization(isPlanned ? "取消预购" : "预购");
@@ -106,7 +106,7 @@ public sealed partial class Shop
         if (detailsCommodityInfo is not { } info || !purchaseBtn.Visible) return;
         string refusal = GetRefusal(frame, info);
         string warning = refusal == "" && IsSecondPair(info) ? "只有一双鞋加速" : refusal;
-        string details = CommodityTexts.Details(info, IsChinese);
+        string details = CommodityTexts.FormatDescription(info, IsChinese);
         if (warning != "") details += $"\n<color=#FF9D8A>{MenuManager.Localization(warning)}</color>";
         detailsTxt.Text = details;
         purchaseBtn.Enabled = !isPurchasePending && refusal == "";

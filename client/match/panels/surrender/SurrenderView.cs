@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class SurrenderView : Component
 {
-    readonly SurrenderVoteType[] votes = new SurrenderVoteType[SurrenderVotes.Seats];
+    readonly SurrenderVoteType[] votes = new SurrenderVoteType[SurrenderVotes.MaxVoters];
     Node panel = null!;
     Node initiate = null!;                                  // the question, until the player has voted
     Node result = null!;                                    // the votes of the team
@@ -90,7 +90,7 @@ public sealed class SurrenderView : Component
         panel.Visible = true;
         initiate.Visible = vote.Players[player] == -1;
         result.Visible = !initiate.Visible;
-        int members = Math.Min(frame.Global.Voters(team), SurrenderVotes.Seats);
+        int members = Math.Min(frame.Global.Voters(team), SurrenderVotes.MaxVoters);
         int voteCount = 0;
         Array.Clear(votes);
         for (int i = 0; i < members; i++)

@@ -21,6 +21,6 @@ public sealed class FruitAnimation : PolledStateView<bool>
         base.OnUpdate(time);
         var clip = View.ClipPlayer!;
         clip.Update(time);
-        if (clip.IsEnded) PlayRestingClip(clip.Sequence == "grow");
+        if (clip.IsEnded) PlayRestingClip(clip.ClipName == "grow");
     }
 }

@@ -21,11 +21,11 @@ public sealed class Grass : Component
         if (hasChanged && isHeroInside) clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
     }
 
-    bool Contains(Vector2 at)
+    bool Contains(Vector2 position)
     {
         if (!View.Has<PhysicsCollider2D>()) return false;
         ref readonly var body = ref View.Get<PhysicsCollider2D>();
-        var offset = at - View.Ground;
+        var offset = position - View.Ground;
         if (body.Shape != ShapeType.Box) return offset.Length() < body.Radius.ToFloat();
         return Math.Abs(offset.X) < body.Extents.X.ToFloat() && Math.Abs(offset.Y) < body.Extents.Y.ToFloat();
     }

@@ -37,9 +37,9 @@ public sealed class ItemBezierCurve : Component
 
     internal static void Subscribe(UnitEvents events) =>
         events.Route<ItemBezierCurve, EventUseBezierCurve>(e => e.Item,
-            (component, e) => component.Fly(e.Height.ToFloat()));
+            (component, e) => component.SetHeight(e.Height.ToFloat()));
 
-    void Fly(float height) => View.Height = height;
+    void SetHeight(float height) => View.Height = height;
 
     protected override void OnUpdate(float time)
     {
@@ -100,10 +100,10 @@ public sealed unsafe class TankShell : ItemGravity
     {
         isAimed = frame.Has<Transform2D>(item.Target);
         if (!isAimed) return base.Aim(frame, item);
-        var aim = frame.Get<Transform2D>(item.Target).Position;
+        var targetPosition = frame.Get<Transform2D>(item.Target).Position;
         var unit = frame.Find<CharacterData>(item.Target);
-        if (unit != null && unit->Type == UnitType.Minion) aim += frame.Get<KCC>(item.Target).Velocity;
-        return Arc.CreateThrow(FpVec2.Distance(aim, item.InitPosition).ToFloat(), time, 1.1f);
+        if (unit != null && unit->Type == UnitType.Minion) targetPosition += frame.Get<KCC>(item.Target).Velocity;
+        return Arc.CreateThrow(FpVec2.Distance(targetPosition, item.InitPosition).ToFloat(), time, 1.1f);
     }
 
     protected override void OnUpdate(float seconds)
@@ -118,7 +118,7 @@ public sealed unsafe class TankShell : ItemGravity
 public sealed class ItemFall : LookComponent
 {
     /// <summary>Height of the middle of an object that lies on the ground.</summary>
-    const float Rest = 1;
+    const float RestHeight = 1;
 
     /// <summary>
     /// Start height, gravity and vertical speed, in ground units and seconds.
@@ -129,7 +129,7 @@ public sealed class ItemFall : LookComponent
 
     protected override void Begin()
     {
-        arc = new() { Height = height - Rest, Power = power, Gravity = gravity };
+        arc = new() { Height = height - RestHeight, Power = power, Gravity = gravity };
         View.Height = arc.Height;
     }
 

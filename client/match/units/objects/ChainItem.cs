@@ -41,10 +41,10 @@ public sealed unsafe class ChainItem : Component
         var item = frame.Find<ItemData>(View.Entity);
         if (item == null) return;
         // Lightning reaches one unit after the other.
-        var reached = frame.Open(item->EjectionApplyEntity);
-        for (int i = View.LinkedUnits.Count; i < reached.Count; i++)
+        var hitUnits = frame.Open(item->EjectionApplyEntity);
+        for (int i = View.LinkedUnits.Count; i < hitUnits.Count; i++)
         {
-            if (GameManager.GetEntityTransform(reached[i]) is not { } victim) break;
+            if (GameManager.GetEntityTransform(hitUnits[i]) is not { } victim) break;
             View.LinkedUnits.Add(victim);
         }
     }

@@ -18,7 +18,7 @@ public sealed unsafe class EffectManager : Component
         View.Bound += Bind;
         View.Unbound += () =>
         {
-            if (IsBall && View.Carrier != null) View.Carrier.IsInside = false;
+            if (IsBall && View.Carrier != null) View.Carrier.IsReplacedByEffect = false;
         };
     }
 
@@ -38,7 +38,7 @@ public sealed unsafe class EffectManager : Component
         if (item->FireDirection != FpVec2.Zero)
             View.Direction = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
         View.FollowCarrier();
-        if (IsBall && View.Carrier != null) View.Carrier.IsInside = true;
+        if (IsBall && View.Carrier != null) View.Carrier.IsReplacedByEffect = true;
         Hide(frame, *item);                                     // at once, so that the object reveals no hidden owner
     }
 

@@ -9,7 +9,7 @@ public sealed class EffectOnDestroy : LookComponent
     /// <summary>Name of the other effect's drawing.</summary>
     public string effect = "";
 
-    public override string Shows => effect;
+    public override string ExtraDrawing => effect;
 
     protected override void End()
     {

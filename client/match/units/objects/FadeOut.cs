@@ -12,13 +12,13 @@ public sealed unsafe class FadeOut : Component
 
     protected override void OnCreate() => View.Bound += () => View.ClipPlayer!.Alpha = 1;
 
-    void Fade(float value)
+    void Fade(float opacity)
     {
         if (View.Frame is not { } frame) return;
         var head = frame.Find<ItemData>(View.Entity);
         if (head == null) return;
         foreach (var piece in frame.Open(head->Items))
-            if (EntityViews.Instance?.Find(piece) is { ClipPlayer: { } clip }) clip.Alpha = Math.Clamp(value, 0, 1);
+            if (EntityViews.Instance?.Find(piece) is { ClipPlayer: { } clip }) clip.Alpha = Math.Clamp(opacity, 0, 1);
     }
 }
 

@@ -15,7 +15,7 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
     /// <summary>Names of the sounds, of which one is played.</summary>
     public string[] clips = [];
 
-    FeedbackPlayer set = null!;
+    FeedbackPlayer feedbacks = null!;
     World world = null!;
     float lastOffset;
 
@@ -26,14 +26,14 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
     {
         base.OnCreate();
         world = View.World;
-        set = new(App, new MotionFeedback(Time, Shake, Ease.Linear), new SoundFeedback { Clips = clips });
+        feedbacks = new(App, new MotionFeedback(Time, Shake, Ease.Linear), new SoundFeedback { Clips = clips });
     }
 
     void OnPlay()
     {
         if (Item == null) return;
         foreach (var target in View.Frame!.Open(Item->MMFeedback.MMFeedbackTargets))
-            if (GameManager.IsLocalPlayer(target, true)) set.Play(world.ToSoundPosition(View.Ground));
+            if (GameManager.IsLocalPlayer(target, true)) feedbacks.Play(world.ToSoundPosition(View.Ground));
     }
 
     void Shake(float progress)
@@ -50,12 +50,12 @@ public sealed unsafe class ItemPlayVoiceover : LookComponent
 {
     public string[] clips = [];
 
-    FeedbackPlayer set = null!;
+    FeedbackPlayer feedbacks = null!;
 
     protected override void OnCreate()
     {
         base.OnCreate();
-        set = FeedbackPlayer.OfSound(App, clips);
+        feedbacks = FeedbackPlayer.OfSound(App, clips);
     }
 
     protected override void Begin()
@@ -63,10 +63,10 @@ public sealed unsafe class ItemPlayVoiceover : LookComponent
         if (Item == null) return;
         if (Item->Owner.IsNone)
         {
-            set.Play(View.World.ToSoundPosition(View.Ground));
+            feedbacks.Play(View.World.ToSoundPosition(View.Ground));
             return;
         }
-        var voiceover = new PlayVoiceoverEventData(set, Item->Owner);
+        var voiceover = new PlayVoiceoverEventData(feedbacks, Item->Owner);
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER, voiceover), this);
     }
 }

@@ -7,7 +7,7 @@ public enum HeightPosition { HealthBarUpper, HealthBarLower }
 [PartnerApi]
 public sealed unsafe class ItemHeight : LookComponent
 {
-    const float Above = .5f, Below = -.4f;
+    const float OffsetAboveBar = .5f, OffsetBelowBar = -.4f;
 
     public HeightPosition heightPosition;
 
@@ -25,7 +25,7 @@ public sealed unsafe class ItemHeight : LookComponent
     void Follow()
     {
         if (target is not { IsDestroyed: false }) return;
-        float distance = heightPosition == HeightPosition.HealthBarUpper ? Above : Below;
-        View.Height = target.Height + target.Top / View.World.Unit + distance;
+        float distance = heightPosition == HeightPosition.HealthBarUpper ? OffsetAboveBar : OffsetBelowBar;
+        View.Height = target.Height + target.BarTop / View.World.Unit + distance;
     }
 }

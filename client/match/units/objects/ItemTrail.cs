@@ -28,7 +28,7 @@ public unsafe class ItemTrail : LookComponent
     float timed;                                        // seconds until the next piece
     float pause;                                        // seconds between that piece and the one after it
 
-    public override string Shows => trailPrototype;
+    public override string ExtraDrawing => trailPrototype;
 
     protected override void Begin()
     {
@@ -55,9 +55,9 @@ public unsafe class ItemTrail : LookComponent
 
     private protected Vector2 Direction => View.Direction == default ? default : Vector2.Normalize(View.Direction);
 
-    private protected void InstantiateTrail(Vector2 at)
+    private protected void InstantiateTrail(Vector2 position)
     {
-        var piece = PooledEntityViewUpdater.Instance!.ShowEffect(trailPrototype, at, teailExistTime);
+        var piece = PooledEntityViewUpdater.Instance!.ShowEffect(trailPrototype, position, teailExistTime);
         piece.Height = View.Height;
         piece.Direction = View.Direction;
         piece.Climb = View.Climb;

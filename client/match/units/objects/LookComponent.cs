@@ -21,10 +21,10 @@ public abstract class LookComponent : Component
     {
         IncludeFields = true, UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow,
         Converters = { new JsonStringEnumConverter() },
-        TypeInfoResolver = new DefaultJsonTypeInfoResolver { Modifiers = { OnlyFields } },
+        TypeInfoResolver = new DefaultJsonTypeInfoResolver { Modifiers = { RemoveNonFields } },
     };
 
-    static void OnlyFields(JsonTypeInfo type)
+    static void RemoveNonFields(JsonTypeInfo type)
     {
         for (int i = type.Properties.Count - 1; i >= 0; i--)
             if (type.Properties[i].AttributeProvider is not System.Reflection.FieldInfo) type.Properties.RemoveAt(i);
@@ -43,8 +43,8 @@ public abstract class LookComponent : Component
     {
         if (!types.TryGetValue(name, out var type))
         {
-            string known = string.Join(", ", types.Keys.Order());
-            Log.Error($"{puppet.Name}.json: unknown component {name}; known are {known}");
+            string knownNames = string.Join(", ", types.Keys.Order());
+            Log.Error($"{puppet.Name}.json: unknown component {name}; known are {knownNames}");
             return null;
         }
         try
@@ -61,7 +61,7 @@ public abstract class LookComponent : Component
     /// <summary>
     /// Name of an additional drawing that this component shows; null for none. This drawing is prepared in advance.
     /// </summary>
-    public virtual string? Shows => null;
+    public virtual string? ExtraDrawing => null;
 
     protected override void OnCreate()
     {

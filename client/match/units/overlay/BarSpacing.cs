@@ -24,7 +24,7 @@ public sealed class BarSpacing : Component
     const float MaxDistanceFromPanel = 180;
 
     /// <summary>Canvas units by which panels are extended upwards, so that no bar is placed above them.</summary>
-    const float BeyondScreen = 1e4f;
+    const float PanelExtension = 1e4f;
 
     /// <summary>Canvas units that bars keep free on both sides of a face.</summary>
     const float FaceMargin = 8;
@@ -83,17 +83,18 @@ public sealed class BarSpacing : Component
             var bar = overlay.Bar!;
             var currentOffset = new Vector2(view.BarOffset.X, -view.BarOffset.Y);
             bool isLocalHero = GetRank(view) == 0;
-            var homeOffset = AvoidPanels(area, view);
-            var targetOffset = isLocalHero ? homeOffset : FindRoom(area, homeOffset, currentOffset, 0, float.MaxValue);
+            var usualOffset = AvoidPanels(area, view);
+            var targetOffset = isLocalHero ? usualOffset
+                : FindRoom(area, usualOffset, currentOffset, 0, float.MaxValue);
             overlay.SecondsWithoutRoom = targetOffset == null ? LineTime : overlay.SecondsWithoutRoom - time;
             if (overlay.IsLine)
             {
                 area = Move(overlay.Line, new Vector2(bar.Position.X, bar.Position.Y - bar.Size.Y) - currentOffset);
-                targetOffset = FindRoom(area, homeOffset, currentOffset, 0, MismatchPenalty)
-                    ?? FindRoom(area, homeOffset, currentOffset, faceCount, MismatchPenalty);
+                targetOffset = FindRoom(area, usualOffset, currentOffset, 0, MismatchPenalty)
+                    ?? FindRoom(area, usualOffset, currentOffset, faceCount, MismatchPenalty);
             }
             if (targetOffset == null) bar.Alpha = Math.Min(bar.Alpha, CrowdedAlpha);
-            var newOffset = Vector2.Lerp(currentOffset, targetOffset ?? homeOffset,
+            var newOffset = Vector2.Lerp(currentOffset, targetOffset ?? usualOffset,
                 isLocalHero ? 1 : Math.Min(1, time * MoveRate));
             if (targetOffset is { } freeOffset && IsTaken(Move(area, newOffset)))
             {
@@ -106,12 +107,12 @@ public sealed class BarSpacing : Component
             view.BarOffset = newOffset * new Vector2(1, -1);
         }
         if (EntityViews.Instance is not { } views) return;
-        float fade = views.HasJumped ? 1 : time * FadeRate;
+        float fadeStep = views.HasJumped ? 1 : time * FadeRate;
         for (int i = 0; i < views.Count; i++)
         {
             if (views[i] is not CharacterEntityView { Type: UnitType.Minion or UnitType.NPC } view) continue;
             if (view.GetComponent<CharacterUIMain>()?.Bar is not { Visible: true } bar) continue;
-            float change = CrossesFace(bar.Bounds) ? -fade : fade;
+            float change = CrossesFace(bar.Bounds) ? -fadeStep : fadeStep;
             bar.Alpha = Math.Clamp(bar.Alpha + change, 0, 1);
         }
     }
@@ -141,12 +142,12 @@ public sealed class BarSpacing : Component
         for (int i = 0; i < panelCount; i++)
             if (Covers(bar with { Y = newY }, takenAreas[i])) newY = takenAreas[i].Bottom + Gap;
         if (newY == bar.Y) return default;
-        var down = new Vector2(0, newY - bar.Y);
-        if (GetRank(view) == 0) return down;
+        var downwardOffset = new Vector2(0, newY - bar.Y);
+        if (GetRank(view) == 0) return downwardOffset;
         nearbyAreas.Clear();
         nearbyAreas.AddRange(takenAreas.GetRange(0, panelCount));
         if (view.Type == UnitType.Hero) nearbyAreas.Add(GetFaceArea(view));
-        return FindNearest(bar, default, default, MaxDistanceFromPanel, 0) ?? down;
+        return FindNearest(bar, default, default, MaxDistanceFromPanel, 0) ?? downwardOffset;
     }
 
     /// <summary>
@@ -157,41 +158,42 @@ public sealed class BarSpacing : Component
     /// <param name="penalty">
     /// extra distance for each hero whose head would be nearer to another hero's bar than to its own bar
     /// </param>
-    Vector2? FindRoom(Box bar, Vector2 homeOffset, Vector2 currentOffset, int firstArea, float penalty)
+    Vector2? FindRoom(Box bar, Vector2 usualOffset, Vector2 currentOffset, int firstArea, float penalty)
     {
-        var around = Move(bar, homeOffset).Shrink(-MaxDistance - Gap, -MaxDistance - Gap, -MaxDistance - Gap,
+        var searchArea = Move(bar, usualOffset).Shrink(-MaxDistance - Gap, -MaxDistance - Gap, -MaxDistance - Gap,
             -MaxDistance - Gap);
         nearbyAreas.Clear();
         for (int i = 0; i < takenAreas.Count; i++)
-            if ((i < panelCount || i >= firstArea) && Covers(around, takenAreas[i])) nearbyAreas.Add(takenAreas[i]);
-        return FindNearest(bar, homeOffset, currentOffset, MaxDistance, penalty);
+            if ((i < panelCount || i >= firstArea) && Covers(searchArea, takenAreas[i])) nearbyAreas.Add(takenAreas[i]);
+        return FindNearest(bar, usualOffset, currentOffset, MaxDistance, penalty);
     }
 
-    Vector2? FindNearest(Box bar, Vector2 homeOffset, Vector2 currentOffset, float maxDistance, float penalty)
+    Vector2? FindNearest(Box bar, Vector2 usualOffset, Vector2 currentOffset, float maxDistance, float penalty)
     {
-        Vector2? best = null;
-        float min = float.MaxValue;
+        Vector2? bestOffset = null;
+        float minDistance = float.MaxValue;
         for (int i = -1; i < 2 * nearbyAreas.Count; i++)
         {
-            float x = homeOffset.X;
+            float x = usualOffset.X;
             if (i >= 0)
                 x = (i % 2 == 0 ? nearbyAreas[i / 2].X - bar.Width - Gap : nearbyAreas[i / 2].Right + Gap) - bar.X;
             for (int k = -1; k < 2 * nearbyAreas.Count; k++)
             {
-                float y = homeOffset.Y;
+                float y = usualOffset.Y;
                 if (k >= 0) y = (k % 2 == 0 ? nearbyAreas[k / 2].Y - bar.Height - Gap
                     : nearbyAreas[k / 2].Bottom + Gap) - bar.Y;
                 var offset = new Vector2(x, y);
-                float distance = GetMoveCost(offset, homeOffset) + GetMoveCost(offset, currentOffset) / 2;
-                if (distance >= min || Vector2.Distance(offset, homeOffset) > maxDistance || !IsFree(Move(bar, offset)))
+                float distance = GetMoveCost(offset, usualOffset) + GetMoveCost(offset, currentOffset) / 2;
+                if (distance >= minDistance || Vector2.Distance(offset, usualOffset) > maxDistance
+                    || !IsFree(Move(bar, offset)))
                     continue;
                 if (penalty > 0) distance += CountMismatches(Move(bar, offset).Middle) * penalty;
-                if (distance >= min) continue;
-                min = distance;
-                best = offset;
+                if (distance >= minDistance) continue;
+                minDistance = distance;
+                bestOffset = offset;
             }
         }
-        return best;
+        return bestOffset;
     }
 
     bool IsFree(Box bar)
@@ -239,8 +241,8 @@ public sealed class BarSpacing : Component
         takenAreas.Clear();
         foreach (var panel in panels)
             if (panel.IsShown)
-                takenAreas.Add(new(panel.Bounds.X, -BeyondScreen, panel.Bounds.Width,
-                    panel.Bounds.Bottom + BeyondScreen));
+                takenAreas.Add(new(panel.Bounds.X, -PanelExtension, panel.Bounds.Width,
+                    panel.Bounds.Bottom + PanelExtension));
         panelCount = takenAreas.Count;
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++) views[i].GetComponent<CharacterUIMain>()?.PlaceBar();

@@ -72,7 +72,8 @@ public sealed class CharacterUIMain : Component
     {
         get
         {
-            float right = damageTaken?.Right ?? Bar!.Size.X + (attackMark is { Visible: true } ? attackMark.Size.X : 0);
+            float right = damageTaken?.RightEdge
+                ?? Bar!.Size.X + (attackMark is { Visible: true } ? attackMark.Size.X : 0);
             if (name == null || !name.FitsText() && name.TextBounds.IsEmpty) return (0, right);
             float left = Math.Min(0, name.TextBounds.X - Bar!.Bounds.X);
             return (left, Math.Max(right, name.TextBounds.Right - Bar.Bounds.X));
@@ -119,7 +120,7 @@ public sealed class CharacterUIMain : Component
         ref readonly var unit = ref View.Get<CharacterData>();
         barName = GetBarName(unit);
         if (Scene.Root.FindOrNull("CanvasHealthBar") is not { } canvas) return;
-        healthBar = new(App.Screens.Part("hud", barName));
+        healthBar = new(App.Screens.BuildPart("hud", barName));
         var layer = unit.Type == UnitType.Hero ? OverlayLayer.HeroBars : OverlayLayer.Bars;
         if (barName == "ownBar") layer = OverlayLayer.OwnBar;
         canvas.LayerOf(layer).Add(healthBar.Widgets);
@@ -204,7 +205,7 @@ public sealed class CharacterUIMain : Component
         float leap = Math.Clamp((rise - MaxNod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
         float height = (headHeight + leap) * View.World.Unit / World.PixelsPerUnit + Gap + View.BarLift
             + View.BarOffset.Y;
-        View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
+        View.BarTop = height + (healthBar?.Widgets.Size.Y ?? 0);
         healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height)
             + new Vector2(View.BarOffset.X, -height));
     }

@@ -16,14 +16,14 @@ public sealed unsafe class CharacterUIObserver
     public CharacterUIObserver(Node widgets)
     {
         Widgets = widgets;
-        var found = new List<UIElement>();
+        var foundElements = new List<UIElement>();
         foreach (var type in Enum.GetValues<UIElementPropertyType>())
         {
             if (widgets.FindOrNull(type.ToString()) is not Widget widget) continue;
             var inverseFill = type == UIElementPropertyType.Health ? widgets.FindOrNull("InverseFill") as Widget : null;
-            found.Add(new(type, widget, inverseFill));
+            foundElements.Add(new(type, widget, inverseFill));
         }
-        elements = [.. found];
+        elements = [.. foundElements];
         health = widgets.FindOrNull(nameof(UIElementPropertyType.Health));
     }
 

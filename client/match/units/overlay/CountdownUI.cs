@@ -12,7 +12,7 @@ public sealed class CountdownUI : Component
     Widget ring = null!;
 
     /// <summary>Widgets that this panel replaces, because only a living hero needs them.</summary>
-    Node? alive;
+    Node? livingHeroWidgets;
 
     static readonly SingletonComponent<CountdownUI> instance = new();
     public static CountdownUI? Instance { get => instance.Value; private set => instance.Value = value; }
@@ -21,14 +21,14 @@ public sealed class CountdownUI : Component
     {
         Instance = this;
         ring = Node.Find<Widget>("wait");
-        alive = Scene.Root.FindOrNull("alive");
+        livingHeroWidgets = Scene.Root.FindOrNull("alive");
     }
 
     public void Show(bool isDead)
     {
         if (Node.Visible == isDead) return;
         Node.Visible = isDead;
-        if (alive != null) alive.Visible = !isDead;
+        if (livingHeroWidgets != null) livingHeroWidgets.Visible = !isDead;
         if (isDead) App.Tweens.Run(Node, .25f, t => Node.Scale = .8f + .2f * t, Ease.OutBack);
     }
 

@@ -18,7 +18,7 @@ public sealed class DamageTakenLabel(Widget plate)
     int shownSum;
 
     /// <summary>The right edge of the plate, or the right edge of the bar while the plate is hidden.</summary>
-    public float Right
+    public float RightEdge
     {
         get
         {

@@ -52,7 +52,7 @@ public sealed class EmoticonCat : Component
         bool isMirrored = hero.Has<CharacterData>() && hero.Get<CharacterData>().TeamID == 1
             && GameManager.GetLocalEntityTeamID() == 1;
         int side = isMirrored ? -1 : 1;
-        float top = hero.Top / World.PixelsPerUnit;
+        float top = hero.BarTop / World.PixelsPerUnit;
         startOffset = new(side * .05f, top - 1);
         endOffset = new(side * -SideOffset, top + HeightOffset);
         Clip.Play("idle", 1);

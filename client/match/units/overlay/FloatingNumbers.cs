@@ -49,16 +49,17 @@ public sealed class FloatingNumbers : Component
     protected override void OnCreate()
     {
         Instance = this;
-        feedbacksPool.Init(() => App.Screens.Part("hud", "number"), Node.LayerOf(OverlayLayer.Numbers), 1);
+        feedbacksPool.Init(() => App.Screens.BuildPart("hud", "number"), Node.LayerOf(OverlayLayer.Numbers), 1);
         var style = ((Widget)feedbacksPool.pool[0]).Style;
-        App.Prerenderer.Text("+0123456789", style with { Colour = colours[0] });
+        App.Prerenderer.PrepareText("+0123456789", style with { Colour = colours[0] });
     }
 
     /// <param name="start">where the number starts, relative to the unit's feet, in ground units</param>
     public void Play(FloatingNumberType type, int value, EntityView view, Vector2 start, float size)
     {
         if (view.LookAlpha <= 0) return;
-        if (type is not (FloatingNumberType.Coin or FloatingNumberType.Immunity)) value += RemoveRecent(type, view);
+        if (type is not (FloatingNumberType.Coin or FloatingNumberType.Immunity))
+            value += RemoveRecentNumber(type, view);
         var label = (Widget)feedbacksPool.Get();
         label.Visible = true;
         label.Text = type switch
@@ -78,14 +79,14 @@ public sealed class FloatingNumbers : Component
             Value = value,
         };
         flyingNumbers.Add(FindPlace(number));
-        if (Screen.Trace.IsOn) Screen.Trace.Line($"number {type} {value}");
+        if (Screen.Trace.IsOn) Screen.Trace.WriteLine($"number {type} {value}");
     }
 
     /// <summary>
     /// Removes the unit's latest number of this type, if it is recent, and returns its value. The next number includes
     /// this value.
     /// </summary>
-    int RemoveRecent(FloatingNumberType type, EntityView view)
+    int RemoveRecentNumber(FloatingNumberType type, EntityView view)
     {
         int i = flyingNumbers.Count - 1;
         while (i >= 0 && !(flyingNumbers[i].View == view && flyingNumbers[i].Type == type

@@ -13,7 +13,7 @@ public sealed class FloatingText(World world, Vector2 ground) : Component
 
     public static FloatingText Show(EntityView unit, string text)
     {
-        var label = (Widget)unit.Scene!.Root.Find("Canvas").Add(unit.Scene!.App.Screens.Part("hud", "number"));
+        var label = (Widget)unit.Scene!.Root.Find("Canvas").Add(unit.Scene!.App.Screens.BuildPart("hud", "number"));
         label.Anchor = Vector2.Zero;
         label.Pivot = Vector2.Zero;
         label.Text = text;

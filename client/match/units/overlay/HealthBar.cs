@@ -15,7 +15,7 @@ public sealed class HealthBar
     public HealthBar(EntityView unit, Node canvas, string name)
     {
         this.unit = unit;
-        background = (Widget)canvas.Add(unit.Scene!.App.Screens.Part("hud", "plainBar"));
+        background = (Widget)canvas.Add(unit.Scene!.App.Screens.BuildPart("hud", "plainBar"));
         background.Anchor = Vector2.Zero;
         background.Pivot = Vector2.Zero;
         health = background.Find<Widget>("health");

@@ -9,9 +9,9 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed unsafe class NameLine(Widget line)
 {
-    static readonly Color negative = new(132, 104, 207), positive = new(0, 255, 255);
+    static readonly Color harmfulStateColour = new(132, 104, 207), helpfulStateColour = new(0, 255, 255);
 
-    readonly Node lasting = line.Parent!.Find("lasting");
+    readonly Node temporaryState = line.Parent!.Find("lasting");
     readonly Widget timeStrip = line.Parent.Find<Widget>("left"), stateText = line.Parent.Find<Widget>("what");
 
     string? name;
@@ -22,8 +22,8 @@ public sealed unsafe class NameLine(Widget line)
     {
         ref readonly var data = ref *unit.CharacterData;
         bool isRecalling = data.IsBackToCity && data.BackToCityTime > 0;
-        lasting.Visible = isRecalling || data.PlayerState != PlayerState.Normal;
-        if (!lasting.Visible)
+        temporaryState.Visible = isRecalling || data.PlayerState != PlayerState.Normal;
+        if (!temporaryState.Visible)
         {
             name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
             line.Text = name;
@@ -35,7 +35,7 @@ public sealed unsafe class NameLine(Widget line)
         var share = isRecalling ? data.BackToCityTime / RuntimeConfig.RecallTime
             : Fp.SafeDiv(data.StateTime, data.ControlTimes.FullDuration);
         timeStrip.Fill = Math.Clamp(share.ToFloat(), 0, 1);
-        timeStrip.Tint = data.PlayerState == PlayerState.Disappear ? positive : negative;
+        timeStrip.Tint = data.PlayerState == PlayerState.Disappear ? helpfulStateColour : harmfulStateColour;
     }
 
     string Localize(PlayerState state)

@@ -37,7 +37,7 @@ public sealed class AnnounceManager : Component
     {
         var queue = signals.Count > 0 ? signals : announcements;
         if (voice.IsPlaying || queue.Count == 0) return;
-        voice.Clip = queue.Dequeue();
+        voice.SoundName = queue.Dequeue();
         voice.Play();
     }
 }

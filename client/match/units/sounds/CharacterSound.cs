@@ -56,7 +56,7 @@ public sealed unsafe class CharacterSound : Component
         fowClient = View.GetComponent<FogOfWarClient>();
         startVoiceTimeout = 6 + random.NextSingle() * 6;
         voiceAudioSource = new(App.Sound);
-        string hero = HeroLooks.WithoutSkin(HeroLooks.GetDrawing(View.Entity));
+        string hero = HeroLooks.RemoveSkinSuffix(HeroLooks.GetDrawing(View.Entity));
         SoundBehaviors = View.Get<CharacterData>().Type switch
         {
             UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"),
@@ -71,7 +71,7 @@ public sealed unsafe class CharacterSound : Component
         }
         foreach (var behavior in SoundBehaviors)
             foreach (var trigger in behavior.SoundTriggers)
-                if (trigger.Feedbacks is { } set) RegisterTrigger(trigger, set);
+                if (trigger.Feedbacks is { } feedbacks) RegisterTrigger(trigger, feedbacks);
         Node.Attach(new Listener(EventTypeName.PLAY_VOICEOVER, OnPlayVoiceover));
     }
 
@@ -82,15 +82,15 @@ public sealed unsafe class CharacterSound : Component
         return attack->DelayInstantiateProjectile.ToFloat();
     }
 
-    void RegisterTrigger(SoundTrigger trigger, FeedbackPlayer set)
+    void RegisterTrigger(SoundTrigger trigger, FeedbackPlayer feedbacks)
     {
         if (!trigger.IsVoice)
         {
-            allSfx.Add(set);
+            allSfx.Add(feedbacks);
             return;
         }
-        voiceOvers.Add(set);
-        foreach (var feedback in set.Feedbacks)
+        voiceOvers.Add(feedbacks);
+        foreach (var feedback in feedbacks.Feedbacks)
             if (feedback is SoundFeedback sound) sound.Source = voiceAudioSource;
     }
 
@@ -115,26 +115,26 @@ public sealed unsafe class CharacterSound : Component
         SoundBehavior.Find(SoundBehaviors, behavior, trigger);
 
     /// <param name="checkPlaying">whether to do nothing if the sound is playing</param>
-    public void PlayFeedbacks(FeedbackPlayer? set, bool checkPlaying)
+    public void PlayFeedbacks(FeedbackPlayer? feedbacks, bool checkPlaying)
     {
-        if (set != null && !IsHidden && !(checkPlaying && set.IsPlaying)) Play(set);
+        if (feedbacks != null && !IsHidden && !(checkPlaying && feedbacks.IsPlaying)) Play(feedbacks);
     }
 
-    void Play(FeedbackPlayer set)
+    void Play(FeedbackPlayer feedbacks)
     {
-        foreach (var feedback in set.Feedbacks)
+        foreach (var feedback in feedbacks.Feedbacks)
             if (feedback is SoundFeedback sound) sound.Kind = View.SoundKind;
-        set.Play(View.World.ToSoundPosition(View.Ground));
+        feedbacks.Play(View.World.ToSoundPosition(View.Ground));
     }
 
-    public static void StopFeedbacks(FeedbackPlayer? set)
+    public static void StopFeedbacks(FeedbackPlayer? feedbacks)
     {
-        if (set is { IsPlaying: true }) set.Stop();
+        if (feedbacks is { IsPlaying: true }) feedbacks.Stop();
     }
 
     public void StopAllSfx()
     {
-        foreach (var set in allSfx) StopFeedbacks(set);
+        foreach (var feedbacks in allSfx) StopFeedbacks(feedbacks);
     }
 
     /// <summary>
@@ -142,35 +142,35 @@ public sealed unsafe class CharacterSound : Component
     /// </summary>
     public bool IsPlayVoiceover()
     {
-        foreach (var set in voiceOvers)
-            if (set.IsPlaying && set.Feedbacks.Exists(static f => !f.MissedChance)) return true;
+        foreach (var feedbacks in voiceOvers)
+            if (feedbacks.IsPlaying && feedbacks.Feedbacks.Exists(static f => !f.WasSkipped)) return true;
         return false;
     }
 
     /// <summary>Plays a line with the given chance, unless the hero is saying one.</summary>
-    public void PlayVoiceover(FeedbackPlayer? set, EntityRef entity, float chance)
+    public void PlayVoiceover(FeedbackPlayer? feedbacks, EntityRef entity, float chance)
     {
-        if (!IsPlayVoiceover()) PlayLine(set, entity, chance);
+        if (!IsPlayVoiceover()) PlayLine(feedbacks, entity, chance);
     }
 
     /// <summary>
     /// Plays a line with the given chance. If it is played, it interrupts the line that the hero is saying.
     /// </summary>
-    void PlayLine(FeedbackPlayer? set, EntityRef entity, float chance)
+    void PlayLine(FeedbackPlayer? feedbacks, EntityRef entity, float chance)
     {
-        if (set == null || IsHidden) return;
-        SetChance(set, GameManager.IsLocalPlayer(entity, true) ? chance : chance * .5f);
-        Play(set);
+        if (feedbacks == null || IsHidden) return;
+        SetChance(feedbacks, GameManager.IsLocalPlayer(entity, true) ? chance : chance * .5f);
+        Play(feedbacks);
     }
 
-    static void SetChance(FeedbackPlayer set, float chance)
+    static void SetChance(FeedbackPlayer feedbacks, float chance)
     {
-        foreach (var feedback in set.Feedbacks)
+        foreach (var feedback in feedbacks.Feedbacks)
             if (feedback is SoundFeedback) feedback.Chance = chance;
     }
 
-    public static float GetChance(FeedbackPlayer? set) =>
-        set?.Feedbacks.Find(static f => f is SoundFeedback)?.Chance ?? 0;
+    public static float GetChance(FeedbackPlayer? feedbacks) =>
+        feedbacks?.Feedbacks.Find(static f => f is SoundFeedback)?.Chance ?? 0;
 
     void PlaySfx(BehaviorType behavior, TriggerType trigger, bool checkPlaying = true) =>
         PlayFeedbacks(Find(behavior, trigger).Feedbacks, checkPlaying);
@@ -212,13 +212,13 @@ public sealed unsafe class CharacterSound : Component
     }
 
     /// <summary>Lets the sound of holding skill 1 fade out after its release.</summary>
-    void SetFades(bool active)
+    void SetFades(bool isActive)
     {
         foreach (var feedback in Find(BehaviorType.Skill_1, TriggerType.SfxHold).Feedbacks?.Feedbacks ?? [])
         {
             if (feedback is not SoundFadeFeedback fade) continue;
-            fade.Active = active;
-            if (!active) continue;
+            fade.Active = isActive;
+            if (!isActive) continue;
             fade.Play(App, View.World.ToSoundPosition(View.Ground));
             fadeDuration = fade.FadeDuration;
         }
@@ -269,10 +269,10 @@ public sealed unsafe class CharacterSound : Component
         Speak(behavior, TriggerType.VoiceoverRelease);
     }
 
-    void OnCharacterState(bool dead, UnitType type)
+    void OnCharacterState(bool isUnitDead, UnitType type)
     {
-        bool hasChanged = isDead.DetectChange(dead);
-        if (!hasChanged || !dead) return;
+        bool hasChanged = isDead.DetectChange(isUnitDead);
+        if (!hasChanged || !isUnitDead) return;
         if (type is UnitType.Base or UnitType.Tower) PlaySfx(BehaviorType.Death, TriggerType.Explosion);
         else
         {

@@ -22,7 +22,7 @@ public sealed unsafe class HitSounds : Component
     /// If a shield ends within this many ticks after a hit, the hit has broken it. Otherwise the shield has run out.
     /// </summary>
     const int ShieldBreakTicks = 6;
-    readonly Pitches pitches = new();
+    readonly PitchVariation pitches = new();
 
     ChangeDetector<bool> isDead, isSlow, hasShield;
 
@@ -58,10 +58,10 @@ public sealed unsafe class HitSounds : Component
         Play(clip, pitch: isTaken ? TakenHitPitch : 0, kind: isTaken ? SoundKind.Pain : SoundKind.Own);
     }
 
-    void OnCharacterState(bool dead, UnitType type)
+    void OnCharacterState(bool isUnitDead, UnitType type)
     {
-        bool hasChanged = isDead.DetectChange(dead);
-        if (!hasChanged || !dead) return;
+        bool hasChanged = isDead.DetectChange(isUnitDead);
+        if (!hasChanged || !isUnitDead) return;
         if (type == UnitType.Hero) Play("match/HeroDeath");
         else if (type == UnitType.Minion) Play("match/MinionDeath");
     }

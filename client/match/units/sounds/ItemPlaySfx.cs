@@ -11,7 +11,7 @@ namespace Velmora.Client.Match;
 public sealed unsafe class ItemPlaySfx : Component
 {
     /// <summary>Shared, because many objects may play the same sound at once.</summary>
-    static readonly PerGame<Pitches> pitches = new(static () => new());
+    static readonly PerGame<PitchVariation> pitches = new(static () => new());
 
     EntityView View => (EntityView)Node;
 
@@ -26,7 +26,7 @@ public sealed unsafe class ItemPlaySfx : Component
         bool isOwn = GameManager.IsLocalPlayer(item->Owner, true);
         var source = isOwn ? GameManager.GetEntityTransform(item->Owner) ?? View : View;
         float pitch = pitches.Value.Next();
-        App.Sound.Play(audio.Name, place: View.World.ToSoundPosition(source.Ground), pitch: pitch,
+        App.Sound.Play(audio.Name, position: View.World.ToSoundPosition(source.Ground), pitch: pitch,
             kind: isOwn ? SoundKind.Own : SoundKind.Around);
     }
 }

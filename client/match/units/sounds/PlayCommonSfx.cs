@@ -31,11 +31,11 @@ public sealed unsafe class PlayCommonSfx : Component
         var place = View.World.ToSoundPosition(View.Ground);
         if (type != CommonSfxType.Recall)
         {
-            App.Sound.Play(clip, place: place, kind: View.SoundKind);
+            App.Sound.Play(clip, position: place, kind: View.SoundKind);
             return;
         }
-        recallAudioSource.Clip = clip;
-        recallAudioSource.Place = place;
+        recallAudioSource.SoundName = clip;
+        recallAudioSource.WorldPosition = place;
         recallAudioSource.Kind = View.SoundKind;
         recallAudioSource.Play();
     }

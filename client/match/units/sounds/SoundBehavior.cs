@@ -51,7 +51,7 @@ static class UnitSounds
             if (!app.Sound.Has(clip)) return new(type, null, chance, delay);
             var sound = new SoundFeedback
             {
-                Clips = [clip], Pitches = isOften ? new Pitches() : null, Chance = chance, InitialDelay = delay,
+                Clips = [clip], Pitches = isOften ? new PitchVariation() : null, Chance = chance, InitialDelay = delay,
             };
             return new(type, new(app, sound), chance, delay);
         }

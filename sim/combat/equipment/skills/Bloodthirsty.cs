@@ -7,6 +7,6 @@ readonly ref partial struct EquipmentSkillRunner
     /// <summary>Adds magic lifesteal.</summary>
     void Bloodthirsty()
     {
-        Stats.MagicBloodSucking.Modifier += IsSmall ? (Fp)0.2 : (Fp)0.25;
+        Stats.MagicBloodSucking.Modifier += IsWeakVariant ? (Fp)0.2 : (Fp)0.25;
     }
 }

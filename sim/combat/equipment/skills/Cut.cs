@@ -5,6 +5,6 @@ readonly ref partial struct EquipmentSkillRunner
     /// <summary>Adds physical penetration, which grows with the hero's level except in the weaker variant.</summary>
     void Cut()
     {
-        Stats.PhysicalPierceThrough.Modifier += IsSmall ? 60 : 8 * Level + 58;
+        Stats.PhysicalPierceThrough.Modifier += IsWeakVariant ? 60 : 8 * Level + 58;
     }
 }

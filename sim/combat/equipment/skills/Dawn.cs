@@ -8,7 +8,7 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     {
         if (!IsBasicHit || Victim == null) return;
         int damage = Inventory.IsRemoteHero(frame, owner) ? 100 : 50;
-        if (IsSmall) damage = 40;
+        if (IsWeakVariant) damage = 40;
         SpawnAll(Hit.Target, -damage * Hit.EquipmentEffectBonus);
     }
 }

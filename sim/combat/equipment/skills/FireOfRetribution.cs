@@ -9,12 +9,12 @@ readonly ref partial struct EquipmentSkillRunner
     void FireOfRetribution()
     {
         timer.Reset();
-        Fp damage = -(MaxHealth * (IsSmall ? (Fp)0.01 : (Fp)0.02));
+        Fp damage = -(MaxHealth * (IsWeakVariant ? (Fp)0.01 : (Fp)0.02));
         foreach (ref readonly var hit in Ability.FindAround(frame, owner, 3))
         {
             if (!IsEnemy(hit.Entity)) continue;
             bool isMinion = frame.Get<CharacterData>(hit.Entity).Type == UnitType.Minion;
-            if (!Spawn(0, hit.Entity, isMinion && !IsSmall ? damage * 2 : damage)) return;
+            if (!Spawn(0, hit.Entity, isMinion && !IsWeakVariant ? damage * 2 : damage)) return;
         }
     }
 }

@@ -8,6 +8,6 @@ readonly ref partial struct EquipmentSkillRunner
     {
         if (!inventory.IsReleaseSkill) return;
         ref var charge = ref Charge(StrikeHardType.Magic, 0);
-        charge.IsSmallPieces = IsSmall;
+        charge.IsSmallPieces = IsWeakVariant;
     }
 }

@@ -8,10 +8,10 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void WarriorGuard()
     {
-        Fp threshold = MaxHealth * (IsSmall ? Fp.FromRaw(26215) : ThirtyPercent);
+        Fp threshold = MaxHealth * (IsWeakVariant ? Fp.FromRaw(26215) : ThirtyPercent);
         if (!HitTaken.IsEnabled || -GetDamageTaken(3, false) <= threshold) return;
         timer.Reset();
-        Fp healing = IsSmall ? MaxHealth * Fp.FromRaw(3930) + 60 : MaxHealth * Fp.FromRaw(5240) + 320;
+        Fp healing = IsWeakVariant ? MaxHealth * Fp.FromRaw(3930) + 60 : MaxHealth * Fp.FromRaw(5240) + 320;
         SpawnAll(owner, healing / 4);
     }
 }

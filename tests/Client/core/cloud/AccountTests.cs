@@ -8,15 +8,15 @@ namespace Velmora.Client.Tests.Core;
 public sealed class AccountTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Accounts_on_one_device_have_separate_data(bool isUnreliable) => TestDevice.Run(async device =>
+    public void Accounts_on_one_device_have_separate_data(bool isNetworkBad) => TestDevice.Run(async device =>
     {
         await device.SignIn.SignInWithNewAccount();
-        string firstAccountId = CurrentUser.ObjectId;
+        string firstAccountId = Player.ObjectId;
         Assert.True(await Store.LoadAll());
         await device.GivePlayer((Account account) =>
         {
@@ -26,11 +26,11 @@ public sealed class AccountTests
         _ = Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         _ = Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         await device.SignIn.SignOut();
-        Assert.Equal(("", ""), (CurrentUser.ObjectId, CurrentUser.userDataObjectId));
+        Assert.Equal(("", ""), (Player.ObjectId, Player.userDataObjectId));
 
         await device.SignIn.SignInWithNewAccount(isTestUser: true);
-        Assert.NotEqual(firstAccountId, CurrentUser.ObjectId);
-        Assert.Empty(CurrentUser.unlockHero);
+        Assert.NotEqual(firstAccountId, Player.ObjectId);
+        Assert.Empty(Player.unlockHero);
         Assert.Null(await Store.GetUserData());
         Assert.True(await Store.LoadAll());
         string[] rows = await device.Server.Sql<string>("""
@@ -41,18 +41,18 @@ public sealed class AccountTests
         Assert.Equal((112, "小胖"), (account.coin, account.unlockHero.Keys.Single()));
         Assert.Equal(("/4204", "1,2"), (settings.preparation["圣女"], settings.customLayout["stick"]));
 
-        CurrentUser.unlockHero["小胖"] = true;       // outdated data that the next sign-in must replace
+        Player.unlockHero["小胖"] = true;       // outdated data that the next sign-in must replace
         await device.SignIn.SignOut();
         await device.Server.Restart();
         Assert.True(await device.SignIn.Resume(isTestUser: true));
-        Assert.Empty(CurrentUser.unlockHero);
+        Assert.Empty(Player.unlockHero);
 
         static T Read<T>(string data) where T : class, IRow, new()
         {
             var fields = JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data)!;
             return new Row(new(T.Class, "", 0, 0, fields)).As<T>();
         }
-    }, isUnreliable);
+    }, isNetworkBad);
 
     [Fact]
     public void Account_key_is_only_used_at_the_server_where_it_was_created() => TestDevice.Run(async device =>
@@ -72,34 +72,34 @@ public sealed class AccountTests
     [Fact]
     public void Player_rows_are_requested_once_and_cleared_when_the_player_signs_out() => TestDevice.Run(async device =>
     {
-        int before = device.RequestCount;
+        int oldRequestCount = device.RequestCount;
         Assert.Null(await Store.GetCustomData());
-        var claimed = await Store.Execute(new ClaimDailyCoins());
-        Assert.Equal(Outcome.Failed, claimed.Outcome);
+        var result = await Store.Execute(new ClaimDailyCoins());
+        Assert.Equal(Outcome.Failed, result.Outcome);
         Assert.Equal(0, await Store.GetTotalField("x"));
         await Store.SetCustomData(preparation: []);
         await Store.GetUserData(onCompleted: (isRead, row) => Assert.Equal((false, null), (isRead, row)));
-        Assert.Equal(0, device.RequestCount - before);
+        Assert.Equal(0, device.RequestCount - oldRequestCount);
 
         await device.SignIn.SignInWithNewAccount();
-        before = device.RequestCount;
+        oldRequestCount = device.RequestCount;
         await Store.GetCustomData();
         await Store.GetCustomData();
-        Assert.Equal(1, device.RequestCount - before);
+        Assert.Equal(1, device.RequestCount - oldRequestCount);
 
-        before = device.RequestCount;
+        oldRequestCount = device.RequestCount;
         await Store.GetBattleData("nobody");
         await Store.GetBattleData("nobody");
-        Assert.Equal(2, device.RequestCount - before);      // other players' rows may have changed
+        Assert.Equal(2, device.RequestCount - oldRequestCount);      // other players' rows may have changed
 
         await Store.GetQualifyingConfigData();
         await Store.GetHeroPriceList();
         Store.ClearMemoryData();
-        before = device.RequestCount;
+        oldRequestCount = device.RequestCount;
         await Store.GetHeroPriceList();
         await Store.GetQualifyingConfigData();
-        await Store.GetBattleData(CurrentUser.ObjectId);
-        Assert.Equal(2, device.RequestCount - before);
+        await Store.GetBattleData(Player.ObjectId);
+        Assert.Equal(2, device.RequestCount - oldRequestCount);
     });
 
     [Fact]
@@ -130,10 +130,10 @@ public sealed class AccountTests
         device.Show(new MainMenu());
         await device.RunOtherClient(static async _ =>
         {
-            var claimed = await Store.Execute(new ClaimDailyCoins());
-            Assert.Equal(Outcome.Done, claimed.Outcome);
+            var result = await Store.Execute(new ClaimDailyCoins());
+            Assert.Equal(Outcome.Done, result.Outcome);
         }, isSamePlayer: true);
-        await device.Until(static () => ClaimDailyCoins.IsTaken(CurrentUser.Account, DateTimeUtil.GetBeiJingTime()));
+        await device.Until(static () => ClaimDailyCoins.IsClaimed(Player.Account, DateTimeUtil.GetBeiJingTime()));
     });
 
     [Fact]
@@ -141,8 +141,8 @@ public sealed class AccountTests
     {
         using (new TestMatch())
         {
-            await device.Server.ChangeRow(CurrentUser.ObjectId, (Account account) => account.voucher = 500);
-            await Store.GetTotalField(CurrentUser.ObjectId);            // the notification arrives before this response
+            await device.Server.ChangeRow(Player.ObjectId, (Account account) => account.voucher = 500);
+            await Store.GetTotalField(Player.ObjectId);            // the notification arrives before this response
             Assert.Equal(0, await Store.GetVoucher());
         }
         Assert.Equal(500, await Store.GetVoucher());
@@ -156,11 +156,11 @@ public sealed class AccountTests
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         await device.Server.Stop();
         await device.Server.Sql<int>($$"""
-            update record set updated = 1, data = '{"userId":"{{CurrentUser.ObjectId}}"}'
+            update record set updated = 1, data = '{"userId":"{{Player.ObjectId}}"}'
             where class = '{{PlayerSettings.Class}}' returning 1
             """);
         await device.Server.Restart();
-        await device.Until(static () => CurrentUser.preparation.Count == 0);
+        await device.Until(static () => Player.preparation.Count == 0);
     });
 
     [Theory]
@@ -174,25 +174,25 @@ public sealed class AccountTests
         await Store.UpdateSkinsIndex(new() { ["圣女"] = 1 });
         await Store.UpdateSkinsIndex(new() { ["圣女"] = 2, ["悟空"] = 2 });
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
-        CurrentUser.Heirlooms.inheritPageInfos[0].name = "mine";
+        Player.Heirlooms.inheritPageInfos[0].name = "mine";
         await Store.UpdateInheritPage(0);
-        await device.Server.ChangeRow(CurrentUser.ObjectId,
+        await device.Server.ChangeRow(Player.ObjectId,
             (Account account) => account.skinsIndex = new() { ["小胖"] = 3, ["悟空"] = 3 });
-        await device.Server.ChangeRow<HeirloomInventory>(CurrentUser.ObjectId,
+        await device.Server.ChangeRow<HeirloomInventory>(Player.ObjectId,
             static inventory => inventory.inheritPageInfos[1].name = "theirs");
         if (hasRestarted)
         {
             Store.ClearMemoryData();
-            DeviceStorage.Device = null;
+            DeviceStorage.Preferences = null;
             // the home screen reads the settings while the player is being signed in
-            device.Disruption = new("") { BeforeRequest = static _ => Task.FromResult(CurrentUser.skinSelectedIndex) };
+            device.Disruption = new("") { BeforeRequest = static _ => Task.FromResult(Player.skinSelectedIndex) };
         }
         device.IsOffline = false;
         if (hasRestarted) Assert.True(await device.Enter());
         await device.Until(static async () =>
             (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204"
             && (await Store.GetUserData())!.As<Account>().skinsIndex.ContainsKey("圣女")
-            && CurrentUser.Heirlooms.inheritPageInfos.Select(static page => page.name)
+            && Player.Heirlooms.inheritPageInfos.Select(static page => page.name)
                 .SequenceEqual(["mine", "theirs", ""])
             && !Store.HasUnsentChanges);
         var account = (await Store.GetUserData())!.As<Account>();
@@ -200,16 +200,16 @@ public sealed class AccountTests
             .Select(skin => $"{skin.Key} {skin.Value}");
         Assert.Equal(["圣女 2", "小胖 3", "悟空 3"], skins);
         if (hasRestarted)
-            Assert.Equal((2, "/4204"), (CurrentUser.skinSelectedIndex["圣女"], CurrentUser.preparation["圣女"]));
+            Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
     });
 
     [Fact]
     public void Settings_changed_during_sign_in_apply_at_once_and_are_saved() => TestDevice.Run(async device =>
     {
         var entering = device.Enter();
-        Assert.Equal("", CurrentUser.ObjectId);
+        Assert.Equal("", Player.ObjectId);
         await Store.SetUserCustomPermissions(hideRecord: true);
-        Assert.True(CurrentUser.hideRecord);
+        Assert.True(Player.hideRecord);
         Assert.True(await entering);
         Store.ClearMemoryData();
         Assert.True((await Store.GetUserCustomPermissions(""))!.hideRecord);
@@ -217,7 +217,7 @@ public sealed class AccountTests
         await device.SignIn.SignOut();
         LoginManager.Instance = null;
         await Store.SetUserCustomPermissions(hideRecord: true);
-        Assert.False(CurrentUser.hideRecord);                        // nobody is signed in, so the setting isn't stored
+        Assert.False(Player.hideRecord);                        // nobody is signed in, so the setting isn't stored
     });
 
     [Fact]
@@ -238,8 +238,8 @@ public sealed class AccountTests
         var rowByUser = await Store.GetUserData(userId: "");
         var rowByObject = await Store.GetUserData(objectId: "");
         var rowByBoth = await Store.GetUserData(objectId: "", userId: "");
-        Assert.All([rowByUser, rowByObject, rowByBoth], static row => Assert.Equal(CurrentUser.ObjectId, row!.Owner));
-        await device.Server.ChangeRow(CurrentUser.ObjectId, (PlayerRank rank) => rank.level = 4);
+        Assert.All([rowByUser, rowByObject, rowByBoth], static row => Assert.Equal(Player.ObjectId, row!.Owner));
+        await device.Server.ChangeRow(Player.ObjectId, (PlayerRank rank) => rank.level = 4);
         Store.ClearMemoryData();
         Assert.Equal(4, (await Store.GetQualifyingData(""))!.level);
     });
@@ -259,7 +259,7 @@ public sealed class AccountTests
         device.SignIn.SignOutTimeout = TimeSpan.Zero;
         await device.SignIn.SignOut();
         Assert.DoesNotContain(pendingWrites, write => write.IsCompleted);
-        Assert.Equal(("", null), (CurrentUser.ObjectId, Cloud.Connection.SignedIn));
+        Assert.Equal(("", null), (Player.ObjectId, Cloud.Connection.SignedIn));
         await device.Server.Restart();
         await device.SignIn.SignInWithNewAccount();
         Assert.Null(await Store.GetUserData());
@@ -277,8 +277,8 @@ public sealed class AccountTests
         Assert.True(await device.SignIn.Resume());
         await delay.End();
         await request;
-        int before = device.RequestCount;
+        int oldRequestCount = device.RequestCount;
         await Store.GetShareForm();
-        Assert.Equal(1, device.RequestCount - before);
+        Assert.Equal(1, device.RequestCount - oldRequestCount);
     });
 }

@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class FairPlayTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>
     /// The server compares each report with the result of the match, so false reports have no effect.
@@ -21,7 +21,7 @@ public sealed class FairPlayTests
         var (idlePlayerConnection, idlePlayer) = await device.Server.Enter();
         var (fairPlayerConnection, fairPlayer) = await device.Server.Enter();
         var (_, stranger) = await device.Server.Enter();
-        string[] players = [CurrentUser.ObjectId, idlePlayer.Id, fairPlayer.Id, "4", "5", "6"];
+        string[] players = [Player.ObjectId, idlePlayer.Id, fairPlayer.Id, "4", "5", "6"];
         var heroes = players.Select((id, i) =>
         {
             int idleSeconds = id == idlePlayer.Id ? 100 : 0;
@@ -37,16 +37,16 @@ public sealed class FairPlayTests
         await device.Server.End(match);
         await device.Server.End(match);
 
-        await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 5);
+        await device.Server.ChangeRow(Player.ObjectId, (MatchStatistics statistics) => statistics.totalField = 5);
         Assert.False(await Report(idlePlayer.Id));                    // beginners can't report others
-        await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 6);
+        await device.Server.ChangeRow(Player.ObjectId, (MatchStatistics statistics) => statistics.totalField = 6);
         foreach (string id in (string[])[idlePlayer.Id, fairPlayer.Id]) Assert.True(await Report(id));
         foreach (string id in (string[])[idlePlayer.Id, fairPlayer.Id])
         {
             var error = await Assert.ThrowsAsync<CloudException>(() => Report(id));
             Assert.Equal(CloudError.AlreadyDone, error.Code);
         }
-        foreach (string id in (string[])[stranger.Id, CurrentUser.ObjectId, "4"]) Assert.False(await Report(id));
+        foreach (string id in (string[])[stranger.Id, Player.ObjectId, "4"]) Assert.False(await Report(id));
         var idlePlayerCredit = await Store.GetCreditScore(idlePlayer.Id);
         var fairPlayerCredit = await Store.GetCreditScore(fairPlayer.Id);
         Assert.Equal((84, 100), (idlePlayerCredit!.creditScore, fairPlayerCredit?.creditScore ?? 100));
@@ -69,20 +69,20 @@ public sealed class FairPlayTests
     public void Report_made_offline_arrives_when_the_connection_is_back() => TestDevice.Play(async device =>
     {
         var (_, teamMate) = await device.Server.Enter();
-        string[] players = [CurrentUser.ObjectId, teamMate.Id, "3", "4", "5", "6"];
+        string[] players = [Player.ObjectId, teamMate.Id, "3", "4", "5", "6"];
         var heroes = players.Select(static (id, i) => ScoreTests.CreateHero(i / 3, id, new()) with { Hero = new(i, 1) })
             .ToArray();
         var participants = players[..2].Select(static id => new MatchParticipant(id, true, true, false, 0, 0));
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. participants]);
-        var scores = match.GetScoresFor(CurrentUser.ObjectId);
+        var scores = match.GetScoresFor(Player.ObjectId);
         device.IsOffline = true;
         var end = new MatchEnd(scores, isWatching: false, device.Screen.App.Preferences, match.Match);
         end.ReportPlayer(teamMate.Id, [3], "he sang");
         await device.Server.End(match);
-        await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchStatistics battles) => battles.totalField = 6);
-        Assert.Single(Outbox.Instance.Pending);
+        await device.Server.ChangeRow(Player.ObjectId, (MatchStatistics statistics) => statistics.totalField = 6);
+        Assert.Single(Outbox.Instance.PendingChanges);
         device.IsOffline = false;
-        await device.Until(static () => Outbox.Instance.Pending.Count == 0);
+        await device.Until(static () => Outbox.Instance.PendingChanges.Count == 0);
         string[] reportedIds = await device.Server.Sql<string>("select owner from record where class = '_Report'");
         Assert.Equal([teamMate.Id], reportedIds);
     });
@@ -91,19 +91,19 @@ public sealed class FairPlayTests
     [Theory]
     [InlineData(0, 365, 1)]
     [InlineData(2, 2, 0)]
-    public void Outbox_delivers_changes_after_a_restart_unless_they_are_too_old(int daysPassed, int daysOnDevice,
-        int requestCount) =>
+    public void Outbox_delivers_changes_after_a_restart_unless_they_are_too_old(int daysPassed, int daysShownByDevice,
+        int deliveredCount) =>
         TestDevice.Play(async device =>
     {
         var (other, user) = await device.Server.Enter();
         device.IsOffline = true;
         Outbox.Instance.Post(new AskFriendship(user.Id), "");
-        if (daysPassed > 0) DateTimeUtil.Clock = new Clock(runs: true) { Passed = TimeSpan.FromDays(daysPassed) };
+        if (daysPassed > 0) DateTimeUtil.Clock = new Clock(runs: true) { ElapsedTime = TimeSpan.FromDays(daysPassed) };
         await device.Restart(async device =>
         {
-            await device.Until(static () => Outbox.Instance.Pending.Count == 0);
-            Assert.Equal(requestCount, (await other.Request(new ListFriendRequests(0, 9))).Length);
-        }, clock: new Clock(runs: true) { Ahead = TimeSpan.FromDays(daysOnDevice) });
+            await device.Until(static () => Outbox.Instance.PendingChanges.Count == 0);
+            Assert.Equal(deliveredCount, (await other.Request(new ListFriendRequests(0, 9))).Length);
+        }, clock: new Clock(runs: true) { Offset = TimeSpan.FromDays(daysShownByDevice) });
     });
 
     [Fact]
@@ -113,19 +113,19 @@ public sealed class FairPlayTests
         Assert.Null(await ladder.GetLeaderboard());
         await device.SignIn.SignInWithNewAccount();
         var (_, user) = await device.Server.Enter();
-        Assert.Empty((await ladder.GetOwnerLeaderboard(CurrentUser.ObjectId))!);
+        Assert.Empty((await ladder.GetOwnerLeaderboard(Player.ObjectId))!);
         await device.Server.ChangeRow(user.Id, (PlayerProfile profile) => (profile.score, profile.win) = (5, 1));
-        await device.Server.ChangeRow(CurrentUser.ObjectId, (PlayerProfile profile) =>
+        await device.Server.ChangeRow(Player.ObjectId, (PlayerProfile profile) =>
         {
             profile.score = 3;
             profile.win = 1;
             profile.fail = 1;
         });
         var rows = await ladder.GetLeaderboard();
-        Assert.Equal([(0, user.Id, 5), (1, CurrentUser.ObjectId, 3)],
+        Assert.Equal([(0, user.Id, 5), (1, Player.ObjectId, 3)],
             rows!.Select(row => (row.Rank, row.User.Id, (int)row.Value)));
-        var ownRow = (await ladder.GetOwnerLeaderboard(CurrentUser.ObjectId))!.Single();
+        var ownRow = (await ladder.GetOwnerLeaderboard(Player.ObjectId))!.Single();
         Assert.Equal((1, 1, 1), (ownRow.Rank, ownRow.Statistics["win"], ownRow.Statistics["fail"]));
-        Assert.Equal(0, (await ladder.GetGroupLeaderboard([CurrentUser.ObjectId]))!.Single().Rank);
+        Assert.Equal(0, (await ladder.GetGroupLeaderboard([Player.ObjectId]))!.Single().Rank);
     });
 }

@@ -21,7 +21,7 @@ public sealed class FormatTests
     static readonly Dictionary<string, Type> permanentTypes = new()
     {
         ["Envelope"] = typeof(Envelope), ["Response"] = typeof(Response), ["Notification"] = typeof(Notification),
-        ["Outbox"] = typeof(PostedChange), ["UnsyncedField"] = typeof(UnsyncedFields.UnsyncedField),
+        ["Outbox"] = typeof(QueuedChange), ["UnsyncedField"] = typeof(UnsyncedFields.UnsyncedField),
         ["VerifyVersion.Response"] = typeof(CloudResult)
     };
 
@@ -62,7 +62,8 @@ public sealed class FormatTests
     {
         if (GetResponseType(type, typeof(IRequest<>)) is { } responseType)
         {
-            bool isPermanent = FirstRequests.Contains(type.Name) || GetResponseType(type, typeof(IPosted<>)) != null;
+            bool isPermanent = FirstRequests.Contains(type.Name)
+                || GetResponseType(type, typeof(IQueuedChange<>)) != null;
             formats[(isPermanent ? Permanent : "") + type.Name] =
                 $"{DescribeFields(type)} -> {GetFormat(responseType)}";
         }
@@ -110,9 +111,9 @@ public sealed class FormatTests
     static Type? GetResponseType(Type request, Type interfaceType)
     {
         if (!request.IsClass || request.IsAbstract) return null;
-        var matching = Array.Find(request.GetInterfaces(),
+        var matchingInterface = Array.Find(request.GetInterfaces(),
             candidate => candidate.IsGenericType && candidate.GetGenericTypeDefinition() == interfaceType);
-        return matching?.GetGenericArguments()[0];
+        return matchingInterface?.GetGenericArguments()[0];
     }
 
     static string GetName(Type type)

@@ -14,10 +14,10 @@ sealed class MatchProxy : IDisposable
     IPEndPoint? clientAddress, relayAddress;
 
     /// <summary>Whether packets are dropped in both directions.</summary>
-    public bool IsSilent { get; set; }
+    public bool DropsPackets { get; set; }
 
     /// <summary>Raised for each packet in either direction, even if it is dropped. Runs on any thread.</summary>
-    public event Action<byte[]>? PacketPassed;
+    public event Action<byte[]>? PacketReceived;
 
     /// <summary>Sends a packet to the relay, as if it came from the player's IP address.</summary>
     public void SendToRelay(byte[] packet) => relaySocket.Send(packet, relayAddress);
@@ -48,8 +48,8 @@ sealed class MatchProxy : IDisposable
             {
                 var packet = await source.ReceiveAsync();
                 onSender(packet.RemoteEndPoint);
-                PacketPassed?.Invoke(packet.Buffer);
-                if (!IsSilent) await target.SendAsync(packet.Buffer, getAddress());
+                PacketReceived?.Invoke(packet.Buffer);
+                if (!DropsPackets) await target.SendAsync(packet.Buffer, getAddress());
             }
         }
         // The test is over.

@@ -107,11 +107,11 @@ public sealed class OfflineBannerTests
         var match = RunningMatches.Current!;
         Assert.False(device.IsShown("lineBand"));
 
-        proxy.IsSilent = true;
+        proxy.DropsPackets = true;
         await AssertBannerInTime(() => MeasureUntil(() => device.IsShown("lineBand")));
         // Without a connection, the client knows neither the phase of the match nor the remaining time.
         Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));
-        proxy.IsSilent = false;
+        proxy.DropsPackets = false;
         await device.Until(() => !device.IsShown("lineBand") && IsConnectedAndIdle);
 
         device.IsOffline = true;

@@ -9,33 +9,34 @@ namespace Velmora.Client.Tests.Core;
 public sealed class PurchaseTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Purchases_arrive_once_and_only_if_they_were_paid(bool isUnreliable) => TestDevice.Run(async device =>
+    public void Purchases_arrive_once_and_only_if_they_were_paid(bool isNetworkBad) => TestDevice.Run(async device =>
     {
         await device.SignIn.SignInWithNewAccount();
         Assert.True(await Store.LoadAll());
         await Store.PlaceOrder("tap", Products.Store[0], "250");
-        await TapCloud.Instance.CollectPaid();
-        Assert.Equal(0, CurrentUser.Voucher);
+        await TapCloud.Instance.CollectPaidProducts();
+        Assert.Equal(0, Player.Voucher);
         foreach (string product in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"])
             await Cloud.Connection.Request(new BuyInTestShop(product));
-        var openPurchases = await Task.WhenAll(TapCloud.Instance.CollectPaid(), TapCloud.Instance.CollectPaid());
+        var openPurchases = await Task.WhenAll(TapCloud.Instance.CollectPaidProducts(),
+            TapCloud.Instance.CollectPaidProducts());
         // The player still has to choose the contents of the starter pack.
         Assert.All(openPurchases, static purchases => Assert.Equal(["NoviceGiftPack"], purchases!));
-        Assert.Equal(250, CurrentUser.Voucher);
+        Assert.Equal(250, Player.Voucher);
         Assert.Equal(1, TapCloud.Instance.CountDelivered("Product2"));
         Assert.Equal(2, TapCloud.Instance.CountDelivered("MonthlyCard"));
-        Assert.Equal(60, (CurrentUser.monthlyCardEndTime - DateTimeUtil.GetBeiJingTime().Date).Days);
+        Assert.Equal(60, (Player.monthlyCardEndTime - DateTimeUtil.GetBeiJingTime().Date).Days);
         foreach (string skin in (string[])["悟空_1", "虎妞_1", "虎妞_1"])
             await Store.Execute(new CollectPurchases("悟空", skin), MonthlyCard.Class);
-        Assert.Equal(5000, CurrentUser.Coin);
-        Assert.True(CurrentUser.unlockHero["悟空"]);
-        Assert.Equal(["虎妞_1"], CurrentUser.unlockSkin.Keys);
-    }, isUnreliable);
+        Assert.Equal(5000, Player.Coin);
+        Assert.True(Player.unlockHero["悟空"]);
+        Assert.Equal(["虎妞_1"], Player.unlockSkin.Keys);
+    }, isNetworkBad);
 
     [Fact]
     public void Possessions_cant_be_written_by_the_client() => TestDevice.Run(async device =>
@@ -86,7 +87,7 @@ public sealed class PurchaseTests
 
     /// <summary>The service accepts each code only once, even if its response is lost.</summary>
     [Fact]
-    public void Gift_code_has_one_outcome_if_the_service_is_slow_or_its_response_is_lost() =>
+    public void Gift_code_is_redeemed_once_even_if_the_service_is_slow_or_its_response_is_lost() =>
         TestDevice.Run(async device =>
     {
         using var scene = new TestScene();
@@ -127,10 +128,10 @@ public sealed class PurchaseTests
 
         // If a response was lost, the service may have accepted the code. So the player mustn't read that the code was
         // used before.
-        foreach (bool isLost in (bool[])[true, false])
+        foreach (bool isResponseLost in (bool[])[true, false])
         {
             var attemptWithUsedCode = Redeem(exchange, "gone");
-            if (isLost) await LoseResponse();
+            if (isResponseLost) await LoseResponse();
             var refusal = (await service.GetContextAsync()).Response;
             refusal.StatusCode = 400;
             refusal.Close("""{"error":100016}"""u8.ToArray(), willBlock: true);
@@ -157,7 +158,7 @@ public sealed class PurchaseTests
 
     /// <summary>The HTTP status of the response decides whether a code is accepted, not the content.</summary>
     [Fact]
-    public void Gift_code_of_a_platform_sends_a_signed_request_and_brings_its_coins() => TestDevice.Run(async device =>
+    public void Gift_code_is_sent_to_its_service_in_a_signed_request_and_gives_coins() => TestDevice.Run(async device =>
     {
         using var scene = new TestScene();
         using var service = new HttpListener();
@@ -178,7 +179,7 @@ public sealed class PurchaseTests
             int time = JsonDocument.Parse(body).RootElement.GetProperty("timestamp").GetInt32();
             string signature = PlatformCodeService.GetSign(time, "MIAOW", "cats");
             Assert.Equal("""{"client_id":"cats","gift_code":"a\u0022b",""" + $$"""
-                "character_id":"{{CurrentUser.ObjectId}}","nonce_str":"MIAOW",
+                "character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW",
                 """ + $$"""
                 "timestamp":{{time}},"sign":"{{signature}}"}
                 """, body);

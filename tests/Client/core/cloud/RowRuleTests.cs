@@ -5,7 +5,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class RowRuleTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     [Fact]
     public void Match_history_counts_and_lists_finished_matches() => TestDevice.Run(async device =>
@@ -15,14 +15,14 @@ public sealed class RowRuleTests
         for (int i = 0; i < 5; i++)
         {
             DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{DateTime.UtcNow.AddMinutes(15 * i):O}");
-            await device.Server.ChangeRow(CurrentUser.ObjectId, (MatchHistoryEntry entry) =>
+            await device.Server.ChangeRow(Player.ObjectId, (MatchHistoryEntry entry) =>
             {
                 entry.isFinish = i < 4;
                 entry.kda = $"{i}/0/0";
             });
         }
-        Assert.Equal(4, await Store.GetTotalField(CurrentUser.ObjectId));
-        var secondPage = await Store.GetCompetitionRecord(CurrentUser.ObjectId, limit: 2, pages: 1);
+        Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
+        var secondPage = await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1);
         Assert.Equal(["2/0/0", "1/0/0"], secondPage!.Select(static row => row.As<MatchHistoryEntry>().kda));
 
         PlayerInfo[] team =
@@ -30,9 +30,9 @@ public sealed class RowRuleTests
             new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f },
             new() { userName = "c", isMvp = true }
         ];
-        string match = await device.Server.ChangeRow("", MatchHistoryDetails.Class,
+        string detailsId = await device.Server.ChangeRow("", MatchHistoryDetails.Class,
             new() { ["TeamA"] = PlayerInfo.Join(team) });
-        var details = (await Store.GetCompetitionInfo(match))!.As<MatchHistoryDetails>();
+        var details = (await Store.GetCompetitionInfo(detailsId))!.As<MatchHistoryDetails>();
         var storedTeam = PlayerInfo.Split(details.TeamA);
         Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)),
             storedTeam.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
@@ -47,11 +47,11 @@ public sealed class RowRuleTests
         var (_, mutedPlayer) = await device.Server.Enter();
         await Store.AddChatBanned(mutedPlayer.Id);
         // A modified client could add itself to the administrators in this way.
-        Store.GetGlobalRows(ChatModerators.Class).First().As<ChatModerators>().administrators.Add(CurrentUser.ObjectId);
+        Store.GetGlobalRows(ChatModerators.Class).First().As<ChatModerators>().administrators.Add(Player.ObjectId);
         await Assert.ThrowsAsync<CloudException>(() => Store.AddChatBanned(mutedPlayer.Id));
         Assert.Null(await Store.GetChatBanned(mutedPlayer.Id));
         await device.Server.Sql<int>($$"""
-            update record set data = '{"administrators":["{{CurrentUser.ObjectId}}"]}'
+            update record set data = '{"administrators":["{{Player.ObjectId}}"]}'
             where class = 'ChatManageForm' returning 1
             """);
         await Store.AddChatBanned(mutedPlayer.Id);

@@ -3,7 +3,7 @@ namespace Velmora.Client.Tests.Core;
 [Trait("Needs", "server")]
 public sealed class SocialTests
 {
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
@@ -21,36 +21,36 @@ public sealed class SocialTests
         await device.SignIn.SignInWithNewAccount();
         await Friends.Online();
         var (other, user) = await device.Server.Enter();
-        var received = new List<string>();
-        Friends.AddFriendStatusChangedDelegate((friend, keys) =>
-            received.Add($"{friend.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
+        var receivedChanges = new List<string>();
+        Friends.AddFriendStatusChangedDelegate((friend, presence) =>
+            receivedChanges.Add($"{friend.User.Id == user.Id} {presence["opType"]} {presence[presence["opType"]]}"));
 
-        await other.Request(new AskFriendship(ShortId: CurrentUser.ShortId));
-        await other.Request(new AskFriendship(Id: CurrentUser.ObjectId));
-        await device.Until(() => CurrentUser.friendRequests.Count > 0);
+        await other.Request(new AskFriendship(ShortId: Player.ShortId));
+        await other.Request(new AskFriendship(Id: Player.ObjectId));
+        await device.Until(() => Player.friendRequests.Count > 0);
         var request = Assert.Single((await Friends.QueryFriendRequestList())!);
-        Assert.Equal([request], CurrentUser.friendRequests);
+        Assert.Equal([request], Player.friendRequests);
         Friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-        await device.Until(() => CurrentUser.friendInfos.Count > 0);
-        Assert.Equal(user, CurrentUser.friendInfos.Single().User);
+        await device.Until(() => Player.friendInfos.Count > 0);
+        Assert.Equal(user, Player.friendInfos.Single().User);
 
         await other.Request(new SetPresence(true, new()
         {
             ["opType"] = "inviteable",
-            ["inviteable"] = $"room/{CurrentUser.ObjectId}/4"
+            ["inviteable"] = $"room/{Player.ObjectId}/4"
         }));
-        await device.Until(() => received.Count > 0);
-        Assert.Equal([$"True inviteable room/{CurrentUser.ObjectId}/4"], received);
+        await device.Until(() => receivedChanges.Count > 0);
+        Assert.Equal([$"True inviteable room/{Player.ObjectId}/4"], receivedChanges);
         await Friends.SetRichPresence("status", "房间中");
         var friendRecord = Assert.Single(await other.Request(new ListFriends(0, 100)));
         Assert.Equal("房间中", friendRecord.RichPresence!["status"]);
 
         await Friends.BlockFriend(user.Id);
         await Friends.BlockFriend(user.Id);
-        Assert.Equal(user.Id, Assert.Single(CurrentUser.friendBlockList));
+        Assert.Equal(user.Id, Assert.Single(Player.friendBlockList));
         await Friends.DeleteFriend(user.Id);
         Assert.Empty(await other.Request(new ListFriends(0, 100)));
-        Assert.False(await other.Request(new AskFriendship(Id: CurrentUser.ObjectId)));
+        Assert.False(await other.Request(new AskFriendship(Id: Player.ObjectId)));
         Assert.Equal(user, (await Friends.SearchUserByName(user.Nickname))!.Single().User);
     });
 
@@ -61,14 +61,14 @@ public sealed class SocialTests
         await device.SignIn.SignInWithNewAccount();
         var (other, _) = await device.Server.Enter();
         await other.Request(new SetPresence(true));
-        var received = new List<string>();
+        var receivedChanges = new List<string>();
         other.Subscribe<FriendNotification>(notification =>
         {
-            if (notification.Friend.RichPresence is { } keys
-                && keys.TryGetValue("opType", out string? changedKey))
-                received.Add(changedKey + keys[changedKey]);
+            if (notification.Friend.RichPresence is { } presence
+                && presence.TryGetValue("opType", out string? changedKey))
+                receivedChanges.Add(changedKey + presence[changedKey]);
         });
-        await other.Request(new AskFriendship(Id: CurrentUser.ObjectId));
+        await other.Request(new AskFriendship(Id: Player.ObjectId));
         Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         _ = Friends.SetRichPresence("a", "1");
@@ -77,8 +77,8 @@ public sealed class SocialTests
         _ = Friends.SetRichPresence("c", "3");
         _ = Friends.SetRichPresence("b", "4");
         await Task.WhenAll(Friends.ClearRichPresence("taken back"), Friends.SetRichPresenceAwait("d", "5"));
-        await device.Until(() => received.Contains("c3"));
-        Assert.Equal(["a1", "d5", "b4", "c3"], received.Distinct());
+        await device.Until(() => receivedChanges.Contains("c3"));
+        Assert.Equal(["a1", "d5", "b4", "c3"], receivedChanges.Distinct());
     });
 
     /// <summary>Friends need the player's version to send an invitation.</summary>
@@ -95,11 +95,11 @@ public sealed class SocialTests
         await Friends.SetRichPresenceAwait("inviteable", "room/tom/4");
         await device.Server.Restart();
         await friend.Request(new SetPresence(true));
-        await device.Until(() => CurrentUser.friendInfos.Single().Online);
+        await device.Until(() => Player.friendInfos.Single().Online);
         Dictionary<string, string>? presence = null;
         await Wait.Until(async () =>
         {
-            presence = (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence;
+            presence = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence;
             return presence is { Count: > 0 };
         });
         // The old invitation isn't repeated.
@@ -109,7 +109,7 @@ public sealed class SocialTests
         await Friends.ClearRichPresence("inviteable");
         device.IsOffline = false;
         await Friends.Online();
-        Assert.Equal(["appVersion"], (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence!.Keys);
+        Assert.Equal(["appVersion"], (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!.Keys);
     });
 
     /// <summary>The server handles requests in parallel, so the first response may be the last to arrive.</summary>
@@ -122,10 +122,10 @@ public sealed class SocialTests
         var firstRequest = Friends.InitFriendInfos();
         await delay.WaitForRequest();
         await device.AddFriend();
-        Assert.Equal(2, CurrentUser.friendInfos.Count);
+        Assert.Equal(2, Player.friendInfos.Count);
         await delay.End();
         await firstRequest;
-        Assert.Equal(2, CurrentUser.friendInfos.Count);
+        Assert.Equal(2, Player.friendInfos.Count);
     });
 
     /// <summary>
@@ -175,11 +175,11 @@ public sealed class SocialTests
             string id = "cat" + i;
             var profile = new { nickname = "cat", avatar = "", shortId = id, username = "cat", isAnonymous = true };
             rows.Add((PlayerProfile.Class, "", profile, id));
-            rows.Add((Server.Friendship.Class, CurrentUser.ObjectId, new { other = id }, null));
+            rows.Add((Server.Friendship.Class, Player.ObjectId, new { other = id }, null));
         }
         await device.Server.InsertRow(rows);
         var (_, lastFriend) = await device.AddFriend();
-        Assert.Equal((101, lastFriend), (CurrentUser.friendInfos.Count, Friends.GetFriendInfo(lastFriend.Id)?.User));
+        Assert.Equal((101, lastFriend), (Player.friendInfos.Count, Friends.GetFriendInfo(lastFriend.Id)?.User));
     });
 
     [Fact]
@@ -192,14 +192,14 @@ public sealed class SocialTests
         await Outbox.Instance.Deliver();
         var request = Assert.Single(await other.Request(new ListFriendRequests(0, 9)));
         await other.Request(new AnswerFriendRequest(request.Id, FriendAnswer.Accept));
-        var received = new List<string>();
-        await Chat.AddListener((_, _, text, _) => received.Add(text));
-        await CurrentUser.Chat!.Open();
+        var receivedTexts = new List<string>();
+        await Chat.AddListener((_, _, text, _) => receivedTexts.Add(text));
+        await Player.Chat!.Open();
         var otherChat = new ChatClient(other);
-        var conversation = await otherChat.GetOrCreateConversation(CurrentUser.ObjectId);
+        var conversation = await otherChat.GetOrCreateConversation(Player.ObjectId);
         await otherChat.Send(conversation, "friends?");
-        await device.Until(() => received.Count > 0);
-        Assert.Empty(CurrentUser.friendBlockList);
+        await device.Until(() => receivedTexts.Count > 0);
+        Assert.Empty(Player.friendBlockList);
     });
 
     [Fact]
@@ -213,7 +213,7 @@ public sealed class SocialTests
         await device.SignIn.SignInWithNewAccount();
         await Friends.SetRichPresence("status", "here");
         await Task.Delay(700);                  // clock: changes are sent half a second after the last one
-        var presence = (await Friends.SearchUserById(CurrentUser.ObjectId))!.RichPresence!;
+        var presence = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!;
         Assert.Equal(["opType", "status"], presence.Keys.Order());
     });
 
@@ -226,8 +226,8 @@ public sealed class SocialTests
             CreateFriend("off2", false, new() { ["status"] = "x" }), CreateFriend("free", true, []),
             CreateFriend("match", true, new() { ["status"] = "匹配中" }), CreateFriend("off3", false, [])
         ];
-        var sorted = FriendOrder.Sort(friends, Friends.SortLogic);
-        Assert.Equal(["free", "match", "room", "off1", "off2", "off3"], sorted.Select(friend => friend.User.Id));
+        var sortedFriends = FriendOrder.Sort(friends, Friends.SortLogic);
+        Assert.Equal(["free", "match", "room", "off1", "off2", "off3"], sortedFriends.Select(friend => friend.User.Id));
         Assert.Equal(0, Friends.SortLogic(CreateFriend("x", false, null), friends[1]));
 
         static FriendRecord CreateFriend(string name, bool isOnline, Dictionary<string, string>? presence) =>
@@ -251,7 +251,7 @@ public sealed class SocialTests
         DateTimeUtil.Clock = new DateTimeTests.FixedClock("1970-01-01T00:17:10Z");
         var friend = new FriendRecord(new("a", "a", "", "", "", false), isOnline,
             status == null ? [] : new() { ["status"] = status });
-        Assert.Equal((text, canBeInvited), (FriendStatus.Of(friend), FriendStatus.CanBeInvited(friend)));
+        Assert.Equal((text, canBeInvited), (FriendStatus.Format(friend), FriendStatus.CanBeInvited(friend)));
     }
 
     [Fact]
@@ -279,17 +279,17 @@ public sealed class SocialTests
 
         var messages = new List<(string, string, string)>();
         await Chat.AddListener((conversation, sender, text, _) => messages.Add((conversation, sender.User.Id, text)));
-        var received = new List<string>();
+        var textsOfOther = new List<string>();
         otherChat.OnMessage = message =>
         {
-            received.Add(message.Text);
+            textsOfOther.Add(message.Text);
             return Task.CompletedTask;
         };
         await otherChat.Send(room, "hello, shit");                         // a modified client may send forbidden words
         await SendChat(ChatRoom.World.Key, "hi");
-        await device.Until(() => messages.Count + received.Count == 2);
+        await device.Until(() => messages.Count + textsOfOther.Count == 2);
         Assert.Equal((ChatRoom.World.Key, user.Id, "hello, ****"), messages.Single());
-        Assert.Equal("hi", received.Single());
+        Assert.Equal("hi", textsOfOther.Single());
         Assert.Empty(Chat.friendChatOrder);
     });
 
@@ -324,15 +324,15 @@ public sealed class SocialTests
         var (other, user) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
         await otherChat.Open();
-        var conversation = await otherChat.GetOrCreateConversation(CurrentUser.ObjectId);
+        var conversation = await otherChat.GetOrCreateConversation(Player.ObjectId);
         for (int i = 1; i <= 3; i++) await otherChat.Send(conversation, $"{i}");
 
         var newMessages = new List<string>();
         await Chat.AddListener((_, _, text, _) => newMessages.Add(text));
-        await CurrentUser.Chat!.Open();
+        await Player.Chat!.Open();
         await otherChat.Send(conversation, "4");
         await device.Until(() => newMessages.Count == 4);
-        await CurrentUser.Chat.Open();
+        await Player.Chat.Open();
         Assert.Equal(["1", "2", "3", "4"], newMessages);
         Assert.True(Chat.isUnreadMessages[user.Id]);
 
@@ -356,7 +356,7 @@ public sealed class SocialTests
         await SendChat(user.Id, "10");
         newMessages.Clear();
         await Chat.AddListener((_, _, text, _) => newMessages.Add(text));
-        await CurrentUser.Chat.Open();
+        await Player.Chat.Open();
         await device.Until(() => newMessages.Count == 4);
         Assert.Equal(["6", "7", "8", "9"], newMessages);
     });
@@ -367,30 +367,30 @@ public sealed class SocialTests
         await device.SignIn.SignInWithNewAccount();
         var (other, _) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
-        var chat = CurrentUser.Chat!;
+        var chat = Player.Chat!;
         await otherChat.Open();
-        var privateConversation = await otherChat.GetOrCreateConversation(CurrentUser.ObjectId);
+        var privateConversation = await otherChat.GetOrCreateConversation(Player.ObjectId);
         await otherChat.Send(privateConversation, "1");
 
         // A message arrives while the client loads older messages.
-        var received = new List<string>();
+        var receivedTexts = new List<string>();
         chat.OnMessage = message =>
         {
-            received.Add(message.Text);
+            receivedTexts.Add(message.Text);
             return Task.CompletedTask;
         };
-        chat.OnUnread = async unread =>
+        chat.OnUnread = async unreadConversations =>
         {
             await otherChat.Send(privateConversation, "2");
-            foreach (var (conversation, count) in unread)
+            foreach (var (conversation, count) in unreadConversations)
             {
                 var messages = await chat.GetUnread(conversation, count);
-                received.AddRange(messages.Select(static message => message.Text));
+                receivedTexts.AddRange(messages.Select(static message => message.Text));
             }
         };
         await chat.Open();
-        await device.Until(() => received.Count == 2);
-        Assert.Equal(["1", "2"], received);
+        await device.Until(() => receivedTexts.Count == 2);
+        Assert.Equal(["1", "2"], receivedTexts);
 
         // A message has arrived, but isn't on the screen yet. The player marks the earlier messages as read and leaves.
         bool hasArrived = false;
@@ -403,12 +403,12 @@ public sealed class SocialTests
         await device.Until(() => hasArrived);
         await chat.MarkRead(privateConversation);
         chat.Close();
-        chat.OnUnread = async unread =>
+        chat.OnUnread = async unreadConversations =>
         {
-            var messages = await chat.GetUnread(privateConversation, unread.Single().Count);
-            received.AddRange(messages.Select(static message => message.Text));
+            var messages = await chat.GetUnread(privateConversation, unreadConversations.Single().Count);
+            receivedTexts.AddRange(messages.Select(static message => message.Text));
         };
         await chat.Open();
-        Assert.Equal(["1", "2", "3"], received);
+        Assert.Equal(["1", "2", "3"], receivedTexts);
     });
 }

@@ -132,11 +132,11 @@ sealed class TestDevice : IAsyncDisposable
     /// Runs a test on a device with its own server. Nobody is signed in at the start. On a bad network, some requests
     /// and responses are lost, and others arrive twice.
     /// </summary>
-    public static void Run(Func<TestDevice, Task> play, bool isUnreliable = false) => MainLoop.Run(async () =>
+    public static void Run(Func<TestDevice, Task> play, bool isNetworkBad = false) => MainLoop.Run(async () =>
     {
         var serverTime = new ServerClock();
         await using var server = await TestServer.Start(serverTime, rateLimitFactor: 1000);
-        await using var device = Start(server, serverTime, isUnreliable);
+        await using var device = Start(server, serverTime, isNetworkBad);
         var errors = new ConcurrentQueue<string>();
         Engine.Log.LineLogged += (kind, text) =>
         {
@@ -193,11 +193,11 @@ sealed class TestDevice : IAsyncDisposable
     }
 
     /// <summary>Like <see cref="Run"/>, but a new player is signed in at the start.</summary>
-    public static void Play(Func<TestDevice, Task> play, bool isUnreliable = false) => Run(async device =>
+    public static void Play(Func<TestDevice, Task> play, bool isNetworkBad = false) => Run(async device =>
     {
         Assert.True(await device.Enter());
         await play(device);
-    }, isUnreliable);
+    }, isNetworkBad);
 
     /// <summary>
     /// Signs in with the account of this device, as the client does when it starts. Marks the news as read. Returns
@@ -259,9 +259,9 @@ sealed class TestDevice : IAsyncDisposable
 
     public void Press(Key key)
     {
-        Screen.App.Keys.Down(key);
+        Screen.App.Keys.PressKey(key);
         Screen.Run(.1f, .05f);
-        Screen.App.Keys.Up(key);
+        Screen.App.Keys.ReleaseKey(key);
         Screen.Run(.1f, .05f);
     }
 
@@ -304,7 +304,7 @@ sealed class TestDevice : IAsyncDisposable
         }
     }
 
-    static TestDevice Start(TestServer server, ServerClock serverTime, bool isUnreliable = false)
+    static TestDevice Start(TestServer server, ServerClock serverTime, bool isNetworkBad = false)
     {
         var device = new TestDevice { Server = server, ServerTime = serverTime };
         serverTime.MatchTime.AddPlayer();
@@ -314,7 +314,7 @@ sealed class TestDevice : IAsyncDisposable
             ReceivesHeartbeats = device.ReceiveHeartbeat,
             Interceptor = async (envelope, send) =>
             {
-                var response = await device.Intercept(envelope, send, isUnreliable);
+                var response = await device.Intercept(envelope, send, isNetworkBad);
                 device.ResponseArrived(envelope);
                 return envelope.Name == nameof(EnterMatch) && device.RelayProxy is { } proxy
                     ? proxy.Redirect(response) : response;
@@ -323,7 +323,7 @@ sealed class TestDevice : IAsyncDisposable
         return device;
     }
 
-    async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send, bool isUnreliable)
+    async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send, bool isNetworkBad)
     {
         int requestNumber = Interlocked.Increment(ref sentCount);
         requests[envelope.Number] = envelope.Name;
@@ -335,7 +335,7 @@ sealed class TestDevice : IAsyncDisposable
             // device is offline.
             bool isMatch = RelayProxy != null && envelope.Name == nameof(EnterMatch);
             if (IsOffline && !isMatch) throw new CloudException(CloudError.NoResponse, "the connection is cut");
-            return isUnreliable ? UnreliableNetwork.Send(requestNumber, oneIn: 3, send) : send();
+            return isNetworkBad ? UnreliableNetwork.Send(requestNumber, oneIn: 3, send) : send();
         }
     }
 

@@ -3,14 +3,14 @@ namespace Velmora.Client.Tests.Core;
 public sealed class WindowFilesTests
 {
     [Fact]
-    public void Windows_have_separate_accounts_and_settings_and_keep_them()
+    public void Each_window_keeps_its_own_account_and_settings()
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
         for (int run = 0; run < 2; run++)
         {
-            using WindowFiles first = new(folder.FullName), second = new(folder.FullName);
-            Assert.Equal((false, true), (first.HasOtherWindow, second.HasOtherWindow));
-            foreach (var (window, player) in new[] { (first, "mia"), (second, "ben") })
+            using WindowFiles firstWindow = new(folder.FullName), secondWindow = new(folder.FullName);
+            Assert.Equal((false, true), (firstWindow.HasOtherWindow, secondWindow.HasOtherWindow));
+            foreach (var (window, player) in new[] { (firstWindow, "mia"), (secondWindow, "ben") })
             {
                 var secrets = window.Secrets();
                 var settings = window.Preferences();
@@ -21,7 +21,7 @@ public sealed class WindowFilesTests
                 }
                 secrets["account"] = player;
                 // The second window starts with the language of the first one.
-                if (window == first) settings.SetText("language", "es");
+                if (window == firstWindow) settings.SetText("language", "es");
                 settings.SetText("gear", player);
                 settings.Save();
             }
@@ -54,9 +54,9 @@ public sealed class WindowFilesTests
         var folder = Directory.CreateTempSubdirectory("velmora");
         string file = Path.Combine(folder.FullName, "secrets.json");
         new Secrets(file)["account"] = "key";
-        foreach (string damaged in (string[])[file, file + ".copy"])
+        foreach (string damagedFile in (string[])[file, file + ".copy"])
         {
-            File.WriteAllText(damaged, "{\"account\":\"k");
+            File.WriteAllText(damagedFile, "{\"account\":\"k");
             Assert.Equal("key", new Secrets(file)["account"]);
         }
         using (File.Open(file, FileMode.Open, FileAccess.ReadWrite, FileShare.None))

@@ -27,7 +27,7 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
-    public void Confirming_can_open_the_next_question_only_in_the_dialog_for_player_texts()
+    public void Answer_can_open_another_question_only_in_the_plain_text_dialog()
     {
         foreach (var dialog in (PopUpUI[])[PopUpUI.AddTo<PopUpUI>(test.Scene), PopUpUI.AddTo<PopUpUIText>(test.Scene)])
         {
@@ -67,9 +67,9 @@ public sealed class DialogTests : IDisposable
         void Escape()
         {
             test.Run(.3f);
-            test.App.Keys.Down(Key.Escape);
+            test.App.Keys.PressKey(Key.Escape);
             test.Run(.1f);
-            test.App.Keys.Up(Key.Escape);
+            test.App.Keys.ReleaseKey(Key.Escape);
         }
     }
 
@@ -79,19 +79,19 @@ public sealed class DialogTests : IDisposable
         var dialog = NewNameView.GetOrCreate(test.Scene);
         dialog.Show("", "cat", static _ => Assert.Fail("Esc must not confirm"));
         test.Run(.3f);
-        test.App.Keys.Down(Key.Escape);
+        test.App.Keys.PressKey(Key.Escape);
         Assert.False(dialog.IsShown);
     }
 
     [Fact]
-    public async Task Question_that_is_replaced_by_another_one_is_denied()
+    public async Task Question_that_is_replaced_by_another_one_is_answered_with_no()
     {
         var dialog = PopUpUI.AddTo<PopUpUIText>(test.Scene);
-        var first = dialog.Confirm("", "Pay?", "yes", "no");
-        var second = dialog.Confirm("", "Leave?", "yes", "no");
-        Assert.False(await first);
+        var firstAnswer = dialog.Confirm("", "Pay?", "yes", "no");
+        var secondAnswer = dialog.Confirm("", "Leave?", "yes", "no");
+        Assert.False(await firstAnswer);
         dialog.OnConfirm();
-        Assert.True(await second);
+        Assert.True(await secondAnswer);
     }
 
     [Fact]

@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class KeyShortcutTests
 {
     [Fact]
-    public void Esc_closes_the_topmost_panel_and_denies_a_question()
+    public void Esc_closes_the_topmost_panel_and_answers_a_question_with_no()
     {
         using var match = new TestMatch();
         var root = match.Scene.Root;
@@ -34,9 +34,9 @@ public sealed class KeyShortcutTests
 
     static void PressEscape(TestMatch match)
     {
-        match.App.Keys.Down(Key.Escape);
+        match.App.Keys.PressKey(Key.Escape);
         match.Run(.1f);
-        match.App.Keys.Up(Key.Escape);
+        match.App.Keys.ReleaseKey(Key.Escape);
         match.Run(.1f);
     }
 

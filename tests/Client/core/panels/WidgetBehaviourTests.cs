@@ -24,13 +24,13 @@ public sealed class WidgetBehaviourTests : IDisposable
     {
         UserManager.Instance.isCompletedNoviceGuidance = hasFinishedTutorial;
         var popup = test.Root.Add(new Node { Visible = false });
-        var first = Open();
-        Assert.Equal((isShown, !isShown), (popup.Visible, first.readNotice_1_3_0));
-        first.ClosePopup();
+        var firstView = Open();
+        Assert.Equal((isShown, !isShown), (popup.Visible, firstView.readNotice_1_3_0));
+        firstView.ClosePopup();
         UserManager.Instance.isCompletedNoviceGuidance = true;
         Open();
         Assert.False(popup.Visible);
-        first.ShowNotice();
+        firstView.ShowNotice();
         Assert.True(popup.Visible);
 
         NoticeView Open()
@@ -75,8 +75,8 @@ public sealed class WidgetBehaviourTests : IDisposable
         void Tap(int row)
         {
             test.Run(.1f, .05f);
-            test.App.Stage.Pointer(0, TouchPhase.Down, list.GetEntryCentre(row));
-            test.App.Stage.Pointer(0, TouchPhase.Up, list.GetEntryCentre(row));
+            test.App.Stage.HandlePointer(0, TouchPhase.Down, list.GetEntryCentre(row));
+            test.App.Stage.HandlePointer(0, TouchPhase.Up, list.GetEntryCentre(row));
         }
     }
 
@@ -105,9 +105,9 @@ public sealed class WidgetBehaviourTests : IDisposable
         handler.onClick += () => events.Add("click");
         handler.onLongPress += () => events.Add("long");
         test.App.Update(0);
-        test.App.Stage.Pointer(0, TouchPhase.Down, handler.Node.Bounds.Middle);
+        test.App.Stage.HandlePointer(0, TouchPhase.Down, handler.Node.Bounds.Middle);
         for (int i = 0; i < quarterSeconds; i++) test.App.Update(.25f);
-        test.App.Stage.Pointer(0, TouchPhase.Up, handler.Node.Bounds.Middle);
+        test.App.Stage.HandlePointer(0, TouchPhase.Up, handler.Node.Bounds.Middle);
         Assert.Equal([expected], events);
     }
 
@@ -124,10 +124,10 @@ public sealed class WidgetBehaviourTests : IDisposable
             test.Run(.1f, .05f);
             Assert.Equal(isShown, text.Visible);
         }
-        test.App.Stage.Pointer(0, TouchPhase.Down, target.Bounds.Middle);
+        test.App.Stage.HandlePointer(0, TouchPhase.Down, target.Bounds.Middle);
         test.Run(1, .1f);
         Assert.True(text.Visible);
-        test.App.Stage.Pointer(0, TouchPhase.Up, target.Bounds.Middle);
+        test.App.Stage.HandlePointer(0, TouchPhase.Up, target.Bounds.Middle);
         test.Run(.1f, .05f);
         Assert.False(text.Visible);
     }
@@ -154,10 +154,10 @@ public sealed class WidgetBehaviourTests : IDisposable
         button.Attach(new ButtonEffect());
         test.App.Stage.UpdateLayout();
         var position = button.Bounds.Middle;
-        test.App.Stage.Pointer(0, TouchPhase.Down, position);
+        test.App.Stage.HandlePointer(0, TouchPhase.Down, position);
         Assert.Equal(.9f, button.Scale);
         button.Enabled = false;
-        test.App.Stage.Pointer(0, TouchPhase.Up, position);
+        test.App.Stage.HandlePointer(0, TouchPhase.Up, position);
         Assert.Equal(.9f, button.Scale);
         button.Enabled = true;
         test.App.Stage.Tap(button);
@@ -165,7 +165,7 @@ public sealed class WidgetBehaviourTests : IDisposable
     }
 
     [Fact]
-    public void Button_ignores_taps_until_its_action_has_ended_and_keeps_the_state_set_by_it()
+    public void Button_ignores_taps_until_its_action_ends_and_keeps_the_state_that_the_action_has_set()
     {
         var button = AddButton("claim");
         var response = new TaskCompletionSource();

@@ -72,7 +72,7 @@ public sealed class TutorialEditorTests : IDisposable
     [InlineData("{ \"tutorial_steps\": [\n { \"target_obj\": \"\" \"text\": \"\" } ] }", "line 2: '\"' is invalid")]
     [InlineData("{}", "'tutorial_steps'")]
     [InlineData("null", "no script")]
-    public void Tutorial_editor_rejects_an_invalid_script_and_keeps_its_steps(string script, string reason)
+    public void Tutorial_editor_rejects_an_invalid_script_and_keeps_the_current_steps(string script, string reason)
     {
         Tap("TutorialStepAddBtn");
         Type("TextInput", "mine");

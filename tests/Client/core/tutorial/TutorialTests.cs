@@ -4,16 +4,16 @@ namespace Velmora.Client.Tests.Core;
 public sealed class TutorialTests : IDisposable
 {
     readonly TestScene test = new();
-    readonly Widget play;
+    readonly Widget playButton;
     readonly TutorialController tutorial;
-    int presses, steps, completions;
+    int pressCount, stepCount, completionCount;
 
     public TutorialTests()
     {
-        play = AddButton("playBtn");
-        play.Clicked += () => presses++;
-        TutorialEvents.OnTutorialNext += () => steps++;
-        TutorialEvents.OnTutorialComplete += () => completions++;
+        playButton = AddButton("playBtn");
+        playButton.Clicked += () => pressCount++;
+        TutorialEvents.OnTutorialNext += () => stepCount++;
+        TutorialEvents.OnTutorialComplete += () => completionCount++;
         var screen = test.Root.Add(test.App.Screens.Build("tutorial"));
         screen.Find("softMask").Visible = false;
         screen.Attach(new TutorialLoader());
@@ -40,7 +40,7 @@ public sealed class TutorialTests : IDisposable
         Assert.Equal((0, true, false), (tutorial.currentStep, IsShown("nextBtn"), IsShown("hiddenBtn")));
         test.App.Stage.Tap("nextBtn");
         test.Run(1);
-        Assert.Equal((1, TutorialController.State.Inactive), (steps, TutorialController.tutorialState));
+        Assert.Equal((1, TutorialController.State.Inactive), (stepCount, TutorialController.tutorialState));
         Assert.False(IsShown("bg"));
 
         tutorial.ShowStep(0);
@@ -48,10 +48,10 @@ public sealed class TutorialTests : IDisposable
         Assert.Equal((1, false, false), (tutorial.currentStep, IsShown("nextBtn"), IsShown("hiddenBtn")));
         test.Run(.7f);
         var popup = test.Root.Find("TutorialPopup").Bounds;
-        Assert.True(popup.Intersect(play.Bounds).IsEmpty && popup.Intersect(test.Root.Bounds) == popup,
-            $"{popup} lies over {play.Bounds}");
+        Assert.True(popup.Intersect(playButton.Bounds).IsEmpty && popup.Intersect(test.Root.Bounds) == popup,
+            $"{popup} lies over {playButton.Bounds}");
         test.App.Stage.Tap("hiddenBtn");
-        Assert.Equal((1, 2), (presses, steps));
+        Assert.Equal((1, 2), (pressCount, stepCount));
         Assert.Equal(TutorialController.State.FadingOut, TutorialController.tutorialState);
         Assert.False(IsShown("hiddenBtn"));
     }
@@ -63,7 +63,7 @@ public sealed class TutorialTests : IDisposable
         tutorial.ShowStep(1);                                               // startMatchingBnt doesn't exist yet
         test.Run(.1f);
         var start = AddButton("startMatchingBnt");
-        start.Clicked += () => presses++;
+        start.Clicked += () => pressCount++;
         test.Run(1.5f);
         Assert.Equal((2, false, true), (tutorial.currentStep, IsShown("nextBtn"), IsShown("hiddenBtn")));
 
@@ -74,7 +74,7 @@ public sealed class TutorialTests : IDisposable
 
         tutorial.ShowStep(2);                                               // beyond the last step
         test.Run(1);
-        Assert.Equal((1, TutorialController.State.Completed), (completions, TutorialController.tutorialState));
+        Assert.Equal((1, TutorialController.State.Completed), (completionCount, TutorialController.tutorialState));
     }
 
     [Fact]

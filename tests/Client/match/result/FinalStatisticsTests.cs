@@ -28,12 +28,12 @@ public sealed class FinalStatisticsTests
         match.Frame.Get<Score>(opponents[1]) = new() { HeroKills = 3, HeroAssists = 4 };
         match.RaiseEvent(new EventGameEnded { VictoriousTeam = 1 });
         match.Run(.1f);
-        var shown = panel.Children.Where(part => part.Visible).Select(part => part.Name);
-        Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], shown);
+        var shownParts = panel.Children.Where(part => part.Visible).Select(part => part.Name);
+        Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], shownParts);
         Assert.True(panel.FindAll<Node>("StarsB")[1].Visible);
         Assert.Equal(("3", "4"), (teams.Find<Widget>("killsB1").Text, teams.Find<Widget>("assistsB1").Text));
         panel.Visible = true;                                    // the usual end screen has hidden everything
-        match.App.Keys.Down(Key.Space);
+        match.App.Keys.PressKey(Key.Space);
         match.Run(.1f);
         Assert.Equal(4, panel.Children.Count(part => part.Visible && part.Name.StartsWith("Team") && part != teams));
     }

@@ -9,16 +9,16 @@ namespace Velmora.Client.Tests.Match;
 public sealed class MatchEndTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
-    static UserManager CurrentUser => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>
     /// Returns the result of a match of ten minutes. The player's team has won, and the player was its best member.
     /// </summary>
-    static MatchResult CreateWonMatch(MatchModeType mode, bool sawEnd = true)
+    static MatchResult CreateWonMatch(MatchModeType mode, bool hasSeenEnd = true)
     {
-        string[] players = [CurrentUser.ObjectId, "2", "3", "4", "5", "6"];
+        string[] players = [Player.ObjectId, "2", "3", "4", "5", "6"];
         var heroes = players.Select((id, i) => ScoreTests.CreateHero(i / 3, id, new() { HeroKills = 6 - i })).ToArray();
-        var participant = new MatchParticipant(CurrentUser.ObjectId, true, sawEnd, false, 0, 0);
+        var participant = new MatchParticipant(Player.ObjectId, true, hasSeenEnd, false, 0, 0);
         return new("the match", mode, 600, 0, [15, 6], heroes, [participant]);
     }
 
@@ -30,7 +30,7 @@ public sealed class MatchEndTests
         TestDevice.Play(async device =>
     {
         var result = CreateWonMatch(mode);
-        await device.Server.InsertSeat(result.Match, CurrentUser.ObjectId);
+        await device.Server.InsertSeat(result.Match, Player.ObjectId);
         End(isWatching: true).Settle();
         MatchEnd[] ends = [End(isWatching: false), End(isWatching: false)];
         ends[0].Settle();                                           // the server doesn't have the result yet
@@ -42,19 +42,19 @@ public sealed class MatchEndTests
             (serverRewards with { Rank = null }, serverRewards.Rank?.After));
         ends[1].Settle();
         Assert.Equal(serverRewards, await ends[1].ServerRewards);
-        int xpOfFirstLevel = CurrentUser.PlayerLevel > 1 ? 100 : 0;
-        Assert.Equal((serverRewards.Coin, serverRewards.Xp), (CurrentUser.Coin, CurrentUser.PlayerXP + xpOfFirstLevel));
-        Assert.Equal(serverRewards.Keys ?? 0, CurrentUser.Heirlooms.keyCount);
-        Assert.Equal(1, CurrentUser.totalField);
-        Assert.Equal(400 + (serverRewards.LadderScore ?? 0), CurrentUser.LadderScore);
-        var entry = Assert.Single((await Store.GetCompetitionRecord(CurrentUser.ObjectId, 10, 0))!)
+        int xpOfFirstLevel = Player.PlayerLevel > 1 ? 100 : 0;
+        Assert.Equal((serverRewards.Coin, serverRewards.Xp), (Player.Coin, Player.PlayerXP + xpOfFirstLevel));
+        Assert.Equal(serverRewards.Keys ?? 0, Player.Heirlooms.keyCount);
+        Assert.Equal(1, Player.totalField);
+        Assert.Equal(400 + (serverRewards.LadderScore ?? 0), Player.LadderScore);
+        var entry = Assert.Single((await Store.GetCompetitionRecord(Player.ObjectId, 10, 0))!)
             .As<MatchHistoryEntry>();
         Assert.True(entry.isWin);
         Assert.Equal(("6/0/0", 600), (entry.kda, entry.gameDuration));
         var details = (await Store.GetCompetitionInfo(entry.competitionInfoId))!.As<MatchHistoryDetails>();
         Assert.Equal("15/6", details.totalScore);
 
-        MatchEnd End(bool isWatching) => new(result.GetScoresFor(CurrentUser.ObjectId), isWatching,
+        MatchEnd End(bool isWatching) => new(result.GetScoresFor(Player.ObjectId), isWatching,
             device.Screen.App.Preferences, result.Match);
     });
 
@@ -69,11 +69,11 @@ public sealed class MatchEndTests
     [Fact]
     public void Ranked_match_costs_one_star_when_the_player_has_left_it() => TestDevice.Play(async device =>
     {
-        await device.Server.ChangeRow<PlayerRank>(CurrentUser.ObjectId, SetRank);
+        await device.Server.ChangeRow<PlayerRank>(Player.ObjectId, SetRank);
         await device.SignIn.SignOut();
-        string accountId = CurrentUser.ObjectId;
+        string accountId = Player.ObjectId;
         Assert.True(await device.Enter());
-        var result = CreateWonMatch(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
+        var result = CreateWonMatch(MatchModeType.Qualifying, hasSeenEnd: false) with { Winner = 1 };
         await device.Server.End(result);
         await device.Server.End(result);
         await device.SignIn.SignOut();
@@ -86,9 +86,9 @@ public sealed class MatchEndTests
     public void Match_end_shows_a_disconnected_player_as_away() => TestDevice.Play(async device =>
     {
         await device.GivePlayer<PlayerRank>(SetRank);
-        var result = CreateWonMatch(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
+        var result = CreateWonMatch(MatchModeType.Qualifying, hasSeenEnd: false) with { Winner = 1 };
         await device.Server.End(result);
-        var scores = result.GetScoresFor(CurrentUser.ObjectId);
+        var scores = result.GetScoresFor(Player.ObjectId);
         var end = new MatchEnd(scores, isWatching: false, device.Screen.App.Preferences, result.Match);
         end.Settle();
         await end.ServerRewards;
@@ -104,7 +104,7 @@ public sealed class MatchEndTests
         await device.GivePlayer<PlayerRank>(SetRank);
         device.Show(new Velmora.Client.Lobby.MainMenu());
         device.Screen.Run(2, .1f);
-        await device.Server.End(CreateWonMatch(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
+        await device.Server.End(CreateWonMatch(MatchModeType.Qualifying, hasSeenEnd: false) with { Winner = 1 });
         await device.Until(() => Store.GetOwn<PlayerRank>().stars == 1);
     });
 
@@ -118,16 +118,16 @@ public sealed class MatchEndTests
             End().Settle();
             await device.SignIn.SignOut();
             Assert.True(await device.Enter());
-            await device.Until(static () => CurrentUser.Account.isCompletedNoviceGuidance);
+            await device.Until(static () => Player.Account.isCompletedNoviceGuidance);
         }
         var repeatedEnd = End();
         repeatedEnd.Settle();
         Assert.Equal(new MatchOutcome(), repeatedEnd.Rewards);
         await Store.GetUserData();
-        Assert.Equal((50, 50), (CurrentUser.Coin, CurrentUser.PlayerXP));
-        Assert.True(CurrentUser.isCompletedNoviceGuidanceGame);
+        Assert.Equal((50, 50), (Player.Coin, Player.PlayerXP));
+        Assert.True(Player.isCompletedNoviceGuidanceGame);
 
-        MatchEnd End() => new(CreateWonMatch(MatchModeType.NoviceGuidance).GetScoresFor(CurrentUser.ObjectId),
+        MatchEnd End() => new(CreateWonMatch(MatchModeType.NoviceGuidance).GetScoresFor(Player.ObjectId),
             isWatching: false, device.Screen.App.Preferences);
     });
 
@@ -146,7 +146,7 @@ public sealed class MatchEndTests
         ];
         foreach (var (result, reason) in cases)
         {
-            var end = new MatchEnd(result.GetScoresFor(CurrentUser.ObjectId), isWatching: false,
+            var end = new MatchEnd(result.GetScoresFor(Player.ObjectId), isWatching: false,
                 device.Screen.App.Preferences, result.Match);
             end.Settle();
             var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
@@ -157,17 +157,17 @@ public sealed class MatchEndTests
         return Task.CompletedTask;
 
         static HeroResult CreateIdleHero(int seconds) =>
-            ScoreTests.CreateHero(0, CurrentUser.ObjectId, new() { HangUpTime = seconds });
+            ScoreTests.CreateHero(0, Player.ObjectId, new() { HangUpTime = seconds });
     });
 
     /// <summary>A match has no result if, for example, the server was updated during the match.</summary>
     [Fact]
     public void Match_end_says_that_a_match_has_no_result_and_returns_the_stake() => TestDevice.Play(async device =>
     {
-        await device.Server.InsertSeat("the match", CurrentUser.ObjectId, paid: 200);
+        await device.Server.InsertSeat("the match", Player.ObjectId, paid: 200);
         byte[] settings = new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray();
         await device.Server.InsertRow("the match", new("here", "", 0, [], settings, [], IsLost: true));
-        var end = new MatchEnd(CreateWonMatch(MatchModeType.LadderMatching).GetScoresFor(CurrentUser.ObjectId),
+        var end = new MatchEnd(CreateWonMatch(MatchModeType.LadderMatching).GetScoresFor(Player.ObjectId),
             isWatching: false, device.Screen.App.Preferences, "the match");
         end.Settle();
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("victory"));
@@ -175,11 +175,11 @@ public sealed class MatchEndTests
         Assert.True(page.Find("coin").IsShown);
         await end.ServerRewards;
         Assert.Equal((true, false), (page.Find("lost").IsShown, page.Find("coin").IsShown));
-        Assert.Equal(200, CurrentUser.Cash);
+        Assert.Equal(200, Player.Cash);
 
         device.Show(new Velmora.Client.Lobby.MainMenu());
         var history = Panel.GetOrCreate<Velmora.Client.History.PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
-        history.Show(CurrentUser.ObjectId);
+        history.Show(Player.ObjectId);
         var rows = history.Widgets.Find<ScrollList>("parent");
         await device.Until(() => rows.Count == 1);
         Assert.Equal("未计入", rows.Children[0].Find<Widget>("win").Text);

@@ -16,7 +16,7 @@ public sealed class ResultPagesTests
         match.Run(.5f);
         Assert.Equal(["cashview", "continueBtn"],
             GetVisible("cashview", "overview", "continueBtn", "backLobbyBtn", "overviewBtn"));
-        match.App.Keys.Down(Key.Escape);
+        match.App.Keys.PressKey(Key.Escape);
         match.Run(.5f);
         // bots can't be added as friends
         Assert.Equal(["overview", "backLobbyBtn", "accusationBtnBtn"],
@@ -41,7 +41,7 @@ public sealed class ResultPagesTests
     }
 
     [Fact]
-    public void Ladder_results_show_no_loss_of_score_for_a_player_who_is_spared_it()
+    public void Ladder_results_show_no_loss_for_a_player_who_was_far_better_than_the_team()
     {
         using var match = EndMatch(MatchModeType.LadderMatching, winner: 1, static match =>
         {
@@ -68,7 +68,7 @@ public sealed class ResultPagesTests
         Assert.True(results.Widgets.Find("backRoomBtn").IsShown);
         bool? hasReturnedToRoom = null;
         results.Leave = returnsToRoom => hasReturnedToRoom = returnsToRoom;
-        match.App.Keys.Down(Key.Escape);
+        match.App.Keys.PressKey(Key.Escape);
         match.Run(.1f);
         Assert.True(hasReturnedToRoom);
     }

@@ -7,21 +7,21 @@ namespace Velmora.Client.Tests.Match;
 /// <summary>The scores of the players in a match, and what depends on them: rewards, the pot and fair play.</summary>
 public sealed class ScoreTests
 {
-    internal static HeroResult CreateHero(int team, string user, Score score = default, int raise = 0) =>
-        new(new EntityRef(user[0], 1), team, user, user, 0, 0, 1, score, 100, raise, [],
+    internal static HeroResult CreateHero(int team, string accountId, Score score = default, int raisedStake = 0) =>
+        new(new EntityRef(accountId[0], 1), team, accountId, accountId, 0, 0, 1, score, 100, raisedStake, [],
             IsRemote: true);
 
     /// <summary>
     /// Returns a match that team 0 has won, with the given scores. Players a, b and c are in team 0, players d, e and
     /// f in team 1.
     /// </summary>
-    static MatchScores CreateMatch(float[] scores, int localIndex = 0, int[]? raises = null, int[]? kills = null,
+    static MatchScores CreateMatch(float[] scores, int localIndex = 0, int[]? raisedStakes = null, int[]? kills = null,
         Score localScore = default)
     {
         var heroes = scores.Select((_, i) =>
         {
             string id = "abcdef"[i].ToString();
-            return CreateHero(i / 3, id, i == localIndex ? localScore : default, raises?[i] ?? 0);
+            return CreateHero(i / 3, id, i == localIndex ? localScore : default, raisedStakes?[i] ?? 0);
         }).ToArray();
         var match = new MatchScores(heroes, 0, heroes[localIndex].Hero)
             { GameTime = 600, Kills = kills ?? [10, 10], Mode = MatchModeType.LadderMatching };
@@ -59,9 +59,9 @@ public sealed class ScoreTests
     [InlineData(9, 5, 6, true)]
     [InlineData(9, 6, 7, false)]
     [InlineData(5, 6, 7, false)]
-    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float ownScore,
-        float teamMateScore, float otherScore, bool isSpared) =>
-        Assert.Equal(isSpared, CreateMatch([8, 8, 8, ownScore, teamMateScore, otherScore], localIndex: 3)
+    public void Ladder_takes_no_score_from_a_loser_who_played_far_better_than_the_team(float ownScore,
+        float teamMateScore, float otherScore, bool keepsScore) =>
+        Assert.Equal(keepsScore, CreateMatch([8, 8, 8, ownScore, teamMateScore, otherScore], localIndex: 3)
             .IsScoreImpunity());
 
     [Theory]
@@ -69,9 +69,9 @@ public sealed class ScoreTests
     // Winners at most double their stake, and the rest is paid back.
     [InlineData("0 0 0 0 500 0", "100 100 100 -20 -240 -40")]
     [InlineData("200 0 0 0 0 0", "180 50 50 -80 -100 -100")]
-    public void Ladder_pot_is_split_by_the_stakes(string raises, string incomes)
+    public void Ladder_pot_is_split_by_the_stakes(string raisedStakes, string incomes)
     {
-        var match = CreateMatch([10, 9, 8, 7, 6, 5], raises: [.. raises.Split(' ').Select(int.Parse)]);
+        var match = CreateMatch([10, 9, 8, 7, 6, 5], raisedStakes: [.. raisedStakes.Split(' ').Select(int.Parse)]);
         Assert.Equal(incomes, string.Join(' ', match.Heroes.Select(match.GetCashIncome)));
     }
 
@@ -84,9 +84,9 @@ public sealed class ScoreTests
     [InlineData(1200, true, 91, 9f, 0, null)]
     [InlineData(120, true, 60, 1f, 15, 50)]
     [InlineData(121, true, 60, 1f, 0, null)]
-    public void Match_coins_and_experience_depend_on_time_and_score(int seconds, bool isWin, int idle,
+    public void Match_coins_and_experience_depend_on_time_and_score(int seconds, bool isWin, int idleSeconds,
         float score, int coin, int? xp) =>
-        Assert.Equal((coin, xp), RewardCalculator.GetCoinsAndXp(seconds, isWin, idle, score));
+        Assert.Equal((coin, xp), RewardCalculator.GetCoinsAndXp(seconds, isWin, idleSeconds, score));
 
     [Theory]
     [InlineData(true, 8.5f, 1, 0f, 0f, true, 34)]
@@ -94,17 +94,17 @@ public sealed class ScoreTests
     [InlineData(false, 7f, 1, 3.75f, 3f, false, 15)]
     [InlineData(false, 5.9f, 1, 0f, 0f, false, 5)]
     [InlineData(false, 9f, 1, float.NaN, 10f, false, 7)]
-    public void Match_keys_depend_on_the_players_performance(bool isWin, float score, int rank, float mean,
-        float lowest, bool isFirst, int keys) =>
-        Assert.Equal(keys, RewardCalculator.GetChestKeys(isWin, score, rank, mean, lowest, isFirst));
+    public void Match_keys_depend_on_the_players_performance(bool isWin, float score, int rank, float meanScore,
+        float minScore, bool isFirstWin, int keys) =>
+        Assert.Equal(keys, RewardCalculator.GetChestKeys(isWin, score, rank, meanScore, minScore, isFirstWin));
 
     [Theory]
     [InlineData(12, true, 90)]
     [InlineData(12, false, 45)]
     [InlineData(0, true, 60)]
     [InlineData(25, true, 120)]
-    public void Ranked_tickets_depend_on_level_and_result(int level, bool isWin, int cash) =>
-        Assert.Equal(cash, RewardCalculator.GetRankedTickets(level, isWin));
+    public void Ranked_tickets_depend_on_level_and_result(int level, bool isWin, int tickets) =>
+        Assert.Equal(tickets, RewardCalculator.GetRankedTickets(level, isWin));
 
     [Theory]
     [InlineData(7, 10, -10, -6, true)]
@@ -138,7 +138,8 @@ public sealed class ScoreTests
     {
         Score score = new() { TotalDamage = Fp.FromRaw(123_456_789), HeroKills = 3, HangUpTime = (Fp)1.5 };
         HeroResult[] heroes =
-            [CreateHero(0, "a", score), CreateHero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 }, raise: 40)];
+            [CreateHero(0, "a", score), CreateHero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 },
+                raisedStake: 40)];
         var result = new MatchResult("m", MatchModeType.Solo, (Fp)700.3, 1, [3, 0], heroes,
             [new("b", true, false, true, 2, 40)]);
         var copy = CloudJson.Read<MatchResult>(CloudJson.Write(result));
@@ -155,6 +156,6 @@ public sealed class ScoreTests
     [InlineData(8.9f, "8.9")]
     [InlineData(8.99f, "8.9")]
     [InlineData(12f, "12.0")]
-    public void Score_is_truncated_to_one_decimal(float score, string shown) =>
-        Assert.Equal(shown, new ResultLine(new() { score = score }, true, true, true).Score);
+    public void Score_is_truncated_to_one_decimal(float score, string text) =>
+        Assert.Equal(text, new ResultLine(new() { score = score }, true, true, true).Score);
 }

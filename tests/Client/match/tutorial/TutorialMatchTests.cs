@@ -36,13 +36,13 @@ public sealed class TutorialMatchTests : IDisposable
         while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < MaxSeconds)
         {
             match.App.Update(1 / 20f);
-            Assert.False(nextBtn.IsShown, $"\"{newcomer.ReadTexts.LastOrDefault()}\" can't find its button");
+            Assert.False(nextBtn.IsShown, $"\"{newcomer.SeenTexts.LastOrDefault()}\" can't find its button");
         }
         match.Run(6);
         Assert.NotNull(match.Scene.Root.FindOrNull("WinLogo"));
         // The last lesson appears together with the button that skips it.
         string[] expected = [.. (newcomer.SkipsTutorial ? lessons[..^1] : lessons).Select(MenuManager.Localization)];
-        Assert.Equal(expected, newcomer.ReadTexts.Where(expected.Contains).Distinct());
+        Assert.Equal(expected, newcomer.SeenTexts.Where(expected.Contains).Distinct());
     }
 
     [Fact]
@@ -51,18 +51,18 @@ public sealed class TutorialMatchTests : IDisposable
         const int maxDelay = 10;
         var newcomer = new TutorialPlayer(match.Scene) { NeverStopsAttacking = true };
         RunUntil(() => match.Frame.Global.NoviceGuidance.KillMinionCount >= 4);
-        int readCount = newcomer.ReadTexts.Count;
+        int readCount = newcomer.SeenTexts.Count;
         foreach (string lesson in lessons[6..9].Select(MenuManager.Localization))
         {
             double start = match.App.Time;
-            while (!newcomer.ReadTexts.Contains(lesson))
+            while (!newcomer.SeenTexts.Contains(lesson))
             {
                 Assert.True(match.App.Time - start < maxDelay,
-                    $"waits for \"{lesson}\" but reads \"{newcomer.ReadTexts[^1]}\"");
+                    $"waits for \"{lesson}\" but reads \"{newcomer.SeenTexts[^1]}\"");
                 match.App.Update(1 / 20f);
             }
         }
-        Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.ReadTexts[readCount..]);
+        Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.SeenTexts[readCount..]);
     }
 
     [Fact]
@@ -74,9 +74,9 @@ public sealed class TutorialMatchTests : IDisposable
         Place(match.Opponent, new(-17, 5));
         var skill = match.Scene.Root.Find("lesson4");
         var gold = match.Scene.Root.Find("lesson6");
-        match.App.Keys.Down(Key.D1);
+        match.App.Keys.PressKey(Key.D1);
         match.RunUntil(() => skill.IsShown);
-        match.App.Keys.Down(Key.Space);
+        match.App.Keys.PressKey(Key.Space);
         match.RunUntil(() => gold.IsShown);
         Assert.False(match.Frame.Global.NoviceGuidance.ReleaseSkill);
     }
@@ -86,7 +86,7 @@ public sealed class TutorialMatchTests : IDisposable
     {
         var newcomer = new TutorialPlayer(match.Scene);
         Node[] masks = [match.Scene.Root.Find("softMask"), match.Scene.Root.Find("step3Mask")];
-        match.RunUntil(() => newcomer.ReadTexts.Contains(lessons[3])
+        match.RunUntil(() => newcomer.SeenTexts.Contains(lessons[3])
             && !Array.Exists(masks, static mask => mask.IsShown));
         foreach (string button in (string[])["statisticsBtn", "close"])
         {
@@ -95,16 +95,17 @@ public sealed class TutorialMatchTests : IDisposable
         }
         var stage = match.App.Stage;
         var start = match.Scene.Root.Find("cameraCornerMove").Bounds.Middle * stage.PixelsPerUnit;
-        stage.Pointer(5, TouchPhase.Down, start);
+        stage.HandlePointer(5, TouchPhase.Down, start);
         for (int i = 0; i < 20; i++)
         {
-            stage.Pointer(5, TouchPhase.Move, start + new Vector2(i % 2 == 0 ? 300 : -300, 0) * stage.PixelsPerUnit);
+            stage.HandlePointer(5, TouchPhase.Move,
+                start + new Vector2(i % 2 == 0 ? 300 : -300, 0) * stage.PixelsPerUnit);
             match.Run(.1f);
         }
-        stage.Pointer(5, TouchPhase.Up, start);
-        RunUntil(() => newcomer.ReadTexts.Contains("摧毁敌方防御塔"));
-        Assert.Contains(MenuManager.Localization(lessons[6]), newcomer.ReadTexts);
-        Assert.Equal([], newcomer.ReadTexts.Intersect(lessons[7..9].Select(MenuManager.Localization)));
+        stage.HandlePointer(5, TouchPhase.Up, start);
+        RunUntil(() => newcomer.SeenTexts.Contains("摧毁敌方防御塔"));
+        Assert.Contains(MenuManager.Localization(lessons[6]), newcomer.SeenTexts);
+        Assert.Equal([], newcomer.SeenTexts.Intersect(lessons[7..9].Select(MenuManager.Localization)));
     }
 
     /// <summary>Runs with the frame rate of a slow device.</summary>
@@ -112,9 +113,9 @@ public sealed class TutorialMatchTests : IDisposable
 
     void Press(Key key)
     {
-        match.App.Keys.Down(key);
+        match.App.Keys.PressKey(key);
         match.Run(.1f);
-        match.App.Keys.Up(key);
+        match.App.Keys.ReleaseKey(key);
         match.Run(.1f);
     }
 
@@ -125,7 +126,7 @@ public sealed class TutorialMatchTests : IDisposable
         match.RunUntil(FindCreature);
         var place = match.Frame.Get<Transform2D>(creature).Position;
         Place(match.Me, new Vector2(place.X.ToFloat(), place.Y.ToFloat()) - new Vector2(2, 0));
-        match.App.Keys.Down(Key.Space);
+        match.App.Keys.PressKey(Key.Space);
         match.Run(3);
         Assert.Equal((false, false), (IsHurt(creature), IsHurt(match.Me)));
         match.Frame.Global.NoviceGuidance.DestroyTower = true;
@@ -187,7 +188,7 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_stops_the_hero_in_the_middle_until_the_minions_arrive(float swipeTime)
     {
         var newcomer = new TutorialPlayer(match.Scene) { SwipeTime = swipeTime };
-        while (!newcomer.ReadTexts.Contains("攻击敌方单位"))
+        while (!newcomer.SeenTexts.Contains("攻击敌方单位"))
         {
             match.App.Update(1 / 60f);
             Assert.False(match.Frame.Global.NoviceGuidance.CarefulTower,
@@ -197,11 +198,11 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Tutorial_holds_the_hero_until_the_first_purchase()
+    public void Tutorial_keeps_the_hero_in_place_until_the_first_purchase()
     {
         match.Run(4);
         var place = match.Frame.Get<Transform2D>(match.Me).Position;
-        match.App.Keys.Down(Key.Right);
+        match.App.Keys.PressKey(Key.Right);
         match.Run(2);
         Assert.Equal(place, match.Frame.Get<Transform2D>(match.Me).Position);
         match.App.Stage.Tap("hiddenBtn");
@@ -223,7 +224,7 @@ public sealed class TutorialMatchTests : IDisposable
             match.Run(1.5f);
             var hero = match.View(match.Me);
             var feet = hero.World.Bounds.Position + hero.World.ToCanvas(hero.Ground);
-            var figure = new Box(feet - new Vector2(60, hero.Top), new(120, hero.Top));
+            var figure = new Box(feet - new Vector2(60, hero.BarTop), new(120, hero.BarTop));
             Assert.True(popup.IsShown);
             Assert.True(popup.Bounds.Intersect(figure).IsEmpty,
                 $"the hero is hidden by \"{popup.Find<Widget>("contentText").Text}\"");
@@ -247,7 +248,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Tutorial_lesson_steps_aside_during_fights_and_announcements()
+    public void Tutorial_teacher_disappears_during_fights_and_announcements()
     {
         CompleteLessons(8);
         var teacher = match.Scene.Root.Find("TutorialPopup");
@@ -291,14 +292,14 @@ public sealed class TutorialMatchTests : IDisposable
         var paw = match.Scene.Root.Find("lesson7");
         match.RunUntil(() => paw.IsShown);
         var stage = match.App.Stage;
-        stage.Pointer(1, TouchPhase.Down, new Vector2(1300, 880) * stage.PixelsPerUnit);
-        stage.Pointer(1, TouchPhase.Up, new Vector2(1300, 880) * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Down, new Vector2(1300, 880) * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Up, new Vector2(1300, 880) * stage.PixelsPerUnit);
         match.Run(.1f);
         Assert.True(paw.IsShown, "a tap isn't a swipe");
-        stage.Pointer(1, TouchPhase.Down, new Vector2(1300, 880) * stage.PixelsPerUnit);
-        stage.Pointer(1, TouchPhase.Move, new Vector2(1300 + distance, 880) * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Down, new Vector2(1300, 880) * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Move, new Vector2(1300 + distance, 880) * stage.PixelsPerUnit);
         match.Run(.1f);
-        stage.Pointer(1, TouchPhase.Up, new Vector2(1300 + distance, 880) * stage.PixelsPerUnit);
+        stage.HandlePointer(1, TouchPhase.Up, new Vector2(1300 + distance, 880) * stage.PixelsPerUnit);
         Assert.False(paw.IsShown);
     }
 
@@ -402,9 +403,9 @@ public sealed class TutorialMatchTests : IDisposable
         Assert.Equal("这场教学里不会被击倒，但也快退开", tip.Text);
         match.RaiseEvent(new EventKillMessage { Owner = match.Me, Target = match.Opponent });
         match.Run(.5f);
-        var kill = match.Scene.Root.Find("KillMessage");
-        Assert.True(kill.IsShown);
-        Assert.True(kill.Bounds.Intersect(tip.Bounds).IsEmpty, "the kill message covers the tip");
+        var killMessage = match.Scene.Root.Find("KillMessage");
+        Assert.True(killMessage.IsShown);
+        Assert.True(killMessage.Bounds.Intersect(tip.Bounds).IsEmpty, "the kill message covers the tip");
         match.Run(5);
         Assert.False(tip.IsShown);
     }

@@ -35,25 +35,25 @@ sealed class TutorialPlayer
     public bool NeverStopsAttacking;
 
     /// <summary>All texts of the tutorial that the player has seen, in order.</summary>
-    public List<string> ReadTexts { get; } = [];
+    public List<string> SeenTexts { get; } = [];
 
     void ChooseAction()
     {
         ReadText();
         ContinueSwipe();
-        foreach (var key in keys) app.Keys.Up(key);
-        if (NeverStopsAttacking && ReadTexts.Contains("攻击敌方单位")) app.Keys.Down(Key.Space);
+        foreach (var key in keys) app.Keys.ReleaseKey(key);
+        if (NeverStopsAttacking && SeenTexts.Contains("攻击敌方单位")) app.Keys.PressKey(Key.Space);
         if (app.Time < nextActionTime) return;
-        if (SkipsTutorial && FindVisible("skipTutorialObj") is { } skip) Press(skip);
+        if (SkipsTutorial && FindVisible("skipTutorialObj") is { } skipButton) Press(skipButton);
         else if (UsesKeys && PressKey()) nextActionTime = app.Time + Pause;
-        else if (FindVisible("hiddenBtn") is { } hole) Press(hole);
+        else if (FindVisible("hiddenBtn") is { } uncoveredButton) Press(uncoveredButton);
         else if (FindVisible("nextBtn") is { } button) Press(button);
         else if (FindVisible("lesson7") != null && FindVisible("step7Mask") == null)
             StartSwipe(FindVisible("cameraCornerMove")!.Bounds.Middle, -200);
         else if (FindVisible("paw") is { } paw)
             StartSwipe(paw.Parent!.Find("way").Bounds.Position, paw.Parent.Find<Widget>("way").Flip ? -200 : 200);
-        else if (Array.Find(pawTargets, pair => FindVisible(pair.Paw) != null).Button is { } shown)
-            Press(FindVisible(shown)!);
+        else if (Array.Find(pawTargets, pair => FindVisible(pair.Paw) != null).Button is { } buttonId)
+            Press(FindVisible(buttonId)!);
         else if (FindVisible("arrow") != null) StartSwipe(FindVisible("DPadInner")?.Bounds.Middle ?? swipeStart, 150);
         else if (FindVisible("lesson3") != null || FindVisible("tipsObj") != null) Press(FindVisible("Atk0")!);
     }
@@ -63,7 +63,7 @@ sealed class TutorialPlayer
     void ReadText()
     {
         var label = (Widget?)(FindVisible("tipsTxt") ?? FindVisible("contentText"));
-        if (label != null && ReadTexts.LastOrDefault() != label.Text) ReadTexts.Add(label.Text);
+        if (label != null && SeenTexts.LastOrDefault() != label.Text) SeenTexts.Add(label.Text);
     }
 
     /// <summary>
@@ -72,7 +72,7 @@ sealed class TutorialPlayer
     bool PressKey()
     {
         if (FindKey() is not { } key) return false;
-        app.Keys.Down(key);
+        app.Keys.PressKey(key);
         return key is not (Key.Left or Key.Right);
     }
 
@@ -88,8 +88,8 @@ sealed class TutorialPlayer
     void Press(Node button)
     {
         nextActionTime = app.Time + Pause;
-        app.Stage.Pointer(TapFinger, TouchPhase.Down, button.Bounds.Middle * app.Stage.PixelsPerUnit);
-        app.Stage.Pointer(TapFinger, TouchPhase.Up, button.Bounds.Middle * app.Stage.PixelsPerUnit);
+        app.Stage.HandlePointer(TapFinger, TouchPhase.Down, button.Bounds.Middle * app.Stage.PixelsPerUnit);
+        app.Stage.HandlePointer(TapFinger, TouchPhase.Up, button.Bounds.Middle * app.Stage.PixelsPerUnit);
     }
 
     void StartSwipe(Vector2 position, float distance)
@@ -99,7 +99,7 @@ sealed class TutorialPlayer
         swipeStart = position;
         swipeTarget = position + new Vector2(distance, 0);
         swipeEnd = app.Time + SwipeTime;
-        app.Stage.Pointer(StickFinger, TouchPhase.Down, position * app.Stage.PixelsPerUnit);
+        app.Stage.HandlePointer(StickFinger, TouchPhase.Down, position * app.Stage.PixelsPerUnit);
     }
 
     void ContinueSwipe()
@@ -108,6 +108,7 @@ sealed class TutorialPlayer
         float progress = 1 - (float)(swipeEnd - app.Time) / SwipeTime;
         isSwiping = progress < 1;
         var finger = Vector2.Lerp(swipeStart, swipeTarget, Math.Min(1, progress * 4));
-        app.Stage.Pointer(StickFinger, isSwiping ? TouchPhase.Move : TouchPhase.Up, finger * app.Stage.PixelsPerUnit);
+        app.Stage.HandlePointer(StickFinger, isSwiping ? TouchPhase.Move : TouchPhase.Up,
+            finger * app.Stage.PixelsPerUnit);
     }
 }

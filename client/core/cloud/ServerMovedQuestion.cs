@@ -8,7 +8,7 @@ namespace Velmora.Client.Core;
 /// the addresses of the servers where the device has accounts; empty if the device has an account for this server that
 /// the server doesn't know
 /// </param>
-public sealed class MoveQuestion(string[] otherServers)
+public sealed class ServerMovedQuestion(string[] otherServers)
 {
     readonly TaskCompletionSource<bool> answer = new();
 

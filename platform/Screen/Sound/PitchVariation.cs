@@ -5,7 +5,7 @@ namespace Velmora.Screen.Sound;
 /// consecutive pitches are never similar.
 /// </summary>
 /// <param name="spread">maximum difference from the original pitch, in octaves</param>
-public sealed class Pitches(float spread = .06f)
+public sealed class PitchVariation(float spread = .06f)
 {
     /// <summary>The golden ratio: steps of this length never come back to the same position.</summary>
     const float Step = .618034f;

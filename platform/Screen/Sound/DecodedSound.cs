@@ -4,7 +4,7 @@ using NVorbis;
 namespace Velmora.Screen.Sound;
 
 /// <summary>A sound file, decoded to 16 bits.</summary>
-public sealed class Recording
+public sealed class DecodedSound
 {
     /// <summary>Maximum size of a page in an Ogg file, and the size of its header, in bytes.</summary>
     const int MaxPageLength = 65_307, PageHeaderLength = 27;
@@ -14,7 +14,7 @@ public sealed class Recording
     public required byte[] Samples { get; init; }
     public float Seconds => Samples.Length / 2f / Channels / Rate;
 
-    public static Recording Read(string file) => file.EndsWith(".wav") ? ReadWave(file) : ReadOgg(file);
+    public static DecodedSound Read(string file) => file.EndsWith(".wav") ? ReadWave(file) : ReadOgg(file);
 
     /// <summary>
     /// Returns the length in seconds without decoding the sound,
@@ -32,12 +32,12 @@ public sealed class Recording
             : BinaryPrimitives.ReadInt32LittleEndian(page.AsSpan(PageHeaderLength + page[PageHeaderLength - 1] + 12));
         stream.Seek(-page.Length, SeekOrigin.End);
         stream.ReadExactly(page);
-        int last = page.AsSpan().LastIndexOf("OggS"u8);
-        if (last < 0 || rate <= 0) throw new InvalidDataException($"{file} isn't an Ogg file");
-        return (float)BinaryPrimitives.ReadInt64LittleEndian(page.AsSpan(last + 6)) / rate;
+        int lastPage = page.AsSpan().LastIndexOf("OggS"u8);
+        if (lastPage < 0 || rate <= 0) throw new InvalidDataException($"{file} isn't an Ogg file");
+        return (float)BinaryPrimitives.ReadInt64LittleEndian(page.AsSpan(lastPage + 6)) / rate;
     }
 
-    static Recording ReadOgg(string file)
+    static DecodedSound ReadOgg(string file)
     {
         using var reader = new VorbisReader(file);
         // Some files return a few more samples than their header says. The additional samples are noise.
@@ -57,7 +57,7 @@ public sealed class Recording
         return new() { Rate = reader.SampleRate, Channels = reader.Channels, Samples = samples };
     }
 
-    static Recording ReadWave(string file)
+    static DecodedSound ReadWave(string file)
     {
         var bytes = File.ReadAllBytes(file);
         int rate = 0, channels = 0;

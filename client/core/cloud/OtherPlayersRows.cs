@@ -4,7 +4,7 @@ namespace Velmora.Client.Core;
 /// Other players' rows of one kind, such as their accounts. Each player has at most one such row. Lists look up each
 /// player separately, but all lookups at the same moment are sent as one request.
 /// </summary>
-sealed class PlayersRows(string className)
+sealed class OtherPlayersRows(string className)
 {
     sealed class Batch
     {

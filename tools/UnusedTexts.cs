@@ -6,7 +6,7 @@ using System.Text.RegularExpressions;
 namespace Velmora.Tools;
 
 /// <summary>Finds texts that neither code nor data uses, to save the work of translating them.</summary>
-static unsafe partial class UnreadWords
+static unsafe partial class UnusedTexts
 {
     /// <summary>
     /// The key of a skill's description is the skill's name and this word. For the passive of a piece of equipment, the
@@ -15,7 +15,7 @@ static unsafe partial class UnreadWords
     const string Description = "描述";
 
     [GeneratedRegex("\"([^\"\n]*)\"")]
-    private static partial Regex Quoted { get; }
+    private static partial Regex QuotedText { get; }
 
     /// <summary>
     /// The number in an error code of an external service, such as LBM100006. The program only contains the letters,
@@ -24,24 +24,26 @@ static unsafe partial class UnreadWords
     [GeneratedRegex("(?<=^[A-Z]+)\\d+$")]
     private static partial Regex ErrorNumber { get; }
 
-    /// <param name="data">the data folder</param>
-    public static IEnumerable<string> Find(string data)
+    /// <param name="dataFolder">the data folder</param>
+    public static IEnumerable<string> Find(string dataFolder)
     {
         var game = typeof(Client.Core.DataCheck).Assembly;
-        var parts = game.GetReferencedAssemblies()
+        var gameAssemblies = game.GetReferencedAssemblies()
             .Where(static part => part.Name!.StartsWith("velmora", StringComparison.OrdinalIgnoreCase));
         HashSet<string> texts =
-            [.. parts.Select(Assembly.Load).Append(game).SelectMany(TextsOf), .. FilesOf("*.json").SelectMany(TextsOf)];
-        foreach (string table in FilesOf("*.tsv"))
+            [.. gameAssemblies.Select(Assembly.Load).Append(game).SelectMany(ReadTexts),
+                .. FindFiles("*.json").SelectMany(ReadTexts)];
+        foreach (string table in FindFiles("*.tsv"))
             foreach (var (number, row) in File.ReadLines(table).Index().Skip(1))
             {
                 string term = row.Split('\t')[0];
-                string place = Path.GetRelativePath(data, table).Replace('\\', '/');
-                if (!IsUsed(term)) yield return $"data/{place}:{number + 1}: \"{term}\" isn't used; delete the row";
+                string relativePath = Path.GetRelativePath(dataFolder, table).Replace('\\', '/');
+                if (!IsUsed(term))
+                    yield return $"data/{relativePath}:{number + 1}: \"{term}\" isn't used; delete the row";
             }
 
-        IEnumerable<string> FilesOf(string kind) =>
-            Directory.EnumerateFiles(data, kind, SearchOption.AllDirectories).Order(StringComparer.Ordinal);
+        IEnumerable<string> FindFiles(string kind) =>
+            Directory.EnumerateFiles(dataFolder, kind, SearchOption.AllDirectories).Order(StringComparer.Ordinal);
 
         bool IsUsed(string term) =>
             texts.Contains(ErrorNumber.Replace(term, "")) || term.EndsWith(Description)
@@ -56,18 +58,19 @@ static unsafe partial class UnreadWords
     /// Returns all texts in an assembly, and the names of its constants, because some texts are looked up by the name
     /// of an enum value.
     /// </summary>
-    static List<string> TextsOf(Assembly assembly)
+    static List<string> ReadTexts(Assembly assembly)
     {
         var texts = new List<string>();
         if (!assembly.TryGetRawMetadata(out byte* start, out int length)) return texts;
         var metadata = new MetadataReader(start, length);
-        for (var at = metadata.GetNextHandle(default(UserStringHandle)); !at.IsNil; at = metadata.GetNextHandle(at))
-            texts.Add(metadata.GetUserString(at));
+        for (var handle = metadata.GetNextHandle(default(UserStringHandle)); !handle.IsNil; handle =
+            metadata.GetNextHandle(handle))
+            texts.Add(metadata.GetUserString(handle));
         foreach (var field in metadata.FieldDefinitions.Select(metadata.GetFieldDefinition))
             if (field.Attributes.HasFlag(FieldAttributes.Literal)) texts.Add(metadata.GetString(field.Name));
         return texts;
     }
 
-    static IEnumerable<string> TextsOf(string file) =>
-        Quoted.Matches(File.ReadAllText(file)).SelectMany(static text => text.Groups[1].Value.Split('|'));
+    static IEnumerable<string> ReadTexts(string file) =>
+        QuotedText.Matches(File.ReadAllText(file)).SelectMany(static text => text.Groups[1].Value.Split('|'));
 }

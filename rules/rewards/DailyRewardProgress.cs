@@ -7,7 +7,8 @@ namespace Velmora.Rules;
 /// The daily rewards for signing in: first seven special rewards, then coins in rounds of seven days. Players who miss
 /// a day don't lose a reward. Days are in Beijing time.
 /// </summary>
-public sealed class SignInProgress(Account account, DateTime accountCreated, SignInRewards rewards, DateTime today)
+public sealed class DailyRewardProgress(Account account, DateTime accountCreationTime, SignInRewards rewards,
+    DateTime beijingTime)
 {
     /// <summary>Number of days in a round.</summary>
     public const int Length = 7;
@@ -20,7 +21,7 @@ public sealed class SignInProgress(Account account, DateTime accountCreated, Sig
     public bool IsFirstWeek => account.isfirstWeekRewards;
 
     /// <summary>Whether the player has claimed a reward today, special or not.</summary>
-    public bool IsClaimedToday => account.signInTime == Beijing.FormatDay(today);
+    public bool IsClaimedToday => account.signInTime == Beijing.FormatDay(beijingTime);
 
     /// <summary>Number of rewards that the player has claimed in this round.</summary>
     public int ClaimedCount => IsFirstWeek ? account.firstWeekRewardsSignInDay : account.signInDay;
@@ -49,21 +50,21 @@ public sealed class SignInProgress(Account account, DateTime accountCreated, Sig
     {
         get
         {
-            var start = accountCreated > firstEvent ? accountCreated : firstEvent;
-            return Beijing.ToUtc(today) > start + eventLength ? null : (start, start + eventLength);
+            var start = accountCreationTime > firstEvent ? accountCreationTime : firstEvent;
+            return Beijing.ToUtc(beijingTime) > start + eventLength ? null : (start, start + eventLength);
         }
     }
 
-    internal void SetClaimed(int claimed)
+    internal void SetClaimed(int claimedCount)
     {
-        account.signInTime = Beijing.FormatDay(today);
+        account.signInTime = Beijing.FormatDay(beijingTime);
         if (!IsFirstWeek)
         {
-            account.signInDay = claimed % Length;
+            account.signInDay = claimedCount % Length;
             return;
         }
-        account.firstWeekRewardsSignInDay = claimed;
-        account.isfirstWeekRewards = claimed < Length;
+        account.firstWeekRewardsSignInDay = claimedCount;
+        account.isfirstWeekRewards = claimedCount < Length;
     }
 }
 
@@ -88,7 +89,8 @@ public sealed record ClaimSignInReward([MaxSize(1_000_000)] int Day) : PlayerAct
     public override Reward Apply(ActionContext context)
     {
         var since = context[Account.Class].CreatedAt;
-        var progress = new SignInProgress(context.Account, since, context.Get<SignInRewards>(), context.BeijingNow);
+        var progress = new DailyRewardProgress(context.Account, since, context.Get<SignInRewards>(),
+            context.BeijingNow);
         if (progress.NextReward != Day)
             throw new CloudException(CloudError.AlreadyDone, "this day's reward can't be claimed now");
         var reward = progress.GetReward(Day)
