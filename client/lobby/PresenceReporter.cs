@@ -11,7 +11,9 @@ public sealed class PresenceReporter(GameLobby lobby)
     const string Key = "status", Unknown = "?";
 
     string? lastSentStatus = Unknown;
-    (LobbyState.Match? Match, long StartTime) currentMatch;
+
+    /// <summary>When the current match began, in Unix seconds; null outside matches.</summary>
+    long? matchStartTime;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
@@ -26,22 +28,17 @@ public sealed class PresenceReporter(GameLobby lobby)
         LobbyState.Match when RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished => "结算中",
         // Friends' clients expect these two words, and show both as a match. "排位" means "ranked", but stands for all
         // modes except ranked matches.
-        LobbyState.Match match => (match.Mode == MatchModeType.Qualifying ? "匹配&" : "排位&") + GetStartTime(match),
+        LobbyState.Match match => (match.Mode == MatchModeType.Qualifying ? "匹配&" : "排位&") + matchStartTime,
         LobbyState.Search => "匹配中",
         _ when !IsFree => "忙碌",
         LobbyState.Team => "房间中",
         _ => null
     };
 
-    long GetStartTime(LobbyState.Match match)
-    {
-        if (currentMatch.Match?.Where != match.Where) currentMatch = (match, DateTimeUtil.GetSecondsTimestamp());
-        return currentMatch.StartTime;
-    }
-
     /// <summary>Sends the status if it has changed. Called for each rendered frame.</summary>
     public void Update()
     {
+        matchStartTime = lobby.State is LobbyState.Match ? matchStartTime ?? DateTimeUtil.GetSecondsTimestamp() : null;
         if (Cloud.ConnectionOrNull?.SignedIn == null || Status is var status && status == lastSentStatus) return;
         lastSentStatus = status;
         _ = status == null ? Friends.ClearRichPresence(Key) : Friends.SetRichPresence(Key, status);

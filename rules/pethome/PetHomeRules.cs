@@ -4,7 +4,7 @@ namespace Velmora.Rules;
 /// The rules of the pet home, applied to a player's home at one moment. Player actions use them like this:
 /// <code>
 /// public override int Apply(ActionContext context) =>
-///     PetHomeRules.Update(context, home => home.Feed(home.Cat(id), food));
+///     PetHomeRules.Update(context, home => home.Feed(home.GetCat(id), food));
 /// </code>
 /// </summary>
 public sealed partial class PetHomeRules

@@ -136,9 +136,6 @@ public sealed record LookDetail
     /// <summary>For a scene: the ID of the part that is left out.</summary>
     public string? Without { get; init; }
 
-    /// <summary>This value isn't used.</summary>
-    public float Focus { get; init; } = .5f;
-
     /// <summary>For an effect: its scale; 0 means 0.5.</summary>
     public float Zoom { get; init; }
 

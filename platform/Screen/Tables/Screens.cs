@@ -73,7 +73,6 @@ public sealed class Screens(string folder, TextTable texts)
             node = CreateWidget(table, json);
         else node = new();
         node.Ids = ((string?)json["id"] ?? "").Split(' ', StringSplitOptions.RemoveEmptyEntries);
-        if (json["when"] is { } when && (string)when! == "keyboard") node.Ids = [.. node.Ids, "keyboard"];
         var edges = (string?)json["to"] ?? "";
         bool left = edges.Contains('l'), right = edges.Contains('r');
         bool top = edges.Contains('t'), bottom = edges.Contains('b');
@@ -189,7 +188,6 @@ public sealed class Screens(string folder, TextTable texts)
             Shift = GetNumber(json["dx"]),
             Blur = GetNumber(json["blur"]),
             Without = (string?)json["without"],
-            Focus = GetNumber(json["focus"], none.Focus),
             Zoom = GetNumber(json["zoom"]),
             Foe = GetFlag(json, "foe")
         };
