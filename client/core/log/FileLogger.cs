@@ -19,6 +19,7 @@ public sealed class FileLogger
     /// <summary>The folder of the files.</summary>
     readonly string filePath;
     StreamWriter? fileWriter;
+    bool isClosed;
 
     /// <param name="pattern">file name with {0} for the day; sorting the files by name must sort them by day</param>
     public FileLogger(string path, string pattern)
@@ -42,7 +43,7 @@ public sealed class FileLogger
         lock (writeLock)
         {
             TimeZoneInfo.ClearCachedData();                    // the player may have travelled to another time zone
-            if (fileWriter != null && CurrentLogDay != CurrentDay) Open();
+            if (!isClosed && (fileWriter == null || CurrentLogDay != CurrentDay)) Open();
             Append(content);
         }
     }
@@ -53,6 +54,7 @@ public sealed class FileLogger
         {
             Append(FormatBanner("Shutdown"));
             Close();
+            isClosed = true;
         }
     }
 

@@ -11,26 +11,35 @@ public sealed unsafe class EventDelivery
 {
     abstract class Channel
     {
-        public abstract void Deliver(byte* data);
-        public abstract void Cancel(byte* data);
+        public abstract void Deliver(byte* data, bool isCancelled);
         public abstract void Unsubscribe(object owner);
+        public abstract void RemoveUnsubscribed();
     }
 
     sealed class Channel<T> : Channel where T : unmanaged
     {
         public readonly List<(object Owner, Action<T>? Raised, Action<T>? Cancelled)> Handlers = [];
 
-        public override void Deliver(byte* data)
+        /// <summary>Calls all handlers, even if one of them fails or unsubscribes.</summary>
+        public override void Deliver(byte* data, bool isCancelled)
         {
-            for (int i = 0; i < Handlers.Count; i++) Handlers[i].Raised?.Invoke(*(T*)data);
+            for (int i = 0; i < Handlers.Count; i++)
+                try
+                {
+                    var handler = isCancelled ? Handlers[i].Cancelled : Handlers[i].Raised;
+                    handler?.Invoke(*(T*)data);
+                }
+                catch (Exception exception) { Log.Error($"a handler of {typeof(T).Name} failed: {exception}"); }
         }
 
-        public override void Cancel(byte* data)
+        // The entries keep their positions, because a handler may unsubscribe while an event is delivered.
+        public override void Unsubscribe(object owner)
         {
-            for (int i = 0; i < Handlers.Count; i++) Handlers[i].Cancelled?.Invoke(*(T*)data);
+            for (int i = 0; i < Handlers.Count; i++)
+                if (Handlers[i].Owner == owner) Handlers[i] = default;
         }
 
-        public override void Unsubscribe(object owner) => Handlers.RemoveAll(h => h.Owner == owner);
+        public override void RemoveUnsubscribed() => Handlers.RemoveAll(static handler => handler.Owner == null);
     }
 
     /// <summary>The delivered events of one unverified tick.</summary>
@@ -175,17 +184,10 @@ public sealed unsafe class EventDelivery
             int id = BitConverter.ToInt32(queue, offset);
             int size = BitConverter.ToInt32(queue, offset + 4);
             fixed (byte* data = &queue[offset + sizeof(EventBuffer.Head)])
-                try
-                {
-                    if (id >= 0) channels[id]!.Deliver(data);
-                    else channels[~id]!.Cancel(data);
-                }
-                catch (Exception exception)
-                {
-                    Log.Error($"a handler of event {Math.Max(id, ~id)} failed: {exception}");
-                }
+                channels[Math.Max(id, ~id)]!.Deliver(data, isCancelled: id < 0);
             offset += size;
         }
         queuedBytes = 0;
+        foreach (var channel in channels) channel?.RemoveUnsubscribed();
     }
 }

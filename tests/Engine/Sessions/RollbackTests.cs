@@ -294,4 +294,25 @@ public class RollbackTests
         Assert.True(birthEvents < session.Verified.Globals<ToyGlobals>().BirthCount - 200,
             $"{birthEvents} birth events were delivered");
     }
+
+    [Fact]
+    public void Event_reaches_every_handler_even_if_another_one_fails_or_unsubscribes()
+    {
+        const int ticks = 100;
+        var relay = new Relay(new ToyWorld());
+        for (int tick = 0; tick < ticks; tick++) relay.CloseTick();
+        using var session = new ReplaySession(ToyWorld.Setup(1), relay.Log);
+        int firstCalls = 0, lastCalls = 0;
+        var leavingOwner = new object();
+        session.Events.Subscribe<EventCounted>(leavingOwner, _ =>
+        {
+            firstCalls++;
+            session.Events.Unsubscribe(leavingOwner);
+        });
+        session.Events.Subscribe<EventCounted>(this, static _ => throw new InvalidOperationException("test"));
+        session.Events.Subscribe<EventCounted>(this, _ => lastCalls++);
+        session.JumpTo(1);
+        for (int i = 0; i < 10 && session.Progress < 1; i++) session.Update(0);
+        Assert.Equal((1, ticks), (firstCalls, lastCalls));
+    }
 }
