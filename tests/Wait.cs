@@ -5,7 +5,7 @@ namespace Velmora.Tests;
 /// <summary>
 /// Waits for conditions in tests, however busy the machine is. If a condition doesn't become true, the test fails after
 /// some seconds, and says what didn't happen. Fixed delays fail on busy machines. If a test needs one, a comment that
-/// begins with "clock:" says why.
+/// begins with "real time:" says why.
 /// </summary>
 static class Wait
 {

@@ -37,7 +37,7 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
         {
             var run = framework.Run(() => test.RunAsync(sink, bus, arguments, aggregator, end));
             for (var start = FairClock.Read(); !run.IsCompleted && FairClock.Read() - start < maxTestTime;)
-                await Task.WhenAny(run, Task.Delay(100));                                   // clock: checks the timeout
+                await Task.WhenAny(run, Task.Delay(100));                   // real time: only the interval of the check
             if (run.IsCompleted) return await run;
             var hangingTest = new XunitTest(test, test.DisplayName);
             decimal time = (decimal)maxTestTime.TotalSeconds;

@@ -25,7 +25,10 @@ public sealed class CardDiceManager()
     // the texts with the player's balances
     [Id] readonly Widget diamondForView = null!, goldFishForView = null!, silverFishForView = null!;
     [Id("slot")] readonly Widget[] squareWidgets = null!;
-    [Id] readonly Widget marker = null!, dice = null!, multipleButton = null!, multipleText = null!, hintText = null!;
+    [Id] readonly Widget marker = null!, dice = null!, hintText = null!;
+
+    /// <summary>The button that selects the stake, and the text on it.</summary>
+    [Id] readonly Widget multipleButton = null!, multipleText = null!;
     [Id("card")] readonly Node cardNode = null!;
     [Id("diceButton")] readonly Node diceButtonNode = null!;
     [Id("sliderCardView")] readonly Node stripNode = null!;

@@ -11,7 +11,10 @@ public sealed record RollDice([MaxSize(1000)] int From, [MaxSize(1000)] int Mult
             : throw new CloudException(CloudError.AlreadyDone, "the board has changed"));
 }
 
-/// <summary>Draws a card from the strip, after a roll that allows it.</summary>
+/// <summary>
+/// Draws a card. The player can do this once after the die has led to a slot of the kind
+/// <see cref="CardRarityEnum.RandomDraw"/>.
+/// </summary>
 /// <param name="Unlocked">for each rarity, whether its collection cards can appear. These cards pay nothing</param>
 public sealed record DrawCard([MaxSize(5)] bool[] Unlocked) : PlayerAction<CardPrize>(PetInfo.Class)
 {

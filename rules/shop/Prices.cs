@@ -34,15 +34,21 @@ public sealed class Prices : IRow
 {
     public static string Class => "HeroPriceList";
 
-    /// <summary>Prices in vouchers: of an emote if the data name no other price, and of a pack.</summary>
-    public const int Emoticon = 80, EmoticonPack = 488;
+    /// <summary>Price in vouchers of each emote for which the data doesn't set another price.</summary>
+    public const int Emoticon = 80;
+
+    /// <summary>Price in vouchers of each pack of emotes.</summary>
+    public const int EmoticonPack = 488;
 
     /// <summary>
     /// By the hero's name. heroPrice: in coins. heroVoucher: in vouchers. Heroes without a price belong to all players.
     /// </summary>
     public Dictionary<string, int> heroPrice = [], heroVoucher = [];
 
-    /// <summary>Heroes that all players can use for now, except on the ladder.</summary>
+    /// <summary>
+    /// Heroes that all players can use for now, except on the ladder. Only the names count, because the numbers have no
+    /// meaning.
+    /// </summary>
     public Dictionary<string, int> limitedHeroExemption = [];
 
     /// <summary>Whether all players can use all heroes in rooms that players have opened.</summary>
@@ -61,7 +67,8 @@ public sealed class Prices : IRow
     public Dictionary<string, int> emoticonVoucher = [];
 
     /// <summary>
-    /// Returns whether the player owns a pack, or so many of its emotes that the missing ones cost less one by one.
+    /// Returns whether the player has no reason to buy a pack: they own all its emotes, or the missing ones cost less
+    /// than the pack.
     /// </summary>
     public bool IsUnlockEmoticonGiftPack(string pack, Dictionary<string, bool> unlockedEmoticons)
     {

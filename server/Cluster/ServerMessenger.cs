@@ -30,7 +30,7 @@ sealed class ServerMessenger(ConnectedPlayers players, Silo silo) : Grain, IServ
 
     public Task HandleEvent(string message)
     {
-        players.Events.Handle(message);
+        players.Events.HandleMessage(message);
         return Task.CompletedTask;
     }
 

@@ -93,7 +93,8 @@ sealed class SqliteFile(string file, string connectionString)
         long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length);
         long needed = size + MinFreeBytes;
         long free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
-        if (free < needed) throw new IOException($"the backup needs {needed >> 20} MB, but only {free >> 20} MB are free");
+        if (free < needed)
+            throw new IOException($"the backup needs {needed >> 20} MB, but only {free >> 20} MB are free");
         CreatePrivate(next);
         await using var connection = new SqliteConnection(connectionString);
         await connection.OpenAsync();

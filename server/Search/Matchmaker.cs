@@ -20,8 +20,8 @@ sealed class Matchmaker
     const double EarlyTolerance = .5;
 
     /// <summary>
-    /// Maximum seconds until a quick or ranked match starts while few players search. Three friends and a stranger wait
-    /// that long, because a fifth player would make the match fairer.
+    /// Maximum seconds until a match in the modes Matching and Qualifying starts while few players search. In Matching,
+    /// three friends and a stranger always wait for this time, because a fifth player would make the match fairer.
     /// </summary>
     const int MaxQuietSearchSeconds = 60;
 
@@ -48,8 +48,8 @@ sealed class Matchmaker
     public int Openness { get; set; }
 
     /// <summary>
-    /// The kind of wait after which bots take the free seats, see <see cref="QuickStart"/>; null if it hasn't been
-    /// drawn yet.
+    /// How long the search waits before bots take the free seats, chosen at random: 0 short, 1 normal, 2 long, see
+    /// <see cref="QuickStart"/>. Null if it hasn't been chosen yet.
     /// </summary>
     public int? QuickMode { get; set; }
 
@@ -57,7 +57,7 @@ sealed class Matchmaker
     public bool IsQuick { get; set; }
 
     /// <summary>
-    /// When the match began to wait only for players who are away, in Unix milliseconds; 0 if it can't start yet.
+    /// Since when the match could start if no player were away, in Unix milliseconds; 0 if it can't start yet.
     /// </summary>
     public long ReadySince { get; set; }
 

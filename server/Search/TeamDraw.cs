@@ -83,6 +83,8 @@ sealed class TeamDraw
         }
         foreach (string id in firstGroup.Ids) Assign(id, 0);
         foreach (string id in secondGroup.Ids) Assign(id, 1);
+        // Of five players, a strong pair of friends gets a bot as third member. A weaker pair gets the weakest of the
+        // other players.
         int joiningRank = firstGroup.Sum < 7 ? 0 : Enumerable.Range(1, 5).Except(firstGroup.Ranks).Max();
         foreach (var player in players.Where(p => !teamsByPlayer.ContainsKey(p.Id)))
         {

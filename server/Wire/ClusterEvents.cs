@@ -27,7 +27,7 @@ sealed class ClusterEvents
         listeners[name] = listeners.GetValueOrDefault(name) + (body => listener(CloudJson.Read<T>(body)));
     }
 
-    public void Handle(string text)
+    public void HandleMessage(string text)
     {
         var notification = JsonSerializer.Deserialize<Notification>(text, CloudJson.Options)!;
         if (listeners.TryGetValue(notification.Name, out var listener)) listener(notification.Body);
@@ -42,7 +42,7 @@ sealed class ClusterEvents
         transaction.AfterCommit(() =>
         {
             _ = Broadcast?.Invoke(text);
-            Handle(text);
+            HandleMessage(text);
         });
         return Task.CompletedTask;
     }

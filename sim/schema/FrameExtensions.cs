@@ -42,8 +42,13 @@ public sealed class MatchScratch
     /// <summary>Units found by the last search. HeroRefs: only the heroes.</summary>
     public readonly List<EntityRef> EntityRefs = new(MaxEntries), HeroRefs = new(MaxEntries);
 
-    // Units found by the last search, divided into those within attack range and those beyond it.
+    /// <summary>
+    /// Units found by the last search within attack range. Some searches add the units beyond it at the end.
+    /// AttackRangeHeroes: only the heroes.
+    /// </summary>
     public readonly List<EntityRef> AttackRangeRefs = new(MaxEntries), AttackRangeHeroes = new(MaxEntries);
+
+    /// <summary>Units found by the last search beyond attack range. OutAttackRangeHeroes: only the heroes.</summary>
     public readonly List<EntityRef> OutAttackRangeRefs = new(MaxEntries), OutAttackRangeHeroes = new(MaxEntries);
 
     /// <summary>

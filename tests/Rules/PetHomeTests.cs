@@ -233,7 +233,7 @@ public sealed class PetHomeTests
 
     /// <summary>
     /// The cat reaches the next level when it has finished all four books, whatever their order. Because of rounding,
-    /// the books can give slightly less growth than the level requires.
+    /// its growth may then be slightly less than the level requires.
     /// </summary>
     [Fact, Trait("Long", "")]
     public void Cat_grows_up_whatever_the_order_of_its_books()

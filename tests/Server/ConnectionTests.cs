@@ -22,7 +22,7 @@ public sealed class ConnectionTests
             Interceptor = async (envelope, send) =>
             {
                 if (envelope.Name == nameof(FindPlayers))
-                    await Task.Delay(500);        // clock: makes this request slow: ten times the timeout
+                    await Task.Delay(500);        // real time: this request takes ten times the timeout
                 return await send();
             }
         };

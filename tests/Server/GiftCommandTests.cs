@@ -39,15 +39,15 @@ public sealed class GiftCommandTests
         var players = new List<Connection>();
         async Task<int> Redeem(Connection player, string code = "FOUR") =>
             (await player.Request(new RedeemGiftCode(code))).Error;
-        async Task<int> Enter(string code = "FOUR")
+        async Task<int> EnterAndRedeem(string code = "FOUR")
         {
             var (player, _) = await server.Enter();
             players.Add(player);
             await player.Request(new LoadPlayer());
             return await Redeem(player, code);
         }
-        foreach (int error in (int[])[0, 0, 1, 1]) Assert.Equal(error, await Enter());
-        Assert.Equal(0, await Enter("ONE"));
+        foreach (int error in (int[])[0, 0, 1, 1]) Assert.Equal(error, await EnterAndRedeem());
+        Assert.Equal(0, await EnterAndRedeem("ONE"));
         foreach (var player in players)
         {
             string id = player.SignedIn!.User.Id;

@@ -20,11 +20,11 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        static SaveSettings Write(string json) => new(PlayerSettings.Class, Fields(json));
-        await mimi.AssertRefused(CloudError.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
+        static SaveSettings CreateRequest(string json) => new(PlayerSettings.Class, Fields(json));
+        await mimi.AssertRefused(CloudError.TooLarge, CreateRequest($$"""{"text":"{{new string('a', 100_000)}}"}"""));
         foreach (string invalidValue in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
-            await mimi.AssertRefused(CloudError.BadRequest, Write($$"""{"value":{{invalidValue}}}"""));
-        await mimi.Request(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
+            await mimi.AssertRefused(CloudError.BadRequest, CreateRequest($$"""{"value":{{invalidValue}}}"""));
+        await mimi.Request(CreateRequest("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
 
         foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim",
             "e\u0301\u0301\u0301", " mimi", "…", "Shit",
@@ -180,7 +180,7 @@ public sealed class LimitTests
         foreach (var (connection, _) in crowd)
         {
             await JoinRoom(connection, JoinMethod.JoinOrCreate);
-            await connection.Request(new UpdateRoom(Guest(connection), "box",
+            await connection.Request(new UpdateRoom(GetIdentity(connection), "box",
                 [new(TestMatchRoom.NextNumber(), text, IsAboutPlayer: true)]));
         }
         var mimi = crowd[0].Connection;
@@ -190,7 +190,7 @@ public sealed class LimitTests
             for (; completedRounds < Rounds; completedRounds++)
                 if (scenario == "player rejoins")
                 {
-                    await mimi.Request(new LeaveRoom(Guest(mimi), "box", KeepsSeat: true));
+                    await mimi.Request(new LeaveRoom(GetIdentity(mimi), "box", KeepsSeat: true));
                     await JoinRoom(mimi, JoinMethod.Rejoin);
                 }
                 else for (int i = 0; i < 3; i++) await WriteTooMuch(i);
@@ -207,12 +207,12 @@ public sealed class LimitTests
                 new(TestMatchRoom.NextNumber(), text),
                 new(TestMatchRoom.NextNumber(), new() { { "more", text.GetText("text") } })
             ];
-            return mimi.AssertRefused(CloudError.TooLarge, new UpdateRoom(Guest(mimi), "box", updates));
+            return mimi.AssertRefused(CloudError.TooLarge, new UpdateRoom(GetIdentity(mimi), "box", updates));
         }
 
-        static RoomClientIdentity Guest(Connection connection) => new("eu", "", connection.Id, 1);
+        static RoomClientIdentity GetIdentity(Connection connection) => new("eu", "", connection.Id, 1);
         Task<RoomState> JoinRoom(Connection connection, JoinMethod method) =>
-            connection.Request(new JoinRoom(Guest(connection), TestMatchRoom.NextNumber(), method, "box",
+            connection.Request(new JoinRoom(GetIdentity(connection), TestMatchRoom.NextNumber(), method, "box",
                 Options: new(PlayerCount) { PlayerTtl = 60_000 }));
     }
 
@@ -307,7 +307,10 @@ public sealed class LimitTests
         Assert.Equal(1, closedAccounts.Count(static accountId => accountId == "tom"));
     }
 
-    /// <summary>One waiting caller is over the quota. The other caller isn't, and goes first.</summary>
+    /// <summary>
+    /// All waiting callers except Tom are over their quota, so he goes first. Then each of the others has one turn
+    /// before anybody has a second one.
+    /// </summary>
     [Fact]
     public async Task Caller_over_the_quota_waits_for_one_turn_of_each_other_caller()
     {
@@ -667,8 +670,9 @@ public sealed class LimitTests
             {
                 var saveTask = mimi.Request(new SaveSettings(PlayerSettings.Class,
                     new Fields { ["text"] = new string((char)('a' + savedCount % 26), 60_000) }));
-                // If the server was busy once, the client repeats the change until the limit allows it.
-                while (await Task.WhenAny(saveTask, Task.Delay(20_000)) != saveTask)    // clock: the client waits, too
+                // If the server was busy once, the client waits in real time, and repeats the change until the limit
+                // allows it.
+                while (await Task.WhenAny(saveTask, Task.Delay(20_000)) != saveTask)    // real time: see above
                     clock.ElapsedTime += TimeSpan.FromMinutes(1);
                 await saveTask;
             }
@@ -725,13 +729,13 @@ public sealed class LimitTests
         var calls = new CapacityLimiter(new("", 0, PerAddress: 10, PerServer: 100));
         var closedClients = new List<string>();
         var mimi = Enter("mimi");
-        var liar = Enter("liar");
+        var endless = Enter("endless");
         foreach (string part in (string[])["1234", "567.", "1", "2", ".1234", ".123456789."]) await mimi(part);
-        await liar("12345");
+        await endless("12345");
         await mimi("1234.");
         Assert.Empty(closedClients);
-        await liar("678901");
-        Assert.Equal(["liar"], closedClients);
+        await endless("678901");
+        Assert.Equal(["endless"], closedClients);
 
         // In this test, a dot ends a request.
         Func<string, Task> Enter(string name)
@@ -805,7 +809,7 @@ public sealed class LimitTests
             update record set data = '{"endTime":{{until}}}' where class = 'ChatBannedForm' returning 1
             """);
         await mimi.AssertRefused(CloudError.Forbidden, new SendMessage(room.Id, "miau"));
-        // The moderator muted the player while the server's clock was wrong.
+        // If the server's clock was wrong, a stored mute can seem to come from the future. Such mutes don't count.
         long futureTime = DateTimeOffset.UtcNow.AddMinutes(30).ToUnixTimeMilliseconds();
         await server.Sql<int>($"update record set updated = {futureTime} where class = 'ChatBannedForm' returning 1");
         await mimi.Request(new SendMessage(room.Id, "miau"));

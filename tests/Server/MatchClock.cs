@@ -62,7 +62,7 @@ sealed class MatchClock(double speed) : TimeProvider
     public async Task<T> RunDuring<T>(Task<T> playersTask)
     {
         AddPlayer();
-        for (; !playersTask.IsCompleted; await Task.Delay(4)) KeepRunning();     // clock: this drives the match's clock
+        for (; !playersTask.IsCompleted; await Task.Delay(4)) KeepRunning(); // real time: this drives the match's clock
         RemovePlayer();
         return await playersTask;
     }

@@ -38,7 +38,7 @@ public sealed class StartTests
             """);
         var requests = Enumerable.Range(0, 20).Select(number => player.Request(new SetAvatar($"{number}"))).ToArray();
         await Wait.Until(() => server.Log.Length > 3);
-        await Task.Delay(3000);                             // clock: lets more requests fail temporarily
+        await Task.Delay(3000);                             // real time: lets more requests fail temporarily
         MakeDatabaseReachable();
         await Wait.For(Task.WhenAll(requests));
         await Wait.Until(() => server.Log[^1].Contains("works again"));

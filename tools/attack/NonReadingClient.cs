@@ -57,7 +57,7 @@ sealed class NonReadingClient : IDisposable
         return !IsClosed;
     }
 
-    /// <returns>number of bytes received; 0 after the end</returns>
+    /// <returns>number of bytes received; 0 if the connection is closed or the call was cancelled</returns>
     public async Task<int> ReadResponse(CancellationToken end)
     {
         try { return (await socket.ReceiveAsync(buffer, end)).Count; }

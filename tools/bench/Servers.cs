@@ -4,7 +4,7 @@ using Npgsql;
 
 namespace Velmora.Tools;
 
-/// <summary>Several servers that work together, with a PostgreSQL server of their own.</summary>
+/// <summary>Several servers that work together, with a PostgreSQL database of their own.</summary>
 sealed class Servers : IDisposable
 {
     readonly Process? postgres;

@@ -28,7 +28,8 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher finisher)
     public PlayerProcess? Leader { get; set; }
 
     /// <summary>
-    /// The player's account ID, once it is known. Players can only enter a friend's room with an invitation.
+    /// The player's account ID, once it is known. The leader needs it to invite the player, who can't enter the
+    /// leader's room without an invitation.
     /// </summary>
     readonly TaskCompletionSource<string> accountId = new(TaskCreationOptions.RunContinuationsAsynchronously);
 

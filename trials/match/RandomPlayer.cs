@@ -53,7 +53,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
         return Unsafe.BitCast<Input, UInt128>(input);
     }
 
-    /// <summary>Returns a random command in a few ticks, and null in most.</summary>
+    /// <summary>Returns a random command now and then; null in most ticks.</summary>
     public INetworkMessage? NextCommand() => random.Next(240) switch
     {
         0 => new ShopCommand
@@ -78,7 +78,9 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
         _ => null,
     };
 
-    /// <summary>Returns a random choice of a hero in a few ticks of hero selection, and null in all others.</summary>
+    /// <summary>
+    /// During hero selection, returns a random choice of a hero now and then. Otherwise returns null.
+    /// </summary>
     public RuntimePlayer? NextRecord(Frame frame)
     {
         if (frame.Global.Status is not (GamePlayStatus.Lobby or GamePlayStatus.ConfirmStartGame)) return null;

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Other players' rows of one kind, such as their accounts. Each player has at most one such row. Lists look up each
-/// player separately, but all lookups at the same moment are sent as one request.
+/// Other players' rows of one kind, such as their accounts. Each player has at most one such row. A screen with a list
+/// of players can call <see cref="Find"/> for each of them: all calls at the same moment are sent as one request.
 /// </summary>
 sealed class OtherPlayersRows(string className)
 {

@@ -31,7 +31,8 @@ public sealed class TapGiftPack : Component
     }
 }
 
-// The types below and their fields are named like the responses of the gift service. The client doesn't use all fields.
+// The types below and their fields are named like the responses of the store platform's service for gift codes. The
+// client doesn't use all fields.
 
 public sealed class GiftPackageSuccessData
 {
@@ -64,7 +65,7 @@ public sealed class GiftPackageFailData
 {
     public int error;
 
-    /// <summary>Why the code couldn't be checked; empty if the service has checked and rejected it.</summary>
+    /// <summary>Why the code couldn't be checked; empty if it was checked and rejected.</summary>
     public string message = "";
     public FailInfo info = new();
 }

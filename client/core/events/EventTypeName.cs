@@ -48,7 +48,9 @@ public static class EventTypeName
     /// <summary>The index of the equipment in the shop.</summary>
     public const string PURCHASE_EQUIPMENT = "purchase_equipment";                            // FloatData
 
-    /// <summary>The hero's slot, then the index of the equipment in the shop.</summary>
+    /// <summary>
+    /// The slot in which the hero carries the equipment, then the index of the equipment in the shop.
+    /// </summary>
     public const string SELL_EQUIPMENT = "sell_equipment";                                    // IntListData
 
     /// <summary>Gives the hero gold in practice.</summary>
@@ -66,10 +68,18 @@ public static class EventTypeName
 
     public const string SEND_MESSAGE = "send_message";                                        // InputMessageData
 
+    /// <summary>The player asks the team to surrender. The payload is always true.</summary>
+    public const string SURRENDER_INITIATE = "surrender_initiate";                            // BoolData
+
+    /// <summary>Whether the player agrees to surrender.</summary>
+    public const string SURRENDER_VOTE = "surrender_vote";                                    // BoolData
+
     // The events below report changed settings. Each contains the value that the device stores.
 
     /// <summary>Whether the player can choose their target with portraits of the opponents.</summary>
     public const string CHANGE_PORTRAIT_LOCK = "change_portrait_lock";                        // FloatData
+
+    /// <summary>The kind of target that attacks prefer: a value of <see cref="Sim.AutoAttackPriority"/>.</summary>
     public const string CHANGE_AUTO_ATTACK_MODE = "change_auto_attack_mode";                  // FloatData
 
     /// <summary>Whether the basic attack shows its range.</summary>
@@ -83,8 +93,6 @@ public static class EventTypeName
 
     /// <summary>Whether attacks stay on one target.</summary>
     public const string CHANGE_ATTACK_FIXED = "change_attack_fixed";                          // FloatData
-    public const string SURRENDER_INITIATE = "surrender_initiate";                            // BoolData
-    public const string SURRENDER_VOTE = "surrender_vote";                                    // BoolData
 }
 
 /// <summary>The announcer's lines.</summary>
@@ -94,23 +102,31 @@ public static class EventAnnounceParam
     public const string FIRST_BLOOD = "announce_first_blood";
     public const string DOUBLE_KILL = "announce_double_blood";
     public const string TRIPLE_KILL = "announce_triple_blood";
-    public const string ACED = "announce_aced";
+    public const string ACED = "announce_aced";                          // never played
     public const string AN_ALLY_SLAIN = "announce_an_ally_slain";
     public const string AN_ENEMY_SLAIN = "announce_an_enemy_slain";
     public const string YOU_SLAIN_ENEMY = "announce_you_slain_enemy";
     public const string YOU_BEEN_SLAIN = "announce_you_been_slain";
     public const string DEFEAT = "announce_defeat";
     public const string VICTORY = "announce_victory";
+
+    // From here to GODLIKE: the hero has killed three or more opponents without dying.
     public const string KILLING_SPREE = "announce_killing_spree";
     public const string DOMINATING = "announce_dominating";
     public const string LEGENDARY = "announce_legendary";
     public const string MEGA_KILL = "announce_mega_kill";
     public const string MONSTER_KILL = "announce_monster_kill";
-    public const string RAMPAGE = "announce_rampage";
+    public const string RAMPAGE = "announce_rampage";                    // never played
     public const string UNSTOPPABLE = "announce_unstoppable";
     public const string WICKED_SICK = "announce_wicked_sick";
     public const string GODLIKE = "announce_godlike";
+
+    /// <summary>The player's hero dies after many kills in a row.</summary>
     public const string SHUTDOWN = "announce_shutdown";
+
+    /// <summary>A tower of the opponents collapses.</summary>
     public const string DESTROY_TOWER = "announce_destroy_tower";
+
+    /// <summary>A tower of the player's own team collapses.</summary>
     public const string TOWER_DESTROYED = "announce_tower_destroyed";
 }

@@ -2,7 +2,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Slides the lobby's main buttons in and out. They are visible only while no panel is open.</summary>
+/// <summary>Slides the lobby's main buttons in and out. They are hidden while a page is open.</summary>
 public sealed class GUIFeedbacksManager : Component
 {
     static readonly SingletonComponent<GUIFeedbacksManager> instance = new();

@@ -1,7 +1,7 @@
 using System.Globalization;
 using Velmora.Engine;
 
-namespace DunmoTools;
+namespace DunmoTools;                                   // the client's log files
 
 /// <summary>Writes the client's log to files on this device, for support. Warnings are left out.</summary>
 public sealed class DunmoLog : IDisposable

@@ -1,7 +1,7 @@
 using System.Globalization;
 using System.Text;
 
-namespace DunmoTools;
+namespace DunmoTools;                                   // the client's log files
 
 /// <summary>
 /// Writes one text file per day and deletes the oldest. File errors are ignored, because logging must never stop the
@@ -48,6 +48,7 @@ public sealed class FileLogger
         }
     }
 
+    /// <summary>Closes the file. Later calls of <see cref="Write"/> do nothing.</summary>
     public void OnDestroy()
     {
         lock (writeLock)

@@ -27,9 +27,11 @@ public sealed class Pages
     }
 
     public int ShownPage => tabs.SelectedIndex;
+
+    /// <summary>Raised with the index of the selected tab when its page is shown.</summary>
     public event Action<int>? Changed;
 
-    /// <summary>Shows a page without a sound, for example when a panel opens.</summary>
+    /// <summary>Selects a tab without a sound, for example when a panel opens.</summary>
     public void Show(int page)
     {
         tabs.Select(page, silent: true);

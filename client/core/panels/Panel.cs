@@ -166,7 +166,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     /// <summary>
     /// Moves the panel above all other panels, but below overlays such as the tutorial. Open questions stay on top,
-    /// because a page may open without a tap.
+    /// because a page may open by itself while the player is still answering.
     /// </summary>
     void BringToFront()
     {
@@ -198,7 +198,10 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         Widgets.Visible = false;
     }
 
-    /// <summary>Returns whether a touch on this node closes a panel or something above it.</summary>
+    /// <summary>
+    /// Returns whether this node belongs to a question, to the close button of a panel, or to another button that Esc
+    /// presses.
+    /// </summary>
     internal static bool ClosesPanel(Node? touchedNode)
     {
         var path = new List<Node>();

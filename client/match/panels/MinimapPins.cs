@@ -24,7 +24,7 @@ public sealed class MinimapPins()
 
     protected override void OnCreate()
     {
-        // The map's pivot is a point of the garden, but the dots are placed relative to the middle of the map.
+        // The map's pivot shows the point sheet.Centre of the garden. The dots are placed relative to the map's middle.
         var middle = new Vector2(.5f) - map.Pivot;
         var dots = bigMap.Add(new Node
         {

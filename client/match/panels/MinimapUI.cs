@@ -24,7 +24,10 @@ public sealed class MinimapUI : Component
 
     public MapSheet Sheet = GameData.Map.Minimap;
 
-    /// <summary>Where the centre of the sheet is, relative to the middle of the widget.</summary>
+    /// <summary>
+    /// The place on the map that shows the point <see cref="MapSheet.Centre"/> of the garden, relative to the middle of
+    /// the widget.
+    /// </summary>
     public Vector2 Offset;
 
     /// <summary>The node with the marks of the palaces, if it isn't the map's own widget.</summary>

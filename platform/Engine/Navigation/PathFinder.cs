@@ -15,7 +15,8 @@ sealed class PathFinder(NavPolygons polygons)
     {
         public int SearchNumber;               // the search that wrote this step; steps of earlier searches are invalid
         public bool IsClosed;
-        public Fp Cost, EstimatedTotal;   // path length from the goal to Entry, estimated length to the start
+        public Fp Cost;                     // path length from the goal to Entry
+        public Fp EstimatedTotal;           // Cost, plus the straight distance from Entry to the start
         public FpVec2 Entry;                // where the path enters the polygon, coming from the goal
         public int NextPolygon;                    // the next polygon towards the goal
         public NavPolygons.Portal Portal;   // to NextPolygon; left and right are as seen when coming from the goal
@@ -32,6 +33,7 @@ sealed class PathFinder(NavPolygons polygons)
     /// the mesh.
     /// </summary>
     /// <param name="goal">is moved onto the mesh</param>
+    /// <param name="toggledRegions">the regions that aren't in their initial state, one bit each</param>
     public FpVec2 NextCorner(FpVec2 from, ref FpVec2 goal, ulong toggledRegions)
     {
         var start = from;
@@ -123,6 +125,7 @@ sealed class PathFinder(NavPolygons polygons)
     /// Whether a point lies on the inner side of one edge of the funnel. The edge runs from the apex to edgeEnd. A
     /// point on the edge itself counts if it is nearer to the apex than edgeEnd. Both points are relative to the apex.
     /// </summary>
+    /// <param name="inwardSign">1 for the left edge of the funnel, -1 for the right one</param>
     static bool IsInsideEdge(FpVec2 edgeEnd, FpVec2 point, int inwardSign)
     {
         long turn = inwardSign * FpVec2.FullCross(edgeEnd, point);
@@ -159,6 +162,7 @@ sealed class PathFinder(NavPolygons polygons)
                 int otherSide = 1 - side, inwardSign = 1 - 2 * side;
                 var nextEnd = portalEnds[side][i] - apex;
                 if (inwardSign * FpVec2.FullCross(tips[side] - apex, nextEnd) < 0) continue;
+                // For the edge on the other side, this sign points outwards.
                 if (tips[side] == apex || IsInsideEdge(tips[otherSide] - apex, nextEnd, inwardSign))
                 {
                     tips[side] = portalEnds[side][i];

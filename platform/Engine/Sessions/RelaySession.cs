@@ -32,9 +32,10 @@ public interface IRelayLink
     /// <param name="tick">the first tick that may contain the command</param>
     void SendCommand(int slot, int tick, INetworkMessage command);
 
+    /// <summary>Sends the data of the player in this slot, such as the name and the chosen hero.</summary>
     void SendRecord(int slot, INetworkMessage record);
 
-    /// <summary>Whether the client has sent a record that no closed tick contains yet.</summary>
+    /// <summary>Whether the client has sent player data that no closed tick contains yet.</summary>
     bool IsSendingRecord => false;
 
     /// <summary>How many ticks early the relay received this client's last input.</summary>

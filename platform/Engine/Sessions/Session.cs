@@ -48,9 +48,10 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>Queues a command. Each tick contains at most one command per slot; further ones wait.</summary>
     public virtual void SendCommand(int slot, INetworkMessage command) { }
 
+    /// <summary>Sends the data of the player in this slot, such as the name and the chosen hero.</summary>
     public virtual void SendRecord(int slot, INetworkMessage record) { }
 
-    /// <summary>Whether a record that this client has sent isn't part of the verified frame yet.</summary>
+    /// <summary>Whether the verified frame still lacks player data that this client has sent.</summary>
     public virtual bool IsSendingRecord => false;
 
     /// <summary>Advances the time: runs the ticks that are due, then delivers their events.</summary>

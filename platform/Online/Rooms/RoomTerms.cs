@@ -41,8 +41,14 @@ public enum JoinFailure
     GameClosed = 32764,
     GameDoesNotExist = 32758,
     PluginReportedError = 32752,
+
+    /// <summary>The player is still in the room, for example on another device.</summary>
     JoinFailedFoundActiveJoiner = 32746,
+
+    /// <summary>The player has left, but still has a seat, and must use <see cref="JoinMethod.Rejoin"/>.</summary>
     JoinFailedFoundInactiveJoiner = 32749,
+
+    /// <summary>The player wants to rejoin, but has no seat in the room.</summary>
     JoinFailedWithRejoinerNotFound = 32748,
     AlreadyJoined = 32750,
 }

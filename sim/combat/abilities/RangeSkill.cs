@@ -34,8 +34,8 @@ public partial struct RangeSkill
         offset.Length > AttackRange ? offset.Normalized * AttackRange : offset;
 
     /// <summary>
-    /// Finds the target for a player who doesn't aim: the weakest unit in range or, if there is none, the nearest one
-    /// beyond. Heroes come first.
+    /// Finds the target: the weakest unit in range or, if there is none, the nearest one beyond. Heroes prefer heroes
+    /// as targets. With IsCancelIfSkillRangeNoHero, only a hero in the area at which the player aims counts.
     /// </summary>
     public readonly void GetClosestTarget(Frame frame, EntityRef owner, int autoAttackMode, out EntityRef target)
     {
@@ -46,14 +46,14 @@ public partial struct RangeSkill
 
         var scratch = frame.Scratch;
         var position = frame.Get<Transform2D>(owner).Position;
-        Sort(frame, position, autoAttackMode, scratch.EntityRefs, scratch.AttackRangeRefs, scratch.OutAttackRangeRefs);
-        Sort(frame, position, autoAttackMode, scratch.HeroRefs, scratch.AttackRangeHeroes,
-            scratch.OutAttackRangeHeroes);
+        List<EntityRef> sortedUnits = scratch.AttackRangeRefs, sortedHeroes = scratch.AttackRangeHeroes;
+        Sort(frame, position, autoAttackMode, scratch.EntityRefs, sortedUnits, scratch.OutAttackRangeRefs);
+        Sort(frame, position, autoAttackMode, scratch.HeroRefs, sortedHeroes, scratch.OutAttackRangeHeroes);
 
-        if (IsCancelIfSkillRangeNoHero) target = FindHeroInArea(frame, position);
-        else if (frame.Get<CharacterData>(owner).Type == UnitType.Hero && scratch.AttackRangeHeroes.Count > 0)
-            target = Ability.FindFirstExisting(frame, scratch.AttackRangeHeroes);
-        else target = Ability.FindFirstExisting(frame, scratch.AttackRangeRefs);
+        if (IsCancelIfSkillRangeNoHero) target = FindHeroInArea(frame, position, sortedHeroes);
+        else if (frame.Get<CharacterData>(owner).Type == UnitType.Hero && sortedHeroes.Count > 0)
+            target = Ability.FindFirstExisting(frame, sortedHeroes);
+        else target = Ability.FindFirstExisting(frame, sortedUnits);
     }
 
     /// <summary>
@@ -79,10 +79,10 @@ public partial struct RangeSkill
         if (IsSortTargetAllInView) Ability.SortByHealthPercentOrValue(frame, position, autoAttackMode, sortedUnits);
     }
 
-    readonly EntityRef FindHeroInArea(Frame frame, in FpVec2 position)
+    readonly EntityRef FindHeroInArea(Frame frame, in FpVec2 position, List<EntityRef> sortedHeroes)
     {
         var center = position + Position;
-        foreach (var hero in frame.Scratch.AttackRangeHeroes)
+        foreach (var hero in sortedHeroes)
         {
             if (Position == FpVec2.Zero) return hero;
             if (FpVec2.Distance(frame.Get<Transform2D>(hero).Position, center) < SkillRange / 2) return hero;

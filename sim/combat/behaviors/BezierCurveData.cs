@@ -9,7 +9,7 @@ public partial struct BezierCurveData
     static readonly FpVec2 Left = new(-1, 0);
 
     /// <param name="bendPosition">position along the way, from 0 to 1, at which the arc bends most</param>
-    /// <param name="bulge">how far the arc bends to the side, relative to the arc's length</param>
+    /// <param name="bulge">see <see cref="ItemData.GetThirdPointPos"/></param>
     public void Start(Frame frame, FpVec2 start, FpVec2 end, Fp bendPosition, Fp bulge, Fp speed)
     {
         StartPos = start;

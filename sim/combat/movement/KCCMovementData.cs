@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A movement that the controller has checked for obstacles.</summary>
+/// <summary>
+/// How far obstacles allow a unit's movement. The unit's character controller (KCC) then moves it accordingly.
+/// </summary>
 public struct KCCMovementData
 {
     public KCCMovementType Type;
@@ -14,15 +16,15 @@ public struct KCCMovementData
     public FpVec2 Direction;
 
     /// <summary>
-    /// Overlap with the obstacle ahead. An overlap with another obstacle also counts if it is large. 0: there is
-    /// nothing to correct.
+    /// The largest overlap with an obstacle. Small overlaps only count for the obstacle ahead. 0: there is nothing to
+    /// correct.
     /// </summary>
     public Fp MaxPenetration;
 
     /// <summary>The requested direction.</summary>
     public FpVec2 OriginDirection;
 
-    /// <summary>Whether an outside force moves the unit, even if an obstacle stops it.</summary>
+    /// <summary>Whether an outside force moves the unit. The unit then doesn't walk by itself.</summary>
     public bool IsPushed;
 
     /// <summary>Normal of the obstacle that deflects the unit.</summary>

@@ -15,7 +15,9 @@ public partial struct ItemData
 
     /// <summary>Returns the control point of an arc from a to b.</summary>
     /// <param name="bendPosition">where the control point lies between a (0) and b (1)</param>
-    /// <param name="bulge">how far the arc bends to the side; positive: upwards on the map</param>
+    /// <param name="bulge">
+    /// how far the control point lies to the side, in thirds of the distance from a to b; positive: upwards on the map
+    /// </param>
     public static FpVec2 GetThirdPointPos(FpVec2 a, FpVec2 b, Fp bendPosition, Fp bulge)
     {
         var n = (a - b).Normalized;

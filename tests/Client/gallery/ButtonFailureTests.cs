@@ -261,7 +261,7 @@ public sealed class ButtonFailureTests
             // minutes, because one run may find many buttons without a message.
             for (int i = 0; i < 200 && !failedRequests.IsEmpty && !hasMessage && !needsNoMessage; i++)
             {
-                await Task.Delay(50);                   // clock: seconds are enough
+                await Task.Delay(50);                   // real time: seconds are enough
                 hasMessage = await explorer.WaitForResponses();
             }
             buttons.AddVisible(explorer.SceneRoots);

@@ -323,7 +323,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? earlierRun
                 test.Run(.05f, .05f);
                 hasMessage |= HasFeedback();
             }
-            await Task.Delay(1);                // clock: a response may start work on another thread
+            await Task.Delay(1);                // real time: a response may start work on another thread
         }
         return hasMessage;
     }

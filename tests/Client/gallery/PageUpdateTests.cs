@@ -39,7 +39,7 @@ public sealed partial class PageUpdateTests
         }
     });
 
-    /// <summary>Raises every price and reward by this amount.</summary>
+    /// <summary>Raises every price and reward by <paramref name="increase"/>.</summary>
     static Response RaisePrices(Response response, int increase)
     {
         var snapshot = CloudJson.Read<PlayerSnapshot>(response.Result);

@@ -182,7 +182,7 @@ public sealed class HeirloomPageTests
         await Open(device, 250, (Harbour, 1, 15));
         Tap(device, "oneClickUpgradeBtn");
         device.Tap("cashBtn");
-        await Task.Delay(milliseconds);         // clock: the client may crash at any moment
+        await Task.Delay(milliseconds);         // real time: the client may crash at any moment
         await Cloud.Connection.DisposeAsync();
         Cloud.Connection = device.Server.Connect();
         Player.ForgetAccount();

@@ -8,7 +8,9 @@ namespace Velmora.Client.Tests.Lobby;
 [Trait("Needs", "server")]
 public sealed class OfflinePracticeTests
 {
-    /// <summary>Seconds after which the menu repeats its question, unless a match covers the menu.</summary>
+    /// <summary>
+    /// Within this many seconds, the menu asks again whether to retry the connection, unless a match covers the menu.
+    /// </summary>
     const float RetryTime = 60;
 
     /// <summary>Opens the menu without a server, and agrees to try again.</summary>

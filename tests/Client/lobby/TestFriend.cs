@@ -63,7 +63,7 @@ sealed class TestFriend(Connection connection, User user)
     {
         while (true)
         {
-            await Task.Delay(pollInterval);                // clock: the interval of a real client
+            await Task.Delay(pollInterval);                // real time: the interval of a real client
             await requestLock.WaitAsync();
             try
             {

@@ -106,7 +106,7 @@ public sealed class LoginTests
         {
             var entering = device.Enter();
             await device.Until(() => Player.ObjectId.Length > 0);
-            await Task.Delay(i * 10);               // clock: the rows may or may not have arrived by now
+            await Task.Delay(i * 10);               // real time: the rows may or may not have arrived by now
             await device.SignIn.SignOut();
             await device.SignIn.SignInWithNewAccount();
             Assert.True(await device.Enter());

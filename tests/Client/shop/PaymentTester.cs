@@ -47,7 +47,7 @@ sealed class PaymentTester(TestDevice device)
     /// </summary>
     async Task Pause(int milliseconds)
     {
-        await Task.Delay(Math.Max(1, milliseconds / 1000));  // clock: the client's own pauses, a thousand times shorter
+        await Task.Delay(Math.Max(1, milliseconds / 1000));  // real time: the client's pauses, a thousand times shorter
         await Wait.Until(() => !isPaying);
     }
 

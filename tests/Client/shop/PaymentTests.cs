@@ -110,7 +110,7 @@ public sealed class PaymentTests
         PaymentChannel.Wait = milliseconds =>
         {
             actualPauses.Add(milliseconds);
-            return Task.Delay(1);               // clock: the client's own pauses, cut short
+            return Task.Delay(1);               // real time: the client's own pauses, cut short
         };
         string? error = await tester.Buy("Product3");
         Assert.Equal(PaymentUnknown, error);

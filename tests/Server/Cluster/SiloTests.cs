@@ -134,10 +134,14 @@ public sealed class SiloTests
         var restartedServer = servers.All[1];
         restartedServer.Dispose();
         await using var database = Database.Create(servers.Database);
+        // In the table, the server's address ends with "@" and its start time. A 9 as the first digit of the start time
+        // puts it into the future.
+        string addressPattern = $"(:{restartedServer.Address.Port + 1})@1";
         await database.RunTransaction(transaction => transaction.Execute("""
-            update record set revision = revision + 1, data = regexp_replace(data::text, @number, '\1@9', 'g')::jsonb
+            update record
+            set revision = revision + 1, data = regexp_replace(data::text, @addressPattern, '\1@9', 'g')::jsonb
             where class = '_Silos'
-            """, new { number = $"(:{restartedServer.Address.Port + 1})@1" }));
+            """, new { addressPattern }));
         await Wait.For(restartedServer.Start());
     }
 

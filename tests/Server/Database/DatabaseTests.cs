@@ -160,7 +160,7 @@ public sealed class DatabaseTests
             });
         }).ToArray();
         await startSignal.Task;
-        await Task.Delay(100);                        // clock: makes the first change slow; a longer delay does no harm
+        await Task.Delay(100);                    // real time: makes the first change slow; a longer delay does no harm
         endSignal.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.Equal(Enumerable.Range(0, changes.Length),
@@ -180,7 +180,7 @@ public sealed class DatabaseTests
         await Wait.Until(() => !startedCallers.IsEmpty);
         changes.Add(Change("mimi", observedClock));
         await Wait.For(observedClock.FirstRead.Task);
-        await Task.Delay(1000);                      // clock: gives the thread time to queue the change of mimi
+        await Task.Delay(1000);                      // real time: gives the thread time to queue the change of mimi
         endSignal.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.InRange(startedCallers.ToList().IndexOf("mimi"), 1, 5);

@@ -74,7 +74,7 @@ public sealed class ManyPlayersTests
         {
             long start = Stopwatch.GetTimestamp();
             await action();
-            return Stopwatch.GetElapsedTime(start);                 // clock: compared with other durations
+            return Stopwatch.GetElapsedTime(start);                 // real time: compared with other durations
         }
     }
 }

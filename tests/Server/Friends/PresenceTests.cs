@@ -129,7 +129,7 @@ public sealed class PresenceTests
         var invitation = WaitForKey(computer, "inviteable");
         await phone.Request(new SetPresence(false));
         await phone.SignOut();
-        await Task.Delay(500);                  // clock: no event says when the server has noticed the disconnection
+        await Task.Delay(500);                 // real time: no event says when the server has noticed the disconnection
         await Wait.Until(IsTomOnline);
         await mimi.Request(new SetPresence(Keys: new() { ["inviteable"] = $"room/{tom.Id}/0" }));
         await invitation;
@@ -176,7 +176,7 @@ public sealed class PresenceTests
         await tom.SignIn(key);
         await tom.Request(new SetPresence(true));
         await firstConnection.DisposeAsync();
-        await Task.Delay(500);                  // clock: no event says when the server has noticed the disconnection
+        await Task.Delay(500);                 // real time: no event says when the server has noticed the disconnection
         Assert.Equal([FriendEvent.Online], receivedEvents);
 
         if (nearServer == farServer) await tom.DisposeAsync();

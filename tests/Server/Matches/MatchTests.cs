@@ -175,7 +175,7 @@ public sealed class MatchTests
             Assert.True(connections.Count < MaxConnections, "the match waits each time that the player connects");
             var ticket = await members[1].Account.Request(members[1].Seat with { KnownTicks = 1 });
             connections.Add(new(ticket, ticksOnArrival: ClaimedTicks));
-            var stopwatch = Stopwatch.StartNew();                         // clock: the match also waits by real time
+            var stopwatch = Stopwatch.StartNew();                         // real time: the match also waits by it
             await Play([player], () => connections[^1].IsConnected & stopwatch.Elapsed.TotalSeconds > 1);
         }
         foreach (var connection in connections) connection.Dispose();

@@ -38,7 +38,7 @@ public sealed class RoomOutageTests
             for (int i = 0; i < times; i++, lastNumber++)
             {
                 foreach (var client in members) client.Client.LocalPlayer.SetProperties(new() { { "n", lastNumber } });
-                await Task.Delay(10);     // clock: spreads the writes over the time before and after a server is killed
+                await Task.Delay(10);     // real time: some writes come before a server is killed, some after it
                 foreach (var client in members) client.Client.DispatchEvents();
             }
         }

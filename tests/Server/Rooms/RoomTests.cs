@@ -26,7 +26,7 @@ public sealed class RoomTests
             mimi.Room.SetProperties(new() { { "n", i } });
             tom.Client.LocalPlayer.SetProperties(new() { { "n", i } });
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.GetInt("n"));
-            await Task.Delay(1);                // clock: a response with an older number may arrive now
+            await Task.Delay(1);                // real time: a response with an older number may arrive now
             tom.Client.DispatchEvents();
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.GetInt("n"));
         }

@@ -288,7 +288,7 @@ public sealed class MatchSearchTests
         {
             Assert.InRange(delay, 0, 5000);
             await Enqueue(cancellingPlayer);
-            await Task.Delay(delay);                            // clock: the server seats the player within a second
+            await Task.Delay(delay);                           // real time: the server seats the player within a second
             (cancellingPlayer, var team) = waitingPlayers.Dequeue();
             match = await team.Leave(cancellingPlayer);
         }

@@ -50,7 +50,8 @@ public sealed class TeamDrawTests
             .CountBy(team => team).ToDictionary();
         Assert.Equal(["136", "145", "146", "235", "236", "245"], draws.Keys.Order());
         Assert.All(draws.Values, n => Assert.InRange(n, 1500, 1850));
-        var ladderDraws = Enumerable.Range(0, 1000).Select(_ => GetFirstTeam(TeamDraw.DrawLadder(Players(6), random)));
+        var ladderDraws = Enumerable.Range(0, 1000)
+            .Select(_ => GetFirstTeam(TeamDraw.DrawLadder(Players(6), random)));
         Assert.Equal(8, ladderDraws.Distinct().Count());
     }
 

@@ -9,11 +9,14 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class BarSpacing : Component
 {
-    /// <summary>
-    /// Canvas units between two bars; the rate per second at which a bar moves to its new place; and the longest move,
-    /// in canvas units, for which a bar needn't disappear.
-    /// </summary>
-    const float Gap = 4, MoveRate = 18, MaxVisibleMove = 24;
+    /// <summary>Canvas units between two bars.</summary>
+    const float Gap = 4;
+
+    /// <summary>Rate per second at which a bar moves to its new place.</summary>
+    const float MoveRate = 18;
+
+    /// <summary>Longest jump over another bar, in canvas units, for which a bar needn't disappear.</summary>
+    const float MaxVisibleMove = 24;
 
     /// <summary>
     /// Maximum distance between a bar and its usual place, in canvas units: half the width of a bar. At a greater
@@ -30,16 +33,16 @@ public sealed class BarSpacing : Component
     const float FaceMargin = 8;
 
     /// <summary>
-    /// How much farther a thin line moves, in canvas units, to avoid a place that is nearer to another hero's head than
-    /// that hero's own bar. Whole bars always avoid such places.
+    /// Extra distance, in canvas units, of places at which players would take a thin line for another hero's. The line
+    /// only moves there if all other places are much farther away. Whole bars never move to such a place.
     /// </summary>
     const float MismatchPenalty = 200;
 
-    /// <summary>
-    /// Seconds for which a bar stays a line when there is enough room for the whole bar; and the opacity of a bar that
-    /// covers others, because there is no free place.
-    /// </summary>
-    const float LineTime = .5f, CrowdedAlpha = .5f;
+    /// <summary>Seconds for which a bar stays a line when there is enough room for the whole bar.</summary>
+    const float LineTime = .5f;
+
+    /// <summary>Opacity of a bar that covers others, because there is no free place.</summary>
+    const float CrowdedAlpha = .5f;
 
     /// <summary>Rate per second at which a minion's bar fades in and out.</summary>
     const float FadeRate = 8;

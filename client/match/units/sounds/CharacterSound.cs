@@ -211,7 +211,9 @@ public sealed unsafe class CharacterSound : Component
         isPress = true;
     }
 
-    /// <summary>Lets the sound of holding skill 1 fade out after its release.</summary>
+    /// <summary>
+    /// Starts to fade out the sound of holding skill 1, or switches the fade off before the sound begins.
+    /// </summary>
     void SetFades(bool isActive)
     {
         foreach (var feedback in Find(BehaviorType.Skill_1, TriggerType.SfxHold).Feedbacks?.Feedbacks ?? [])

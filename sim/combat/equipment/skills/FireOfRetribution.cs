@@ -4,7 +4,10 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Burns the enemies around the owner at regular intervals. Minions take double damage.</summary>
+    /// <summary>
+    /// Burns the enemies around the owner at regular intervals. Minions take double damage, except from the weaker
+    /// variant.
+    /// </summary>
     [Spawns(1)]
     void FireOfRetribution()
     {

@@ -31,7 +31,7 @@ public sealed class OfflineBannerTests
         var silence = TimeSpan.Zero;
         while (!condition() && app.Time - start < maxSeconds)
         {
-            await Task.Delay(17);               // clock: one frame
+            await Task.Delay(17);               // real time: one frame
             run(1 / 60f);
             device.ServerTime.MatchTime.KeepRunning();
             // On a busy machine, the match may reconnect, and the response arrives even while the device is offline. So
@@ -49,7 +49,7 @@ public sealed class OfflineBannerTests
     /// </summary>
     static async Task AssertBannerInTime(Func<Task<double>> measureDelay)
     {
-        var watch = Stopwatch.StartNew();               // clock: real time
+        var watch = Stopwatch.StartNew();               // real time: the client's clock is slower
         Assert.InRange(await measureDelay(), 0, MaxBannerDelay);
         Assert.True(watch.Elapsed.TotalSeconds > 1, "the banner appeared after an interruption of less than a second");
     }

@@ -106,7 +106,7 @@ public sealed class PurchaseTests
             await LoseResponse();
             var call = await service.GetContextAsync();
             var secondAttempt = Redeem(exchange, $"{coins}");   // the player taps again
-            await Task.Delay(300);                   // clock: the request may or may not have reached the server by now
+            await Task.Delay(300);               // real time: the request may or may not have reached the server by now
             call.Response.Close("""{"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray(), willBlock: true);
             Assert.Equal(["金币5", "金币5"], [await firstAttempt, await secondAttempt]);
             Assert.Equal(coins, (await Store.GetUserData())!.As<Account>().coin);
@@ -120,7 +120,7 @@ public sealed class PurchaseTests
         var attemptDuringUpdate = Redeem(exchange, "updated");
         var pendingCall = await service.GetContextAsync();
         var restart = device.Server.Restart(edition);
-        await Task.Delay(300);                       // clock: the request may or may not have reached the server by now
+        await Task.Delay(300);                   // real time: the request may or may not have reached the server by now
         pendingCall.Response.Close("""{"content_obj":[{"name":"金币","number":3}]}"""u8.ToArray(), willBlock: true);
         await restart;
         Assert.Equal("金币3", await attemptDuringUpdate);

@@ -212,7 +212,7 @@ public sealed class SocialTests
         await device.SignIn.SignOut();
         await device.SignIn.SignInWithNewAccount();
         await Friends.SetRichPresence("status", "here");
-        await Task.Delay(700);                  // clock: changes are sent half a second after the last one
+        await Task.Delay(700);                  // real time: changes are sent half a second after the last one
         var presence = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!;
         Assert.Equal(["opType", "status"], presence.Keys.Order());
     });

@@ -69,7 +69,7 @@ sealed class TestDevice : IAsyncDisposable
         {
             lock (heartbeatLock)
             {
-                var silence = Stopwatch.GetElapsedTime(lastHeartbeat);       // clock: the real delay of messages
+                var silence = Stopwatch.GetElapsedTime(lastHeartbeat);       // real time: the delay of messages
                 return silence > maxSilence ? silence : maxSilence;
             }
         }
@@ -299,7 +299,7 @@ sealed class TestDevice : IAsyncDisposable
         {
             TimeProvider? clock = null;
             ExecutionContext.Run(gameContext, _ => clock = DateTimeUtil.Clock, null);
-            var offset = Stopwatch.GetElapsedTime(startTime) - GetElapsedTime(0);   // clock: real time since the start
+            var offset = Stopwatch.GetElapsedTime(startTime) - GetElapsedTime(0);   // real time: since the start
             return clock!.GetUtcNow() - (clock is DateTimeTests.FixedClock ? TimeSpan.Zero : offset);
         }
     }
