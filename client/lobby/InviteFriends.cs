@@ -72,11 +72,11 @@ sealed class InviteFriends : Component
         recentPlayers.Clear();
         recentPlayers.AddRange(Player.recentlyInfos);
         (friendsParent.Count, recentlyParent.Count) = (friends.Count, recentPlayers.Count);
-        emptyFriends.Visible = pages.ShownPage == 0 ? Player.areFriendsKnown && friends.Count == 0
+        emptyFriends.Visible = pages.SelectedTab == 0 ? Player.areFriendsKnown && friends.Count == 0
             : recentPlayers.Count == 0;
         if (emptyFriends.Visible)
             emptyFriends.Find<Widget>("line").Text =
-                MenuManager.Localization(pages.ShownPage == 0 ? "还没有好友，点空位找人一起玩" : "和你打过一场的玩家会在这里");
+                MenuManager.Localization(pages.SelectedTab == 0 ? "还没有好友，点空位找人一起玩" : "和你打过一场的玩家会在这里");
         friendsParent.Refresh();
         recentlyParent.Refresh();
     }

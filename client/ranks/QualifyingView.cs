@@ -23,7 +23,7 @@ public sealed class QualifyingView()
         rankBadge = new(qualifyingView, App);
         PuppetNode.Replace(Widgets.Find<Widget>("ladderBadge"), App.PuppetFiles.Get("puppets/xianlong"));
         Widgets.Find("ladderView").Find("rays").Attach(new SlowRotation());
-        rankings.Clicked += () => GetOrCreate<LeaderboardView>(Scene).OnChangeActive(pages.ShownPage);
+        rankings.Clicked += () => GetOrCreate<LeaderboardView>(Scene).OnChangeActive(pages.SelectedTab);
         playBtn.Clicked += static () => MenuManager.Instance?.PlayQualifying();
         ladderMatchingBtn.Clicked += static () => MenuManager.Instance?.LadderMatching();
     }

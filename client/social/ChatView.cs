@@ -48,7 +48,7 @@ public sealed partial class ChatView()
     bool isStarted;
 
     /// <summary>Whether the chats with friends are visible.</summary>
-    public bool ShowsFriends => IsOpen && pages.ShownPage == FriendsTabIndex;
+    public bool ShowsFriends => IsOpen && pages.SelectedTab == FriendsTabIndex;
 
     protected override void OnCreate()
     {
@@ -123,8 +123,8 @@ public sealed partial class ChatView()
         _ = Cloud.RunAndLogErrors(TapFriendsAPI.Instance.ReloadFriends);
         Refill();
         // The home button shows messages from friends. Players who tap it want to answer the friend, not a whole room.
-        if (pages.ShownPage != FriendsTabIndex && HasUnreadFriend) pages.Show(FriendsTabIndex);
-        else if (pages.ShownPage == FriendsTabIndex) ShowPage(FriendsTabIndex);
+        if (pages.SelectedTab != FriendsTabIndex && HasUnreadFriend) pages.Show(FriendsTabIndex);
+        else if (pages.SelectedTab == FriendsTabIndex) ShowPage(FriendsTabIndex);
     }
 
     protected override void OnHide()
@@ -153,7 +153,7 @@ public sealed partial class ChatView()
     protected override void OnUpdate(float time)
     {
         if (newMessagePromptBtn.Visible && comprehensiveContent.IsAtEnd) ShowNewest();
-        if (pages.ShownPage != FriendsTabIndex && comprehensiveContent.Offset < lastOffset
+        if (pages.SelectedTab != FriendsTabIndex && comprehensiveContent.Offset < lastOffset
             && comprehensiveContent.Offset < NearTop)
             _ = Cloud.RunAndLogErrors(() => log.ReadOlder(room));
         lastOffset = comprehensiveContent.Offset;
@@ -161,7 +161,7 @@ public sealed partial class ChatView()
         if (updateStatusCd > 0) return;
         updateStatusCd = UpdateInterval;
         RequestFriendUpdates();
-        if (pages.ShownPage == FriendsTabIndex) ShowFriends();
+        if (pages.SelectedTab == FriendsTabIndex) ShowFriends();
     }
 
     /// <summary>Makes the client reload the friends when something changes.</summary>
@@ -324,7 +324,7 @@ public sealed partial class ChatView()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
         string text = Unprintable().Replace(textField.Text, "");
-        string conversation = pages.ShownPage == FriendsTabIndex ? conversationKey : room.Key;
+        string conversation = pages.SelectedTab == FriendsTabIndex ? conversationKey : room.Key;
         textField.Set(text);
         // An empty field shortly after a message means that the player has pressed twice.
         if (text == "" && App.Time < lastSendTime + UpdateInterval) return;

@@ -81,7 +81,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        players.Events.Handle<BlockChanged>(change =>
+        players.Events.Subscribe<BlockChanged>(change =>
         {
             if (!subscribers.TryGetValue(change.Who, out var blocked)) return;
             lock (blocked)
@@ -89,7 +89,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 else blocked.Remove(change.Other);
         });
         players.LastConnectionClosed += Unsubscribe;
-        players.Events.Handle<MessagePosted>(Deliver);
+        players.Events.Subscribe<MessagePosted>(Deliver);
         dispatcher.Handle<OpenChat, ConversationState[]>(async (accountId, _) =>
         {
             subscribers[accountId] = await blocks.GetBlockedBy(accountId);

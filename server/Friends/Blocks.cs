@@ -30,7 +30,7 @@ sealed class Blocks
     public Blocks(Database database, ClusterEvents clusterEvents)
     {
         this.database = database;
-        clusterEvents.Handle<BlockChanged>(change => cache.TryRemove(change.Who, out _));
+        clusterEvents.Subscribe<BlockChanged>(change => cache.TryRemove(change.Who, out _));
         clusterEvents.Missed += cache.Clear;
     }
 

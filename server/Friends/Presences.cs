@@ -56,7 +56,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             if (playersWithPresence.TryRemove(accountId, out _))
                 _ = RetryUntilSuccess(() => Set(accountId, new(Online: false)), () => !players.IsConnected(accountId));
         };
-        players.Events.Handle<DeviceDisconnected>(deviceDisconnected =>
+        players.Events.Subscribe<DeviceDisconnected>(deviceDisconnected =>
             _ = RetryUntilSuccess(() => KeepOnline(deviceDisconnected),
                 () => players.IsConnected(deviceDisconnected.Player)));
         silo.ServerLost += serverId => _ = RetryUntilSuccess(() => MarkPlayersOffline(serverId), static () => true);

@@ -21,8 +21,8 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
 
     public void SubscribeToEvents()
     {
-        clusterEvents.Handle<MatchMoved>(matchMoved => relays.CloseMovedMatch(matchMoved.Match, matchMoved.Moves));
-        clusterEvents.Handle<PlayerLeftMatch>(playerLeft => relays.RemovePlayer(playerLeft.Match, playerLeft.Slot));
+        clusterEvents.Subscribe<MatchMoved>(matchMoved => relays.CloseMovedMatch(matchMoved.Match, matchMoved.Moves));
+        clusterEvents.Subscribe<PlayerLeftMatch>(playerLeft => relays.RemovePlayer(playerLeft.Match, playerLeft.Slot));
         clusterEvents.Missed += () => _ = CloseLostMatches();
         relays.Ended += endedMatch => _ = matchHost.UpdateMatch(endedMatch.Id, match => match.Machine == database.RunId
             ? match with { IsOver = true, IsLost = match.IsLost || endedMatch.HasLostHistory } : match);

@@ -248,8 +248,8 @@ sealed class Matchmaker
             _ => player.Searcher!.Played
         }));
         return Mode == MatchModeType.LadderMatching && groups.Length == 0
-            ? TeamDraw.DrawLadder(rankedPlayers, Random.Shared)
-            : TeamDraw.DrawMatch(rankedPlayers, groups, Random.Shared);
+            ? TeamDraw.DrawLadderTeams(rankedPlayers, Random.Shared)
+            : TeamDraw.DrawTeams(rankedPlayers, groups, Random.Shared);
     }
 }
 

@@ -47,7 +47,7 @@ sealed class TeamDraw
     }
 
     /// <returns>The team of each player: 0 or 1.</returns>
-    public static Dictionary<string, int> DrawLadder(IEnumerable<RankedPlayer> players, Random random)
+    public static Dictionary<string, int> DrawLadderTeams(IEnumerable<RankedPlayer> players, Random random)
     {
         var draw = new TeamDraw(players, random);
         if (draw.playersByRank.Count == MatchSize) draw.AssignByRank(fairTeams[random.Next(LadderWays)]);
@@ -57,7 +57,7 @@ sealed class TeamDraw
 
     /// <param name="friends">Groups of friends. Only the first two groups count.</param>
     /// <returns>The team of each player: 0 or 1.</returns>
-    public static Dictionary<string, int> DrawMatch(IEnumerable<RankedPlayer> players, IReadOnlyList<string[]> friends,
+    public static Dictionary<string, int> DrawTeams(IEnumerable<RankedPlayer> players, IReadOnlyList<string[]> friends,
         Random random)
     {
         var draw = new TeamDraw(players, random);
@@ -85,7 +85,7 @@ sealed class TeamDraw
         foreach (string id in secondGroup.Ids) Assign(id, 1);
         // Of five players, a strong pair of friends gets a bot as third member. A weaker pair gets the weakest of the
         // other players.
-        int joiningRank = firstGroup.Sum < 7 ? 0 : Enumerable.Range(1, 5).Except(firstGroup.Ranks).Max();
+        int thirdPlayerRank = firstGroup.Sum < 7 ? 0 : Enumerable.Range(1, 5).Except(firstGroup.Ranks).Max();
         foreach (var player in players.Where(p => !teamsByPlayer.ContainsKey(p.Id)))
         {
             bool isSecondTeam = randomNumbers.Next(2) == 1;
@@ -94,7 +94,7 @@ sealed class TeamDraw
                 case <= 3: Assign(player.Id, 0); break;
                 case 4: AssignIfFree(player.Id, isSecondTeam ? 1 : 0, 2); break;
                 case 5 when secondGroup.Ids.Length == 0: AssignIfFree(player.Id,
-                    GetRank(player.Id) == joiningRank ? 0 : 1,
+                    GetRank(player.Id) == thirdPlayerRank ? 0 : 1,
                     TeamSize); break;
                 case 5: AssignIfFree(player.Id, firstGroup.Sum <= secondGroup.Sum ? 1 : 0, TeamSize); break;
                 default: AssignIfFree(player.Id, isSecondTeam ? 1 : 0, TeamSize); break;

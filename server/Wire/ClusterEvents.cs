@@ -21,7 +21,7 @@ sealed class ClusterEvents
 
     public void ReportMissed() => Missed?.Invoke();
 
-    public void Handle<T>(Action<T> listener) where T : IClusterEvent
+    public void Subscribe<T>(Action<T> listener) where T : IClusterEvent
     {
         string name = typeof(T).Name;
         listeners[name] = listeners.GetValueOrDefault(name) + (body => listener(CloudJson.Read<T>(body)));

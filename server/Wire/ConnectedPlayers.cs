@@ -15,8 +15,8 @@ sealed class ConnectedPlayers
     public ConnectedPlayers(ClusterEvents clusterEvents)
     {
         Events = clusterEvents;
-        clusterEvents.Handle<PlayerNotification>(message => Notify(message.Account, message.Notice));
-        clusterEvents.Handle<PlayerRenamed>(change =>
+        clusterEvents.Subscribe<PlayerNotification>(message => Notify(message.Account, message.Notice));
+        clusterEvents.Subscribe<PlayerRenamed>(change =>
         {
             foreach (var client in connections.GetValueOrDefault(change.Account)?.Values ?? [])
                 client.Nickname = change.Name;

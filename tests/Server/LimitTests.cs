@@ -12,7 +12,7 @@ namespace Velmora.Server.Tests;
 /// <summary>Limits that keep the server available to all players, whatever one of them requests.</summary>
 public sealed class LimitTests
 {
-    static Dictionary<string, JsonElement> Fields(string json) =>
+    static Dictionary<string, JsonElement> ParseFields(string json) =>
         JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json)!;
 
     [Fact]
@@ -20,7 +20,7 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        static SaveSettings CreateRequest(string json) => new(PlayerSettings.Class, Fields(json));
+        static SaveSettings CreateRequest(string json) => new(PlayerSettings.Class, ParseFields(json));
         await mimi.AssertRefused(CloudError.TooLarge, CreateRequest($$"""{"text":"{{new string('a', 100_000)}}"}"""));
         foreach (string invalidValue in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
             await mimi.AssertRefused(CloudError.BadRequest, CreateRequest($$"""{"value":{{invalidValue}}}"""));
@@ -222,15 +222,15 @@ public sealed class LimitTests
         const int Crowd = 2000;
         var admissionQueue = new AdmissionQueue();
         int completed = 0;
-        int completedFirst = await Task.Run(async () =>
+        int completedDuringYield = await Task.Run(async () =>
         {
             for (int i = 0; i < Crowd; i++) _ = Enter();
-            int lastCompleted = completed;
+            int completedBeforeYield = completed;
             await Task.Yield();
-            return completed - lastCompleted;
+            return completed - completedBeforeYield;
         });
         await Wait.Until(() => completed == Crowd);
-        Assert.InRange(completedFirst, 0, Crowd / 4);
+        Assert.InRange(completedDuringYield, 0, Crowd / 4);
 
         async Task Enter()
         {
@@ -258,9 +258,9 @@ public sealed class LimitTests
         var limiter = new ConnectionLimiter(new(TimeProvider.System));
         var endSignal = new TaskCompletionSource();
         var handler = limiter.TrackConnections(_ => endSignal.Task);
-        UnthrottledConnection Open(string from)
+        ObservedConnection Open(string from)
         {
-            var connection = new UnthrottledConnection
+            var connection = new ObservedConnection
             {
                 ConnectionId = $"{Guid.NewGuid()}", RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1)
             };
@@ -278,7 +278,7 @@ public sealed class LimitTests
         Assert.DoesNotContain(silentConnections.Append(otherConnection).Append(player),
             static connection => connection.IsAborted);
         var newConnections = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
-        UnthrottledConnection[] connections = [.. silentConnections, otherConnection, .. newConnections, player];
+        ObservedConnection[] connections = [.. silentConnections, otherConnection, .. newConnections, player];
         Assert.Equal(silentConnections[..2], connections.Where(static connection => connection.IsAborted));
     }
 
@@ -288,7 +288,7 @@ public sealed class LimitTests
     [Fact]
     public void Full_server_closes_connections_of_the_account_with_the_most()
     {
-        var backlog = new CapacityLimiter(new("", 10, 0, 100));
+        var limiter = new CapacityLimiter(new("", 10, 0, 100));
         var closedAccounts = new List<string>();
         void Open(string accountId, string ipAddress)
         {
@@ -296,7 +296,7 @@ public sealed class LimitTests
             {
                 Account = accountId
             };
-            backlog.SetSize(new(client), 1);
+            limiter.SetSize(new(client), 1);
         }
         Open("neighbour", "school");
         Open("mimi", "home");
@@ -376,7 +376,7 @@ public sealed class LimitTests
         string Next() => queue.TryNext(out _, out string? next) ? next : "nobody";
     }
 
-    sealed class UnthrottledConnection : DefaultConnectionContext
+    sealed class ObservedConnection : DefaultConnectionContext
     {
         public bool IsAborted { get; private set; }
 
@@ -477,7 +477,7 @@ public sealed class LimitTests
     /// create more.
     /// </summary>
     [Fact]
-    public void New_accounts_at_a_busy_address_queue_and_clients_that_created_many_come_last()
+    public void New_accounts_at_a_busy_address_wait_their_turn_and_clients_that_created_many_come_last()
     {
         var clock = new Clock();
         var accountQueue = new NewAccountQueue(new(clock), clock);
@@ -647,7 +647,7 @@ public sealed class LimitTests
         const int Entries = 4500, Changes = 490;
         const long MaxBytes = 20 << 20;
         var map = Enumerable.Range(0, Entries).ToDictionary(static i => $"{i:x4}", static _ => 1);
-        var row = Fields($$"""{"map":{{JsonSerializer.Serialize(map)}}}""");
+        var row = ParseFields($$"""{"map":{{JsonSerializer.Serialize(map)}}}""");
         var changes = Enumerable.Range(0, Changes).ToDictionary(static i => $"map/{i:x4}",
             static i => CloudJson.Write(i));
         long lastAllocatedBytes = GC.GetAllocatedBytesForCurrentThread();
@@ -757,7 +757,7 @@ public sealed class LimitTests
 
     /// <summary>The client repeats a rejected message until it succeeds, and later messages wait for it.</summary>
     [Fact]
-    public async Task Posted_change_that_came_too_often_succeeds_later()
+    public async Task Queued_change_that_was_rejected_by_a_rate_limit_succeeds_later()
     {
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);

@@ -19,33 +19,33 @@ public sealed class Pages
         this.pages = [.. pages.Select(screen.Find)];
         (this.fill, isFilled) = (fill, new bool[pages.Length]);
         tabs = new([.. buttons.Select(screen.Find<Widget>)]);
-        tabs.Changed += page =>
+        tabs.Changed += tab =>
         {
             GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
-            Display(page);
+            Display(tab);
         };
     }
 
-    public int ShownPage => tabs.SelectedIndex;
+    public int SelectedTab => tabs.SelectedIndex;
 
     /// <summary>Raised with the index of the selected tab when its page is shown.</summary>
     public event Action<int>? Changed;
 
     /// <summary>Selects a tab without a sound, for example when a panel opens.</summary>
-    public void Show(int page)
+    public void Show(int tab)
     {
-        tabs.Select(page, silent: true);
-        Display(page);
+        tabs.Select(tab, silent: true);
+        Display(tab);
     }
 
-    void Display(int page)
+    void Display(int tab)
     {
-        foreach (var node in pages) node.Visible = node == pages[page];
-        if (!isFilled[page])
+        foreach (var node in pages) node.Visible = node == pages[tab];
+        if (!isFilled[tab])
         {
-            isFilled[page] = true;
-            fill?.Invoke(page);
+            isFilled[tab] = true;
+            fill?.Invoke(tab);
         }
-        Changed?.Invoke(page);
+        Changed?.Invoke(tab);
     }
 }

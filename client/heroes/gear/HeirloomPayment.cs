@@ -17,7 +17,7 @@ static class HeirloomPayment
     {
         if (!upgrade.WithVouchers || Player.Voucher >= upgrade.Price)
             return await Pay(panel, upgrade,
-                upgrade.WithVouchers ? FailureTexts.GearForVouchers : FailureTexts.GearForTickets);
+                upgrade.WithVouchers ? FailureTexts.HeirloomsForVouchers : FailureTexts.HeirloomsForTickets);
         Panel.GetOrCreate<InsufficientVoucherView>(panel.Scene).Offer(upgrade.Price - Player.Voucher, "Inherit",
             retry);
         return false;

@@ -37,7 +37,7 @@ sealed class InheritPageView(Func<int> getWornSet, Action<int> wearSet, Action o
     /// <param name="setCount">the number of sets when the player saw the price, which rises with each set</param>
     async Task Unlock(int entry, int setCount)
     {
-        bool isBought = await HeirloomPayment.Pay(this, new BuyHeirloomSet(setCount), FailureTexts.GearForTickets);
+        bool isBought = await HeirloomPayment.Pay(this, new BuyHeirloomSet(setCount), FailureTexts.HeirloomsForTickets);
         if (IsDestroyed) return;
         if (isBought) items.Unlock(entry);
         else items.Show(BuyHeirloomSet.Prices.Length);                 // another device may have bought a set

@@ -125,10 +125,10 @@ sealed class PathFinder(NavPolygons polygons)
     /// Whether a point lies on the inner side of one edge of the funnel. The edge runs from the apex to edgeEnd. A
     /// point on the edge itself counts if it is nearer to the apex than edgeEnd. Both points are relative to the apex.
     /// </summary>
-    /// <param name="inwardSign">1 for the left edge of the funnel, -1 for the right one</param>
-    static bool IsInsideEdge(FpVec2 edgeEnd, FpVec2 point, int inwardSign)
+    /// <param name="outwardSign">1 for the left edge of the funnel, -1 for the right one</param>
+    static bool IsInsideEdge(FpVec2 edgeEnd, FpVec2 point, int outwardSign)
     {
-        long turn = inwardSign * FpVec2.FullCross(edgeEnd, point);
+        long turn = outwardSign * FpVec2.FullCross(edgeEnd, point);
         return turn < 0 || turn == 0 && FpVec2.FullDot(point, point) < FpVec2.FullDot(edgeEnd, edgeEnd);
     }
 

@@ -168,14 +168,14 @@ public sealed partial class Painter : IDisposable
         set => (drawEffect, isPlain) = (value, value == DrawEffect.Plain);
     }
 
-    void SetVertex(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
+    void SetVertex(ref VertexPositionColorTexture vertex, float x, float y, float u, float v, Color colour)
     {
-        v.Position = isPlain
+        vertex.Position = isPlain
             ? new(x, y, 0)
             : new(drawEffect.Middle * PixelsPerUnit
                 + (new Vector2(x, y) - drawEffect.Middle * PixelsPerUnit) * drawEffect.Scale, 0);
-        v.TextureCoordinate = new(u, w);
-        v.Color = isPlain ? colour : drawEffect.ApplyTo(colour);
+        vertex.TextureCoordinate = new(u, v);
+        vertex.Color = isPlain ? colour : drawEffect.ApplyTo(colour);
     }
 
     /// <summary>Draws a part of a texture into a box of pixels.</summary>

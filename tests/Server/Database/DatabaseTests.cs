@@ -96,7 +96,7 @@ public sealed class DatabaseTests
     }
 
     [Fact]
-    public async Task Cleanup_deletes_old_rows_but_keeps_running_matches_after_sleep()
+    public async Task Cleanup_deletes_old_rows_but_keeps_running_matches_after_the_machine_slept()
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start();

@@ -46,12 +46,12 @@ public sealed class TeamDrawTests
     public void Team_draw_is_balanced_for_six_players_without_friends()
     {
         var random = new Random(7);
-        var draws = Enumerable.Range(0, 10_000).Select(_ => GetFirstTeam(TeamDraw.DrawMatch(Players(6), [], random)))
+        var draws = Enumerable.Range(0, 10_000).Select(_ => GetFirstTeam(TeamDraw.DrawTeams(Players(6), [], random)))
             .CountBy(team => team).ToDictionary();
         Assert.Equal(["136", "145", "146", "235", "236", "245"], draws.Keys.Order());
         Assert.All(draws.Values, n => Assert.InRange(n, 1500, 1850));
         var ladderDraws = Enumerable.Range(0, 1000)
-            .Select(_ => GetFirstTeam(TeamDraw.DrawLadder(Players(6), random)));
+            .Select(_ => GetFirstTeam(TeamDraw.DrawLadderTeams(Players(6), random)));
         Assert.Equal(8, ladderDraws.Distinct().Count());
     }
 
@@ -63,7 +63,7 @@ public sealed class TeamDrawTests
     public void Team_draw_keeps_friends_together(string firstGroup, string secondGroup, string team)
     {
         string[][] friends = secondGroup.Length == 0 ? [Ids(firstGroup)] : [Ids(firstGroup), Ids(secondGroup)];
-        Assert.Equal(team, GetFirstTeam(TeamDraw.DrawMatch(Players(6), friends, new Random(3))));
+        Assert.Equal(team, GetFirstTeam(TeamDraw.DrawTeams(Players(6), friends, new Random(3))));
         static string[] Ids(string ranks) => [.. ranks.Select(c => c.ToString())];
     }
 
@@ -73,10 +73,10 @@ public sealed class TeamDrawTests
         var random = new Random(5);
         for (int i = 0; i < 200; i++)
         {
-            Assert.Equal(2, GetFirstTeam(TeamDraw.DrawMatch(Players(4), [], random)).Length);
-            Assert.Equal(2, GetFirstTeam(TeamDraw.DrawMatch(Players(5), [], random)).Length);
-            Assert.InRange(GetFirstTeam(TeamDraw.DrawLadder(Players(5), random)).Length, 2, 3);
-            Assert.Equal("123", GetFirstTeam(TeamDraw.DrawMatch(Players(3), [], random)));
+            Assert.Equal(2, GetFirstTeam(TeamDraw.DrawTeams(Players(4), [], random)).Length);
+            Assert.Equal(2, GetFirstTeam(TeamDraw.DrawTeams(Players(5), [], random)).Length);
+            Assert.InRange(GetFirstTeam(TeamDraw.DrawLadderTeams(Players(5), random)).Length, 2, 3);
+            Assert.Equal("123", GetFirstTeam(TeamDraw.DrawTeams(Players(3), [], random)));
         }
     }
 }

@@ -44,7 +44,7 @@ public sealed class RaiseView()
         {
             var outcome = await Pay(amount);
             if (outcome == Outcome.Done) Hide();
-            else ShowToast(outcome.GetFailureText(FailureTexts.RaisedStake));
+            else ShowToast(outcome.GetFailureText(FailureTexts.PotRaise));
         }
         finally { isRaising = false; }
     });

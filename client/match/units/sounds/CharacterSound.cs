@@ -226,7 +226,7 @@ public sealed unsafe class CharacterSound : Component
         }
     }
 
-    void OnAbilityTriggered(AbilityType type, Fp reductionFactor)
+    void OnAbilityTriggered(AbilityType type, Fp attackSpeedBonus)
     {
         if (isDead.Value) return;
         switch (type)
@@ -235,7 +235,7 @@ public sealed unsafe class CharacterSound : Component
                 var attackSound = Find(BehaviorType.Attack, TriggerType.SfxRelease);
                 foreach (var feedback in attackSound.Feedbacks?.Feedbacks ?? [])
                     if (feedback is SoundFeedback)
-                        feedback.InitialDelay = attackSound.delay / (1 + reductionFactor.ToFloat());
+                        feedback.InitialDelay = attackSound.delay / (1 + attackSpeedBonus.ToFloat());
                 PlayFeedbacks(attackSound.Feedbacks, false);
                 Speak(BehaviorType.Attack, TriggerType.VoiceoverRelease);
                 break;
