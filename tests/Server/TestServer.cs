@@ -157,8 +157,8 @@ sealed class TestServer : IAsyncDisposable
     public Task End(Rules.MatchResult result) => server.RecordResult(result);
 
     /// <summary>
-    /// Overwrites fields of a player's row, whatever the rules say. The player's client only notices when it reads the
-    /// row again.
+    /// Overwrites fields of a player's row, whatever the rules say. The player's client gets a notification, which may
+    /// arrive before or after its next request.
     /// </summary>
     public Task<string> ChangeRow(string account, string className, Fields fields) =>
         server.OverwriteRow(account, className, fields);

@@ -159,9 +159,13 @@ public sealed class HeirloomPageTests
         await device.Until(() => Player.Heirlooms.inheritPageInfos.Count == 4);
         Assert.Equal((150, 80, "", 4), await GetStoredData());
         TapRow(4);
-        await device.Server.ChangeRow<HeirloomInventory>(Player.ObjectId,
-            static inventory => inventory.inheritPageInfos.Add(InheritPage.Empty));
-        device.Tap("confirmLabel");                         // another device was faster, so the price has changed
+        // Another device is faster, so the price has changed when the request arrives.
+        device.Disruption = new(nameof(BuyHeirloomSet), times: 1)
+        {
+            BeforeRequest = _ => device.Server.ChangeRow<HeirloomInventory>(Player.ObjectId,
+                static inventory => inventory.inheritPageInfos.Add(InheritPage.Empty))
+        };
+        device.Tap("confirmLabel");
         await device.Until(() => device.HasShown(ErrorTexts.SituationChanged));
         Assert.Equal((150, 80, "", 5), await GetStoredData());
 

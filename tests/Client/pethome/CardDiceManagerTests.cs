@@ -171,8 +171,11 @@ public sealed class CardDiceManagerTests
     public void Dice_board_shows_a_roll_from_another_device() => TestDevice.Play(async device =>
     {
         var board = await BoardTester.Open(device, []);
-        // The player rolls the dice on another device.
-        await device.Server.ChangeRow(Player.ObjectId, (PetInfo home) => home.dicePosition = 7);
+        // The player rolls the dice on another device at the same moment.
+        device.Disruption = new(nameof(RollDice), times: 1)
+        {
+            BeforeRequest = _ => device.Server.ChangeRow(Player.ObjectId, (PetInfo home) => home.dicePosition = 7)
+        };
         var start = board["marker"].Position;
         device.Tap("diceButton");
         await device.Until(() => board["marker"].Position != start);

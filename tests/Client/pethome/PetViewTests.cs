@@ -50,8 +50,11 @@ public sealed class PetViewTests
         device.Tap("foodBtn");
         var fedCat = new PetCatInfo
             { food = 90, foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } };
-        await device.Server.ChangeRow(Player.ObjectId, PetInfo.Class,
-            new() { ["silverfish"] = 470, ["cats"] = new[] { fedCat } });
+        device.Disruption = new(nameof(FeedCat), times: 1)
+        {
+            BeforeRequest = _ => device.Server.ChangeRow(Player.ObjectId, PetInfo.Class,
+                new() { ["silverfish"] = 470, ["cats"] = new[] { fedCat } })
+        };
         await device.Press("buyBtn");
         await device.Until(() => device.HasShown("家里刚变过样，再看看"));
         Assert.Equal((470, 3), (Player.petInfo.silverfish, Cat.foodInfo.id));

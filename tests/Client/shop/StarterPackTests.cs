@@ -103,8 +103,11 @@ public sealed class StarterPackTests
         tester.Device.Show(new MainMenu());
         tester.Device.Tap("noviceGiftPackBtn");
         await tester.Device.Until(() => tester.Device.IsShown("heros"));
-        await tester.Device.Server.ChangeRow(Player.ObjectId,
-            (Account account) => account.isBuyNoviceGiftPack = true);
+        tester.Device.Disruption = new(nameof(BeginStarterPackPurchase), times: 1)
+        {
+            BeforeRequest = _ => tester.Device.Server.ChangeRow(Player.ObjectId,
+                (Account account) => account.isBuyNoviceGiftPack = true)
+        };
         ChooseAndPay(tester);
         await tester.Device.Until(() => !tester.Device.IsShown("noviceGiftPackBtn"));
         Assert.Empty(await Cloud.Connection.Request(new ListUndeliveredPurchases()));
