@@ -1,3 +1,5 @@
+using System.Collections.Concurrent;
+using System.Text.RegularExpressions;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Tests.Core;
@@ -273,5 +275,28 @@ public sealed class MatchEntryTests
         await device.Until(static () => Menu.Team.CanStart);
         Menu.Team.OnStartMatching();
         await device.Until(() => CurrentLobby.State is LobbyState.Match { Room: var match } && match == idleRoom);
+    });
+
+    [Fact]
+    public void Friends_learn_when_the_current_match_began() => TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        var startTimes = new ConcurrentQueue<long>();
+        device.ResponseArrived = request =>
+        {
+            var presence = Regex.Match(request.Body.GetRawText(), @"\d{10}");
+            if (request.Name == nameof(SetPresence) && presence.Success) startTimes.Enqueue(long.Parse(presence.Value));
+        };
+        var now = DateTimeOffset.UtcNow;
+        foreach (int minutes in (int[])[0, 10])
+        {
+            DateTimeUtil.Clock = new DateTimeTests.FixedClock($"{now.AddMinutes(minutes):O}");
+            int lastCount = startTimes.Count;
+            Menu.AIMatchPlay();
+            await device.Until(() => startTimes.Count > lastCount);
+            GameManager.Leave(device.Screen.App);
+            await device.Until(static () => Menu.IsAtHome);
+        }
+        Assert.Equal([0, 600], startTimes.Select(time => time - startTimes.First()));
     });
 }
