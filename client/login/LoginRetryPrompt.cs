@@ -13,8 +13,13 @@ sealed class LoginRetryPrompt : Component
     const float QuestionDelay = 6, RetryInterval = 5, QuestionInterval = 30;
 
     float secondsUntilQuestion;
-    PopUpUI? question;
+
+    /// <summary>The action of the button "Retry"; null while the question isn't open.</summary>
+    Action? retry;
+
     ServerMovedQuestion? closedMoveQuestion;
+
+    PopUpUI PopUp => field ??= PopUpUI.GetOrCreate(Scene);
 
     protected override void OnCreate() => App.Scheduler.Every(this, RetryInterval, RetryIfFailed);
 
@@ -24,7 +29,7 @@ sealed class LoginRetryPrompt : Component
     /// </summary>
     void RetryIfFailed()
     {
-        if (question is not { IsShown: true } && LoginManager.Instance is { HasFailed: true } login)
+        if (retry == null && LoginManager.Instance is { HasFailed: true } login)
             _ = login.TryAgain();
     }
 
@@ -34,30 +39,29 @@ sealed class LoginRetryPrompt : Component
         secondsUntilQuestion -= time;
         if (login.SignIn.ServerMovedQuestion is { Answer.IsCompleted: false } moveQuestion)
         {
-            if ((moveQuestion != closedMoveQuestion || secondsUntilQuestion <= 0)
-                && PopUpUI.GetOrCreate(Scene) is { IsShown: false } movePopUp)
-                moveQuestion.ShowIn(movePopUp, App.Close,
+            if ((moveQuestion != closedMoveQuestion || secondsUntilQuestion <= 0) && !PopUp.IsShown)
+                moveQuestion.ShowIn(PopUp, App.Close,
                     () => (closedMoveQuestion, secondsUntilQuestion) = (moveQuestion, QuestionInterval));
             return;
         }
-        // Another dialog has replaced the question before the player has answered.
-        if (question is { IsShown: false }) (question, secondsUntilQuestion) = (null, QuestionDelay);
+        // Another question has replaced this one before the player has answered.
+        if (retry != null && !PopUp.IsAsking(retry)) (retry, secondsUntilQuestion) = (null, QuestionDelay);
         bool isSignInStuck = login.HasFailed
             || !LoginManager.PlayerLoaded.IsCompleted && Cloud.UnansweredSeconds > QuestionDelay;
         // During another attempt, HasFailed is false, too. Only the arrival of the records shows that it has succeeded.
-        if (question != null && !login.HasFailed && LoginManager.PlayerLoaded.IsCompleted)
+        if (retry != null && !login.HasFailed && LoginManager.PlayerLoaded.IsCompleted)
         {
-            question.Node.Visible = false;
-            question = null;
+            PopUp.Withdraw(retry);
+            retry = null;
         }
-        if (question != null || !isSignInStuck || secondsUntilQuestion > 0) return;
-        if (PopUpUI.GetOrCreate(Scene) is not { IsShown: false } popUp) return;
-        question = popUp;
-        popUp.ShowPopUp("提示", login.FailureReason ?? "连接超时，请重新加载", "重试", "退出游戏", () =>
+        if (retry != null || !isSignInStuck || secondsUntilQuestion > 0 || PopUp.IsShown) return;
+        retry = () =>
         {
-            (secondsUntilQuestion, question) = (QuestionInterval, null);
+            (secondsUntilQuestion, retry) = (QuestionInterval, null);
             if (login.HasFailed) _ = Cloud.RunAndLogErrors(() => RetryAndReport(login));
-        }, App.Close, closeAction: () => (secondsUntilQuestion, question) = (QuestionInterval, null));
+        };
+        PopUp.ShowPopUp("提示", login.FailureReason ?? "连接超时，请重新加载", "重试", "退出游戏", retry, App.Close,
+            closeAction: () => (secondsUntilQuestion, retry) = (QuestionInterval, null));
     }
 
     async Task RetryAndReport(LoginManager login)

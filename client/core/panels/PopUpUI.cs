@@ -67,6 +67,19 @@ public class PopUpUI : Component, IQuestion
     public bool IsShown => Node.Visible;
 
     /// <summary>
+    /// Returns whether the question with this action is open. Another question may have replaced it in this dialog.
+    /// </summary>
+    public bool IsAsking(Action confirmAction) => IsShown && this.confirmAction == confirmAction;
+
+    /// <summary>
+    /// Closes the question with this action if it is still open, because it doesn't need an answer any more.
+    /// </summary>
+    public void Withdraw(Action confirmAction)
+    {
+        if (IsAsking(confirmAction)) Hide();
+    }
+
+    /// <summary>
     /// Highlights the cancel button instead of the confirm button, because cancelling is the better choice.
     /// </summary>
     public void HighlightCancel() => ApplyButtonLooks("btn_cream", "btn_gold");
@@ -98,7 +111,7 @@ public class PopUpUI : Component, IQuestion
         Action agree = () => answer.TrySetResult(true);
         Action deny = () => answer.TrySetResult(false);
         ShowPopUp(title, question, yes, no, agree, deny, closeAction: deny);
-        while (!answer.Task.IsCompleted && Node.IsShown && confirmAction == agree)
+        while (!answer.Task.IsCompleted && Node.IsShown && IsAsking(agree))
             await Task.WhenAny(answer.Task, Task.Delay(pollInterval));
         return answer.Task is { IsCompleted: true, Result: true };
     }

@@ -168,6 +168,24 @@ public sealed class LoginTests
             question.IsShown && question.Node.Find<Widget>("message").Text == ErrorTexts.WrongHostName);
     });
 
+    [Fact]
+    public void Question_about_a_failed_sign_in_closes_no_question_that_has_replaced_it() =>
+        TestDevice.Run(async device =>
+    {
+        device.Disruption = Disruption.Refuse(nameof(SignInWithKey), CloudError.WrongHostName);
+        Assert.False(await device.Enter());
+        var home = new MainMenu();
+        device.Show(home);
+        var popUp = PopUpUI.GetOrCreate(home);
+        await device.Until(() => popUp.IsShown);
+        popUp.ShowPopUp("提示", "请更新到最新版本", "确定", "");
+        device.Disruption = null;
+        Assert.True(await LoginManager.Instance!.TryAgain());
+        Assert.True(await LoginManager.PlayerLoaded);
+        device.Screen.Run(.2f, .05f);
+        Assert.True(popUp.IsShown);
+    });
+
     /// <summary>Many players with the same IP address are signing in. The player only has to wait.</summary>
     [Fact]
     public void Sign_in_at_a_busy_server_shows_that_the_player_has_to_wait() => TestDevice.Run(async device =>
