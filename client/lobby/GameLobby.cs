@@ -123,7 +123,8 @@ public sealed class GameLobby : IRoomListener
     /// <returns>a task that completes when the server has been notified</returns>
     public Task Close()
     {
-        if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom();
+        bool isInMatch = State is LobbyState.Match;
+        if (!isInMatch) UIMain.Client?.LeaveRoom();
         var closeTask = UIMain.Client?.Close() ?? Task.CompletedTask;
         UIMain.Client = null;
         App?.Scheduler.Cancel(this);
@@ -132,6 +133,7 @@ public sealed class GameLobby : IRoomListener
         State = new LobbyState.Home();
         Search = null;
         Navigator.Membership = null;
+        if (!isInMatch) SaveState();
         hasRestoredState = false;
         return closeTask;
     }

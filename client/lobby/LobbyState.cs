@@ -268,8 +268,9 @@ public abstract record LobbyState
             new Team(search.Mode, search.Party.Room, Ended: search.Number),
         (Search, WentBack or SearchStopped) => new Home(),
 
-        (Team team, SearchStarted(var party, var number)) =>
-            party.All.Contains(accountId) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
+        (Team or Search, SearchStarted(var party, _)) when !party.All.Contains(accountId) =>
+            new Home("该房间已开始匹配"),
+        (Team team, SearchStarted(var party, var number)) => new Search(team.Mode, party, number),
         (Search search, SearchStarted(var party, var number)) => new Search(search.Mode, party, number),
 
         (Match or CustomRoom { HasSeen: true }, MatchStarted) => this,

@@ -132,6 +132,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         Log.Message($"Can't enter a room: {code}");
         var (oldMembership, currentState) = (Membership, state());
         if (code == JoinFailure.JoinFailedFoundActiveJoiner && ++attempts < MaxAttempts) return;
+        attempts = 0;
         Membership = null;
         if (code == JoinFailure.JoinFailedFoundInactiveJoiner)
             Membership = new(oldMembership?.For ?? requestedDestination, room);

@@ -110,7 +110,19 @@ public sealed class TeamRoomTests
         await signingOut;
         await device.Until(() => friend.HasReceived(teamRoom,
             static properties => !properties.Get(RoomProperties.IsSearching)));
+        Assert.True(await device.Enter());
+        device.Show(new MainMenu());
+        Assert.IsType<LobbyState.Home>(CurrentLobby.State);
     });
+
+    [Fact]
+    public void Player_who_returns_to_a_team_that_searches_without_them_goes_home()
+    {
+        var ownSearch = new LobbyState.Search(MatchModeType.Matching, new("team", ["friend", "player"], "friend"), 1);
+        var nextSearch = new SearchStarted(new("team", ["friend", "other"], "friend"), 2);
+        Assert.IsType<LobbyState.Home>(ownSearch.GetNext(nextSearch, "player"));
+        Assert.IsType<LobbyState.Search>(ownSearch.GetNext(nextSearch, "friend"));
+    }
 
     [Fact]
     public void Match_that_a_friend_declines_is_called_off_at_once_without_a_penalty_for_others() =>
