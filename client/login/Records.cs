@@ -6,8 +6,9 @@ public sealed partial class LoginManager
     public const string TutorialCompletedKey = "last-isCompletedNoviceGuidanceGame";
 
     /// <summary>
-    /// The preference with the account ID of the player who completed the tutorial match on this device. At the next
-    /// sign-in, the client reports this to the server if necessary, so the player gets the reward.
+    /// The preference with the account ID of the player who completed the tutorial match on this device; empty if
+    /// nobody was signed in. At the next sign-in, the client reports this to the server if necessary, so the player
+    /// gets the reward.
     /// </summary>
     public const string TutorialPlayerKey = "last-taught";
 
@@ -22,7 +23,8 @@ public sealed partial class LoginManager
             || await Retry.RunUntilSuccess(Store.LoadAll, () => ReferenceEquals(user, Player.CurrentUser));
         if (!isLoaded) throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
         var account = Player.Account;
-        Player.UserName = account.userName;
+        if (preferences.Has(TutorialPlayerKey) && preferences.GetText(TutorialPlayerKey) == "")
+            preferences.SetText(TutorialPlayerKey, Player.ObjectId);
         if (preferences.GetText(TutorialPlayerKey) == Player.ObjectId && !account.isCompletedNoviceGuidance)
             _ = Store.Execute(new CompleteTutorial());
         bool hasCompletedTutorial = preferences.Has(TutorialCompletedKey) || account.isCompletedNoviceGuidance;

@@ -109,6 +109,18 @@ public sealed class MatchEndTests
     });
 
     [Fact]
+    public void Tutorial_reward_of_a_player_who_was_not_signed_in_is_granted_at_the_sign_in() =>
+        TestDevice.Play(async device =>
+    {
+        await device.SignIn.SignOut();
+        Assert.Equal("", Player.ObjectId);
+        new MatchEnd(CreateWonMatch(MatchModeType.NoviceGuidance).GetScoresFor(""), isWatching: false,
+            device.Screen.App.Preferences).Settle();
+        Assert.True(await device.Enter());
+        await device.Until(static () => Player.Account.isCompletedNoviceGuidance);
+    });
+
+    [Fact]
     public void Tutorial_reward_is_granted_once_even_if_the_connection_breaks_at_the_end() =>
         TestDevice.Play(async device =>
     {

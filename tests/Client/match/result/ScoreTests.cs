@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Match;
 public sealed class ScoreTests
 {
     internal static HeroResult CreateHero(int team, string accountId, Score score = default, int raisedStake = 0) =>
-        new(new EntityRef(accountId[0], 1), team, accountId, accountId, 0, 0, 1, score, 100, raisedStake, [],
+        new(new EntityRef(accountId.FirstOrDefault(), 1), team, accountId, accountId, 0, 0, 1, score, 100, raisedStake, [],
             IsRemote: true);
 
     /// <summary>
