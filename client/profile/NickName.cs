@@ -56,7 +56,6 @@ static class NickName
         var (outcome, _) = await Store.Execute(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
         if (outcome != Outcome.Done)
             return Reject(outcome.GetFailureText(FailureTexts.Name)) || outcome != Outcome.AlreadyDone;
-        Player.UserName = name;
         if (scene.IsLoaded) onChanged();
         return true;
 

@@ -24,9 +24,18 @@ public sealed partial class UserManager
     [KeptAtSignOut] public ChatClient? Chat;
 
     /// <summary>
-    /// The player's name, the URL of their avatar, and the short ID by which other players find them.
+    /// The player's name. It is set at sign-in, and comes from the account as soon as that has loaded, because the
+    /// player may change it on another device.
     /// </summary>
-    [KeptAtSignOut] public string UserName = "", Avatar = "", ShortId = "";
+    [field: KeptAtSignOut]
+    public string UserName
+    {
+        get => Account.userName is { Length: > 0 } name ? name : field;
+        set;
+    } = "";
+
+    /// <summary>The URL of the player's avatar, and the short ID by which other players find them.</summary>
+    [KeptAtSignOut] public string Avatar = "", ShortId = "";
 
     /// <summary>
     /// The account ID, which all of the player's rows contain as "userId"; empty if nobody is signed in.

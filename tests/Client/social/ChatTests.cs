@@ -66,7 +66,7 @@ public sealed class ChatTests
         Assert.False(dot.Visible);
 
         // A long name leaves room for the text, and the next message can be typed at once.
-        Player.UserName = "cat75189388Ottothe";
+        await device.GivePlayer((Account account) => account.userName = "cat75189388Ottothe");
         const string question = "who plays a match?";
         device.Tap("comprehensive");
         device.Type("inputField", question);

@@ -130,10 +130,11 @@ public sealed class AccountTests
         device.Show(new MainMenu());
         await device.RunOtherClient(static async _ =>
         {
-            var result = await Store.Execute(new ClaimDailyCoins());
-            Assert.Equal(Outcome.Done, result.Outcome);
+            Assert.Equal(Outcome.Done, (await Store.Execute(new ClaimDailyCoins())).Outcome);
+            Assert.Equal(Outcome.Done, (await Store.Execute(new Rename("Mimi", Price: 0), Rename.Classes)).Outcome);
         }, isSamePlayer: true);
         await device.Until(static () => ClaimDailyCoins.IsClaimed(Player.Account, DateTimeUtil.GetBeiJingTime()));
+        await device.Until(static () => Player.UserName == "Mimi");
     });
 
     [Fact]
