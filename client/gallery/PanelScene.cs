@@ -91,6 +91,7 @@ sealed class PanelScene(Panel panel) : Scene
         {
             if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global) return;
             if (global.GameTime < (Engine.Fp)Delay) return;
+            if (table == "result") ((GameScene)Scene).HideControls();
             Panel.GetOrCreate(Scene, table)!.Open();
             Node.Destroy();
         }
