@@ -54,16 +54,33 @@ sealed class PanelScene(Panel panel) : Scene
                 var seats = GameLobby.Instance.Team.Seats;
                 seats[0] = new(firstFriend.User.Id, firstFriend.User.Nickname, false, true);
                 seats[1] = new(player.ObjectId, player.UserName, true, true);
-                GameLobby.Instance.NotifyChanged();
+                MenuManager.Instance!.NotifyChanged();
                 panel.Open();
                 break;
-            case HeroDetails detailsPanel:
-                var unownedHero = GameData.Heroes.FirstOrDefault(static hero => !HeroCollection.Owns(hero, 0));
-                detailsPanel.Show(unownedHero ?? GameData.Heroes[0]);
+            case RoomPanel:
+                panel.Open();
+                var members = UserManager.Instance.friendInfos;
+                foreach (var (seat, free, member) in
+                    panel.Widgets.FindAll<Widget>("seat").Zip(panel.Widgets.FindAll<Node>("free"), members))
+                {
+                    free.Visible = false;
+                    seat.Find<Widget>("name").Text = member.User.Nickname;
+                    seat.Find<Widget>("avatar").ShowAvatar(member.User.Avatar);
+                }
+                break;
+            case HeroDetails detailsPanel: detailsPanel.Show(FindHeroToBuy()); break;
+            // The window keeps the prices that it was given. If they are outdated, a purchase shows the new ones.
+            case ShopBuyView buyView:
+                var offer = Offer.OfHero(FindHeroToBuy());
+                buyView.Show(offer.Portrait, offer.Title, coin: 1888, voucher: 58, voucherOriginal: 158,
+                    onCoinUnlock: static () => Task.CompletedTask, onVoucherUnlock: static () => Task.CompletedTask);
                 break;
             default: panel.Open(); break;
         }
     }
+
+    static HeroInfo FindHeroToBuy() =>
+        GameData.Heroes.FirstOrDefault(static hero => !HeroCollection.Owns(hero, 0)) ?? GameData.Heroes[0];
 
     /// <summary>Opens a panel of the match shortly after the match has begun.</summary>
     sealed class PanelOpener(string table) : Component
@@ -74,6 +91,7 @@ sealed class PanelScene(Panel panel) : Scene
         {
             if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global) return;
             if (global.GameTime < (Engine.Fp)Delay) return;
+            if (table == "result") ((GameScene)Scene).HideControls();
             Panel.GetOrCreate(Scene, table)!.Open();
             Node.Destroy();
         }

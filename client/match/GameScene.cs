@@ -47,6 +47,15 @@ public sealed class GameScene(Session session) : Scene
         MatchComponents.AttachTo(this);
     }
 
+    /// <summary>
+    /// Hides the controls when the match is over. The canvas stays, because it contains the announcements.
+    /// </summary>
+    public void HideControls()
+    {
+        foreach (var panel in Root.Children.Concat(Canvas.Children))
+            if (panel != World && panel != Canvas) panel.Visible = false;
+    }
+
     // Runs before all components, so that they show the state of this rendered frame.
     protected override void OnUpdate(float time)
     {

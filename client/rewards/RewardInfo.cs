@@ -46,6 +46,9 @@ public sealed record RewardHeroInfo(HeroInfo hero, int skin)
 {
     public string Look => HeroCollection.GetArtName(hero, skin);
 
+    /// <summary>The image of the whole cat, for places where <see cref="RewardInfo.icon"/> shows too little.</summary>
+    public string Figure => $"cat/{Look}:show";
+
     /// <summary>Returns the reward with a key such as "圣女" or "圣女_1"; null if this version doesn't have it.</summary>
     public static RewardHeroInfo? Of(string key)
     {

@@ -10,7 +10,7 @@ static class RewardRow
     {
         var heirloomReward = reward as RewardInheritInfo;
         row.Find<Widget>("cell").Look = GetBackgroundLook(reward);
-        row.Find<Widget>("iconImg").Look = reward.icon;
+        row.Find<Widget>("iconImg").Look = reward is RewardHeroInfo look ? look.Figure : reward.icon;
         row.Find<Widget>("countText").Text = (reward.type == "cash" ? "+" : "x") + Numbers.Format(reward.count);
         row.Find<Widget>("nameText").Text = MenuManager.Localization(reward.name);
         row.Find("inheritObj").Visible = heirloomReward != null;

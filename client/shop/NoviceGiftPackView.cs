@@ -35,7 +35,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         {
             var offer = offers()[i];
             card.Find<Widget>("image").Look = offer.Look;
-            card.Find<Widget>("nameTxt").Text = offer.Title;
+            card.Find<Widget>("nameTxt").Text = offer.TitleInTwoLines;
             card.Find("alreadyOwned").Visible = offer.IsOwned;
             card.Find("chosen").Visible = getChosen()?.Key == offer.Key;
         };
@@ -62,6 +62,9 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         // The player may have bought a selected item somewhere else.
         if (chosenHero is { IsOwned: true }) chosenHero = null;
         if (chosenSkin is { IsOwned: true }) chosenSkin = null;
+        var shownOffer = chosenHero ?? chosenSkin
+            ?? heroOffers.Concat(skinOffers).FirstOrDefault(static offer => !offer.IsOwned);
+        if (shownOffer != null) model.Look = shownOffer.Portrait;
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();
         skins.Refresh();

@@ -45,6 +45,16 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     /// </summary>
     public string Title { get; private init; } = MenuManager.Localization(Name);
 
+    /// <summary>The title with the hero's name in the first line, and the name of the skin in the second line.</summary>
+    public string TitleInTwoLines
+    {
+        get
+        {
+            string hero = MenuManager.Localization(Name);
+            return Title.Replace(hero + " ", hero + "\n");
+        }
+    }
+
     /// <summary>The image for a large view of the item.</summary>
     public string Portrait => IsEmoticon ? Look : Look + ":show";
 

@@ -11,9 +11,7 @@ static class ShopHeroItem
         bool isOwned = offer.IsOwned, isForBoth = offer is { Coins: not 0, Vouchers: > 0 },
             isOnSale = offer.OriginalVouchers != 0 && !isOwned;
         row.Find<Widget>("portrait").Look = offer.Look;
-        string name = MenuManager.Localization(offer.Name);
-        // For a skin, the hero's name is in the first line, and the name of the skin is in the second line.
-        row.Find<Widget>("heroName").Text = offer.Title.Replace(name + " ", name + "\n");
+        row.Find<Widget>("heroName").Text = offer.TitleInTwoLines;
         row.Find("haveObj").Visible = isOwned;
         ShowPrice("coinObj", "coinTxt", offer.Coins, UserManager.Instance.Coin, offer.Coins != 0);
         ShowPrice("voucherObj", "voucherTxt", offer.Vouchers, UserManager.Instance.Voucher, isForBoth);

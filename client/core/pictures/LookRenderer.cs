@@ -97,8 +97,11 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         canvas.Save();
         ClipRounded(canvas, box, radius);
         FillBackground(canvas, box, detail.Back ?? "#FFD98A #F0806A");
-        canvas.Translate(box.MidX, box.MidY + 1.95f * radius);
-        DrawPose(canvas, "puppets/" + cat, "idle", 0, radius / 127, false);
+        float scale = radius / 127;
+        var face = puppets.Get("puppets/" + cat).GetBounds(parts: "face").Middle;
+        // The face is a little below the middle of the circle, which leaves room for ears and hat.
+        canvas.Translate(box.MidX - face.X * scale, box.MidY + (20 - face.Y) * scale);
+        DrawPose(canvas, "puppets/" + cat, "idle", 0, scale, false);
         canvas.Restore();
     }
 

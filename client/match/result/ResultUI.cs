@@ -56,9 +56,7 @@ public sealed class ResultUI(GameScene match) : Component
         // In solo matches, the last tower decides and no palace falls.
         if (!isSolo) TopDownCameraController.Instance!.MoveTowardsBasePos(winner == 0
             ? palacePosition1 : palacePosition0);
-        // The canvas stays, because it contains the announcements.
-        foreach (var panel in match.Root.Children.Concat(match.Canvas.Children))
-            if (panel != match.World && panel != match.Canvas) panel.Visible = false;
+        match.HideControls();
         title = App.Screens.Build(hasWon ? "victory" : "defeat");
         light = match.Root.Add(title.Find("dusk"));
         App.Tweens.Run(light, LightTime, t => light.Alpha = WeakLightAlpha * t);

@@ -104,7 +104,12 @@ public sealed partial class NoviceGuidanceGameView
             ShowStepAfter(RetryDelay);
             return;
         }
-        Teach(step, step is Buy or BuyMore ? 5 : 1);
+        Teach(step, holeSize: step switch
+        {
+            Buy or BuyMore => 5,                               // the whole shop
+            Learn or Cast => 1.5f,                             // the button and the key beside it
+            _ => 1
+        });
         if (step is Attack or Cast) controls.inputMove.Release();
     }
 

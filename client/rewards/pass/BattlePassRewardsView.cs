@@ -40,7 +40,6 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
         allCollectionBtn.OnTapAsync(() => ClaimRewards(Pass.ClaimableRewards));
         stage = new(starCat);
         star.Clicked += () => scrollRect.Offset = (BattlePassRewards.SeasonLook!.Value.Level - 2) * scrollRect.Step.X;
-        buyLevels.Text = "+ " + MenuManager.Localization("Lv").Trim();
     }
 
     /// <summary>Shows the hero or skin of this season on a stage. A tap scrolls to its level.</summary>
@@ -114,10 +113,10 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
         cell.Look = reward.isElite ? "cell_3" : "cell_1";
         cell.Alpha = icon.Alpha = lookImage.Alpha = isClaimable ? 1 : UnavailableAlpha;
         (icon.Visible, lookImage.Visible) = (rewardInfo is not RewardHeroInfo, rewardInfo is RewardHeroInfo);
-        if (rewardInfo is RewardHeroInfo look) lookImage.Look = $"cat/{look.Look}:show";
+        if (rewardInfo is RewardHeroInfo look) lookImage.Look = look.Figure;
         else icon.Look = rewardInfo.icon;
         place.Find<Widget>("rewardCountText").Text = rewardInfo is RewardHeroInfo
-            ? MenuManager.Localization("皮肤") : Numbers.Format(rewardInfo.count);
+            ? MenuManager.Localization("皮肤1") : Numbers.Format(rewardInfo.count);
         place.Find("claimBtn").Visible = isClaimable;
         place.Find("notUnlocked").Visible = !isUnlocked;
         place.Find("received").Visible = isUnlocked && !isClaimable;

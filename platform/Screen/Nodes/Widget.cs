@@ -54,6 +54,9 @@ public class Widget : Node
     public string Text = "";
     public TextStyle Style = new(28, Colours.Parse("#2C1838"));
 
+    /// <summary>The style of the text while the button is disabled; null if it doesn't change.</summary>
+    public TextStyle? DisabledStyle;
+
     /// <summary>l, c or r for left, centre and right.</summary>
     public char Align = 'l';
 
@@ -158,7 +161,8 @@ public class Widget : Node
         if (Text.Length == 0) return;
         float animatedScale = TotalScale / TotalZoom;
         var textArea = GetTextArea(LocalSize);
-        textBlock.Set(Text, Style, textArea.Size, isLabel: look.HasLabel, isBalanced: Align == 'c');
+        var style = IsShownDisabled ? DisabledStyle ?? Style : Style;
+        textBlock.Set(Text, style, textArea.Size, isLabel: look.HasLabel, isBalanced: Align == 'c');
         var bounds = new Box(Bounds.Position + textArea.Position * TotalScale, textArea.Size * TotalScale);
         textBlock.Draw(painter, painter.Glyphs, bounds, Align, IsTextAtTop, TotalZoom, animatedScale, TotalAlpha,
             Color.White);
@@ -210,12 +214,13 @@ public class Widget : Node
     }
 
     bool IsHeldDown => IsPressed && IsActive;
+    bool IsShownDisabled => !Enabled || Busy;
 
     // Returns the look for the current state. Buttons can have separate looks for being pressed or disabled.
     Look GetShownLook(Painter painter)
     {
         string stateLook = "";
-        if (!Enabled || Busy) stateLook = look.DisabledLook;
+        if (IsShownDisabled) stateLook = look.DisabledLook;
         else if (IsHeldDown) stateLook = look.PressedLook;
         return stateLook != "" && painter.LookCache.FindPart(stateLook) != null ? Looks.Look.Of(stateLook) : look;
     }

@@ -48,6 +48,7 @@ public sealed class Screens(string folder, TextTable texts)
         var style = CreateStyle(tables.Values.First(), [], look) with { Size = button.Style.Size };
         button.Look = look;
         button.Style = style;
+        button.DisabledStyle = CreateDisabledStyle(look, style.Size);
     }
 
     static string GetPath(string screen) => $"data/screens/{screen}.json";
@@ -132,6 +133,7 @@ public sealed class Screens(string folder, TextTable texts)
         if (json["tint"] is { } tint) widget.Tint = Colours.Parse((string)tint!);
         if (json["pad"] is { } pad) widget.Padding = new(GetVector(pad), GetNumber(pad[2]), GetNumber(pad[3]));
         widget.Style = CreateStyle(table, json, look);
+        widget.DisabledStyle = CreateDisabledStyle(look, widget.Style.Size);
         if ((string?)json["text"] is { Length: > 0 } text)
         {
             var values = json["values"] as JsonArray ?? [];
@@ -164,6 +166,10 @@ public sealed class Screens(string folder, TextTable texts)
         Color? outline = (string?)row[2] is { } outlineColour ? Colours.Parse(outlineColour) : null;
         return new(height, colour, outline, GetNumber(row[3]), (bool)row[4]!);
     }
+
+    TextStyle? CreateDisabledStyle(string look, float size) =>
+        Looks.Look.Of(look).DisabledLook is { Length: > 0 } disabledLook
+            ? CreateStyle(tables.Values.First(), [], disabledLook) with { Size = size } : null;
 
     static string StyleNameOf(string look)
     {

@@ -1,3 +1,4 @@
+using Velmora.Client.Gallery;
 using Velmora.Client.Lobby;
 using Velmora.Client.Shop;
 using Velmora.Client.Tests.Core;
@@ -19,6 +20,24 @@ public sealed class StarterPackTests
 
     /// <summary>Pays without taking the goods, as if the client had crashed right after the payment.</summary>
     static Task PayAndLeave() => Cloud.Connection.Request(new BuyInTestShop(Products.NoviceGiftPack));
+
+    [Fact]
+    public void Starter_pack_first_shows_an_item_that_the_player_does_not_own() => MainLoop.Run(async () =>
+    {
+        using var test = new TestScene();
+        await using var account = await SampleAccount.SignIn(test.App.Preferences);
+        Player.unlockHero["魂魔"] = false;
+        var panel = Panel.GetOrCreate<NoviceGiftPackView>(test.Scene);
+        foreach (var (ownedHero, shownLook) in new[] { ("悟空", "cat/hunmo:show"), ("魂魔", "cat/xiaopang_1:show") })
+        {
+            Player.unlockHero[ownedHero] = true;
+            panel.Open();
+            test.Run(.1f);
+            Assert.Equal(shownLook, panel.Widgets.Find<Widget>("model").Look);
+            panel.Close();
+            test.Run(.1f);
+        }
+    });
 
     [Fact]
     public void Starter_pack_arrives_completely_and_only_once() =>

@@ -111,6 +111,6 @@ public sealed partial class Shop
         detailsTxt.Text = details;
         purchaseBtn.Enabled = !isPurchasePending && refusal == "";
         purchasePriceTxt.Text = MenuManager.Localization("购买") + " " + Numbers.Format(PriceOf(frame, info));
-        purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
+        PriceTag.ApplyStyle(purchaseBtn, "btn_gold", purchaseBtn.Enabled);
     }
 }
