@@ -1,3 +1,5 @@
+using System.Globalization;
+
 namespace Velmora.Client.History;
 
 /// <summary>The matches that were saved on this device, newest first. Players can watch or delete them.</summary>
@@ -13,7 +15,7 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
         content.Bind = (row, i) =>
         {
             var time = ReplayDataManager.GetSaveTime(folders[i])!.Value;
-            row.Find<Widget>("nameTxt").Text = DateTimeUtil.FormatDayAndClock(time, DateTimeUtil.GetLocalTime());
+            row.Find<Widget>("nameTxt").Text = time.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture);
         };
         content.OnTapAsync(i => OnReplay(folders[i]), "replayBtn");
         content.OnTap(i => OnDelete(folders[i]), "deleteBtn");

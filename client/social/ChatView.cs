@@ -310,7 +310,7 @@ public sealed partial class ChatView()
         string nickname = line.Sender.User.Nickname;
         for (int nameLength = nickname.Length, textLength = ChatItem.CountFitting(line.Text); ; )
         {
-            label.Text = tag + PlayerText.ToSingleLine(nickname, nameLength) + LocalizationUtil.Colon
+            label.Text = tag + PlayerText.ToSingleLine(nickname, nameLength) + ":"
                 + PlayerText.ToSingleLine(line.Text, textLength);
             if (label.FitsText()) return;
             if (nameLength > MinNameLength) nameLength--;

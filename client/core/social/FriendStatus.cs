@@ -5,7 +5,7 @@ namespace Velmora.Client.Core;
 /// <summary>The current activity of a friend, as all friend lists show it.</summary>
 public static class FriendStatus
 {
-    const string InTeamRoom = "房间中", Grey = "#C4C4C4", Green = "#7CF07A", Yellow = "#FFFF00";
+    const string InTeamRoom = "房间中", Grey = "#C4C4C4", Green = "#0AC600", Yellow = "#FFFF00";
 
     public static string Format(FriendRecord friend)
     {

@@ -32,7 +32,7 @@ public sealed class ChatTests
 
         await Write(stranger, "buy my fish");
         await device.Until(() => dot.Visible && chat.Widgets.Find<ScrollList>("comprehensiveContent").Count == 1);
-        Assert.EndsWith("</color>" + PlayerText.ToSingleLine($"{user.Nickname}：hi you"), line.Text);
+        Assert.EndsWith("</color>" + PlayerText.ToSingleLine($"{user.Nickname}:hi you"), line.Text);
         Assert.True(ChatLog.IsUnread(user.Id));
 
         chat.Show(user.Id);
@@ -72,7 +72,7 @@ public sealed class ChatTests
         device.Type("inputField", question);
         device.Press(Key.Enter);
         Assert.True(test.App.Keys.IsTyping);
-        await device.Until(() => line.Text.EndsWith("：" + question));
+        await device.Until(() => line.Text.EndsWith(":" + question));
 
         static async Task Write(Connection connection, string text)
         {

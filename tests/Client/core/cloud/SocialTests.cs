@@ -236,7 +236,7 @@ public sealed class SocialTests
 
     [Theory]
     [InlineData(false, "匹配中", "<color=#C4C4C4>离线</color>", false)]
-    [InlineData(true, null, "<color=#7CF07A>在线</color>", true)]
+    [InlineData(true, null, "<color=#0AC600>在线</color>", true)]
     [InlineData(true, "房间中", "<color=#FFFF00>房间中</color>", true)]
     [InlineData(true, "匹配中", "<color=#FFFF00>匹配中</color>", false)]
     [InlineData(true, "匹配&1000", "<color=#FFFF00>1分钟</color>", false)]
