@@ -27,7 +27,7 @@ try
             server.Log.LogError(failure.Exception, "Unobserved exception in a background task");
     };
     Console.WriteLine("Velmora's server listens at " + server.Address);
-    Console.WriteLine(server.DatabaseDescription);
+    Console.WriteLine(server.DescribeDatabase());
     await shutdownRequest.Task;
     await Task.WhenAny(server.DisposeAsync().AsTask(), Task.Delay(shutdownTimeout));
     return 0;

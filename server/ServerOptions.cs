@@ -56,9 +56,6 @@ public sealed record ServerOptions
     /// </summary>
     public bool StartsRoomsOnDemand { get; init; }
 
-    /// <summary>Called as soon as players can connect. They get responses when the tables are ready.</summary>
-    public Action<Uri>? OnListening { get; init; }
-
     /// <summary>
     /// Called with the name of each match that has ended, and the checksum of its last frame. On any thread.
     /// </summary>

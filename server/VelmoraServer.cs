@@ -26,13 +26,16 @@ public sealed class VelmoraServer : IAsyncDisposable
     readonly Database database;
     readonly RowStore store;
     readonly Settlements settlements;
+    readonly SharedAttempt databaseStart;
     readonly Func<Task> close;
 
-    VelmoraServer(Database database, RowStore store, Settlements settlements, Func<Task> close)
+    VelmoraServer(Database database, RowStore store, Settlements settlements, SharedAttempt databaseStart,
+        Func<Task> close)
     {
         this.database = database;
         this.store = store;
         this.settlements = settlements;
+        this.databaseStart = databaseStart;
         this.close = close;
     }
 
@@ -42,18 +45,33 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>The operator's log.</summary>
     public required ILogger Log { get; init; }
 
+    /// <summary>Completes when the server has opened its database, however many attempts that takes.</summary>
+    public required Task Ready { get; init; }
+
     /// <summary>
-    /// Text for the operator that says where the players' data are. An update or a move may have changed the place.
+    /// Returns a text for the operator that says where the players' data are. An update or a move may have changed the
+    /// place.
     /// </summary>
-    public required string DatabaseDescription { get; init; }
+    public required Func<string> DescribeDatabase { get; init; }
 
     /// <summary>The replacement of a damaged database, or null if nothing was damaged.</summary>
     public Damage? Damage => database.Damage;
 
-    /// <summary>
-    /// Starts a server. Database, web host and services start at the same time, because the game waits for them.
-    /// </summary>
+    /// <summary>Starts a server. Throws if it can't open its database.</summary>
     public static async Task<VelmoraServer> Start(ServerOptions options)
+    {
+        var server = await StartListening(options);
+        await server.databaseStart.Run();
+        await server.Ready;
+        return server;
+    }
+
+    /// <summary>
+    /// Starts a server, and returns as soon as players can connect. Their requests wait for the database. If it can't
+    /// be opened, the requests fail, and the next request tries again. Database, web host and services start at the
+    /// same time, because the game waits for them.
+    /// </summary>
+    public static async Task<VelmoraServer> StartListening(ServerOptions options)
     {
         var metrics = new ServerMetrics(options.Clock);
         var shutdown = new CancellationTokenSource();
@@ -86,9 +104,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         var seedRows = new SeedRows(store, dataFolder, edition,
             hasShop: options.HasStandIns || edition.Payment != "empty");
         bool isNew = false;
-        var tablesReady = Task.Run(() => database.RunOrExplain(
+        var databaseStart = new SharedAttempt(() => database.RunOrExplain(
             () => Retry.Run(PrepareDatabase, attempts: int.MaxValue, canRetry: IsStarting)));
-        dispatcher.Ready = tablesReady;
+        _ = databaseStart.Run();
+        dispatcher.Prepare = databaseStart.Run;
         var content = new Lazy<Task<Sim.Content>>(options.Content
             ?? (() => Task.Run(() => Sim.Content.Load(dataFolder))));
         var roomStore = new RoomStore(database, options.Clock);
@@ -124,29 +143,35 @@ public sealed class VelmoraServer : IAsyncDisposable
         var addresses = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses;
         int port = new Uri(addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
         var address = new Uri($"http://127.0.0.1:{port}");
-        options.OnListening?.Invoke(address);
-        // In the background: the player will soon need a room.
-        if (!database.IsShared && !options.StartsRoomsOnDemand) _ = silo.Join();
-        await tablesReady;
-        if (!database.IsShared) presences.MarkLostPlayersOffline();
-        if (database.Damage is { } damage)
-            log.LogError("The database was damaged. It has been moved to {Aside} and replaced by {What}",
-                damage.DamagedFile, damage.BackupTime is { } backupTime ? $"a copy from {backupTime:g}" : "a new one");
         var shutdownToken = web.Lifetime.ApplicationStopping;
-        var backgroundTasks = Task.WhenAll(roomStore.Run(shutdownToken), giftCodes.Run(shutdownToken), ResumeMatches(),
-            new DailyTaskSource(database, seedRows, edition.TaskAddress, options.Clock, log).Run(shutdownToken));
-        metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.MatchCount,
-            () => silo.IsDisconnected);
-        if (options.AcceptsRemoteClients)
-            backgroundTasks = Task.WhenAll(backgroundTasks,
-                metrics.Run(database, store, $"{options.PublicHost}:{port}", log, shutdownToken),
-                PeriodicTask.Run(CompareClocks, clockCheckInterval, "Reading the database's time", options.Clock, log,
-                    shutdownToken));
-        return new(database, store, settlements, Close)
+        var backgroundTasks = Task.CompletedTask;
+        var ready = StartBackgroundTasks();
+        return new(database, store, settlements, databaseStart, Close)
         {
-            Address = address, Log = log, DatabaseDescription = database.Name
-                + (isNew ? " is new and empty" : " contains the players' data")
+            Address = address, Log = log, Ready = ready,
+            DescribeDatabase = () => database.Name + (isNew ? " is new and empty" : " contains the players' data")
         };
+
+        async Task StartBackgroundTasks()
+        {
+            await databaseStart.Success.WaitAsync(shutdownToken);
+            // The player will soon need a room.
+            if (!database.IsShared && !options.StartsRoomsOnDemand) _ = silo.Join();
+            if (!database.IsShared) presences.MarkLostPlayersOffline();
+            if (database.Damage is { } damage)
+                log.LogError("The database was damaged. It has been moved to {Aside} and replaced by {What}",
+                    damage.DamagedFile,
+                    damage.BackupTime is { } backupTime ? $"a copy from {backupTime:g}" : "a new one");
+            backgroundTasks = Task.WhenAll(roomStore.Run(shutdownToken), giftCodes.Run(shutdownToken), ResumeMatches(),
+                new DailyTaskSource(database, seedRows, edition.TaskAddress, options.Clock, log).Run(shutdownToken));
+            metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.MatchCount,
+                () => silo.IsDisconnected);
+            if (options.AcceptsRemoteClients)
+                backgroundTasks = Task.WhenAll(backgroundTasks,
+                    metrics.Run(database, store, $"{options.PublicHost}:{port}", log, shutdownToken),
+                    PeriodicTask.Run(CompareClocks, clockCheckInterval, "Reading the database's time", options.Clock,
+                        log, shutdownToken));
+        }
 
         async Task<bool> PrepareDatabase()
         {
@@ -213,7 +238,7 @@ public sealed class VelmoraServer : IAsyncDisposable
 
         async Task Join()
         {
-            await tablesReady;
+            await databaseStart.Run();
             await silo.Join();
         }
 
@@ -232,6 +257,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             await web.DisposeAsync();
             relays.Dispose();
             await savedMatches.DisposeAsync();
+            await ready.ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
             // A background job may be copying the database, or waiting for a database that is down.
             await Task.WhenAll(silo.DisposeAsync().AsTask(), Task.WhenAny(backgroundTasks, Task.Delay(startTimeout)));
             await database.DisposeAsync();

@@ -60,6 +60,12 @@ public sealed partial class LoginManager(SignIn signInService, Preferences prefe
     /// <summary>Whether a player has signed in, or is signing in, and may play.</summary>
     public bool HasPlayer { get; private set; }
 
+    /// <summary>
+    /// Whether the server has ended the player's session and refuses to sign them in again, for example because an
+    /// operator has restored an old backup.
+    /// </summary>
+    public bool IsSessionLost => HasPlayer && Player.ObjectId.Length > 0 && Cloud.Connection.SignedIn == null;
+
     /// <summary>Signs in with the account of this device, or with a new one.</summary>
     /// <returns>false if this attempt has failed</returns>
     public Task<bool> Start() => SignInAndLoad(SignInWithRetries);
@@ -88,6 +94,16 @@ public sealed partial class LoginManager(SignIn signInService, Preferences prefe
         var signOut = SignOut(isThirdPartyExit);
         if (app.Scenes.Find<LoginScene>() == null) app.Scenes.Load(new LoginScene());
         await signOut;
+    }
+
+    /// <summary>
+    /// Shows the login screen after <see cref="IsSessionLost"/>, and signs in as at the start of the client. The device
+    /// keeps the account's key and the changes that the server hasn't received.
+    /// </summary>
+    public async Task Restart(App app)
+    {
+        await Logout(app);
+        if (!Cloud.Edition.UsePlatformSdk) await Start();
     }
 
     /// <summary>Signs the player out and leaves their room.</summary>

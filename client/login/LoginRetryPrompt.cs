@@ -3,7 +3,7 @@ namespace Velmora.Client;
 /// <summary>
 /// Asks the player whether to retry if the server doesn't respond, or doesn't return the player's rows. The client also
 /// retries by itself, and the player can practise until it succeeds. The question closes when the rows have arrived.
-/// Also asks whether the player's server has moved.
+/// Also asks whether the player's server has moved, and signs in again if the server has ended the player's session.
 /// </summary>
 sealed class LoginRetryPrompt : Component
 {
@@ -36,6 +36,7 @@ sealed class LoginRetryPrompt : Component
     protected override void OnUpdate(float time)
     {
         if (LoginManager.Instance is not { } login) return;
+        if (login.IsSessionLost) _ = Cloud.RunAndLogErrors(() => login.Restart(App));
         secondsUntilQuestion -= time;
         if (login.SignIn.ServerMovedQuestion is { Answer.IsCompleted: false } moveQuestion)
         {

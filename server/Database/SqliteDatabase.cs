@@ -34,9 +34,11 @@ sealed class SqliteDatabase : Database
     public SqliteDatabase(string file)
     {
         Name = "The database " + Path.GetFullPath(file);
-        try { Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!); }
-        catch (UnauthorizedAccessException) { throw new IOException($"{Name} can't be used: {NoPermission}"); }
-        address = new SqliteConnectionStringBuilder { DataSource = file, DefaultTimeout = 10 }.ToString();
+        // Only Initialize creates the file. SQLite would let other users read it.
+        address = new SqliteConnectionStringBuilder
+        {
+            DataSource = file, DefaultTimeout = 10, Mode = SqliteOpenMode.ReadWrite
+        }.ToString();
         databaseFile = new(Path.GetFullPath(file), address);
     }
 
@@ -202,8 +204,10 @@ sealed class SqliteDatabase : Database
 
     public override async Task Initialize()
     {
-        Damage = await databaseFile.RestoreIfDamaged();
-        databaseFile.Create();
+        // An earlier attempt may have replaced a damaged file before it failed.
+        Damage = await databaseFile.RestoreIfDamaged() ?? Damage;
+        try { databaseFile.Create(); }
+        catch (UnauthorizedAccessException) { throw new IOException($"{Name} can't be used: {NoPermission}"); }
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));
         await CreateTables("text", "text");
     }

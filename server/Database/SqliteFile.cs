@@ -43,8 +43,12 @@ sealed class SqliteFile(string file, string connectionString)
         return new(damagedFile, File.GetLastWriteTime(BackupPath));
     }
 
-    /// <summary>Creates the file if there is none.</summary>
-    public void Create() => CreatePrivate(file);
+    /// <summary>Creates the file and its folder if they don't exist.</summary>
+    public void Create()
+    {
+        Directory.CreateDirectory(Path.GetDirectoryName(file)!);
+        CreatePrivate(file);
+    }
 
     /// <summary>
     /// Creates an empty file that only its owner can read, because the database contains private messages. SQLite fills
@@ -52,12 +56,9 @@ sealed class SqliteFile(string file, string connectionString)
     /// </summary>
     static void CreatePrivate(string file)
     {
-        if (OperatingSystem.IsWindows() || File.Exists(file)) return;
-        var options = new FileStreamOptions
-        {
-            Mode = FileMode.CreateNew, Access = FileAccess.Write,
-            UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite
-        };
+        if (File.Exists(file)) return;
+        var options = new FileStreamOptions { Mode = FileMode.CreateNew, Access = FileAccess.Write };
+        if (!OperatingSystem.IsWindows()) options.UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite;
         try { new FileStream(file, options).Dispose(); }
         catch (Exception exception) when (exception is IOException or UnauthorizedAccessException) { }
     }

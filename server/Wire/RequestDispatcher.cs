@@ -23,8 +23,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     readonly Dictionary<string, Handler> handlers = [];
     readonly AdmissionQueue admissionQueue = new();
 
-    /// <summary>No request is handled before this completes.</summary>
-    public Task Ready { get; set; } = Task.CompletedTask;
+    /// <summary>Runs before each request. If it fails, the request fails, too.</summary>
+    public Func<Task> Prepare { get; set; } = static () => Task.CompletedTask;
 
     /// <summary>
     /// Adds a request that needs no sign-in. If a client repeats it on the same connection, it gets the same response.
@@ -141,7 +141,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         bool isSearch = false;
         try
         {
-            await Ready;
+            await Prepare();
             // Unknown requests come from older clients.
             if (!handlers.TryGetValue(envelope.Name, out var handler))
                 throw new CloudException(CloudError.Outdated, "unknown request");

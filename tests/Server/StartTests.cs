@@ -71,6 +71,39 @@ public sealed class StartTests
         Assert.True(log.IsEmpty, string.Join("\n", log));
     }
 
+    /// <summary>
+    /// The player's own server runs inside the client, so players can't restart it. They free some space and try again.
+    /// </summary>
+    [Theory]
+    [InlineData("saves", false)]                             // the database's folder can't be created
+    [InlineData("saves/test.db", true)]                      // the database can't be opened
+    public async Task Next_request_opens_the_database_if_that_has_failed_at_the_start(string obstacle, bool isFolder)
+    {
+        var folder = Directory.CreateTempSubdirectory("velmora");
+        string path = Path.Combine(folder.FullName, obstacle);
+        if (isFolder) Directory.CreateDirectory(path);
+        else File.WriteAllText(path, "");
+        var options = new ServerOptions
+        {
+            Database = Path.Combine(folder.FullName, "saves/test.db"), Log = static _ => { }
+        };
+        await Assert.ThrowsAnyAsync<IOException>(() => VelmoraServer.Start(options));
+        await using (var server = await VelmoraServer.StartListening(options))
+        {
+            await using var player = new Connection(server.Address)
+            {
+                Clock = FairClock.Read, RequestTimeout = Wait.Timeout
+            };
+            for (int i = 0; i < 2; i++)
+                await player.AssertRefused(CloudError.InternalError, new GetChallenge());
+            if (isFolder) Directory.Delete(path);
+            else File.Delete(path);
+            await player.SignIn(DeviceKey.Create(), isNew: true);
+            await Wait.For(server.Ready);
+        }
+        folder.Delete(true);
+    }
+
     [PostgresFact]
     public async Task Server_stops_while_its_database_hangs()
     {

@@ -59,16 +59,14 @@ static class ServerBench
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         _ = await GameData.ContentTask;          // the client reads the data before it starts a server
-        var serverAddress = new TaskCompletionSource<Uri[]>();
         long start = Stopwatch.GetTimestamp();
         var options = new ServerOptions
         {
             Database = Path.Combine(folder, "bench.db"),
-            Content = static () => GameData.ContentTask,
-            OnListening = address => serverAddress.SetResult([address]),
+            Content = static () => GameData.ContentTask
         };
-        var serverTask = Task.Run(() => VelmoraServer.Start(options));
-        var player = new Connection(serverAddress.Task) { RequestTimeout = TimeSpan.FromMinutes(5) };
+        var serverTask = Task.Run(() => VelmoraServer.StartListening(options));
+        var player = new Connection(GetAddress()) { RequestTimeout = TimeSpan.FromMinutes(5) };
         using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
         await player.Request(new SaveSettings(PlayerSettings.Class, []));
@@ -80,6 +78,8 @@ static class ServerBench
         await (await serverTask).DisposeAsync();
         Directory.Delete(folder, true);
         return string.Create(System.Globalization.CultureInfo.InvariantCulture, $"{secondsToRow} {secondsToRoom}");
+
+        async Task<Uri[]> GetAddress() => [(await serverTask).Address];
     }
 
     /// <param name="maxHeapBytes">memory limit for managed objects, in bytes; 0 for none</param>

@@ -41,30 +41,27 @@ public static class Cloud
     /// <param name="startSignal">completes when the processor has time to start a server</param>
     public static void Open(Uri[]? servers, Task startSignal)
     {
-        var addressSource = new TaskCompletionSource<Uri[]>(TaskCreationOptions.RunContinuationsAsynchronously);
-        if ((servers ?? Edition.Servers) is { } addresses) addressSource.SetResult(addresses);
-        else ownServer.Value = StartOwnServer(startSignal, addressSource);
-        Connection = new(addressSource.Task);
+        if ((servers ?? Edition.Servers) is { } addresses)
+        {
+            Connection = new(addresses);
+            return;
+        }
+        var server = StartOwnServer(startSignal);
+        ownServer.Value = server;
+        Connection = new(GetAddress());
+
+        async Task<Uri[]> GetAddress() => [(await server).Address];
     }
 
-    static async Task<VelmoraServer> StartOwnServer(Task startSignal, TaskCompletionSource<Uri[]> addressSource)
+    static async Task<VelmoraServer> StartOwnServer(Task startSignal)
     {
         await startSignal;
-        try
+        return await Task.Run(static () => VelmoraServer.StartListening(new()
         {
-            return await Task.Run(() => VelmoraServer.Start(new()
-            {
-                Database = UserFolder.Combine("velmora.db"),
-                HasStandIns = Edition.HasStandIns,
-                Content = static () => GameData.ContentTask,
-                OnListening = address => addressSource.SetResult([address])
-            }));
-        }
-        catch (Exception exception)
-        {
-            addressSource.TrySetException(exception);
-            throw;
-        }
+            Database = UserFolder.Combine("velmora.db"),
+            HasStandIns = Edition.HasStandIns,
+            Content = static () => GameData.ContentTask
+        }));
     }
 
     /// <summary>
@@ -91,10 +88,12 @@ public static class Cloud
     /// </summary>
     public static async Task<Damage?> FindUnreportedDamage()
     {
-        if (ownServer.Value == null || isDamageReported.Value) return null;
-        var damage = (await ownServer.Value).Damage;
+        if (ownServer.Value == null) return null;
+        var server = await ownServer.Value;
+        await server.Ready;
+        if (isDamageReported.Value) return null;
         isDamageReported.Value = true;
-        return damage;
+        return server.Damage;
     }
 
     static readonly PerGame<bool> isDamageReported = new();

@@ -11,23 +11,23 @@ public sealed class TapGiftPack : Component
         Action<GiftPackageFailData>? onFail)
     {
         string accountId = UserManager.Instance.ObjectId;
-        var response = new GiftCodeResult(0, []);
-        string refusal = "";
+        GiftCodeResult? response = null;
+        string failure = "";
         try { response = await TapDataStorage.Instance.Exchange(giftCode); }
         catch (CloudException exception)
         {
             Cloud.Log(exception);
-            refusal = ErrorTexts.GetMessage(exception.Code);
+            failure = ErrorTexts.GetMessage(exception.Code);
         }
         catch (OperationCanceledException) { return; }          // the connection was closed because the client exits
         if (accountId != UserManager.Instance.ObjectId) return;
-        if (refusal == "" && response.Error == 0)
+        if (response is { Error: 0 })
         {
             var prizes = response.Prizes.Select(static prize =>
                 new PrizeInfo { name = prize.name, number = prize.number });
             onSuccess?.Invoke(new() { success = true, content_obj = [.. prizes] });
         }
-        else if (!IsDestroyed) onFail?.Invoke(new() { error = response.Error, message = refusal });
+        else if (!IsDestroyed) onFail?.Invoke(new() { error = response?.Error ?? 0, message = failure });
     }
 }
 
@@ -65,7 +65,7 @@ public sealed class GiftPackageFailData
 {
     public int error;
 
-    /// <summary>Why the code couldn't be checked; empty if it was checked and rejected.</summary>
+    /// <summary>Why the code couldn't be checked; empty if it was rejected, or if the session has ended.</summary>
     public string message = "";
     public FailInfo info = new();
 }

@@ -69,7 +69,10 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>Whether heartbeats count. Tests return false to simulate lost heartbeats.</summary>
     public Func<bool> ReceivesHeartbeats { get; init; } = static () => true;
 
-    /// <summary>The signed-in player, or null if nobody is signed in.</summary>
+    /// <summary>
+    /// The signed-in player, or null if nobody is signed in. Also becomes null if the server refuses to continue the
+    /// session, for example because its database was replaced and it doesn't know the account.
+    /// </summary>
     public SignedIn? SignedIn { get; internal set; }
 
     /// <summary>The key that the player signed in with. It signs them in again if their session has expired.</summary>
@@ -280,8 +283,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// Signs the player in on a new connection. Throws if the server can't do that now, so that the client tries the
-    /// next server.
+    /// Signs the player in on a new connection. If the server refuses that, nobody is signed in any more. Throws if the
+    /// server can't do it now, so that the client tries the next server.
     /// </summary>
     async Task RestoreSession(SignedIn signedIn, ServerConnection connection)
     {
@@ -299,9 +302,11 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             }
             if (response.Code == 0 && SignedIn == signedIn) SignedIn = CloudJson.Read<SignedIn>(response.Result);
         }
-        bool isDecided = response.Code is 0 or CloudError.NotSignedIn or CloudError.NotFound or CloudError.Forbidden
+        if (response.Code == 0) return;
+        bool isRefused = response.Code is CloudError.NotSignedIn or CloudError.NotFound or CloudError.Forbidden
             or CloudError.WrongHostName;
-        if (!isDecided) throw new IOException("the server can't resume the session now: " + response.Message);
+        if (!isRefused) throw new IOException("the server can't resume the session now: " + response.Message);
+        if (SignedIn == signedIn) SignedIn = null;
 
         Task<Response> Request<T>(T request) =>
             connection.Request(new(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), closeSource.Token)

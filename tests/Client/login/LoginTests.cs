@@ -149,6 +149,44 @@ public sealed class LoginTests
         Assert.False(login.HasFailed);
     });
 
+    /// <summary>An operator restores an old backup while the player is signed in, and later the right one.</summary>
+    [Fact]
+    public void Player_whose_account_is_lost_is_told_and_gets_it_back_once_the_server_has_it() =>
+        TestDevice.Run(async device =>
+    {
+        await Cloud.Connection.DisposeAsync();
+        // The client knows that a server with another name than "localhost" is the same one as before.
+        Cloud.Connection = new(device.Server.Address, new("http://cats.invalid:27015"))
+        {
+            RequestTimeout = Wait.Timeout
+        };
+        Assert.True(await device.Enter());
+        string firstAccountId = Player.ObjectId;
+        device.Show(new MainMenu());
+        await ReplaceDatabase("update record set class = 'away' where class = '_Key' returning 1");
+        await device.Until(() => device.IsShown("message"));
+        Assert.Equal("", Player.ObjectId);
+        device.Tap("confirmLabel");                                                // starts over with a new account
+        await device.Until(() => IsSignedIn(isFirstAccount: false));
+        device.Show(new MainMenu());
+        await ReplaceDatabase("""
+            update record set class = case class when 'away' then '_Key' else 'away' end
+            where class in ('away', '_Key') returning 1
+            """);
+        await device.Until(() => IsSignedIn(isFirstAccount: true));
+
+        bool IsSignedIn(bool isFirstAccount) => LoginManager.PlayerLoaded is { IsCompleted: true, Result: true }
+            && Player.ObjectId == firstAccountId == isFirstAccount;
+
+        async Task ReplaceDatabase(string query)
+        {
+            await device.Server.Stop();
+            await device.Server.Sql<int>(query);
+            await device.Server.Sql<int>("delete from record where class = '_Session' returning 1");
+            await device.Server.Restart();
+        }
+    });
+
     [Fact]
     public void Sign_in_is_repeated_if_the_first_request_is_lost() => TestDevice.Run(async device =>
     {

@@ -30,6 +30,15 @@ public sealed class GiftCodeTests
     }, isNetworkBad: true);
 
     [Fact]
+    public void Gift_code_isnt_accepted_if_the_server_doesnt_know_the_player() => TestDevice.Play(async device =>
+    {
+        device.Disruption = Disruption.Refuse(nameof(RedeemGiftCode), CloudError.NotSignedIn);
+        var isAccepted = new TaskCompletionSource<bool>();
+        new TapGiftPack().ExchangeGiftPack("PURR", _ => isAccepted.SetResult(true), _ => isAccepted.SetResult(false));
+        Assert.False(await Wait.For(isAccepted.Task));
+    });
+
+    [Fact]
     public void Gift_code_pays_its_coins_even_if_the_player_has_left_the_screen() => TestDevice.Play(async device =>
     {
         var prizes = new[] { new { name = "金币", number = 30 } };
