@@ -92,19 +92,17 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
 
     /// <summary>
     /// Settles a match without a result. The player gets back what they have paid, no reward, and an entry without a
-    /// result in their history.
+    /// result in their history. The match may have begun with an older program, so its settings can't be read.
     /// </summary>
     async Task<ActionResult<MatchOutcome>> SettleWithoutResult(Transaction transaction, string accountId, string match)
     {
         await store.Lock<Account>(transaction, owner: accountId);
         int paid = await MatchSeats.RemoveStake(transaction, store, match, accountId);
         var row = await RowStore.Find<RunningMatch>(transaction, match);
-        if (row != null)
+        if (row?.Read<RunningMatch>().Mode is { } mode && MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Match))
         {
-            var mode = RuntimeConfig.FromByteArray(row.Read<RunningMatch>().Config).MatchModeType;
             var entry = new MatchHistoryEntry { competitionInfoId = match, type = mode.ToString() };
-            if (MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Match))
-                await store.Add(transaction, accountId, entry, StoredSeat.GetRowId(match, accountId));
+            await store.Add(transaction, accountId, entry, StoredSeat.GetRowId(match, accountId));
         }
         return await playerActions.Execute(transaction, accountId, nameof(Raise), [], context =>
         {
