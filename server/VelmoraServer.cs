@@ -322,9 +322,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Leaderboard(database).RegisterHandlers(dispatcher);
         var playerActions = new PlayerActions(store, options.Clock);
         playerActions.RegisterHandlers(dispatcher);
-        var credit = new CreditScores(store, edition);
+        var lostMatches = new LostMatches(store, silo);
+        var credit = new CreditScores(store, lostMatches, edition);
         credit.RegisterHandlers(dispatcher);
-        var settlements = new Settlements(database, store, silo, playerActions, players, credit, log);
+        var settlements = new Settlements(database, store, lostMatches, playerActions, players, credit, log);
         settlements.RegisterHandlers(dispatcher);
         new PlayerLoader(database, store, playerActions, settlements, options.Clock, edition)
             .RegisterHandlers(dispatcher);

@@ -53,11 +53,8 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
         if (result.Error == GiftCodes.UnknownCode) limiter.CountWrongCode(accountId);
         if (result.Error == 0)
         {
-            await database.RunTransactionWithRetry(async transaction =>
-            {
-                await grantPrizes(transaction, accountId, result.Prizes);
-                return await store.Replace(transaction, row, new PlatformCode(number, result.Prizes));
-            });
+            await database.RunTransactionWithRetry(transaction =>
+                GrantOnce(transaction, accountId, new(number, result.Prizes), useId));
             return result;
         }
         if (result.Error == PlatformCodeService.UsedCode && (wasPending || !isFirst))
@@ -80,6 +77,23 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
         limiter.ThrowIfLimited(accountId);
         var newRow = await store.Add(transaction, accountId, new PlatformCode(number), useId);
         return (newRow!, true);
+    }
+
+    /// <summary>
+    /// Gives the player the prizes of a request, unless they have them already: the connection to the database may
+    /// break after it has stored the prizes, and before it confirms that.
+    /// </summary>
+    /// <returns>False if the player had the prizes already.</returns>
+    async Task<bool> GrantOnce(Transaction transaction, string accountId, PlatformCode use, string useId)
+    {
+        await store.Lock<Account>(transaction, owner: accountId);
+        var row = await store.Lock<PlatformCode>(transaction, useId);
+        bool hasPrizes = row?.Read<PlatformCode>() is { prizes: not null } lastUse && lastUse.number == use.number;
+        if (hasPrizes) return false;
+        await grantPrizes(transaction, accountId, use.prizes!);
+        if (row != null) await store.Replace(transaction, row, use);
+        else await store.Add(transaction, accountId, use, useId);
+        return true;
     }
 
     /// <summary>Returns null as long as the outcome is unknown.</summary>

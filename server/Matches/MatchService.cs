@@ -158,7 +158,7 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         await rules.SaveCurrent(transaction);
         var match = new RunningMatch("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats,
             content.Value.Result.Fingerprint, People: [.. players.Select(static player => player.ToByteArray())],
-            Room: room.Id);
+            Room: room.Id, Mode: config.MatchModeType);
         var newRow = await store.Add(transaction, room.Key, match);
         if (newRow != null) return newRow;
         var existing = await store.Lock<RunningMatch>(transaction, owner: room.Key);

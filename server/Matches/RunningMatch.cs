@@ -1,3 +1,5 @@
+using Velmora.Sim;
+
 namespace Velmora.Server;
 
 /// <summary>
@@ -7,6 +9,9 @@ namespace Velmora.Server;
 /// The server that runs the match, see <see cref="Database.RunId"/>. Empty until a server has started the match.
 /// </param>
 /// <param name="Host">The address at which clients reach that server.</param>
+/// <param name="Config">
+/// The settings, as the program with which the match began writes them. Other versions may be unable to read them.
+/// </param>
 /// <param name="Seats">By slot.</param>
 /// <param name="Rules">The fingerprint of the match's rules.</param>
 /// <param name="Moves">
@@ -22,10 +27,11 @@ namespace Velmora.Server;
 /// </param>
 /// <param name="IsOver">All players have left.</param>
 /// <param name="Room">The ID of the room in which the match began.</param>
+/// <param name="Mode">Null for matches of older servers.</param>
 sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats,
     string Rules = "", int Moves = 0,
     byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false,
-    Guid Room = default) : IRow
+    Guid Room = default, MatchModeType? Mode = null) : IRow
 {
     public static string Class => "_Match";
 

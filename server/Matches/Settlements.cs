@@ -1,4 +1,3 @@
-using System.Collections.Concurrent;
 using System.Data.Common;
 using Dapper;
 using Velmora.Sim;
@@ -9,23 +8,12 @@ namespace Velmora.Server;
 /// Records the results of matches, once for each player, even if they have left. If that fails, the player gets the
 /// result when they next enter the game.
 /// </summary>
-sealed class Settlements(Database database, RowStore store, Silo silo, PlayerActions playerActions,
+sealed class Settlements(Database database, RowStore store, LostMatches lostMatches, PlayerActions playerActions,
     ConnectedPlayers players, CreditScores credit, ILogger log)
 {
     const int MaxPolls = 15;
 
     static readonly TimeSpan pollInterval = TimeSpan.FromMilliseconds(100), retryDelay = TimeSpan.FromSeconds(2);
-
-    /// <summary>
-    /// How long the result of a match stays open after its server has failed. In this time the server may restart and
-    /// continue the match, or players may continue it on another server.
-    /// </summary>
-    static readonly TimeSpan recoveryTime = TimeSpan.FromMinutes(1);
-
-    /// <summary>
-    /// Matches whose server had stopped when a player requested the result, with the time of the first such request.
-    /// </summary>
-    readonly ConcurrentDictionary<string, DateTime> matchesWithoutServer = [];
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
@@ -71,40 +59,26 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             where class = '{MatchResult.Class}' and id = @match or class = '{MatchOutcome.Class}' and id = @seat)
         """, new { match, seat = StoredSeat.GetRowId(match, accountId) }));
 
-    /// <summary>
-    /// Returns whether the match's server has failed and no other server has continued the match in time. If
-    /// another server continues it later, all players get their result.
-    /// </summary>
     async Task<bool> IsLost(string id)
     {
         string sql = $"{StoredRow.SelectFrom<RunningMatch>()} and id = @id";
         var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>(sql, new { id }));
-        if (row == null || row.Read<RunningMatch>() is not { IsLost: false } match) return true;
-        if (!match.IsDecided && !await silo.IsRunning(match.Machine))
-        {
-            var now = store.UtcNow;
-            var missingSince = matchesWithoutServer.GetOrAdd(id, now);
-            return now - missingSince >= recoveryTime;
-        }
-        matchesWithoutServer.TryRemove(id, out _);
-        return false;
+        return await lostMatches.Contains(id, row);
     }
 
     /// <summary>
     /// Settles a match without a result. The player gets back what they have paid, no reward, and an entry without a
-    /// result in their history.
+    /// result in their history. The match may have begun with an older program, so its settings can't be read.
     /// </summary>
     async Task<ActionResult<MatchOutcome>> SettleWithoutResult(Transaction transaction, string accountId, string match)
     {
         await store.Lock<Account>(transaction, owner: accountId);
         int paid = await MatchSeats.RemoveStake(transaction, store, match, accountId);
         var row = await RowStore.Find<RunningMatch>(transaction, match);
-        if (row != null)
+        if (row?.Read<RunningMatch>().Mode is { } mode && MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Match))
         {
-            var mode = RuntimeConfig.FromByteArray(row.Read<RunningMatch>().Config).MatchModeType;
             var entry = new MatchHistoryEntry { competitionInfoId = match, type = mode.ToString() };
-            if (MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Match))
-                await store.Add(transaction, accountId, entry, StoredSeat.GetRowId(match, accountId));
+            await store.Add(transaction, accountId, entry, StoredSeat.GetRowId(match, accountId));
         }
         return await playerActions.Execute(transaction, accountId, nameof(Raise), [], context =>
         {

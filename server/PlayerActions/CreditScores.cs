@@ -16,7 +16,7 @@ sealed record ConductReport(int[] reasons, string words, int? cost = null) : IRo
 /// automatically. It deducts more when other players report the player. All reports about a player in one match
 /// together cost at most as much as a single report. Reports only count if the match's result confirms them.
 /// </summary>
-sealed class CreditScores(RowStore store, Edition edition)
+sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition edition)
 {
     const int MaxReportPenalty = 12, BeginnerMatches = 6;
 
@@ -53,6 +53,8 @@ sealed class CreditScores(RowStore store, Edition edition)
         {
             if (await MatchSeats.HasLeft(transaction, report.Match, accountId) == null)
                 throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
+            if (await lostMatches.Contains(report.Match, await RowStore.Find<RunningMatch>(transaction, report.Match)))
+                throw new CloudException(CloudError.Gone, "the match will never have a result");
             throw new CloudException(CloudError.TryLater, "the match has no result yet");
         }
         if (result.FindSeat(accountId) == null)

@@ -24,6 +24,11 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
     /// </summary>
     public int MaxCharacters { get; init; }
 
+    /// <summary>
+    /// The type whose fields the owner writes with <see cref="SaveSettings"/>; null if only the server can write.
+    /// </summary>
+    public Type? SettingsType { get; private init; }
+
     /// <summary>Maximum rows of an owner.</summary>
     public int MaxRows { get; init; } = int.MaxValue;
 
@@ -51,15 +56,19 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
 
     /// <summary>For possessions and results: players can only change them by <see cref="PlayerAction{T}"/>.</summary>
     static readonly RowPolicy changedByActions = new(RowCardinality.OnePerPlayer);
-    static readonly RowPolicy settings = new(RowCardinality.OnePerPlayer) { MaxCharacters = 4 << 10 };
-    static readonly RowPolicy largeSettings = settings with { MaxCharacters = 64 << 10 };
     static readonly RowPolicy globalRows = new(RowCardinality.Global, Readers.Everybody);
     static readonly RowPolicy internalRows = new(RowCardinality.Many) { IsInternal = true };
     static readonly RowPolicy expiringRows = internalRows with { Expires = true };
 
+    /// <summary>For rows that players write themselves.</summary>
+    static RowPolicy Settings<T>(int maxCharacters = 4 << 10) where T : IRow =>
+        new(RowCardinality.OnePerPlayer) { SettingsType = typeof(T), MaxCharacters = maxCharacters };
+
+    static RowPolicy LargeSettings<T>() where T : IRow => Settings<T>(maxCharacters: 64 << 10);
+
     static readonly Dictionary<string, RowPolicy> policies = new()
     {
-        [Account.Class] = largeSettings with
+        [Account.Class] = LargeSettings<Account>() with
         {
             Readers = Readers.Everybody,
             PublicFields =
@@ -88,10 +97,10 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
         [Suspension.Class] = changedByActions,
         [Mute.Class] = changedByActions with { Readers = Readers.Everybody },
 
-        [PlayerSettings.Class] = largeSettings,
-        [LastMatchSearch.Class] = settings,
-        [PrivacySettings.Class] = settings with { Readers = Readers.Everybody },
-        [CommunityStatus.Class] = settings,
+        [PlayerSettings.Class] = LargeSettings<PlayerSettings>(),
+        [LastMatchSearch.Class] = Settings<LastMatchSearch>(),
+        [PrivacySettings.Class] = Settings<PrivacySettings>() with { Readers = Readers.Everybody },
+        [CommunityStatus.Class] = Settings<CommunityStatus>(),
 
         [MatchHistoryDetails.Class] = new(RowCardinality.Many, Readers.Everybody),
         [MatchHistoryEntry.Class] = new(RowCardinality.Many, Readers.Everybody)
@@ -182,6 +191,13 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
     public void CheckWritable(bool isNew)
     {
         if (MaxCharacters == 0 || isNew && WritableFields != null) throw NotWritable;
+    }
+
+    /// <summary>Checks that new settings have the types of their fields. Other versions may have more fields.</summary>
+    public void CheckTypes(Dictionary<string, JsonElement> settings)
+    {
+        if (SettingsType != null && Row.FindInvalidField(SettingsType, settings) is { } field)
+            throw new CloudException(CloudError.BadRequest, $"{field} can't have a value of this type");
     }
 
     /// <summary>Checks the fields that a player wants to change in an existing row.</summary>

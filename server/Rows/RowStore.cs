@@ -77,6 +77,7 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     {
         var policy = RowPolicy.Require(className);
         ValueCheck.Check(changes);
+        policy.CheckTypes(Merge([], changes));
         var row = await Lock(transaction, className, null, player);
         policy.CheckWritable(isNew: row == null);
         row ??= await Insert(transaction, className, ids.Next(), player, new Fields { ["userId"] = player })

@@ -1,3 +1,5 @@
+using System.Net;
+using Microsoft.Extensions.Logging.Abstractions;
 using Velmora.Sim;
 
 namespace Velmora.Server.Tests;
@@ -88,6 +90,42 @@ public sealed class GiftCommandTests
         Assert.InRange(attempts, max, 2 * max);
         var result = await honest.Request(new RedeemGiftCode("ONE"));
         Assert.Equal(0, result.Error);
+    }
+
+    /// <summary>If the connection to the database breaks during a commit, the server repeats the change.</summary>
+    [Fact]
+    public async Task Platform_code_gives_its_prizes_once_if_the_commit_isnt_confirmed()
+    {
+        await using var server = await TestServer.Start();
+        var (connection, user) = await server.Enter();
+        await connection.Request(new LoadPlayer());
+        using var platform = new HttpListener();
+        string address = $"http://127.0.0.1:{TestServer.FreePort()}/";
+        platform.Prefixes.Add(address);
+        platform.Start();
+        await using var database = Database.Create(server.Database);
+        var clock = TimeProvider.System;
+        var quotas = new QuotaTracker(clock);
+        var dispatcher = new RequestDispatcher(database, quotas, clock, new(clock), NullLogger.Instance);
+        int grants = 0;
+        new PlatformCodes(database, new(database, new(clock), clock), new(new(address, "cats", "MIAOW"), clock),
+            GrantPrizes, new(quotas, new(new())), NullLogger.Instance).RegisterHandlers(dispatcher);
+        var client = new ClientConnection("", "", "", static () => { }) { Account = user.Id };
+        var response = dispatcher.Dispatch(client, new(nameof(RedeemGiftCode), Guid.NewGuid(), user.Id,
+            CloudJson.Write(new RedeemGiftCode("PURR"))));
+        var call = await platform.GetContextAsync();
+        call.Response.Close("""{"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray(), willBlock: true);
+        Assert.Equal(5, CloudJson.Read<GiftCodeResult>((await response).Result).Prizes.Single().number);
+        Assert.Equal(1, grants);
+
+        Task GrantPrizes(Transaction transaction, string player, GiftCodeReward[] prizes)
+        {
+            grants++;
+            if (grants == 1)
+                transaction.AfterCommit(static () =>
+                    throw new CloudException(CloudError.TryLater, "the connection to the database broke"));
+            return Task.CompletedTask;
+        }
     }
 
     [Theory]

@@ -123,6 +123,14 @@ public sealed class Row
         return new(new(Class, Id, ToUnixMilliseconds(CreatedAt), ToUnixMilliseconds(UpdatedAt), fields));
     }
 
+    /// <summary>Returns the name of a field whose value <see cref="As{T}"/> would ignore; null if there is none.</summary>
+    /// <param name="type">the type of the row</param>
+    public static string? FindInvalidField(Type type, Dictionary<string, JsonElement> fields)
+    {
+        var row = new Row(new("", "", 0, 0, fields));
+        return CloudJson.Options.GetTypeInfo(type).Properties.FirstOrDefault(row.IsInvalid)?.Name;
+    }
+
     /// <summary>Returns an empty row, for players who don't have a row of this class yet.</summary>
     public static Row Empty(string className) => new(new(className, "", 0, 0, []));
 
@@ -152,6 +160,8 @@ public sealed class Row
         catch (JsonException) { return null; }
     }
 
+    bool IsInvalid(JsonPropertyInfo field) => Has(field.Name) && ReadField(field) == null;
+
     /// <summary>
     /// Copies changed fields from the typed objects into the row. If the server doesn't have the row yet, all fields
     /// are copied, because searches compare them.
@@ -163,8 +173,7 @@ public sealed class Row
         object oldRow = Read(typedRow.GetType());
         var changes = FieldsOf(typedRow).Where(field => !IsSame(field.Get!(typedRow), field.Get(oldRow))).ToArray();
         // A map with an invalid entry can't be read. Adding an entry would then delete the other entries.
-        var invalid = Array.Find(changes,
-            field => !IsPlain(field.PropertyType) && Has(field.Name) && ReadField(field) == null);
+        var invalid = Array.Find(changes, field => !IsPlain(field.PropertyType) && IsInvalid(field));
         if (invalid != null)
             throw new InvalidDataException($"{Class} {Id} can't be saved: {invalid.Name} contains an invalid value");
         var fieldsToWrite = changes.Length > 0 && Id.Length == 0 ? StoredFieldsOf(typedRow) : changes;

@@ -233,8 +233,11 @@ public sealed class MatchTests
             () => firstPlayer.Link.DisconnectReason != null && secondPlayer.Link.DisconnectReason != null);
         Assert.Equal(EnterMatch.OutdatedMatchMessage, firstPlayer.Link.DisconnectReason);
         Assert.Equal(EnterMatch.OutdatedMatchMessage, secondPlayer.Link.DisconnectReason);
+        // The next program may be unable to read the settings, and older servers haven't stored the mode separately.
+        string match = firstPlayer.Link.Ticket.Match;
+        await server.Change<RunningMatch>(match, static match => match with { Config = [], Mode = null });
         await members[0].Account.Request(new LoadPlayer());
-        var outcome = await members[0].Account.Request(new GetMatchOutcome(firstPlayer.Link.Ticket.Match));
+        var outcome = await members[0].Account.Request(new GetMatchOutcome(match));
         Assert.Equal(new(), outcome.Result);
     }));
 

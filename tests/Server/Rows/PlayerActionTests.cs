@@ -44,6 +44,41 @@ public sealed class PlayerActionTests
         }
     }
 
+    /// <summary>
+    /// The device sends reports one after the other. So a report that is never accepted or refused delays all others.
+    /// </summary>
+    [Fact]
+    public async Task Report_is_refused_if_the_match_will_never_have_a_result()
+    {
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        await using var mimi = new Connection(server.Address)
+        {
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
+            Interceptor = async (_, send) =>
+            {
+                var response = await send();
+                if (response.Code == CloudError.TryLater) clock.ElapsedTime += TimeSpan.FromMinutes(1);
+                return response;
+            }
+        };
+        string player = (await mimi.SignIn(DeviceKey.Create(), isNew: true)).Id;
+        (string Match, RunningMatch Row)[] matches =
+        [
+            ("not simulated", new("here", "", 0, [], [], [], IsLost: true)),
+            ("on a failed server", new("gone", "", 0, [], [], []))
+        ];
+        foreach (var (match, row) in matches)
+        {
+            await server.InsertSeat(match, player);
+            await server.InsertRow(match, row);
+            Assert.Equal(TimeSpan.Zero, clock.ElapsedTime);
+            await Wait.For(mimi.AssertRefused(CloudError.Gone, new Accuse(match, "tom", [3], "he sang")));
+        }
+        // Another server could have continued the second match, so the report had to wait.
+        Assert.NotEqual(TimeSpan.Zero, clock.ElapsedTime);
+    }
+
     /// <summary>All devices show the same state, and send the request at the same moment.</summary>
     [Fact]
     public async Task Action_that_eight_devices_request_at_once_is_carried_out_once()

@@ -96,6 +96,31 @@ public sealed class RowStoreTests : IAsyncLifetime
         Assert.Equal(PlayerMail.New, (await server.GetRows<PlayerMail>(user.Id)).Single().type);
     }
 
+    /// <summary>
+    /// Other players' clients read these rows. They drop their connection if a response has more than 64 levels.
+    /// </summary>
+    [Fact]
+    public async Task Settings_with_too_many_levels_or_of_a_wrong_type_are_refused()
+    {
+        await mimi.Request(new LoadPlayer());
+        string nestedLists = new string('[', 55) + new string(']', 55);
+        (string Class, string Field, string Value)[] invalidSettings =
+        [
+            (PrivacySettings.Class, "note", nestedLists),
+            (PrivacySettings.Class, nameof(PrivacySettings.hideRecord), "[true]"),
+            (Account.Class, nameof(Account.userAvatar), "7"),
+            (Account.Class, nameof(Account.userAvatar) + "/x", "\"cat\""),
+            (Account.Class, nameof(Account.skinsIndex) + "/圣女", "\"Lily\"")
+        ];
+        foreach (var (className, field, value) in invalidSettings)
+            await mimi.AssertRefused(CloudError.BadRequest, CreateRequest(className, field, value));
+        await mimi.Request(CreateRequest(Account.Class, nameof(Account.skinsIndex) + "/圣女", "1"));
+        await mimi.Request(CreateRequest(Account.Class, nameof(Account.userAvatar), "null"));
+
+        static SaveSettings CreateRequest(string className, string field, string value) =>
+            new(className, new() { [field] = JsonDocument.Parse(value).RootElement });
+    }
+
     [Fact]
     public async Task Long_lists_continue_where_the_last_page_ended()
     {

@@ -177,8 +177,8 @@ public sealed class MatchEndTests
     public void Match_end_says_that_a_match_has_no_result_and_returns_the_stake() => TestDevice.Play(async device =>
     {
         await device.Server.InsertSeat("the match", Player.ObjectId, paid: 200);
-        byte[] settings = new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray();
-        await device.Server.InsertRow("the match", new("here", "", 0, [], settings, [], IsLost: true));
+        await device.Server.InsertRow("the match",
+            new("here", "", 0, [], [], [], IsLost: true, Mode: MatchModeType.LadderMatching));
         var end = new MatchEnd(CreateWonMatch(MatchModeType.LadderMatching).GetScoresFor(Player.ObjectId),
             isWatching: false, device.Screen.App.Preferences, "the match");
         end.Settle();

@@ -1,0 +1,36 @@
+using System.Collections.Concurrent;
+
+namespace Velmora.Server;
+
+/// <summary>The matches that will never have a result, because their server has failed or can't simulate them.</summary>
+sealed class LostMatches(RowStore store, Silo silo)
+{
+    /// <summary>
+    /// How long the result of a match stays open after its server has failed. In this time the server may restart and
+    /// continue the match, or players may continue it on another server.
+    /// </summary>
+    static readonly TimeSpan recoveryTime = TimeSpan.FromMinutes(1);
+
+    /// <summary>
+    /// Matches whose server had stopped when a player needed the result, with the time of the first such request.
+    /// </summary>
+    readonly ConcurrentDictionary<string, DateTime> matchesWithoutServer = [];
+
+    /// <summary>
+    /// Returns whether a match without a result is lost. If another server continues it later, all players get their
+    /// result. The caller must not hold locks that others wait for, because the match's server may be slow to respond.
+    /// </summary>
+    /// <param name="row">The row of the match; null if it has been deleted.</param>
+    public async Task<bool> Contains(string match, StoredRow? row)
+    {
+        if (row?.Read<RunningMatch>() is not { IsLost: false } runningMatch) return true;
+        if (!runningMatch.IsDecided && !await silo.IsRunning(runningMatch.Machine))
+        {
+            var now = store.UtcNow;
+            var missingSince = matchesWithoutServer.GetOrAdd(match, now);
+            return now - missingSince >= recoveryTime;
+        }
+        matchesWithoutServer.TryRemove(match, out _);
+        return false;
+    }
+}
