@@ -76,6 +76,13 @@ sealed partial class RoomHost
             refusedRooms = [.. refusedRooms, teamRoom.SearchRoom])
         {
             var route = await WaitForServer(directory.FindSearchRoom(players, refusedRooms));
+            if (route.OtherTeamRooms is { Length: > 0 } otherTeamRooms)
+            {
+                // Don't wait for the other rooms, because they may be calling this one. The next second tries again.
+                foreach (string other in otherTeamRooms)
+                    _ = GrainFactory.Get<IRoomHost>(ServerRoom.GetKey(Rules, other)).EndSearchOf(team);
+                return;
+            }
             players = route.Team;
             teamRoom.SearchRoom = route.Room;
             teamRoom.SearchPool = players[0].Searcher is { PlaysBotsOnly: false, Pool: var pool } ? pool : null;
@@ -129,6 +136,13 @@ sealed partial class RoomHost
     {
         if (room is { IsSearching: true } && room.SearchRoom == searchRoom)
             room.ApplySearchStatus(new(HasStarted: true, Level: 0, PlayerCount: 0));
+        return true;
+    });
+
+    public Task EndSearchOf(string[] players) => Handle(async () =>
+    {
+        if (Array.Find(players, player => room?.IsSearchingFor(player) == true) is not { } player) return false;
+        await EndSearch(player);
         return true;
     });
 

@@ -270,6 +270,36 @@ public sealed class MatchSearchTests
     }
 
     /// <summary>
+    /// If both searches went on, the player would get two seats, and the other players would wait for the second one.
+    /// </summary>
+    [Theory, InlineData(MatchModeType.LadderMatching), InlineData(MatchModeType.Matching)]
+    public async Task Search_on_a_second_device_replaces_the_search_on_the_first_one(MatchModeType firstMode)
+    {
+        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
+        var computer = server.Connect();
+        using var key = DeviceKey.Create();
+        var user = await computer.SignIn(key, isNew: true);
+        await computer.Request(new LoadPlayer());
+        await server.ChangeRow<Account>(user.Id, QualifyForLadder);
+        await server.ChangeRow(user.Id, (MatchStatistics statistics) => statistics.matchData.totalField = 100);
+        var firstTeam = await TestTeam.Search(firstMode, computer);
+        await server.FindSearchRoom(computer);
+        var strangers = await GatherForLadder(server, 5);
+        var strangerTeams = await SearchLadder(strangers[1..]);
+        foreach (var stranger in strangers[1..]) await server.FindSearchRoom(stranger);
+
+        var laptop = server.Connect();
+        await laptop.SignIn(key);
+        var secondTeam = (await SearchLadder([laptop]))[0];
+        Assert.Null(await firstTeam.FindMatch());
+        Assert.Equal($"{user.Id}/{SearchObstacles.HasLeft}", (await firstTeam.Poll()).RecentMessages.Single().Text);
+        var lastTeam = (await SearchLadder(strangers[..1]))[0];
+        string?[] matches =
+            await Task.WhenAll(((TestTeam[])[secondTeam, lastTeam, .. strangerTeams]).Select(team => team.FindMatch()));
+        Assert.NotNull(Assert.Single(matches.Distinct()));
+    }
+
+    /// <summary>
     /// Five players wait. In each round, one of them cancels while a sixth player arrives. The cancellation comes a
     /// little later each time, until the match starts first.
     /// </summary>
