@@ -69,8 +69,10 @@ sealed partial class RoomHost
     {
         var directory = GrainFactory.Get<IRoomDirectory>(Rules);
         // If a match with one of these players has just started, other players may be waiting for this player there.
-        if (await WaitForServer(directory.FindDrawnMatch(team)) is { } drawnRoom
-            && !await searchers.IsDecided(ServerRoom.GetKey(Rules, drawnRoom))) return;
+        // Each player may come from another match.
+        foreach (string player in team)
+            if (await WaitForServer(directory.FindDrawnMatch([player])) is { } drawnRoom
+                && !await searchers.IsDecided(ServerRoom.GetKey(Rules, drawnRoom))) return;
         if (await ReadSearchers(teamRoom, team) is not { } players) return;
         for (string[] refusedRooms = []; refusedRooms.Length < MaxSearchAttempts;
             refusedRooms = [.. refusedRooms, teamRoom.SearchRoom])

@@ -269,6 +269,41 @@ public sealed class MatchSearchTests
         Assert.NotNull(await nextMatchTask);
     }
 
+    /// <summary>The leader's last match was called off, but other players still wait for the friend.</summary>
+    [Fact]
+    public async Task Team_cannot_search_while_the_last_match_of_any_member_is_undecided()
+    {
+        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
+        var (leader, decideLeadersMatch) = await LeaveNewMatch();
+        var (friend, decideFriendsMatch) = await LeaveNewMatch();
+        await decideLeadersMatch();
+        var newPlayers = await GatherForLadder(server, 3);
+        await TestTeam.Search(MatchModeType.Matching, leader, friend, newPlayers[0]);
+        var seatTask = server.FindSearchRoom(newPlayers[0]);
+        foreach (var laterPlayer in newPlayers[1..])
+        {
+            await TestTeam.Search(MatchModeType.Matching, laterPlayer);
+            await server.FindSearchRoom(laterPlayer);
+        }
+        Assert.False(seatTask.IsCompleted);
+        await decideFriendsMatch();
+        await seatTask;
+
+        async Task<(Connection Player, Func<Task> Decide)> LeaveNewMatch()
+        {
+            var players = await GatherForLadder(server, 6);
+            var teams = await SearchLadder(players);
+            string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
+            string match = Assert.Single(matches.Distinct())!;
+            await teams[0].Leave(players[0], match);
+            return (players[0], async () =>
+            {
+                var ticket = await players[1].Request(new EnterMatch(Tricks.Guest(players[1]), match));
+                await server.Change<RunningMatch>(ticket.Match, static match => match with { IsDecided = true });
+            });
+        }
+    }
+
     /// <summary>
     /// If both searches went on, the player would get two seats, and the other players would wait for the second one.
     /// </summary>
