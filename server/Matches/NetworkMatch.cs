@@ -58,7 +58,8 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     readonly int[] pendingChoices = new int[Frame.MaxPlayers];
     readonly bool[] hasLeft = new bool[Frame.MaxPlayers];
     readonly HashSet<string> usedPasses = [];
-    readonly HashSet<int> awaitedSlots = [];        // slots of players who may return
+    // Slots of players who haven't left the match. They may still connect, or return.
+    readonly HashSet<int> awaitedSlots = [.. Enumerable.Range(0, playerCount)];
     readonly NetDataWriter packet = new(), earlyInputs = new();
     SignedTicks ticks = new(rules, key);
     SignedTicks? claimedTicks;                          // from a player who has more ticks than this server
@@ -99,7 +100,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     /// second reason counts, because players may be about to connect.
     /// </summary>
     public bool IsOver => isExpired || clients.Count == 0
-        && (ticks.Log.Count > 0 && awaitedSlots.Count == 0 || ticksAlone > MaxTicksAlone);
+        && (ticks.Log.Count > 0 && (!IsAwaited || awaitedSlots.Count == 0) || ticksAlone > MaxTicksAlone);
 
     /// <summary>
     /// Called once when the match should end although players are connected. The handler calls <see cref="Expire"/>
@@ -252,7 +253,11 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     public void Tick()
     {
         ticksAlone = clients.Count == 0 ? ticksAlone + 1 : 0;
-        if (Simulation?.IsDecided == true) ticksAfterResult++;
+        if (Simulation?.IsDecided == true)
+        {
+            ticksAfterResult++;
+            awaitedSlots.RemoveWhere(slot => !HasJoined(slot));          // nobody can join a decided match
+        }
         if (!isTimeUp && (ticksAfterResult > MaxTicksAfterResult || ticks.Log.Count > MaxTicks))
         {
             isTimeUp = true;
@@ -290,15 +295,11 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         return true;
     }
 
-    /// <summary>Continues from earlier ticks. Players with a seat may return to it.</summary>
     void ContinueFrom(SignedTicks earlierTicks)
     {
         ticks = earlierTicks;
         for (int slot = 0; slot < knownTicks.Length; slot++)
-        {
             Volatile.Write(ref knownTicks[slot], Math.Max(knownTicks[slot], earlierTicks.LastInputTicks[slot]));
-            if (IsAwaited && slot < playerCount) awaitedSlots.Add(slot);
-        }
     }
 
     /// <summary>

@@ -26,8 +26,10 @@ sealed record RoomSummary(string Name, string PublicName, long StateNumber, bool
 }
 
 /// <param name="IpAddress">see <see cref="Searcher"/></param>
+/// <param name="IsSearching">whether the player searches for a match in this team room</param>
 [GenerateSerializer, Immutable]
-sealed record RoomSeat(string User, Guid Program, int Run, long LastRequest, bool IsAway, string IpAddress = "");
+sealed record RoomSeat(string User, Guid Program, int Run, long LastRequest, bool IsAway, string IpAddress = "",
+    bool IsSearching = false);
 
 /// <summary>The players of a match that matchmaking has started.</summary>
 /// <param name="Time">the start time in Unix milliseconds</param>
@@ -43,8 +45,11 @@ sealed record RoomRoute(string Room, string[] OtherRooms, RoomOptions? Creation,
 
 /// <summary>The search room that a team should enter.</summary>
 /// <param name="Team">the players; while few players search, none of them has low priority</param>
+/// <param name="OtherTeamRooms">
+/// other team rooms in which players of this team search; the team must not enter before these searches have ended
+/// </param>
 [GenerateSerializer, Immutable]
-sealed record SearchRoute(string Room, SearchingPlayer[] Team);
+sealed record SearchRoute(string Room, SearchingPlayer[] Team, string[]? OtherTeamRooms = null);
 
 /// <summary>The directory's response to a room's update.</summary>
 /// <param name="SearcherCount">the number of players who search in the same pool</param>
@@ -347,8 +352,14 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             ?? PlanRoom(new(MatchMode.Of(leader.Mode).Seats), !leader.PlaysBotsOnly, SearchSummary.From(leader));
         AddPendingJoin(leader.TeamRoom, room,
             Array.ConvertAll(team, static player => (player.AccountId, player.Searcher.IpAddress)));
-        return Task.FromResult(new SearchRoute(room.Summary.Name, team));
+        var otherTeamRooms = team.SelectMany(player => FindSearches(player.AccountId)).Except([leader.TeamRoom]);
+        return Task.FromResult(new SearchRoute(room.Summary.Name, team, [.. otherTeamRooms]));
     }
+
+    /// <summary>Returns the team rooms in which a player searches.</summary>
+    IEnumerable<string> FindSearches(string accountId) =>
+        (roomsByPlayer.GetValueOrDefault(accountId) ?? []).Select(static room => room.Summary)
+            .Where(room => room.FindSeat(accountId) is { IsSearching: true }).Select(static room => room.Name);
 
     Room? ChooseSearchRoom(SearchingPlayer[] team, string[] refusedRooms)
     {

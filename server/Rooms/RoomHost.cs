@@ -62,6 +62,12 @@ interface IRoomHost : IGrainWithStringKey
 
     /// <summary>Tells this team room at once that its search has found a match.</summary>
     [OneWay] Task ReportMatch(string searchRoom);
+
+    /// <summary>
+    /// Ends the search of this team room if it includes one of these players, because they search in another team room
+    /// now.
+    /// </summary>
+    [OneWay] Task EndSearchOf([Immutable] string[] players);
 }
 
 /// <summary>
@@ -319,7 +325,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         return member;
     }
 
-    public Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isPermanent) => Handle(() =>
+    public Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isPermanent) => Handle(async () =>
     {
         if (FindMember(caller) is not { } member) return false;
         if (isPermanent || (member.AwaySince == 0 && member.IsSameClient(caller.Client))) Remove(member);
@@ -328,6 +334,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             MarkAway(member);
             member.HasLeft = true;
         }
+        await ReportAbsence();
         return true;
     });
 

@@ -100,8 +100,8 @@ sealed class ServerRoom
     public RoomSummary CreateSummary(bool isClosed = false)
     {
         string ipAddress = PresentMembers.FirstOrDefault()?.IpAddress ?? "";
-        var seats = Members.Select(static m =>
-            new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0, m.Searcher?.IpAddress ?? ""));
+        var seats = Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0,
+            m.Searcher?.IpAddress ?? "", IsSearchingFor(m.User)));
         var drawnMatch = Search is { MatchMembers.Length: > 0 }
             ? new DrawnMatch([.. Search.MatchMembers.Select(static member => member.AccountId)], Search.ReadySince)
             : null;

@@ -109,6 +109,7 @@ sealed class Matchmaker
     bool MayEnter(ServerRoom room, SearchingPlayer[] team, int searcherCount)
     {
         if (room.Members.Count == 0) return true;
+        if (Array.Exists(team, player => room.Find(player.AccountId) != null)) return false;
         return room.IsVisible && room.Members.Count + team.Length <= room.Options.MaxPlayers
             && CreateSummary(room).GetMismatch(team[0].Searcher, searcherCount) != null
             && SidePlanner.GroupPlayers([.. GetSearchers(room),

@@ -69,13 +69,22 @@ sealed partial class RoomHost
     {
         var directory = GrainFactory.Get<IRoomDirectory>(Rules);
         // If a match with one of these players has just started, other players may be waiting for this player there.
-        if (await WaitForServer(directory.FindDrawnMatch(team)) is { } drawnRoom
-            && !await searchers.IsDecided(ServerRoom.GetKey(Rules, drawnRoom))) return;
+        // Each player may come from another match.
+        foreach (string player in team)
+            if (await WaitForServer(directory.FindDrawnMatch([player])) is { } drawnRoom
+                && !await searchers.IsDecided(ServerRoom.GetKey(Rules, drawnRoom))) return;
         if (await ReadSearchers(teamRoom, team) is not { } players) return;
         for (string[] refusedRooms = []; refusedRooms.Length < MaxSearchAttempts;
             refusedRooms = [.. refusedRooms, teamRoom.SearchRoom])
         {
             var route = await WaitForServer(directory.FindSearchRoom(players, refusedRooms));
+            if (route.OtherTeamRooms is { Length: > 0 } otherTeamRooms)
+            {
+                // Don't wait for the other rooms, because they may be calling this one. The next second tries again.
+                foreach (string other in otherTeamRooms)
+                    _ = GrainFactory.Get<IRoomHost>(ServerRoom.GetKey(Rules, other)).EndSearchOf(team);
+                return;
+            }
             players = route.Team;
             teamRoom.SearchRoom = route.Room;
             teamRoom.SearchPool = players[0].Searcher is { PlaysBotsOnly: false, Pool: var pool } ? pool : null;
@@ -129,6 +138,13 @@ sealed partial class RoomHost
     {
         if (room is { IsSearching: true } && room.SearchRoom == searchRoom)
             room.ApplySearchStatus(new(HasStarted: true, Level: 0, PlayerCount: 0));
+        return true;
+    });
+
+    public Task EndSearchOf(string[] players) => Handle(async () =>
+    {
+        if (Array.Find(players, player => room?.IsSearchingFor(player) == true) is not { } player) return false;
+        await EndSearch(player);
         return true;
     });
 

@@ -98,12 +98,46 @@ public sealed class ConnectionTests
                 _ = CopyData(serverEnd.GetStream(), playerEnd.GetStream(), cut.Task);
             }
         }
+    }
 
-        static async Task CopyData(NetworkStream from, NetworkStream to, Task cut)
+    static async Task CopyData(NetworkStream from, NetworkStream to, Task cut)
+    {
+        var bytes = new byte[4096];
+        while (await from.ReadAsync(bytes) is > 0 and var count)
+            if (!cut.IsCompleted) await to.WriteAsync(bytes.AsMemory(0, count));
+    }
+
+    /// <summary>
+    /// Of every two connections, only one gets responses: either the first, once the client has opened the second, or
+    /// the second.
+    /// </summary>
+    [Theory, InlineData(2, true), InlineData(2, false), InlineData(1, false)]
+    public async Task Client_waits_for_a_slow_server_and_replaces_a_dead_one(int serverCount, bool isFirstAlive)
+    {
+        await using var server = await TestServer.Start();
+        using var proxy = new TcpListener(IPAddress.Loopback, 0);
+        proxy.Start();
+        _ = AcceptConnections();
+        var address = new Uri($"http://{proxy.LocalEndpoint}");
+        await using var player = new Connection([.. Enumerable.Repeat(address, serverCount)])
         {
-            var bytes = new byte[4096];
-            while (await from.ReadAsync(bytes) is > 0 and var count)
-                if (!cut.IsCompleted) await to.WriteAsync(bytes.AsMemory(0, count));
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout
+        };
+        Assert.NotEmpty(await player.Request(new AskRegions()));
+
+        async Task AcceptConnections()
+        {
+            // Dead connections must stay open, so the garbage collector mustn't find them.
+            for (var connections = new List<TcpClient>(); ;)
+            {
+                connections.Add(await proxy.AcceptTcpClientAsync());
+                connections.Add(await proxy.AcceptTcpClientAsync());
+                var playerStream = connections[isFirstAlive ? ^2 : ^1].GetStream();
+                var serverEnd = new TcpClient();
+                await serverEnd.ConnectAsync(IPAddress.Loopback, server.Address.Port);
+                _ = CopyData(playerStream, serverEnd.GetStream(), cut: new TaskCompletionSource().Task);
+                _ = CopyData(serverEnd.GetStream(), playerStream, cut: new TaskCompletionSource().Task);
+            }
         }
     }
 

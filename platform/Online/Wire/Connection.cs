@@ -248,14 +248,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         {
             if (serverConnection is { IsOpen: true } newConnection) return newConnection;
             if (serverConnection != null) await serverConnection.DisposeAsync().ConfigureAwait(false);
-            var address = await GetAddress().ConfigureAwait(false);
-            var connection = new ServerConnection(address, ForwardedFor, Dispatch, RecordHeartbeat);
-            using var timeout = CancellationTokenSource.CreateLinkedTokenSource(closeSource.Token);
-            var addresses = await servers.ConfigureAwait(false);
-            if (addresses.Length > 1) timeout.CancelAfter(waitInterval);
+            var connection = await OpenFastest().ConfigureAwait(false);
             try
             {
-                await connection.Open(timeout.Token).ConfigureAwait(false);
                 if (SignedIn is { } signedIn) await RestoreSession(signedIn, connection).ConfigureAwait(false);
                 connection.Closed += () => _ = KeepOpen();
                 if (!connection.IsOpen) throw new IOException("the connection broke while it was being set up");
@@ -270,6 +265,49 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             return connection;
         }
         finally { openLock.Release(); }
+    }
+
+    /// <summary>
+    /// Connects to the current server. If that fails or takes longer than a second, also tries the next server, and so
+    /// on. The server that responds first becomes the current one. So dead servers hardly delay the client, and distant
+    /// ones have enough time.
+    /// </summary>
+    async Task<ServerConnection> OpenFastest()
+    {
+        var addresses = await servers.ConfigureAwait(false);
+        using var attemptsEnd = CancellationTokenSource.CreateLinkedTokenSource(closeSource.Token);
+        var attempts = new List<Task>();
+        ServerConnection? fastest = null;
+        int firstIndex = serverIndex;
+        do
+        {
+            var attempt = TryOpen(firstIndex + attempts.Count);
+            attempts.Add(attempt);
+            await Task.WhenAny(attempt, Task.Delay(waitInterval, attemptsEnd.Token)).ConfigureAwait(false);
+        }
+        while (attempts.Count < addresses.Length && !attemptsEnd.IsCancellationRequested);
+        try { await Task.WhenAll(attempts).ConfigureAwait(false); }
+        catch (Exception) when (fastest != null) { }
+        return fastest!;
+
+        async Task TryOpen(int index)
+        {
+            var connection = new ServerConnection(addresses[index % addresses.Length], ForwardedFor, Dispatch,
+                RecordHeartbeat);
+            try
+            {
+                await connection.Open(attemptsEnd.Token).ConfigureAwait(false);
+                if (Interlocked.CompareExchange(ref fastest, connection, null) != null)
+                    throw new OperationCanceledException("another server was faster");
+            }
+            catch (Exception)
+            {
+                await connection.DisposeAsync().ConfigureAwait(false);
+                throw;
+            }
+            serverIndex = index;
+            await attemptsEnd.CancelAsync().ConfigureAwait(false);
+        }
 
         void Dispatch(Notification notification)
         {

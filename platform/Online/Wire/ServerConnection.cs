@@ -72,7 +72,13 @@ sealed class ServerConnection : IAsyncDisposable
 
     public bool IsOpen => hub.State == HubConnectionState.Connected;
 
-    public Task Open(CancellationToken end) => hub.StartAsync(end);
+    /// <summary>Connects to the server. Fails if the server doesn't respond in time.</summary>
+    public async Task Open(CancellationToken end)
+    {
+        using var timeout = CancellationTokenSource.CreateLinkedTokenSource(end);
+        timeout.CancelAfter(serverTimeout);
+        await hub.StartAsync(timeout.Token).ConfigureAwait(false);
+    }
 
     public async Task<Response> Request(Envelope envelope, CancellationToken end)
     {

@@ -181,6 +181,19 @@ public sealed class MatchTests
         foreach (var connection in connections) connection.Dispose();
     }));
 
+    /// <summary>The match has begun without the second player, because it only waits for half a second.</summary>
+    [Theory, InlineData(false), InlineData(true)]
+    public Task Match_continues_until_its_last_player_has_come_even_if_the_first_one_leaves(bool isSpectator) =>
+        Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var members = await CreateMatch(server, 2);
+        using (var firstPlayer = await Enter(members[0].Account, members[0].Seat with { IsSpectator = isSpectator }))
+            await Play([firstPlayer], () => firstPlayer.Link.Log.Count > 30);
+        using var lastPlayer = await Enter(members[1].Account, members[1].Seat);
+        await Play([lastPlayer], () => lastPlayer.Link.Log.Count > 60);
+    }));
+
     [Fact]
     public async Task Large_player_records_dont_delay_ticks()
     {

@@ -269,6 +269,71 @@ public sealed class MatchSearchTests
         Assert.NotNull(await nextMatchTask);
     }
 
+    /// <summary>The leader's last match was called off, but other players still wait for the friend.</summary>
+    [Fact]
+    public async Task Team_cannot_search_while_the_last_match_of_any_member_is_undecided()
+    {
+        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
+        var (leader, decideLeadersMatch) = await LeaveNewMatch();
+        var (friend, decideFriendsMatch) = await LeaveNewMatch();
+        await decideLeadersMatch();
+        var newPlayers = await GatherForLadder(server, 3);
+        await TestTeam.Search(MatchModeType.Matching, leader, friend, newPlayers[0]);
+        var seatTask = server.FindSearchRoom(newPlayers[0]);
+        foreach (var laterPlayer in newPlayers[1..])
+        {
+            await TestTeam.Search(MatchModeType.Matching, laterPlayer);
+            await server.FindSearchRoom(laterPlayer);
+        }
+        Assert.False(seatTask.IsCompleted);
+        await decideFriendsMatch();
+        await seatTask;
+
+        async Task<(Connection Player, Func<Task> Decide)> LeaveNewMatch()
+        {
+            var players = await GatherForLadder(server, 6);
+            var teams = await SearchLadder(players);
+            string?[] matches = await Task.WhenAll(teams.Select(static team => team.FindMatch()));
+            string match = Assert.Single(matches.Distinct())!;
+            await teams[0].Leave(players[0], match);
+            return (players[0], async () =>
+            {
+                var ticket = await players[1].Request(new EnterMatch(Tricks.Guest(players[1]), match));
+                await server.Change<RunningMatch>(ticket.Match, static match => match with { IsDecided = true });
+            });
+        }
+    }
+
+    /// <summary>
+    /// If both searches went on, the player would get two seats, and the other players would wait for the second one.
+    /// </summary>
+    [Theory, InlineData(MatchModeType.LadderMatching), InlineData(MatchModeType.Matching)]
+    public async Task Search_on_a_second_device_replaces_the_search_on_the_first_one(MatchModeType firstMode)
+    {
+        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
+        var computer = server.Connect();
+        using var key = DeviceKey.Create();
+        var user = await computer.SignIn(key, isNew: true);
+        await computer.Request(new LoadPlayer());
+        await server.ChangeRow<Account>(user.Id, QualifyForLadder);
+        await server.ChangeRow(user.Id, (MatchStatistics statistics) => statistics.matchData.totalField = 100);
+        var firstTeam = await TestTeam.Search(firstMode, computer);
+        await server.FindSearchRoom(computer);
+        var strangers = await GatherForLadder(server, 5);
+        var strangerTeams = await SearchLadder(strangers[1..]);
+        foreach (var stranger in strangers[1..]) await server.FindSearchRoom(stranger);
+
+        var laptop = server.Connect();
+        await laptop.SignIn(key);
+        var secondTeam = (await SearchLadder([laptop]))[0];
+        Assert.Null(await firstTeam.FindMatch());
+        Assert.Equal($"{user.Id}/{SearchObstacles.HasLeft}", (await firstTeam.Poll()).RecentMessages.Single().Text);
+        var lastTeam = (await SearchLadder(strangers[..1]))[0];
+        string?[] matches =
+            await Task.WhenAll(((TestTeam[])[secondTeam, lastTeam, .. strangerTeams]).Select(team => team.FindMatch()));
+        Assert.NotNull(Assert.Single(matches.Distinct()));
+    }
+
     /// <summary>
     /// Five players wait. In each round, one of them cancels while a sixth player arrives. The cancellation comes a
     /// little later each time, until the match starts first.

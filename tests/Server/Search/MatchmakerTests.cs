@@ -219,6 +219,16 @@ public sealed class MatchmakerTests
         Assert.Equal(room.GetSide("a"), room.GetSide("b"));
     }
 
+    [Fact]
+    public void Search_room_refuses_a_team_whose_player_has_a_seat_in_another_team()
+    {
+        var room = new SimulatedRoom(CreateSearcher(MatchModeType.AIMatching));
+        room.Join(CreateSearcher(MatchModeType.AIMatching), "a");
+        Assert.False(room.TryJoin(CreateSearcher(MatchModeType.AIMatching), "b", "a"));
+        room.RunUntil(() => room.HasStarted, maxWait: 10);
+        Assert.Equal(["a"], room.Players);
+    }
+
     /// <summary>
     /// If the player couldn't return, they would wait alone in another room, and the others would wait for a sixth
     /// player.
