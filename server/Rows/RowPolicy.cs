@@ -95,6 +95,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
         [PlayerRank.Class] = changedByActions with { Readers = Readers.Everybody },
         [Credit.Class] = changedByActions with { Readers = Readers.Everybody },
         [Suspension.Class] = changedByActions,
+        [PlayerProfile.Class] = changedByActions,
         [Mute.Class] = changedByActions with { Readers = Readers.Everybody },
 
         [PlayerSettings.Class] = LargeSettings<PlayerSettings>(),
@@ -120,7 +121,6 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
         [Testers.Class] = globalRows,
         [ChatModerators.Class] = globalRows,
 
-        [PlayerProfile.Class] = internalRows with { Cardinality = RowCardinality.OnePerPlayer },
         [KnownDevice.Class] = internalRows,
         [PlatformLink.Class] = internalRows,
         [LoginSession.Class] = expiringRows,
@@ -162,8 +162,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
     [
         .. policies.Where(static entry =>
             entry.Value is { Cardinality: RowCardinality.OnePerPlayer, IsInternal: false })
-            .Select(static entry => entry.Key),
-        PlayerProfile.Class
+            .Select(static entry => entry.Key)
     ];
 
     /// <summary>Returns a row as its owner's client receives it.</summary>

@@ -64,6 +64,14 @@ public sealed class RowStoreTests : IAsyncLifetime
         Assert.All(Enumerable.Range(0, 8), i => Assert.Equal(i, row.GetValue("field" + i)?.GetInt32()));
     }
 
+    /// <summary>Clients request these rows again after the server has refused an action.</summary>
+    [Fact]
+    public async Task Players_can_request_all_rows_that_the_server_sends_them()
+    {
+        foreach (string name in RowPolicy.SyncedClasses) await mimi.Request(new GetPlayersRows(name, user.Id));
+        Assert.Single(await mimi.Request(new GetPlayersRows(PlayerProfile.Class, user.Id)));
+    }
+
     [Fact]
     public async Task Rows_and_fields_that_arent_the_players_cant_be_written()
     {
@@ -221,8 +229,9 @@ public sealed class RowStoreTests : IAsyncLifetime
         string mail = await server.ChangeRow(user.Id, PlayerMail.Class, new() { ["type"] = 0 });
         Assert.NotNull(await mimi.Request(new GetRow(PlayerMail.Class, mail)));
         Assert.Null(await tom.Request(new GetRow(PlayerMail.Class, mail)));
-        Assert.Empty(await tom.Request(new GetPlayersRows(HeirloomInventory.Class, user.Id)));
-        foreach (string className in (string[])[PlayerProfile.Class, "no such rows"])
+        foreach (string className in (string[])[HeirloomInventory.Class, PlayerProfile.Class])
+            Assert.Empty(await tom.Request(new GetPlayersRows(className, user.Id)));
+        foreach (string className in (string[])[KnownDevice.Class, "no such rows"])
             await Assert.ThrowsAsync<CloudException>(() => tom.Request(new GetPlayersRows(className, user.Id)));
     }
 }
