@@ -22,7 +22,8 @@ sealed class SpectatedHeroSelection : Component
 
     protected override void OnUpdate(float time)
     {
-        if (MatchSimulation.Verified is not { } frame || frame.Global.Status >= GamePlayStatus.Game)
+        // Then the countdown to the start of play takes this place.
+        if (MatchSimulation.Verified is not { } frame || frame.Global.Status > GamePlayStatus.Lobby)
         {
             Node.Destroy();
             return;

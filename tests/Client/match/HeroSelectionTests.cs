@@ -115,8 +115,8 @@ public sealed class HeroSelectionTests : IDisposable
             popup is { IsShown: true, Text: "hi" }));
     }
 
-    [Fact]
-    public void Hero_selection_shows_spectators_the_time_and_lets_them_leave()
+    /// <summary>Opens a match whose only player hasn't chosen a hero, as a spectator sees it.</summary>
+    (GameScene Match, RelaySession Player, Action Run) StartWatchedSelection()
     {
         var config = GameData.Content.NewConfig();
         config.MatchModeType = MatchModeType.CreateRoom;
@@ -128,16 +128,38 @@ public sealed class HeroSelectionTests : IDisposable
         var relay = new Relay(new MatchRules());
         RelaySession Client(params int[] slots) =>
             new(new SimulatedLink(relay, config.ToByteArray(), seed: slots.Length), GameData.Content.NewMatch, slots);
-        using var player = Client(0);
+        var player = Client(0);
         player.SendRecord(0, new RuntimePlayer { Nickname = "undecided", HeroIndex = -1 });
         var match = new GameScene(Client());
         test.App.Scenes.Load(match);
-        var shownSeconds = new List<int>();
-        TestScene.RunUntil(test.App, () => shownSeconds.Count == 3, () =>
+        return (match, player, () =>
         {
             relay.CloseTick();
             player.Update(1 / 60.0);
             test.App.Update(1 / 60f);
+        });
+    }
+
+    [Fact]
+    public void Countdown_to_the_match_replaces_the_hero_selection_for_spectators()
+    {
+        var (match, player, run) = StartWatchedSelection();
+        using var _ = player;
+        TestScene.RunUntil(test.App, () => match.Root.FindOrNull("choiceClock") is { IsShown: true }, run);
+        TestScene.RunUntil(test.App, () => match.Root.Find("prepareCD").IsShown, run);
+        run();
+        Assert.Null(match.Root.FindOrNull("choiceClock"));
+    }
+
+    [Fact]
+    public void Hero_selection_shows_spectators_the_time_and_lets_them_leave()
+    {
+        var (match, player, run) = StartWatchedSelection();
+        using var _ = player;
+        var shownSeconds = new List<int>();
+        TestScene.RunUntil(test.App, () => shownSeconds.Count == 3, () =>
+        {
+            run();
             if (match.Root.Find("choiceClock") is Widget { IsShown: true, Text: var text }
                 && int.TryParse(text, out int seconds) && !shownSeconds.Contains(seconds))
                 shownSeconds.Add(seconds);
