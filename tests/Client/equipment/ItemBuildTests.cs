@@ -45,4 +45,26 @@ public sealed class ItemBuildTests
         UserManager.Instance.preparation[GameData.Heroes[0].HeroName] = "/1304";
         Assert.Equal([1304], GetItems(new(GameData.Heroes[0], test.App.Preferences)));
     }
+
+    [Fact]
+    public void Tap_on_an_item_of_the_build_shows_it_and_never_replaces_it()
+    {
+        using var test = new TestScene();
+        var page = Panel.GetOrCreate<PreparationView>(test.Scene);
+        page.Open();
+        test.Run(.5f, .05f);
+        test.App.Stage.Tap("change");
+        test.Run(.5f, .05f);
+        var slots = page.Widgets.Find<ScrollList>("slots").Children;
+        string[] looks = GetLooks();
+        foreach (int slot in (int[])[1, 2, 2, 0])                     // the second tap on slot 2 deselects its item
+        {
+            test.App.Stage.Tap(slots[slot]);
+            test.Run(.5f, .05f);
+            Assert.Equal(looks, GetLooks());
+        }
+        Assert.Equal(looks[0], page.Widgets.Find<Widget>("detailIcon").Look);
+
+        string[] GetLooks() => [.. slots.Take(3).Select(static slot => slot.Find<Widget>("IconImg").Look!)];
+    }
 }
