@@ -2,7 +2,7 @@ using System.Collections.Concurrent;
 
 namespace Velmora.Server;
 
-/// <summary>The matches that will never have a result, because their server has failed or can't simulate them.</summary>
+/// <summary>Matches that will never have a result, because their server has failed or can't simulate them.</summary>
 sealed class LostMatches(RowStore store, Silo silo)
 {
     /// <summary>

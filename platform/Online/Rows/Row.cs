@@ -123,7 +123,9 @@ public sealed class Row
         return new(new(Class, Id, ToUnixMilliseconds(CreatedAt), ToUnixMilliseconds(UpdatedAt), fields));
     }
 
-    /// <summary>Returns the name of a field whose value <see cref="As{T}"/> would ignore; null if there is none.</summary>
+    /// <summary>
+    /// Returns the name of a field whose value has another type than the C# field; null if there is none.
+    /// </summary>
     /// <param name="type">the type of the row</param>
     public static string? FindInvalidField(Type type, Dictionary<string, JsonElement> fields)
     {

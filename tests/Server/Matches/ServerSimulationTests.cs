@@ -414,9 +414,9 @@ public sealed class ServerSimulationTests
         var (mimi, user) = await server.Enter();
         await mimi.Request(new LoadPlayer());
         foreach (string match in (string[])["m", "n"]) await server.InsertSeat(match, user.Id);
-        byte[] config = new RuntimeConfig().ToByteArray();
-        await server.InsertRow("m", new("gone", "", 0, [], config, []));
-        await server.InsertRow("n", new("gone", "", 0, [], config, [], IsDecided: true, IsLost: true));
+        var runningMatch = new RunningMatch("gone", "", 0, [], [], [], Mode: MatchModeType.CreateRoom);
+        await server.InsertRow("m", runningMatch);
+        await server.InsertRow("n", runningMatch with { IsDecided = true, IsLost = true });
         var pendingOutcome = mimi.Request(new GetMatchOutcome("m"));
         for (int i = 0; i < 2; i++)
         {

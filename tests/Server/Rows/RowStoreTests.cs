@@ -117,6 +117,7 @@ public sealed class RowStoreTests : IAsyncLifetime
             (PrivacySettings.Class, "note", nestedLists),
             (PrivacySettings.Class, nameof(PrivacySettings.hideRecord), "[true]"),
             (Account.Class, nameof(Account.userAvatar), "7"),
+            (Account.Class, nameof(Account.packAttemptTime), "7"),
             (Account.Class, nameof(Account.userAvatar) + "/x", "\"cat\""),
             (Account.Class, nameof(Account.skinsIndex) + "/圣女", "\"Lily\"")
         ];
