@@ -56,12 +56,6 @@ public sealed class TapChatAPI
             Receive(message, handler);
             return Task.CompletedTask;
         });
-        chat.OnUnread = unreadCounts => Cloud.RunAndLogErrors(async () =>
-        {
-            foreach (var (conversation, count) in unreadCounts)
-                foreach (var message in await chat.GetUnread(conversation, count))
-                    if (message.From != Player.ObjectId) Receive(message, handler);
-        });
         if (onShowMessageRecordings == null) return;
         foreach (var (userId, messages) in messageRecordings.ToArray())
             foreach (var storedMessage in messages.ToArray())
@@ -73,7 +67,7 @@ public sealed class TapChatAPI
     public void RemoveListener()
     {
         if (Chat is not { } chat) return;
-        (chat.OnMessage, chat.OnUnread) = (null, null);
+        chat.OnMessage = null;
         friendChatOrder.Clear();
         messageRecordings.Clear();
         isUnreadMessages.Clear();

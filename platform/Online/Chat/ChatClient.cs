@@ -32,33 +32,30 @@ public sealed class ChatClient
         connection.Reconnected += () => loop.Post(_ => _ = Resume(), null);
     }
 
-    /// <summary>Receives each message of other players. While it is null, no messages are delivered.</summary>
-    public Func<ChatMessage, Task>? OnMessage { get; set; }
-
     /// <summary>
-    /// Called when the chat opens, with the conversations that have unread messages and the number of these messages.
+    /// Receives each message of other players, including private messages that are unread when the chat opens. While it
+    /// is null, no messages are delivered.
     /// </summary>
-    public Func<IReadOnlyList<(Conversation Conversation, int Count)>, Task>? OnUnread { get; set; }
+    public Func<ChatMessage, Task>? OnMessage { get; set; }
 
     /// <summary>Called when a broken connection has been restored.</summary>
     public Action? OnReconnected { get; set; }
 
+    /// <summary>Subscribes to new messages, and delivers the last unread messages of each conversation.</summary>
     public Task Open() => DeferMessagesDuring(async () =>
     {
         isOpen = true;
-        var unread = new List<(Conversation, int)>();
+        var openedInboxes = new List<Inbox>();
         var conversations = await connection.Request(new OpenChat());
         foreach (var (conversation, lastNumber, lastReadNumber) in conversations)
         {
             var inbox = GetOrAddInbox(conversation, lastReadNumber);
-            long lastRead = Math.Max(inbox.LastReceived, lastReadNumber);
-            if (OnUnread != null && lastNumber > lastRead)
-                unread.Add((conversation, (int)Math.Min(lastNumber - lastRead, MessagesPerRequest)));
-            inbox.LastKnown = OnUnread != null ? Math.Max(inbox.LastReceived, lastNumber) : lastRead;
-            inbox.LastReceived = inbox.LastKnown;
+            inbox.LastKnown = Math.Max(inbox.LastKnown, lastNumber);
+            long lastSkipped = Math.Max(lastReadNumber, inbox.LastKnown - MessagesPerRequest);
+            inbox.LastReceived = Math.Max(inbox.LastReceived, lastSkipped);
+            openedInboxes.Add(inbox);
         }
-        if (unread.Count > 0) await OnUnread!(unread);
-        foreach (var inbox in inboxes.Values) inbox.LastHandled = inbox.LastReceived;
+        await CatchUp(openedInboxes);
     });
 
     /// <summary>
@@ -130,15 +127,6 @@ public sealed class ChatClient
         connection.Request(new ListMessages(conversation.Id, limit, beforeNumber));
 
     /// <summary>
-    /// Returns the messages that <see cref="OnUnread"/> has counted. Later messages go to <see cref="OnMessage"/>.
-    /// </summary>
-    public Task<ChatMessage[]> GetUnread(Conversation conversation, int count)
-    {
-        long? beforeNumber = inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.LastReceived + 1 : null;
-        return connection.Request(new ListMessages(conversation.Id, count, beforeNumber));
-    }
-
-    /// <summary>
     /// Marks a message as seen, so that it can be marked as read while <see cref="OnMessage"/> is running.
     /// </summary>
     public void MarkSeen(ChatMessage message)
@@ -195,7 +183,7 @@ public sealed class ChatClient
             while (isOpen && inbox.LastReceived < inbox.LastKnown && OnMessage is { } handle)
             {
                 var request = new ListMessages(inbox.Conversation.Id, MessagesPerRequest, After: inbox.LastReceived);
-                var missedMessages = await connection.Request(request);
+                var missedMessages = await RequestUntilSuccess(request);
                 foreach (var message in missedMessages)
                 {
                     inbox.LastReceived = message.Number;
@@ -212,15 +200,24 @@ public sealed class ChatClient
     {
         if (!isOpen) return;
         OnReconnected?.Invoke();
-        var conversations = await connection.Request(new OpenChat());
+        var conversations = await RequestUntilSuccess(new OpenChat());
         foreach (var (conversation, lastNumber, _) in conversations)
-            GetOrAddInbox(conversation, 0).LastKnown = lastNumber;
-        foreach (var inbox in inboxes.Values.ToArray())
+        {
+            var inbox = GetOrAddInbox(conversation, 0);
+            inbox.LastKnown = Math.Max(inbox.LastKnown, lastNumber);
+        }
+        await CatchUp(inboxes.Values);
+    }
+
+    /// <summary>Delivers the messages that the client has missed, one conversation after the other.</summary>
+    async Task CatchUp(IEnumerable<Inbox> incompleteInboxes)
+    {
+        foreach (var inbox in incompleteInboxes.ToArray())
             try
             {
                 if (inbox.Conversation.IsTransient)
                 {
-                    inbox.LastKnown = await connection.Request(new JoinChatRoom(inbox.Conversation.Id));
+                    inbox.LastKnown = await RequestUntilSuccess(new JoinChatRoom(inbox.Conversation.Id));
                     // One page is enough: nobody reads an hour of room chat.
                     inbox.LastReceived = Math.Max(inbox.LastReceived, inbox.LastKnown - MessagesPerRequest);
                 }
@@ -231,4 +228,9 @@ public sealed class ChatClient
                 inboxes.Remove(inbox.Conversation.Id);      // the player may no longer read this conversation
             }
     }
+
+    /// <summary>Repeats a request until the server has handled it or the chat is closed.</summary>
+    Task<T> RequestUntilSuccess<T>(IRequest<T> request) =>
+        Retry.Run(() => connection.Request(request), attempts: int.MaxValue,
+            canRetry: exception => isOpen && exception is CloudException { IsTransient: true });
 }

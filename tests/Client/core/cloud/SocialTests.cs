@@ -374,19 +374,15 @@ public sealed class SocialTests
 
         // A message arrives while the client loads older messages.
         var receivedTexts = new List<string>();
-        chat.OnMessage = message =>
+        Func<ChatMessage, Task> record = message =>
         {
             receivedTexts.Add(message.Text);
             return Task.CompletedTask;
         };
-        chat.OnUnread = async unreadConversations =>
+        chat.OnMessage = record;
+        device.Disruption = new(nameof(ListMessages), 1)
         {
-            await otherChat.Send(privateConversation, "2");
-            foreach (var (conversation, count) in unreadConversations)
-            {
-                var messages = await chat.GetUnread(conversation, count);
-                receivedTexts.AddRange(messages.Select(static message => message.Text));
-            }
+            BeforeRequest = _ => otherChat.Send(privateConversation, "2")
         };
         await chat.Open();
         await device.Until(() => receivedTexts.Count == 2);
@@ -403,12 +399,26 @@ public sealed class SocialTests
         await device.Until(() => hasArrived);
         await chat.MarkRead(privateConversation);
         chat.Close();
-        chat.OnUnread = async unreadConversations =>
-        {
-            var messages = await chat.GetUnread(privateConversation, unreadConversations.Single().Count);
-            receivedTexts.AddRange(messages.Select(static message => message.Text));
-        };
+        chat.OnMessage = record;
         await chat.Open();
         Assert.Equal(["1", "2", "3"], receivedTexts);
+    });
+
+    [Fact]
+    public void Private_messages_arrive_even_if_the_requests_for_them_fail_at_first() => TestDevice.Run(async device =>
+    {
+        await device.SignIn.SignInWithNewAccount();
+        var (other, _) = await device.Server.Enter();
+        await other.Request(new WriteTo(Player.ObjectId, IsRoom: false, "sent before the chat opens"));
+        var receivedTexts = new List<string>();
+        await Chat.AddListener((_, _, text, _) => receivedTexts.Add(text));
+        device.Disruption = Disruption.Lose(nameof(ListMessages));
+        await Player.Chat!.Open();
+        await device.Until(() => receivedTexts.Count == 1);
+
+        device.Disruption = Disruption.Lose(nameof(OpenChat));
+        await device.Server.Restart();
+        await other.Request(new WriteTo(Player.ObjectId, IsRoom: false, "sent after a restart"));
+        await device.Until(() => receivedTexts.Count == 2);
     });
 }
