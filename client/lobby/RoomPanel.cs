@@ -7,6 +7,9 @@ namespace Velmora.Client.Lobby;
 /// <summary>A custom room or a duel: both teams, the spectators, and the settings of the host.</summary>
 public sealed class RoomPanel() : Panel("room")
 {
+    /// <summary>A match needs two players. All others in the room can be spectators.</summary>
+    const int MinPlayers = 2;
+
     const int SeatsPerTeam = 3;
 
     static readonly Color ownColour = Colours.Parse("#FFD800");
@@ -15,8 +18,8 @@ public sealed class RoomPanel() : Panel("room")
         start = null!, modeTxt = null!;
     [Id("switch")] readonly Widget switchTeamButton = null!;
 
-    /// <summary>The seats of spectators. A match needs two players, so all others can be spectators.</summary>
-    Widget[] spectators = [];
+    /// <summary>The seats of spectators, and the ring around each seat.</summary>
+    Widget[] spectators = [], spectatorRings = [];
     TeamSeat[][] teams = [];
     MenuManager lobby = null!;
 
@@ -27,7 +30,8 @@ public sealed class RoomPanel() : Panel("room")
     {
         lobby = MenuManager.Instance!;
         teams = [CreateSeats("teamA"), CreateSeats("teamB")];
-        spectators = [.. observers.Children.Skip(1).ToArray().Select(ring =>
+        spectatorRings = [.. observers.Children.Skip(1).Cast<Widget>()];
+        spectators = [.. spectatorRings.Select(ring =>
             observers.Add(new Widget { Position = ring.Position, Size = ring.Size, DesignSize = ring.DesignSize,
                 Anchor = ring.Anchor, Pivot = ring.Pivot }))];
         observers.Find<Widget>("o0").Look = "portrait_ring";
@@ -88,8 +92,10 @@ public sealed class RoomPanel() : Panel("room")
         for (int team = 0; team < teams.Length; team++)
             for (int i = 0; i < SeatsPerTeam; i++)
                 ShowSeat(teams[team][i], FindPlayer(room, team, i), i < lobby.TeamSize);
+        int maxSpectators = MatchMode.Of(lobby.modeType).Seats - MinPlayers;
         for (int i = 0; i < spectators.Length; i++)
         {
+            spectatorRings[i].Visible = i < maxSpectators;
             var spectator = FindPlayer(room, MenuManager.ObserverTeamId, i);
             spectators[i].Visible = spectator != null;
             if (spectator != null) ShowPlayer(spectators[i], spectators[i], spectator);

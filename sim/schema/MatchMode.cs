@@ -90,7 +90,7 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     /// <summary>Whether players can rise or fall in rank.</summary>
     public bool IsRanked => (Rewards & (Tickets | Pot)) != 0;
 
-    /// <summary>Maximum number of spectators in a room. The room's screen has space for four.</summary>
+    /// <summary>The number of spectators in a room whose teams are full.</summary>
     public int MaxSpectators { get; init; }
 
     /// <summary>
