@@ -295,7 +295,7 @@ public sealed class SampleAccount : IAsyncDisposable
         {
             var team = Enumerable.Range(0, 6).Select(seat => new PlayerInfo
             {
-                userName = seat == 0 ? Player.UserName : otherPlayers[(seat + i) % otherPlayers.Length].Name,
+                userName = seat == 0 ? ownName : otherPlayers[(seat + i) % otherPlayers.Length].Name,
                 userId = seat == 0 ? Player.ObjectId : playerIds[otherPlayers[(seat + i) % otherPlayers.Length].Name],
                 heroGuid = Hero(i + seat), level = 12 - seat % 3,
                 kda = $"{seat + i}/{seat}/{9 - seat}", score = 12 - seat, isMvp = seat == 0,
@@ -314,7 +314,7 @@ public sealed class SampleAccount : IAsyncDisposable
             });
             await server.OverwriteRow(Player.ObjectId, (MatchHistoryEntry entry) =>
             {
-                entry.userName = Player.UserName;
+                entry.userName = ownName;
                 entry.competitionInfoId = match;
                 entry.heroGuid = Hero(i);
                 entry.type = modes[i % modes.Length].ToString();

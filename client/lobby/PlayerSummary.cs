@@ -55,7 +55,7 @@ public sealed class PlayerSummary(Node home) : Component
             widget.Visible = false;
         home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Open(Scene, () =>
         {
-            ShowName();
+            ShowNameAndAvatar();
             _ = Cloud.RunAndLogErrors(Rankings.GetOrCreate(Scene).Init);
         });
         // The settings page has a dot, too, because the button to the community is there.
@@ -63,12 +63,12 @@ public sealed class PlayerSummary(Node home) : Component
         PlayerLevel.AddOnXpChangeListener(OnPlayerXpChange);
         if (GUIFeedbacksManager.Instance is { } panels) panels.PanelClosed += () =>
         {
-            ShowName();
+            ShowNameAndAvatar();
             _ = Cloud.RunAndLogErrors(ShowDots);
         };
-        ShowName();
+        ShowNameAndAvatar();
         UpdateStarterPack();
-        home.Attach(new FirstNamePrompt(ShowName));
+        home.Attach(new FirstNamePrompt(ShowNameAndAvatar));
         _ = Cloud.RunAndLogErrors(InitUserInfo);
     }
 
@@ -77,15 +77,18 @@ public sealed class PlayerSummary(Node home) : Component
         secondsToRefresh -= time;
         if (secondsToRefresh > 0) return;
         secondsToRefresh = RefreshInterval;
+        ShowName();
         ShowCredit();
         ShowMonthlyCard();
     }
 
     protected override void OnDestroy() => PlayerLevel.RemoveOnXpChangeListener(OnPlayerXpChange);
 
-    void ShowName()
+    void ShowName() => NameText.Text = RichText.Escape(Player.UserName);
+
+    void ShowNameAndAvatar()
     {
-        NameText.Text = RichText.Escape(Player.UserName);
+        ShowName();
         if (Player.Avatar.Length > 0)
             AsyncImageDownload.Instance.SetAsyncImage(Player.Avatar, home.Find<Widget>("Avatar"), isLocal: true);
     }
@@ -97,7 +100,7 @@ public sealed class PlayerSummary(Node home) : Component
     async Task InitUserInfo()
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
-        ShowName();
+        ShowNameAndAvatar();
         UpdateStarterPack();
         await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitShareInfo, ShowDots]).Select(Cloud.RunAndLogErrors));
     }

@@ -45,7 +45,7 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     /// </summary>
     public string Title { get; private init; } = MenuManager.Localization(Name);
 
-    /// <summary>The title with the hero's name in the first line, and the name of the skin in the second line.</summary>
+    /// <summary>The title with the hero's name in the first line, and the skin's name in the second line.</summary>
     public string TitleInTwoLines
     {
         get

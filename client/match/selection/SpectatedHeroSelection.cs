@@ -22,7 +22,7 @@ sealed class SpectatedHeroSelection : Component
 
     protected override void OnUpdate(float time)
     {
-        // Then the countdown to the start of play takes this place.
+        // The countdown to the start of play replaces this panel.
         if (MatchSimulation.Verified is not { } frame || frame.Global.Status > GamePlayStatus.Lobby)
         {
             Node.Destroy();

@@ -201,9 +201,9 @@ public sealed class ChatClient
         if (!isOpen) return;
         OnReconnected?.Invoke();
         var conversations = await RequestUntilSuccess(new OpenChat());
-        foreach (var (conversation, lastNumber, _) in conversations)
+        foreach (var (conversation, lastNumber, lastReadNumber) in conversations)
         {
-            var inbox = GetOrAddInbox(conversation, 0);
+            var inbox = GetOrAddInbox(conversation, lastReadNumber);
             inbox.LastKnown = Math.Max(inbox.LastKnown, lastNumber);
         }
         await CatchUp(inboxes.Values);
@@ -223,14 +223,17 @@ public sealed class ChatClient
                 }
                 await CatchUp(inbox);
             }
-            catch (CloudException exception) when (!exception.IsTransient)
+            // After other errors, the next message of the conversation requests the missed ones again.
+            catch (CloudException exception)
             {
-                inboxes.Remove(inbox.Conversation.Id);      // the player may no longer read this conversation
+                bool isUnreadable = exception.Code == CloudError.NotFound;
+                if (isUnreadable) inboxes.Remove(inbox.Conversation.Id);
             }
     }
 
-    /// <summary>Repeats a request until the server has handled it or the chat is closed.</summary>
+    /// <summary>Repeats a request until the server has handled it, the chat is closed or the session ends.</summary>
     Task<T> RequestUntilSuccess<T>(IRequest<T> request) =>
         Retry.Run(() => connection.Request(request), attempts: int.MaxValue,
-            canRetry: exception => isOpen && exception is CloudException { IsTransient: true });
+            canRetry: exception => isOpen && connection.SignedIn != null
+                && exception is CloudException { IsTransient: true });
 }

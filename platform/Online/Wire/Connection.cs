@@ -93,6 +93,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// </summary>
     public async Task<Uri> GetAddress()
     {
+        if (serverConnection is { IsOpen: true } openConnection) return openConnection.Address;
         var addresses = await servers.ConfigureAwait(false);
         return addresses[serverIndex % addresses.Length];
     }
@@ -333,8 +334,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             if (response.Code == 0)
             {
                 string challenge = CloudJson.Read<string>(response.Result);
-                var address = await GetAddress().ConfigureAwait(false);
-                byte[] signature = key.Sign(challenge, address);
+                byte[] signature = key.Sign(challenge, connection.Address);
                 response = await Request(new SignInWithKey(key.PublicKey, signature, IsNew: false))
                     .ConfigureAwait(false);
             }

@@ -27,6 +27,7 @@ sealed class ServerConnection : IAsyncDisposable
     /// <param name="onMessage">Called for each message from the server, heartbeats included.</param>
     public ServerConnection(Uri server, IPAddress? ipAddress, Action<Notification> onNotification, Action onMessage)
     {
+        Address = server;
         var builder = new HubConnectionBuilder().WithUrl(new Uri(server, "players"), o =>
         {
             o.SkipNegotiation = true;
@@ -67,6 +68,9 @@ sealed class ServerConnection : IAsyncDisposable
         }
         return socket;
     }
+
+    /// <summary>The address by which this device reaches the server.</summary>
+    public Uri Address { get; }
 
     public event Action? Closed;
 

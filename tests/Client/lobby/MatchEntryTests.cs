@@ -295,7 +295,7 @@ public sealed class MatchEntryTests
             Menu.AIMatchPlay();
             await device.Until(() => startTimes.Count > lastCount);
             GameManager.Leave(device.Screen.App);
-            await device.Until(static () => Menu.IsAtHome);
+            await device.Until(static () => Menu.IsAtHome && Outbox.Instance.PendingChanges.Count == 0);
         }
         Assert.Equal([0, 600], startTimes.Select(time => time - startTimes.First()));
     });

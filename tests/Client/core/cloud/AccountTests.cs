@@ -134,7 +134,7 @@ public sealed class AccountTests
             Assert.Equal(Outcome.Done, (await Store.Execute(new Rename("Mimi", Price: 0), Rename.Classes)).Outcome);
         }, isSamePlayer: true);
         await device.Until(static () => ClaimDailyCoins.IsClaimed(Player.Account, DateTimeUtil.GetBeiJingTime()));
-        await device.Until(static () => Player.UserName == "Mimi");
+        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.Find<Widget>("NameText").Text == "Mimi");
     });
 
     [Fact]

@@ -8,8 +8,8 @@ namespace Velmora.Client.Tests.Match;
 public sealed class ScoreTests
 {
     internal static HeroResult CreateHero(int team, string accountId, Score score = default, int raisedStake = 0) =>
-        new(new EntityRef(accountId.FirstOrDefault(), 1), team, accountId, accountId, 0, 0, 1, score, 100, raisedStake, [],
-            IsRemote: true);
+        new(new EntityRef(accountId.FirstOrDefault(), 1), team, accountId, accountId, 0, 0, 1, score, 100, raisedStake,
+            [], IsRemote: true);
 
     /// <summary>
     /// Returns a match that team 0 has won, with the given scores. Players a, b and c are in team 0, players d, e and
