@@ -141,7 +141,8 @@ static class Limits
     public static readonly TimeSpan DeliveryTimeout = TimeSpan.FromSeconds(30);
 
     /// <summary>
-    /// A match that its players have left counts until bots have played it to the end, which takes some seconds.
+    /// A match that its players have left counts until bots have played it to the end. That takes some seconds, or two
+    /// minutes if a player has never connected.
     /// </summary>
     public static readonly CapacityQuota RunningMatches = new("running matches that players have started", 10, 200);
 

@@ -61,9 +61,17 @@ public sealed class VelmoraServer : IAsyncDisposable
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
         var server = await StartListening(options);
-        await server.databaseStart.Run();
-        await server.Ready;
-        return server;
+        try
+        {
+            await server.databaseStart.Run();
+            await server.Ready;
+            return server;
+        }
+        catch (Exception)
+        {
+            await server.DisposeAsync();
+            throw;
+        }
     }
 
     /// <summary>

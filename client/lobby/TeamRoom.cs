@@ -174,14 +174,19 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <param name="obstacle">see <see cref="PlayerProperties.SearchObstacle"/></param>
     public void ReportSearchObstacle(string obstacle)
     {
-        if (lobby.Search is { } search) search.IsEndExplained = true;
         string[] parts = obstacle.Split('/');
         string accountId = parts[0];
         bool isOwn = accountId == Player.ObjectId;
+        // The player has cancelled the search, or was away too long. The search itself reports the latter.
+        if (isOwn && parts[1..] is [SearchObstacles.HasLeft]) return;
+        if (lobby.Search is { } search) search.IsEndExplained = true;
         switch (parts[1..])
         {
-            case [SearchObstacles.HasLeft]:
-                if (!isOwn) lobby.ShowToastWithName("{0}不再匹配，搜索结束了", NameOf(accountId));
+            case [SearchObstacles.SearchesElsewhere] when isOwn:
+                lobby.ShowToast("你在另一台设备上匹配了，这里的搜索已结束");
+                break;
+            case [SearchObstacles.HasLeft or SearchObstacles.SearchesElsewhere]:
+                lobby.ShowToastWithName("{0}不再匹配，搜索结束了", NameOf(accountId));
                 break;
             case [SearchObstacles.IsSuspended, ..] when isOwn:
                 _ = Cloud.RunAndLogErrors(lobby.ModeAccess.ShowSuspension);

@@ -134,6 +134,9 @@ public static class SearchObstacles
     /// <summary>The player has cancelled the search, or left the room.</summary>
     public const string HasLeft = "left";
 
+    /// <summary>The player has started a search on another device.</summary>
+    public const string SearchesElsewhere = "elsewhere";
+
     /// <summary>The player's suspension hasn't ended. A slash and the remaining seconds follow.</summary>
     public const string IsSuspended = "wait";
 

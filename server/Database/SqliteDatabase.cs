@@ -220,9 +220,10 @@ sealed class SqliteDatabase : Database
     /// </summary>
     public override async ValueTask DisposeAsync()
     {
-        await writeLock.WaitAsync();
+        // Another program may keep the file locked, so that the last write doesn't end.
+        bool hasLock = await writeLock.WaitAsync(shutdownTimeout);
         isClosed = true;
-        writeLock.Release();
+        if (hasLock) writeLock.Release();
         ReleaseConnection();
         await Task.WhenAny(allConnectionsClosed.Task, Task.Delay(shutdownTimeout));
         using var connection = new SqliteConnection(address);

@@ -35,17 +35,17 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     public void RegisterHandlers(RequestDispatcher dispatcher) =>
         dispatcher.Handle<RedeemGiftCode, GiftCodeResult>(async (accountId, number, request) =>
     {
-        string useId = $"{request.Code}:{accountId}";
-        var pendingRequest = pendingRequests.GetOrAdd(useId,
-            _ => new(() => Redeem(accountId, number, request.Code, useId)));
+        string redemptionId = $"{request.Code}:{accountId}";
+        var pendingRequest = pendingRequests.GetOrAdd(redemptionId,
+            _ => new(() => Redeem(accountId, number, request.Code, redemptionId)));
         try { return await pendingRequest.Value; }
-        finally { pendingRequests.TryRemove(new(useId, pendingRequest)); }
+        finally { pendingRequests.TryRemove(new(redemptionId, pendingRequest)); }
     });
 
-    async Task<GiftCodeResult> Redeem(string accountId, Guid number, string code, string useId)
+    async Task<GiftCodeResult> Redeem(string accountId, Guid number, string code, string redemptionId)
     {
         var (row, isNew) =
-            await database.RunTransaction(transaction => RecordAttempt(transaction, accountId, number, useId));
+            await database.RunTransaction(transaction => RecordAttempt(transaction, accountId, number, redemptionId));
         if (!isNew && row.Read<PlatformCode>().number == number && GetKnownResult(row) is { } knownResult)
             return knownResult;
         bool wasPending = !isNew && GetKnownResult(row) == null;
@@ -54,12 +54,13 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
         if (result.Error == 0)
         {
             await database.RunTransactionWithRetry(transaction =>
-                GrantOnce(transaction, accountId, new(number, result.Prizes), useId));
+                GrantOnce(transaction, accountId, new(number, result.Prizes), redemptionId));
             return result;
         }
         if (result.Error == PlatformCodeService.UsedCode && (wasPending || !isFirst))
-            return await AwaitOtherServer(useId, accountId, wasPending ? MaxPolls : 0);
-        if (isNew) await database.RunTransaction(transaction => RowStore.Remove<PlatformCode>(transaction, useId));
+            return await AwaitOtherServer(redemptionId, accountId, wasPending ? MaxPolls : 0);
+        if (isNew)
+            await database.RunTransaction(transaction => RowStore.Remove<PlatformCode>(transaction, redemptionId));
         return result;
     }
 
@@ -68,14 +69,14 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     /// the response.
     /// </summary>
     async Task<(StoredRow Row, bool IsNew)> RecordAttempt(Transaction transaction, string accountId, Guid number,
-        string useId)
+        string redemptionId)
     {
         // Don't use up a code while the account or the whole database isn't available.
         if (await store.Lock<Account>(transaction, owner: accountId) == null)
             throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
-        if (await store.Lock<PlatformCode>(transaction, useId) is { } row) return (row, false);
+        if (await store.Lock<PlatformCode>(transaction, redemptionId) is { } row) return (row, false);
         limiter.ThrowIfLimited(accountId);
-        var newRow = await store.Add(transaction, accountId, new PlatformCode(number), useId);
+        var newRow = await store.Add(transaction, accountId, new PlatformCode(number), redemptionId);
         return (newRow!, true);
     }
 
@@ -84,15 +85,16 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     /// break after it has stored the prizes, and before it confirms that.
     /// </summary>
     /// <returns>False if the player had the prizes already.</returns>
-    async Task<bool> GrantOnce(Transaction transaction, string accountId, PlatformCode use, string useId)
+    async Task<bool> GrantOnce(Transaction transaction, string accountId, PlatformCode redemption, string redemptionId)
     {
         await store.Lock<Account>(transaction, owner: accountId);
-        var row = await store.Lock<PlatformCode>(transaction, useId);
-        bool hasPrizes = row?.Read<PlatformCode>() is { prizes: not null } lastUse && lastUse.number == use.number;
+        var row = await store.Lock<PlatformCode>(transaction, redemptionId);
+        bool hasPrizes = row?.Read<PlatformCode>() is { prizes: not null } lastRedemption
+            && lastRedemption.number == redemption.number;
         if (hasPrizes) return false;
-        await grantPrizes(transaction, accountId, use.prizes!);
-        if (row != null) await store.Replace(transaction, row, use);
-        else await store.Add(transaction, accountId, use, useId);
+        await grantPrizes(transaction, accountId, redemption.prizes!);
+        if (row != null) await store.Replace(transaction, row, redemption);
+        else await store.Add(transaction, accountId, redemption, redemptionId);
         return true;
     }
 
@@ -104,16 +106,16 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     /// Handles a code that the service reports as used, though the player has no reward for it. Another server may be
     /// about to give the reward, or the response was lost.
     /// </summary>
-    async Task<GiftCodeResult> AwaitOtherServer(string useId, string accountId, int polls)
+    async Task<GiftCodeResult> AwaitOtherServer(string redemptionId, string accountId, int polls)
     {
         for (; polls > 0; polls--)
         {
-            var row = await database.RunTransaction(transaction => store.Lock<PlatformCode>(transaction, useId));
+            var row = await database.RunTransaction(transaction => store.Lock<PlatformCode>(transaction, redemptionId));
             if (row != null && GetKnownResult(row) is { } result) return result;
             await Task.Delay(pollInterval);
         }
         log.LogWarning("Player {Player} has used the gift code \"{Code}\", but the response was lost. "
-            + "Give them the reward", accountId, useId[..^(accountId.Length + 1)]);
+            + "Give them the reward", accountId, redemptionId[..^(accountId.Length + 1)]);
         throw new CloudException(CloudError.NotAvailable, "the reward of this code is unknown");
     }
 }

@@ -21,16 +21,16 @@ sealed class LostMatches(RowStore store, Silo silo)
     /// result. The caller must not hold locks that others wait for, because the match's server may be slow to respond.
     /// </summary>
     /// <param name="row">The row of the match; null if it has been deleted.</param>
-    public async Task<bool> Contains(string match, StoredRow? row)
+    public async Task<bool> IsLost(string matchId, StoredRow? row)
     {
         if (row?.Read<RunningMatch>() is not { IsLost: false } runningMatch) return true;
         if (!runningMatch.IsDecided && !await silo.IsRunning(runningMatch.Machine))
         {
             var now = store.UtcNow;
-            var missingSince = matchesWithoutServer.GetOrAdd(match, now);
+            var missingSince = matchesWithoutServer.GetOrAdd(matchId, now);
             return now - missingSince >= recoveryTime;
         }
-        matchesWithoutServer.TryRemove(match, out _);
+        matchesWithoutServer.TryRemove(matchId, out _);
         return false;
     }
 }

@@ -96,8 +96,8 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     public required Func<MatchClient, Task<int>> GetPaidStake { get; init; }
 
     /// <summary>
-    /// Whether all players have left, or none has been connected for a long time. Before the match begins only the
-    /// second reason counts, because players may be about to connect.
+    /// Whether nobody is connected and nobody may still connect or return, or nobody has been connected for a long
+    /// time. Before the match begins, only the second reason counts.
     /// </summary>
     public bool IsOver => isExpired || clients.Count == 0
         && (ticks.Log.Count > 0 && (!IsAwaited || awaitedSlots.Count == 0) || ticksAlone > MaxTicksAlone);

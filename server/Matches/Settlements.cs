@@ -63,12 +63,12 @@ sealed class Settlements(Database database, RowStore store, LostMatches lostMatc
     {
         string sql = $"{StoredRow.SelectFrom<RunningMatch>()} and id = @id";
         var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>(sql, new { id }));
-        return await lostMatches.Contains(id, row);
+        return await lostMatches.IsLost(id, row);
     }
 
     /// <summary>
     /// Settles a match without a result. The player gets back what they have paid, no reward, and an entry without a
-    /// result in their history. The match may have begun with an older program, so its settings can't be read.
+    /// result in their history. The match may have begun with an older program, whose settings this one can't read.
     /// </summary>
     async Task<ActionResult<MatchOutcome>> SettleWithoutResult(Transaction transaction, string accountId, string match)
     {

@@ -53,7 +53,7 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
         {
             if (await MatchSeats.HasLeft(transaction, report.Match, accountId) == null)
                 throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
-            if (await lostMatches.Contains(report.Match, await RowStore.Find<RunningMatch>(transaction, report.Match)))
+            if (await lostMatches.IsLost(report.Match, await RowStore.Find<RunningMatch>(transaction, report.Match)))
                 throw new CloudException(CloudError.Gone, "the match will never have a result");
             throw new CloudException(CloudError.TryLater, "the match has no result yet");
         }

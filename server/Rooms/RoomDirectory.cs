@@ -26,10 +26,12 @@ sealed record RoomSummary(string Name, string PublicName, long StateNumber, bool
 }
 
 /// <param name="IpAddress">see <see cref="Searcher"/></param>
-/// <param name="IsSearching">whether the player searches for a match in this team room</param>
+/// <param name="SearchStart">
+/// when the player's search in this team room began, in Unix milliseconds; zero if they don't search here
+/// </param>
 [GenerateSerializer, Immutable]
 sealed record RoomSeat(string User, Guid Program, int Run, long LastRequest, bool IsAway, string IpAddress = "",
-    bool IsSearching = false);
+    long SearchStart = 0);
 
 /// <summary>The players of a match that matchmaking has started.</summary>
 /// <param name="Time">the start time in Unix milliseconds</param>
@@ -45,11 +47,15 @@ sealed record RoomRoute(string Room, string[] OtherRooms, RoomOptions? Creation,
 
 /// <summary>The search room that a team should enter.</summary>
 /// <param name="Team">the players; while few players search, none of them has low priority</param>
-/// <param name="OtherTeamRooms">
-/// other team rooms in which players of this team search; the team must not enter before these searches have ended
+/// <param name="OtherSearches">
+/// searches of the same players in other team rooms; the team must not enter before they have ended
 /// </param>
 [GenerateSerializer, Immutable]
-sealed record SearchRoute(string Room, SearchingPlayer[] Team, string[]? OtherTeamRooms = null);
+sealed record SearchRoute(string Room, SearchingPlayer[] Team, OtherSearch[]? OtherSearches = null);
+
+/// <param name="Start">see <see cref="RoomSeat"/></param>
+[GenerateSerializer, Immutable]
+sealed record OtherSearch(string TeamRoom, long Start);
 
 /// <summary>The directory's response to a room's update.</summary>
 /// <param name="SearcherCount">the number of players who search in the same pool</param>
@@ -352,14 +358,16 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             ?? PlanRoom(new(MatchMode.Of(leader.Mode).Seats), !leader.PlaysBotsOnly, SearchSummary.From(leader));
         AddPendingJoin(leader.TeamRoom, room,
             Array.ConvertAll(team, static player => (player.AccountId, player.Searcher.IpAddress)));
-        var otherTeamRooms = team.SelectMany(player => FindSearches(player.AccountId)).Except([leader.TeamRoom]);
-        return Task.FromResult(new SearchRoute(room.Summary.Name, team, [.. otherTeamRooms]));
+        var otherSearches = team.SelectMany(player => FindSearches(player.AccountId)).Distinct()
+            .Where(search => search.TeamRoom != leader.TeamRoom);
+        return Task.FromResult(new SearchRoute(room.Summary.Name, team, [.. otherSearches]));
     }
 
-    /// <summary>Returns the team rooms in which a player searches.</summary>
-    IEnumerable<string> FindSearches(string accountId) =>
-        (roomsByPlayer.GetValueOrDefault(accountId) ?? []).Select(static room => room.Summary)
-            .Where(room => room.FindSeat(accountId) is { IsSearching: true }).Select(static room => room.Name);
+    /// <summary>Returns the player's searches in all team rooms.</summary>
+    IEnumerable<OtherSearch> FindSearches(string accountId) =>
+        (roomsByPlayer.GetValueOrDefault(accountId) ?? [])
+            .Select(room => new OtherSearch(room.Summary.Name, room.Summary.FindSeat(accountId)?.SearchStart ?? 0))
+            .Where(static search => search.Start > 0);
 
     Room? ChooseSearchRoom(SearchingPlayer[] team, string[] refusedRooms)
     {

@@ -325,7 +325,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         return member;
     }
 
-    public Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isPermanent) => Handle(async () =>
+    public Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isPermanent) => Handle(() =>
     {
         if (FindMember(caller) is not { } member) return false;
         if (isPermanent || (member.AwaySince == 0 && member.IsSameClient(caller.Client))) Remove(member);
@@ -334,7 +334,6 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             MarkAway(member);
             member.HasLeft = true;
         }
-        await ReportAbsence();
         return true;
     });
 

@@ -101,7 +101,7 @@ sealed class ServerRoom
     {
         string ipAddress = PresentMembers.FirstOrDefault()?.IpAddress ?? "";
         var seats = Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0,
-            m.Searcher?.IpAddress ?? "", IsSearchingFor(m.User)));
+            m.Searcher?.IpAddress ?? "", IsSearchingFor(m.User) ? SearchingSince : 0));
         var drawnMatch = Search is { MatchMembers.Length: > 0 }
             ? new DrawnMatch([.. Search.MatchMembers.Select(static member => member.AccountId)], Search.ReadySince)
             : null;

@@ -78,11 +78,13 @@ sealed partial class RoomHost
             refusedRooms = [.. refusedRooms, teamRoom.SearchRoom])
         {
             var route = await WaitForServer(directory.FindSearchRoom(players, refusedRooms));
-            if (route.OtherTeamRooms is { Length: > 0 } otherTeamRooms)
+            if (route.OtherSearches is { Length: > 0 } otherSearches)
             {
-                // Don't wait for the other rooms, because they may be calling this one. The next second tries again.
-                foreach (string other in otherTeamRooms)
-                    _ = GrainFactory.Get<IRoomHost>(ServerRoom.GetKey(Rules, other)).EndSearchOf(team);
+                // The latest search continues. Don't wait for the other rooms, because they may be calling this one.
+                // The next second tries again.
+                foreach (var other in otherSearches)
+                    if ((other.Start, other.TeamRoom).CompareTo((teamRoom.SearchingSince, teamRoom.Name)) < 0)
+                        _ = GrainFactory.Get<IRoomHost>(ServerRoom.GetKey(Rules, other.TeamRoom)).EndSearchOf(team);
                 return;
             }
             players = route.Team;
@@ -125,12 +127,12 @@ sealed partial class RoomHost
     }
 
     /// <summary>Ends the search of the team because of a player, unless its match has started.</summary>
-    async Task EndSearch(string accountId)
+    async Task EndSearch(string accountId, string obstacle = SearchObstacles.HasLeft)
     {
         var teamRoom = room!;
         if (teamRoom.SearchRoom == ""
             || await CallRoom(teamRoom.SearchRoom, search => search.RemoveTeam(teamRoom.Name)))
-            teamRoom.EndSearch(accountId, SearchObstacles.HasLeft);
+            teamRoom.EndSearch(accountId, obstacle);
         else teamRoom.ApplySearchStatus(new(HasStarted: true, Level: 0, PlayerCount: 0));
     }
 
@@ -144,7 +146,7 @@ sealed partial class RoomHost
     public Task EndSearchOf(string[] players) => Handle(async () =>
     {
         if (Array.Find(players, player => room?.IsSearchingFor(player) == true) is not { } player) return false;
-        await EndSearch(player);
+        await EndSearch(player, SearchObstacles.SearchesElsewhere);
         return true;
     });
 

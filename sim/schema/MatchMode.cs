@@ -91,13 +91,13 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     public bool IsRanked => (Rewards & (Tickets | Pot)) != 0;
 
     /// <summary>The number of spectators in a room whose teams are full.</summary>
-    public int MaxSpectators { get; init; }
+    public int SpectatorSeats { get; init; }
 
     /// <summary>
     /// Maximum number of players and spectators in a room. If it is 1, the match starts at once, and accepts the
     /// commands of practice mode.
     /// </summary>
-    public int Seats => (Opponents == Opponents.Bots ? 1 : 2) * TeamSize + MaxSpectators;
+    public int Seats => (Opponents == Opponents.Bots ? 1 : 2) * TeamSize + SpectatorSeats;
 
     static readonly MatchMode[] allModes = [.. Enum.GetValues<MatchModeType>().Select(Create)];
 
@@ -123,8 +123,8 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
         MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, AgainstStrangers | Pot,
             new(95, "信誉分小于{ladderCredit}分，无法进行天梯赛", "天梯模式")),
         MatchModeType.AIMatching => new("人机匹配", 3, Opponents.Bots, ByLevel, Match | Credit),
-        MatchModeType.CreateRoom => new("创建房间", 3, RoomMembers, ByLevel, Match) { MaxSpectators = 4 },
-        MatchModeType.Solo => new("单挑比赛", 1, RoomMembers, ByLevel, Match) { MaxSpectators = 3 },
+        MatchModeType.CreateRoom => new("创建房间", 3, RoomMembers, ByLevel, Match) { SpectatorSeats = 4 },
+        MatchModeType.Solo => new("单挑比赛", 1, RoomMembers, ByLevel, Match) { SpectatorSeats = 3 },
         MatchModeType.Practice => new("训练营", 1, Opponents.Bots, Gentle, Nothing),
         MatchModeType.NoviceGuidance => new("新手教学", 1, Opponents.Bots, Gentle, Tutorial)
     };

@@ -108,8 +108,8 @@ public sealed class ConnectionTests
     }
 
     /// <summary>
-    /// Of every two connections, only one gets responses: either the first, once the client has opened the second, or
-    /// the second.
+    /// The proxy answers only one of every two connections. If <paramref name="isFirstAlive"/> is true, it answers the
+    /// first one after the client has opened the second.
     /// </summary>
     [Theory, InlineData(2, true), InlineData(2, false), InlineData(1, false)]
     public async Task Client_waits_for_a_slow_server_and_replaces_a_dead_one(int serverCount, bool isFirstAlive)

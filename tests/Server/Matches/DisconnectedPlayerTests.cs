@@ -40,7 +40,7 @@ public sealed class DisconnectedPlayerTests
         foreach (var type in Enum.GetValues<MatchModeType>())
         {
             var mode = MatchMode.Of(type);
-            if (mode.Rewards.HasFlag(MatchRewards.Match)) matches.Add(type, mode.Seats - mode.MaxSpectators);
+            if (mode.Rewards.HasFlag(MatchRewards.Match)) matches.Add(type, mode.Seats - mode.SpectatorSeats);
         }
         return matches;
     }

@@ -183,7 +183,7 @@ public sealed class MatchTests
 
     /// <summary>The match has begun without the second player, because it only waits for half a second.</summary>
     [Theory, InlineData(false), InlineData(true)]
-    public Task Match_continues_until_its_last_player_has_come_even_if_the_first_one_leaves(bool isSpectator) =>
+    public Task Match_stays_open_for_a_player_who_connects_after_the_others_have_left(bool isSpectator) =>
         Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();

@@ -310,7 +310,8 @@ public sealed class MatchSearchTests
     [Theory, InlineData(MatchModeType.LadderMatching), InlineData(MatchModeType.Matching)]
     public async Task Search_on_a_second_device_replaces_the_search_on_the_first_one(MatchModeType firstMode)
     {
-        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
+        var clock = new Clock();                                          // time stands still, so no wait expires
+        await using var server = await TestServer.Start(clock);
         var computer = server.Connect();
         using var key = DeviceKey.Create();
         var user = await computer.SignIn(key, isNew: true);
@@ -323,11 +324,13 @@ public sealed class MatchSearchTests
         var strangerTeams = await SearchLadder(strangers[1..]);
         foreach (var stranger in strangers[1..]) await server.FindSearchRoom(stranger);
 
+        clock.ElapsedTime += TimeSpan.FromMilliseconds(1);
         var laptop = server.Connect();
         await laptop.SignIn(key);
         var secondTeam = (await SearchLadder([laptop]))[0];
         Assert.Null(await firstTeam.FindMatch());
-        Assert.Equal($"{user.Id}/{SearchObstacles.HasLeft}", (await firstTeam.Poll()).RecentMessages.Single().Text);
+        Assert.Equal($"{user.Id}/{SearchObstacles.SearchesElsewhere}",
+            (await firstTeam.Poll()).RecentMessages.Single().Text);
         var lastTeam = (await SearchLadder(strangers[..1]))[0];
         string?[] matches =
             await Task.WhenAll(((TestTeam[])[secondTeam, lastTeam, .. strangerTeams]).Select(team => team.FindMatch()));
