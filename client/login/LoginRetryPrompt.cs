@@ -52,7 +52,7 @@ sealed class LoginRetryPrompt : Component
         // During another attempt, HasFailed is false, too. Only the arrival of the records shows that it has succeeded.
         if (retry != null && !login.HasFailed && LoginManager.PlayerLoaded.IsCompleted)
         {
-            PopUp.Withdraw(retry);
+            PopUp.Node.Visible = false;
             retry = null;
         }
         if (retry != null || !isSignInStuck || secondsUntilQuestion > 0 || PopUp.IsShown) return;

@@ -72,14 +72,6 @@ public class PopUpUI : Component, IQuestion
     public bool IsAsking(Action confirmAction) => IsShown && this.confirmAction == confirmAction;
 
     /// <summary>
-    /// Closes the question with this action if it is still open, because it doesn't need an answer any more.
-    /// </summary>
-    public void Withdraw(Action confirmAction)
-    {
-        if (IsAsking(confirmAction)) Hide();
-    }
-
-    /// <summary>
     /// Highlights the cancel button instead of the confirm button, because cancelling is the better choice.
     /// </summary>
     public void HighlightCancel() => ApplyButtonLooks("btn_cream", "btn_gold");

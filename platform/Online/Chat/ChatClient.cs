@@ -53,6 +53,7 @@ public sealed class ChatClient
             inbox.LastKnown = Math.Max(inbox.LastKnown, lastNumber);
             long lastSkipped = Math.Max(lastReadNumber, inbox.LastKnown - MessagesPerRequest);
             inbox.LastReceived = Math.Max(inbox.LastReceived, lastSkipped);
+            inbox.LastHandled = Math.Max(inbox.LastHandled, lastSkipped);
             openedInboxes.Add(inbox);
         }
         await CatchUp(openedInboxes);
