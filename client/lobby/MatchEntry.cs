@@ -115,9 +115,11 @@ public sealed class MatchEntry(GameLobby lobby)
                 _ = Cloud.RunAndLogErrors(() => RememberPlayers(players, match.Mode));
             }
         }
-        catch (Exception exception) when (exception is CloudException or InvalidDataException)
+        catch (Exception exception)
         {
-            Log.Error("The match can't be entered: " + exception.Message);
+            // Other exceptions are faults in the program or its installation, and need more than their message.
+            bool isExpected = exception is CloudException or InvalidDataException;
+            Log.Error("The match can't be entered: " + (isExpected ? exception.Message : exception.ToString()));
             if (lobby.State == match) lobby.LeaveWithError(exception switch
             {
                 CloudException { Code: CloudError.Outdated } when isReturning => "游戏更新了，这场对局还按旧版本进行",
