@@ -71,6 +71,7 @@ readonly record struct SearchContext(int SearcherCount, bool HasOlderRoom);
 sealed record RoomListing(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
 
 /// <summary>Finds rooms for players with the same rules. The grain's key is the fingerprint of these rules.</summary>
+[Orleans.CodeGeneration.Version(2)]
 interface IRoomDirectory : IGrainWithStringKey
 {
     /// <param name="refusedRooms">rooms that have refused the player</param>

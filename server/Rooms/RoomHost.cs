@@ -13,6 +13,7 @@ readonly record struct RoomCaller(string AccountId, string Nickname, string IpAd
     string ServerAddress);
 
 /// <summary>A room. The grain's key consists of the fingerprint of its members' rules and the room's name.</summary>
+[Orleans.CodeGeneration.Version(2)]
 interface IRoomHost : IGrainWithStringKey
 {
     /// <param name="creation">

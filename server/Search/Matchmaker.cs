@@ -161,7 +161,11 @@ sealed class Matchmaker
         if (ReadySince == 0) ReadySince = now;
         bool isAnyoneReady = room.Members.GroupBy(static m => m.Searcher!.TeamRoom)
             .Any(team => team.All(member => member.IsResponsive(now)));
-        if (room.Members.TrueForAll(member => member.IsResponsive(now))) StartMatch(room);
+        if (room.Members.TrueForAll(member => member.IsResponsive(now)))
+        {
+            ReadySince = now;
+            StartMatch(room);
+        }
         else if (now - ReadySince > StrangersTimeout && isAnyoneReady)
         {
             // Teams with a missing player lose their seats, and search for another match.
