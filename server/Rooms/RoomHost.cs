@@ -288,7 +288,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             Properties = [],
             MaxPlayers = RoomWritePolicy.GetSeatCount(creation),
             PlayerTtl = Math.Clamp(creation.PlayerTtl, 0, Limits.MaxRoomWaitMilliseconds),
-            EmptyRoomTtl = Math.Clamp(creation.EmptyRoomTtl, 0, Limits.MaxRoomWaitMilliseconds)
+            EmptyRoomTtl = creation is { MaxPlayers: 1, IsVisible: false } ? 0
+                : Math.Clamp(creation.EmptyRoomTtl, 0, Limits.MaxRoomWaitMilliseconds)
         }
     };
 
@@ -347,7 +348,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         {
             if (room!.IsSearchingFor(caller.AccountId)) await EndSearch(caller.AccountId);
             string match = room.Properties.Get(RoomProperties.Match);
-            if (match != request.KnownMatch && RoomProperties.IsPlaying(room.Properties, caller.AccountId))
+            if (room.IsTeamRoom && match != request.KnownMatch
+                && RoomProperties.IsPlaying(room.Properties, caller.AccountId))
                 return match;
             room.ReturnFromMatch(caller.AccountId);
             Remove(member);

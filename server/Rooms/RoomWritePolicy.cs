@@ -28,7 +28,8 @@ static class RoomWritePolicy
     /// </summary>
     public static int GetSeatCount(RoomOptions options) =>
         options.Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType
-            ? Math.Min(options.MaxPlayers, RoomProperties.FriendSeats.Length) : options.MaxPlayers;
+            ? Math.Min(options.MaxPlayers, MatchMode.Of(options.Properties.Get(RoomProperties.Mode)).HasTeamRoom
+                ? RoomProperties.FriendSeats.Length : 1) : options.MaxPlayers;
 
     public static bool HasMessage(RoomUpdate update) =>
         update.Properties is { } properties && properties.Get(PlayerProperties.ChatText) != "";

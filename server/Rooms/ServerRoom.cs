@@ -100,8 +100,10 @@ sealed class ServerRoom
     public RoomSummary CreateSummary(bool isClosed = false)
     {
         string ipAddress = PresentMembers.FirstOrDefault()?.IpAddress ?? "";
+        // A team that waits for an absent member mustn't keep that player from searching elsewhere.
         var seats = Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0,
-            m.Searcher?.IpAddress ?? "", IsSearchingFor(m.User) ? SearchingSince : 0));
+            m.Searcher?.IpAddress ?? "",
+            IsSearchingFor(m.User) && (m.AwaySince == 0 || SearchRoom != "") ? SearchingSince : 0));
         var drawnMatch = Search is { MatchMembers.Length: > 0 }
             ? new DrawnMatch([.. Search.MatchMembers.Select(static member => member.AccountId)], Search.ReadySince)
             : null;
