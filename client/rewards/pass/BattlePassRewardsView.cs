@@ -9,7 +9,8 @@ namespace Velmora.Client.Rewards;
 public sealed class BattlePassRewardsView(Action onChanged) : Component
 {
     const int LevelsPerGrandPrize = 20;
-    const float UnavailableAlpha = .5f;              // opacity of rewards that can't be claimed now
+    /// <summary>Opacity of rewards that have been claimed, and of those that are still locked.</summary>
+    const float ClaimedAlpha = .5f, LockedAlpha = .85f;
     const string ReachedLook = "fill/#FFB224", UnreachedLook = "fill/#5B429E";
 
     [Id] readonly ScrollList scrollRect = null!;
@@ -111,7 +112,8 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
         var icon = place.Find<Widget>("rewardIconImg");
         var lookImage = place.Find<Widget>("rewardLookImg");
         cell.Look = reward.isElite ? "cell_3" : "cell_1";
-        cell.Alpha = icon.Alpha = lookImage.Alpha = isClaimable ? 1 : UnavailableAlpha;
+        float unavailableAlpha = isUnlocked ? ClaimedAlpha : LockedAlpha;
+        cell.Alpha = icon.Alpha = lookImage.Alpha = isClaimable ? 1 : unavailableAlpha;
         (icon.Visible, lookImage.Visible) = (rewardInfo is not RewardHeroInfo, rewardInfo is RewardHeroInfo);
         if (rewardInfo is RewardHeroInfo look) lookImage.Look = look.Figure;
         else icon.Look = rewardInfo.icon;
