@@ -253,7 +253,11 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Draws the figure from the separate picture, with one opacity for all its parts.</summary>
     protected void DrawFlattened(Painter painter, float alpha)
     {
-        if (lastFigureNumber < 0) return;
+        if (lastFigureNumber < 0)
+        {
+            Draw(painter, Feet, alpha, castsShadow: false);
+            return;
+        }
         painter.DrawFigure(lastFigureNumber, Feet - feetInFigure, alpha, HeadAlpha, feetInFigure.Y - Chin * World.Unit);
     }
 
