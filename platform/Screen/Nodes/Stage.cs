@@ -200,5 +200,6 @@ public interface IFocus
     Node Node { get; }
     void FocusChanged(bool hasFocus);
     void OnTextTyped(string text);
+    void OnTextComposed(string text);
     void KeyDown(Key key);
 }

@@ -19,6 +19,7 @@ public sealed class TextField : IFocus
     readonly float left, right;
     int cursor, firstVisibleIndex;
 
+    string composedText = "";
     bool isAllSelected;     // the next character that the player types replaces the whole text
     bool isTyped;           // the text comes from the player
 
@@ -90,6 +91,14 @@ public sealed class TextField : IFocus
         Changed?.Invoke(Text);
     }
 
+    /// <summary>Shows letters that the player's input method hasn't turned into characters yet.</summary>
+    public void OnTextComposed(string text)
+    {
+        if (composedText == text) return;
+        composedText = text;
+        UpdateWidgets();
+    }
+
     void Insert(string text)
     {
         foreach (var rune in text.EnumerateRunes())
@@ -133,6 +142,7 @@ public sealed class TextField : IFocus
     public void FocusChanged(bool hasFocus)
     {
         caret.Visible = hasFocus;
+        composedText = "";
         isAllSelected = hasFocus && !isTyped;
         if (hasFocus) cursor = Text.Length;
         else Ended?.Invoke(Text);
@@ -144,17 +154,19 @@ public sealed class TextField : IFocus
     // Shows the text. If it is too long for the widget, only the part around the caret is visible.
     void UpdateWidgets()
     {
+        string shownText = ShownText;
+        int cursor = this.cursor + composedText.Length;
         float maxWidth = widget.Size.X - left - right;
         firstVisibleIndex = Math.Min(firstVisibleIndex, cursor);
         while (firstVisibleIndex < cursor && MeasureWidth(firstVisibleIndex, cursor) > maxWidth)
-            firstVisibleIndex += char.IsHighSurrogate(Text[firstVisibleIndex]) ? 2 : 1;
-        int end = Text.Length;
+            firstVisibleIndex += char.IsHighSurrogate(shownText[firstVisibleIndex]) ? 2 : 1;
+        int end = shownText.Length;
         while (end > cursor && MeasureWidth(firstVisibleIndex, end) > maxWidth)
-            end -= char.IsLowSurrogate(Text[end - 1]) ? 2 : 1;
-        bool isEmpty = Text.Length == 0 && !caret.Visible;
+            end -= char.IsLowSurrogate(shownText[end - 1]) ? 2 : 1;
+        bool isEmpty = shownText.Length == 0 && !caret.Visible;
         (widget.Text, widget.Style) = isEmpty ? (hint, hintStyle)
-            : (RichText.Escape(Text[firstVisibleIndex..end]), style);
-        selection.Visible = isAllSelected && Text.Length > 0;
+            : (RichText.Escape(shownText[firstVisibleIndex..end]), style);
+        selection.Visible = isAllSelected && shownText.Length > 0;
         float width = MeasureWidth(firstVisibleIndex, end);
         float start = widget.Align == 'c' ? widget.Size.X / 2 - width / 2 : left;
         selection.Position = new(start, 0);
@@ -162,11 +174,13 @@ public sealed class TextField : IFocus
         caret.Position = new(start + Measure(firstVisibleIndex, cursor).CaretPosition, 0);
     }
 
+    string ShownText => Text.Insert(cursor, composedText);
+
     float MeasureWidth(int start, int end) => Measure(start, end).Size.X;
 
     TextBlock Measure(int start, int end)
     {
-        measuredText.Set(RichText.Escape(Text[start..end]), style, new(float.MaxValue), shrinks: false);
+        measuredText.Set(RichText.Escape(ShownText[start..end]), style, new(float.MaxValue), shrinks: false);
         return measuredText;
     }
 }

@@ -21,9 +21,13 @@ public sealed class GameWindow : Game
     const int MaxQueuedFrames = 8;
 
     [DllImport("SDL2")] static extern nint SDL_GetCurrentVideoDriver();
+    [DllImport("SDL2")] static extern void SDL_EnableScreenSaver();
     [DllImport("SDL2")] static extern int SDL_SetClipboardText([MarshalAs(UnmanagedType.LPUTF8Str)] string text);
     [DllImport("SDL2")] static extern nint SDL_GetClipboardText();
     [DllImport("SDL2")] static extern void SDL_free(nint text);
+
+    // Before the window's base class starts SDL. Windows would otherwise enlarge the pictures itself, which blurs them.
+    static GameWindow() => SdlInput.SetHint("SDL_WINDOWS_DPI_AWARENESS", "permonitorv2");
 
     readonly App app;
     readonly ILookRenderer renderer;
@@ -129,6 +133,7 @@ public sealed class GameWindow : Game
         UpdateScale();
         SdlInput.BeginTextInput(null);
         windowSize?.RestoreMaximized(Window.Handle);
+        SDL_EnableScreenSaver();                // the framework would keep the display on until the game is closed
         onStarted();
     }
 
@@ -181,6 +186,9 @@ public sealed class GameWindow : Game
         if (app.IsClosing) Exit();
     }
 
+    // Nobody sees a minimized window, so drawing it would only waste power.
+    protected override bool BeginDraw() => !WindowSize.IsMinimized(Window.Handle) && base.BeginDraw();
+
     protected override void EndDraw()
     {
         base.EndDraw();
@@ -206,6 +214,7 @@ public sealed class GameWindow : Game
     void HandleInput()
     {
         SendTypedTexts();
+        if (app.Keys.IsTyping) app.Stage.Focus!.OnTextComposed(SdlInput.ComposedText);
         while (SdlInput.Keys.TryDequeue(out var keyEvent))
         {
             if (script != null) continue;

@@ -21,13 +21,16 @@ static unsafe class SdlInput
     public static readonly ConcurrentQueue<(PointerKind Kind, long Id, float X, float Y)> Pointers = new();
     public static readonly ConcurrentQueue<string> TypedTexts = new();
 
+    /// <summary>Letters that the player's input method hasn't turned into characters yet.</summary>
+    public static volatile string ComposedText = "";
+
     /// <summary>
     /// Keys that can't be identified by their characters, see <see cref="GetKeyByPosition"/>.
     /// </summary>
     public static readonly ConcurrentQueue<(Key Key, bool IsDown)> Keys = new();
 
     [DllImport("SDL2")]
-    static extern void SDL_AddEventWatch(delegate* unmanaged[Cdecl]<void*, byte*, int> watch, void* data);
+    static extern void SDL_SetEventFilter(delegate* unmanaged[Cdecl]<void*, byte*, int> filter, void* data);
     [DllImport("SDL2", CharSet = CharSet.Ansi, BestFitMapping = false)]
     static extern int SDL_SetHint(string name, string value);
     [DllImport("SDL2")] static extern void SDL_StartTextInput();
@@ -49,11 +52,15 @@ static unsafe class SdlInput
     /// </summary>
     public static void FindLibrary() { }
 
+    /// <summary>Changes an option of SDL.</summary>
+    public static void SetHint(string name, string value) => SDL_SetHint(name, value);
+
     /// <summary>Begins to queue events. Call this once, after the window object has been created.</summary>
     public static void Start()
     {
+        SDL_SetHint("SDL_IME_SHOW_UI", "1");               // otherwise Windows hides its suggestions for Chinese
         SDL_SetHint("SDL_TOUCH_MOUSE_EVENTS", "0");        // otherwise each finger would also be a mouse
-        SDL_AddEventWatch(&Watch, null);
+        SDL_SetEventFilter(&Watch, null);
     }
 
     /// <summary>
@@ -63,9 +70,10 @@ static unsafe class SdlInput
     public static void BeginTextInput(Box? area)
     {
         SDL_StopTextInput();
+        ComposedText = "";
         if (area is not { } field) return;
+        SDL_StartTextInput();                               // before the area, which Windows and macOS would forget
         SDL_SetTextInputRect([(int)field.X, (int)field.Y, (int)field.Width, (int)field.Height]);
-        SDL_StartTextInput();
     }
 
     /// <summary>
@@ -83,11 +91,14 @@ static unsafe class SdlInput
     [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
     static int Watch(void* data, byte* e)
     {
-        // SDL's event types: 0x300 key down, 0x301 key up, 0x303 typed text, 0x400 mouse motion, 0x401 mouse button
-        // down, 0x402 mouse button up, 0x403 mouse wheel, 0x700 to 0x702 finger down, up and motion.
+        // SDL's event types: 0x300 key down, 0x301 key up, 0x302 composed text, 0x303 typed text, 0x400 mouse motion,
+        // 0x401 mouse button down, 0x402 mouse button up, 0x403 mouse wheel, 0x700 to 0x702 finger down, up and motion.
         uint type = *(uint*)e;
+        // On macOS, the game also gets the keys that the input method uses, such as Enter and Backspace.
+        if (type == 0x300 && ComposedText != "") return 0;
         switch (type)
         {
+            case 0x302: ComposedText = Marshal.PtrToStringUTF8((nint)(e + 12))!; break;
             case 0x400: Pointers.Enqueue((PointerKind.Move, MouseId, *(int*)(e + 20), *(int*)(e + 24))); break;
             case 0x401 or 0x402 when e[16] == 1:
                 var kind = type == 0x401 ? PointerKind.Down : PointerKind.Up;

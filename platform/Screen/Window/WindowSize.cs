@@ -24,14 +24,20 @@ sealed class WindowSize(Preferences preferences)
         return Fit(screen[2], screen[3] - TitleBarHeight);
     }
 
-    internal (int Width, int Height) Fit(int maxWidth, int maxHeight) =>
-        (Math.Min(preferences.GetInt(WidthKey, 1280), maxWidth),
-            Math.Min(preferences.GetInt(HeightKey, 720), maxHeight));
+    internal (int Width, int Height) Fit(int maxWidth, int maxHeight)
+    {
+        // At first, two thirds of the screen's width, because 1280 pixels are tiny on a screen with very small pixels.
+        int width = maxWidth == int.MaxValue ? 1280 : Math.Max(1280, maxWidth * 2 / 3);
+        return (Math.Min(preferences.GetInt(WidthKey, width), maxWidth),
+            Math.Min(preferences.GetInt(HeightKey, width * 9 / 16), maxHeight));
+    }
 
     public void RestoreMaximized(nint window)
     {
         if (preferences.GetInt(MaximizedKey) == 1) SDL_MaximizeWindow(window);
     }
+
+    public static bool IsMinimized(nint window) => (SDL_GetWindowFlags(window) & Minimized) != 0;
 
     public void Save(nint window, int width, int height)
     {
