@@ -86,7 +86,7 @@ public sealed class TutorialMatchTests : IDisposable
     {
         var newcomer = new TutorialPlayer(match.Scene);
         Node[] masks = [match.Scene.Root.Find("softMask"), match.Scene.Root.Find("step3Mask")];
-        match.RunUntil(() => newcomer.SeenTexts.Contains(lessons[3])
+        match.RunUntil(() => newcomer.SeenTexts.Contains(MenuManager.Localization(lessons[3]))
             && !Array.Exists(masks, static mask => mask.IsShown));
         foreach (string button in (string[])["statisticsBtn", "close"])
         {
