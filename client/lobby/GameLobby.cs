@@ -91,7 +91,7 @@ public sealed class GameLobby : IRoomListener
         App = app;
         if (!app.Scheduler.IsScheduled(this, step)) app.Scheduler.Every(this, 0, step);
         Cloud.Connectivity.Watch(app);
-        if (State is not LobbyState.Match || RunningMatches.Current != null) return;
+        if (State is not LobbyState.Match || RunningMatches.Current != null || MatchEntry.IsEntering) return;
         MatchEntry.ReturnToMatch();
         hasRoomChanged = true;
     }
@@ -206,7 +206,8 @@ public sealed class GameLobby : IRoomListener
     /// <returns>false if the player isn't in such a match</returns>
     public bool ContinueWithoutRoom()
     {
-        if (RunningMatches.Current == null || State is not LobbyState.Match { Room: not "" } match) return false;
+        if (Velmora.Client.Match.ServerMatch.IdOf(RunningMatches.Current) == ""
+            || State is not LobbyState.Match { Room: not "" } match) return false;
         if (match.Where != "") Enter(match with { Where = "" });
         return true;
     }

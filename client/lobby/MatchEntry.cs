@@ -86,8 +86,12 @@ public sealed class MatchEntry(GameLobby lobby)
         MenuManager.Instance?.HideBehindMatch();
     }
 
+    /// <summary>Whether the client waits for the server to open a match.</summary>
+    public bool IsEntering { get; private set; }
+
     async Task Enter(LobbyState.Match match, bool isReturning)
     {
+        IsEntering = true;
         bool isSpectator = match.Side == MenuManager.ObserverTeamId;
         var app = lobby.App!;
         var client = UIMain.Client!.Guest!;
@@ -120,6 +124,15 @@ public sealed class MatchEntry(GameLobby lobby)
             // Other exceptions are faults in the program or its installation, and need more than their message.
             bool isExpected = exception is CloudException or InvalidDataException;
             Log.Error("The match can't be entered: " + (isExpected ? exception.Message : exception.ToString()));
+            // The match is over, so the player's friends are back in the team room, or soon will be.
+            if (lobby.State == match && match.Party is { } party && MatchMode.Of(match.Mode).HasTeamRoom
+                && exception is CloudException { Code: CloudError.NotFound,
+                    Message: not EnterMatch.JoinedOtherMatchMessage })
+            {
+                lobby.ShowToast(LobbyState.Match.GetEndMessage(exception.Message));
+                lobby.Leave(new(match.Mode, party.Room, [], SearchesAgain: false));
+                return;
+            }
             if (lobby.State == match) lobby.LeaveWithError(exception switch
             {
                 CloudException { Code: CloudError.Outdated } when isReturning => "游戏更新了，这场对局还按旧版本进行",
@@ -132,6 +145,7 @@ public sealed class MatchEntry(GameLobby lobby)
                 _ => "匹配失败"
             });
         }
+        finally { IsEntering = false; }
 
         Task<Session> OpenMatch() => ServerMatch.Open(
             new(UIMain.Client?.Guest ?? client, match.Room, app.Texts.Language, isSpectator,

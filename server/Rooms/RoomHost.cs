@@ -68,7 +68,7 @@ interface IRoomHost : IGrainWithStringKey
     /// Ends the search of this team room if it includes one of these players, because they search in another team room
     /// now.
     /// </summary>
-    [OneWay] Task EndSearchOf([Immutable] string[] players);
+    [OneWay] Task EndSearchOf([Immutable] string[] players, string obstacle);
 }
 
 /// <summary>

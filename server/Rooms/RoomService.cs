@@ -50,6 +50,13 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
             {
                 string key = RememberRoom(await GetClientRules(request.Guest), request.Room, caller);
                 state = await RunInRoom(key, room => room.Poll(caller, request.After));
+                // Nobody with the current rules would meet this player.
+                if (!await HasServerRules(request.Guest))
+                    await silo.CallGrain<IRoomHost, bool>(key, async room =>
+                    {
+                        await room.EndSearchOf([accountId], SearchObstacles.IsOutdated);
+                        return true;
+                    });
             }
             var listing = await GetListing(await GetServerRules());
             bool isListingNew = request.List != null && request.List != listing.Number;

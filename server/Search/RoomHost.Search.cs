@@ -84,7 +84,8 @@ sealed partial class RoomHost
                 // The next second tries again.
                 foreach (var other in otherSearches)
                     if ((other.Start, other.TeamRoom).CompareTo((teamRoom.SearchingSince, teamRoom.Name)) < 0)
-                        _ = GrainFactory.Get<IRoomHost>(ServerRoom.GetKey(Rules, other.TeamRoom)).EndSearchOf(team);
+                        _ = GrainFactory.Get<IRoomHost>(ServerRoom.GetKey(Rules, other.TeamRoom))
+                            .EndSearchOf(team, SearchObstacles.SearchesElsewhere);
                 return;
             }
             players = route.Team;
@@ -143,10 +144,10 @@ sealed partial class RoomHost
         return true;
     });
 
-    public Task EndSearchOf(string[] players) => Handle(async () =>
+    public Task EndSearchOf(string[] players, string obstacle) => Handle(async () =>
     {
         if (Array.Find(players, player => room?.IsSearchingFor(player) == true) is not { } player) return false;
-        await EndSearch(player, SearchObstacles.SearchesElsewhere);
+        await EndSearch(player, obstacle);
         return true;
     });
 
