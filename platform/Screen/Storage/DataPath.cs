@@ -18,6 +18,6 @@ public static class DataPath
                 if (Directory.Exists(Path.Combine(parent.FullName, "data", "screens")))
                     return Path.Combine(parent.FullName, "data");
         throw new DirectoryNotFoundException(
-            "The folder \"data\" is missing: copy the game's data beside the program, or set VELMORA_DATA to it.");
+            "The folder \"data\" is missing. Unpack the whole download, and open the program in the unpacked folder.");
     }
 }

@@ -13,6 +13,8 @@ public static class FatalErrorMessage
     [DllImport("SDL2")]
     static extern int SDL_ShowSimpleMessageBox(uint flags, [MarshalAs(UnmanagedType.LPUTF8Str)] string title,
         [MarshalAs(UnmanagedType.LPUTF8Str)] string message, nint window);
+    [DllImport("user32", CharSet = CharSet.Unicode)]
+    static extern int MessageBoxW(nint window, string message, string title, uint flags);
 
     /// <summary>
     /// Whether the game was started from a console, or there is no desktop on which anybody could click a button.
@@ -25,6 +27,12 @@ public static class FatalErrorMessage
     {
         Console.Error.WriteLine(text);
         if (HasConsole) return;
+        if (OperatingSystem.IsWindows())
+        {
+            // SDL is missing if the player opened the program inside the zip file.
+            _ = MessageBoxW(0, text, "Velmora", IsError);
+            return;
+        }
         try
         {
             SdlInput.FindLibrary();
