@@ -29,6 +29,9 @@ public abstract class EntityViews : Component
         public EntityView View = null!;
         public Vector2 LastPosition, CurrentPosition, Step, Error;
         public bool IsInFrame, IsVerified;
+
+        /// <summary>Whether <see cref="Step"/> is known. It isn't after a correction, which is no movement.</summary>
+        public bool HasStep;
         public int CreationTick;
     }
 
@@ -121,6 +124,7 @@ public abstract class EntityViews : Component
         state.CurrentPosition = GetPosition(frame, entity);
         state.LastPosition = state.CurrentPosition;
         state.Step = default;
+        state.HasStep = false;
         state.Error = default;
         state.CreationTick = frame.Tick;
         state.IsVerified = ExistsIn(MatchSimulation.Verified!, view);
@@ -151,10 +155,11 @@ public abstract class EntityViews : Component
         var place = GetPosition(frame, entity);
         if (ticksPassed != 0)
         {
-            SpreadCorrection(state, place);
+            state.HasStep = !state.HasStep || !SpreadCorrection(state, place);
             (state.LastPosition, state.CurrentPosition) = (state.CurrentPosition, place);
-            state.Step = ticksPassed > 0 && Vector2.DistanceSquared(place, state.LastPosition) < TeleportDistanceSquared
-                ? (place - state.LastPosition) / ticksPassed : default;
+            bool hasWalked = ticksPassed > 0 && state.HasStep
+                && Vector2.DistanceSquared(place, state.LastPosition) < TeleportDistanceSquared;
+            state.Step = hasWalked ? (place - state.LastPosition) / ticksPassed : default;
         }
         state.Error *= .85f;
         // Interpolates between the positions in the last two ticks.
@@ -164,11 +169,14 @@ public abstract class EntityViews : Component
     }
 
     /// <summary>Spreads the correction of a misprediction over several frames, so that the view doesn't jump.</summary>
-    void SpreadCorrection(ViewState state, Vector2 place)
+    /// <returns>whether there was anything to correct</returns>
+    bool SpreadCorrection(ViewState state, Vector2 place)
     {
-        if (MatchSimulation.Session is not { } session || session.Predicted == session.Verified) return;
+        if (MatchSimulation.Session is not { } session || session.Predicted == session.Verified) return false;
         var error = state.CurrentPosition + state.Step * ticksPassed - place;
-        if (error.LengthSquared() is > .01f and < 4) state.Error += error;
+        if (error.LengthSquared() is not (> .01f and < 4)) return false;
+        state.Error += error;
+        return true;
     }
 
     void Remove(ViewState state, int index)

@@ -1,3 +1,5 @@
+using System.Net;
+using System.Net.Sockets;
 using LiteNetLib;
 using LiteNetLib.Utils;
 using Velmora.Engine;
@@ -23,7 +25,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     readonly GameRules rules;
     readonly Connection server;
     readonly EnterMatch enterRequest;
-    Uri address;
+    IPEndPoint address;
     readonly EventBasedLiteNetListener listener = new();
     LiteNetManager netManager;
     readonly NetDataWriter packet = new();
@@ -45,7 +47,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     bool isDisposed, isSeatReserved;
     bool isNewConnection;                   // packets of the previous connection may be lost, so entries must be resent
 
-    NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, Uri address, GameRules rules)
+    NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, IPEndPoint address, GameRules rules)
     {
         this.server = server;
         this.enterRequest = match;
@@ -85,8 +87,18 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public static async Task<NetworkLink> Enter(Connection server, EnterMatch match, GameRules rules)
     {
         var ticket = await server.Request(match);
-        var address = await server.GetAddress();
-        return new(server, match, ticket, address, rules);
+        return new(server, match, ticket, await FindRelay(server, ticket), rules);
+    }
+
+    /// <summary>
+    /// Returns the address of the relay. The system lists the addresses first that this device can reach. The network
+    /// library would choose IPv6 even on a network without it, and block this thread while it waits for the name.
+    /// </summary>
+    static async Task<IPEndPoint> FindRelay(Connection server, MatchTicket ticket)
+    {
+        string host = ticket.Host.Length > 0 ? ticket.Host : (await server.GetAddress()).IdnHost;
+        try { return new((await Dns.GetHostAddressesAsync(host))[0], ticket.Port); }
+        catch (SocketException exception) { throw new CloudException(CloudError.NoResponse, exception.Message); }
     }
 
     public MatchTicket Ticket { get; private set; }
@@ -105,13 +117,12 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     void Connect()
     {
-        string host = Ticket.Host.Length > 0 ? Ticket.Host : address.Host;
         var hello = new NetDataWriter();
         hello.Put(Log.Count);
         hello.Put(signature);
         isNewConnection = true;
         welcomeTick = int.MaxValue;
-        relay = netManager.Connect(host, Ticket.Port, hello);
+        relay = netManager.Connect(address, hello);
     }
 
     async Task Reconnect()
@@ -133,7 +144,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     {
         if (isDisposed) return;
         var ticket = await server.Request(enterRequest with { KnownTicks = Math.Max(Log.Count, 1) });
-        address = await server.GetAddress();
+        address = await FindRelay(server, ticket);
         Ticket = ticket;
         if (isDisposed) return;
         var oldManager = netManager;

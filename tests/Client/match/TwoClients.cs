@@ -1,3 +1,4 @@
+using System.Runtime.CompilerServices;
 using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
@@ -27,6 +28,7 @@ sealed class TwoClients : IDisposable
         config.LobbyTime = (Fp)0.5;
         ownSession = Client(0);
         otherSession = Client(1);
+        otherSession.PollInput = _ => Unsafe.BitCast<Input, UInt128>(OtherInput);
         var preferences = new Preferences(Path.Combine(folder.FullName, "preferences.json"));
         App = new(preferences, silent: true) { Texts = { Language = "zh-CN" } };
         App.Preferences.SetText("local_emoticon_ids", "8&");
@@ -50,6 +52,9 @@ sealed class TwoClients : IDisposable
     public App App { get; }
     public GameScene Scene { get; }
     public List<InputMessageData> ReceivedMessages { get; } = [];
+
+    /// <summary>Input of the second client.</summary>
+    public Input OtherInput { get; set; }
 
     /// <summary>Whether the relay has stopped sending.</summary>
     public bool IsConnectionDown { get; set; }
