@@ -66,7 +66,8 @@ public sealed class Battlefield
 
         public void DrawBody(Painter painter)
         {
-            var place = ScreenBounds;
+            var bounds = ScreenBounds;
+            var place = new Box(bounds.Position + world.GetPixelShift(painter), bounds.Size);
             if (painter.IsVisible(place)) painter.DrawPicture(GetPicture(painter), place, Color.White, IsFlipped);
         }
     }
@@ -115,9 +116,10 @@ public sealed class Battlefield
     {
         var picture = art.ReadPicture(strip.Drawing);
         float density = world.Unit / World.PixelsPerUnit;
-        float startX = world.Bounds.X + world.ToCanvas(new(strip.From, map.Axis)).X;
-        float endX = world.Bounds.X + world.ToCanvas(new(strip.To, map.Axis)).X;
-        float top = world.Bounds.Y + world.ToCanvas(new(strip.From, map.Axis)).Y - picture.Size.Y / 2 * density;
+        var corner = world.Bounds.Position + world.GetPixelShift(painter);
+        float startX = corner.X + world.ToCanvas(new(strip.From, map.Axis)).X;
+        float endX = corner.X + world.ToCanvas(new(strip.To, map.Axis)).X;
+        float top = corner.Y + world.ToCanvas(new(strip.From, map.Axis)).Y - picture.Size.Y / 2 * density;
         var place = new Box(Math.Min(startX, endX), top, Math.Abs(endX - startX), picture.Size.Y * density);
         if (!painter.IsVisible(place)) return;
         painter.DrawPicture(GetGroundPicture(painter, strip.Drawing), place, Color.White, endX < startX);

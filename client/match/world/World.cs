@@ -88,6 +88,16 @@ public sealed class World : Node
         return LocalSize / 2 + new Vector2(IsMirrored ? -offset.X : offset.X, -offset.Y * Depth - height) * Unit;
     }
 
+    /// <summary>
+    /// Returns the offset that moves the whole garden to whole pixels. If each piece were rounded by itself, the pieces
+    /// would shake against each other while the camera moves.
+    /// </summary>
+    internal Vector2 GetPixelShift(Painter painter)
+    {
+        var origin = ToCanvas(Vector2.Zero) * painter.PixelsPerUnit;
+        return (Vector2.Round(origin) - origin) / painter.PixelsPerUnit;
+    }
+
     internal Vector2 ToGround(Vector2 canvas)
     {
         var offset = (canvas - LocalSize / 2) / Unit;

@@ -55,7 +55,11 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
         {
             var text = ApplySkinColours(name, File.ReadAllText(GetPath(name, ".svg")));
             bool hasParts = text.Contains("data-pivot") || text.Contains("data-rect");
-            if (!store.Has(ArtStore.GetKey(text, !hasParts))) Read(name, !hasParts, false);
+            // Toys are also shown as icons. The garden's light has parts, but none of them moves.
+            bool isShownWhole = !hasParts || name.StartsWith("items/", StringComparison.Ordinal);
+            bool isDivided = hasParts || name == "battle/light";
+            if (isShownWhole && !store.Has(ArtStore.GetKey(text, true))) Read(name, true, false);
+            if (isDivided && !store.Has(ArtStore.GetKey(text, false))) Read(name, false, false);
             if (hasParts && opponentColours.Keys.Any(text.Contains)) Read(name, false, true);
         });
     }
