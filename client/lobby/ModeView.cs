@@ -10,10 +10,14 @@ namespace Velmora.Client.Lobby;
 /// </summary>
 public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.PlayCommonButtonClick())
 {
+    /// <summary>Seconds until a shade shows that the server hasn't responded. Most rooms open sooner.</summary>
+    const float ShadeDelay = .3f;
+
     [Id] readonly Node mask = null!, LadderPopup = null!;
     [Id] readonly Widget noviceGuidance = null!, ladderInfo = null!;
 
     Pages pages = null!;
+    float connectingTime;
 
     protected override void OnCreate()
     {
@@ -47,7 +51,8 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
     /// <summary>Hides the panel during a search, because the player can't choose another mode.</summary>
     protected override void OnUpdate(float time)
     {
-        mask.Visible = MenuManager.Instance is { IsConnecting: true };
+        connectingTime = MenuManager.Instance is { IsConnecting: true } ? connectingTime + time : 0;
+        mask.Visible = connectingTime > ShadeDelay;
         if (MenuManager.Instance is { PopUp.IsShown: true }) Widgets.Visible = false;
     }
 

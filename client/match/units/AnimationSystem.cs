@@ -129,11 +129,11 @@ public sealed unsafe partial class AnimationSystem : Component
         if (data.Airborne.IsEnabled && data.PlayerState == PlayerState.Airborne) TakeOff(data.Airborne);
         else if (isAirborne) Land();
 
-        ShowForm(data.IsSecondForm);
         var formChange = IsSecondFormHero ? GetFormChangeState(frame, unit) : CompositeAnimationState.None;
-        if (formChange == CompositeAnimationState.Start) return;
         if (formChange == CompositeAnimationState.Loop && data.IsSecondForm) UpdateCompositeAnimation(frame, isMoving);
-        else if (frame.Global.Status != GamePlayStatus.Finished) Move(isMoving);
+        else if (formChange != CompositeAnimationState.Start && frame.Global.Status != GamePlayStatus.Finished)
+            Move(isMoving);
+        ShowForm(data.IsSecondForm);                     // last, because the clip of the change must have ended
     }
 
     /// <summary>

@@ -25,15 +25,14 @@ sealed class Contour(EntityView hero)
     /// </summary>
     const float MaxScale = 1.2f;
 
-    int figureNumber = -1, lastFigureNumber = -1;
+    int figureNumber = -1;
 
     /// <summary>Factor by which the picture is enlarged on the screen.</summary>
     float Size => Math.Max(1, hero.LookScale / EntityView.HeroScale / MaxScale);
 
-    /// <summary>Draws the hero's silhouette into a separate picture, which the next rendered frame uses.</summary>
+    /// <summary>Draws the hero's silhouette into a separate picture.</summary>
     internal void DrawSeparately(Painter painter)
     {
-        lastFigureNumber = figureNumber;
         figureNumber = painter.BeginFigure(out var corner);
         if (figureNumber < 0) return;
         float originalScale = hero.LookScale;
@@ -46,11 +45,13 @@ sealed class Contour(EntityView hero)
     /// <summary>Draws the outline: the hero's silhouette, shifted in several directions, behind the hero.</summary>
     internal void Draw(Painter painter, Vector2 feet, float alpha)
     {
-        if (lastFigureNumber < 0) return;
+        if (figureNumber < 0) return;
         feet -= EntityView.GetFeetInFigure(hero.World) * Size;
         foreach (var direction in directions)
-            painter.DrawFigure(lastFigureNumber, feet + direction * InkWidth, inkColour * alpha, drawnArea, Size);
+            painter.DrawFigure(figureNumber, feet + direction * InkWidth, inkColour * alpha, drawnArea, Size);
         foreach (var direction in directions)
-            painter.DrawFigure(lastFigureNumber, feet + direction * GoldWidth, goldColour * alpha, drawnArea, Size);
+            painter.DrawFigure(figureNumber, feet + direction * GoldWidth, goldColour * alpha, drawnArea, Size);
+        // Otherwise the gold would show through a translucent hero and change its colours.
+        if (alpha < 1) painter.DrawFigure(figureNumber, feet, Color.White * alpha, drawnArea, Size);
     }
 }

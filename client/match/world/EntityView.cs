@@ -176,8 +176,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     {
         if (ClipPlayer == null || BodyAlpha <= 0 || IsReplacedByEffect || IsBodyHidden) return;
         if (Height > 0 && HasShadow) World.DrawShadow(painter, Ground, LookScale, BodyAlpha * ClipPlayer.Alpha);
-        if (!IsDrawnSeparately) figureNumber = lastFigureNumber = -1;
-        if (!IsTranslucent || lastFigureNumber < 0) Draw(painter, Feet, BodyAlpha);
+        if (!IsDrawnSeparately) figureNumber = -1;
+        if (!IsTranslucent || figureNumber < 0) Draw(painter, Feet, BodyAlpha);
         else if (!IsBehindObstacle) DrawFlattened(painter, FigureAlpha);
     }
 
@@ -203,7 +203,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     // ---- translucent figures: drawn to a picture first, because their parts would be visible through each other
 
-    int figureNumber = -1, lastFigureNumber = -1;
+    int figureNumber = -1;
     Vector2 feetInFigure;
 
     /// <summary>Whether an obstacle hides the view, so that it must be drawn over the obstacle.</summary>
@@ -230,10 +230,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Returns the position of the hero's feet in that square.</summary>
     internal static Vector2 GetFeetInFigure(World world) => new Vector2(.5f, .75f) * GetFigureSize(world);
 
-    /// <summary>Draws the figure into a separate picture, which the next rendered frame uses.</summary>
+    /// <summary>Draws the figure into a separate picture.</summary>
     internal void DrawSeparately(Painter painter)
     {
-        lastFigureNumber = figureNumber;
         figureNumber = painter.BeginFigure(out var corner);
         if (figureNumber < 0) return;
         feetInFigure = GetFeetInFigure(World);
@@ -253,12 +252,12 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Draws the figure from the separate picture, with one opacity for all its parts.</summary>
     protected void DrawFlattened(Painter painter, float alpha)
     {
-        if (lastFigureNumber < 0)
+        if (figureNumber < 0)
         {
             Draw(painter, Feet, alpha, castsShadow: false);
             return;
         }
-        painter.DrawFigure(lastFigureNumber, Feet - feetInFigure, alpha, HeadAlpha, feetInFigure.Y - Chin * World.Unit);
+        painter.DrawFigure(figureNumber, Feet - feetInFigure, alpha, HeadAlpha, feetInFigure.Y - Chin * World.Unit);
     }
 
     /// <summary>Draws what floats above all units.</summary>

@@ -5,8 +5,7 @@ namespace Velmora.Screen.Drawing;
 
 /// <summary>
 /// Draws figures to a separate texture, and then copies each figure as a whole. Otherwise the parts
-/// of a translucent figure would show through each other. The texture of one rendered frame is used
-/// in the next frame. Players don't notice the delay, and the graphics card never has to wait.
+/// of a translucent figure would show through each other.
 /// </summary>
 public sealed partial class Painter
 {
@@ -23,9 +22,9 @@ public sealed partial class Painter
         AlphaSourceBlend = Blend.Zero, AlphaDestinationBlend = Blend.One
     };
 
-    readonly RenderTarget2D?[] sheets = new RenderTarget2D?[2];
+    RenderTarget2D? sheet;
     RenderTargetBinding[] previousTargets = [];     // restored after the figures have been drawn
-    int cellSize, figureCount, sheetIndex;
+    int cellSize, figureCount;
 
     /// <summary>Begins to draw figures to the texture, until <see cref="EndFigures"/> is called.</summary>
     /// <param name="size">the size of one figure, in canvas units</param>
@@ -33,17 +32,16 @@ public sealed partial class Painter
     {
         Flush();
         cellSize = (int)MathF.Ceiling(size * PixelsPerUnit);
-        sheetIndex = 1 - sheetIndex;
-        if (sheets[sheetIndex]?.Width != cellSize * Columns)
+        if (sheet?.Width != cellSize * Columns)
         {
-            sheets[sheetIndex]?.Dispose();
-            sheets[sheetIndex] = new RenderTarget2D(device, cellSize * Columns, cellSize * (MaxFigures / Columns),
+            sheet?.Dispose();
+            sheet = new RenderTarget2D(device, cellSize * Columns, cellSize * (MaxFigures / Columns),
                 false, SurfaceFormat.Color, DepthFormat.None).UseBgra();
         }
         if (previousTargets.Length != device.RenderTargetCount)
             previousTargets = new RenderTargetBinding[device.RenderTargetCount];
         device.GetRenderTargets(previousTargets);
-        device.SetRenderTarget(sheets[sheetIndex]);
+        device.SetRenderTarget(sheet);
         device.Clear(Color.Transparent);
         SetDeviceState();
         figureCount = 0;
@@ -77,12 +75,12 @@ public sealed partial class Painter
         SetDeviceState();
     }
 
-    /// <summary>Draws a figure from the previous rendered frame in another colour.</summary>
+    /// <summary>Draws a figure in another colour.</summary>
     /// <param name="part">the part of the figure's cell to draw; the whole cell is (0, 0, 1, 1)</param>
     /// <param name="size">scale, relative to the size in which the figure was drawn</param>
     public void DrawFigure(int number, Vector2 position, Color tint, Box part, float size)
     {
-        if (sheets[1 - sheetIndex] is not { } sheet) return;
+        if (sheet == null) return;
         Vector2 cells = new(Columns, MaxFigures / Columns), first = new(number % Columns, number / Columns);
         var end = part.Position + part.Size;
         var corner = new Vector2(MathF.Round(position.X * PixelsPerUnit), MathF.Round(position.Y * PixelsPerUnit));
@@ -91,11 +89,11 @@ public sealed partial class Painter
         DrawQuad(sheet, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), tint, tint);
     }
 
-    /// <summary>Draws a figure from the previous rendered frame. Its head can be more opaque than the rest.</summary>
+    /// <summary>Draws a figure. Its head can be more opaque than the rest.</summary>
     /// <param name="neck">distance from the upper edge to the end of the head, in canvas units</param>
     public void DrawFigure(int number, Vector2 position, float alpha, float head, float neck)
     {
-        if (sheets[1 - sheetIndex] is not { } sheet) return;
+        if (sheet == null) return;
         float x = MathF.Round(position.X * PixelsPerUnit), y = MathF.Round(position.Y * PixelsPerUnit);
         float column = number % Columns, row = number / Columns, rows = MaxFigures / Columns;
         if (head <= alpha)

@@ -242,6 +242,6 @@ public sealed partial class Painter : IDisposable
     {
         effect.Dispose();
         scissorState.Dispose();
-        foreach (var sheet in sheets) sheet?.Dispose();
+        sheet?.Dispose();
     }
 }

@@ -182,7 +182,6 @@ public sealed class CharacterUIMain : Component
         if (unit.CharacterData == null) return;
         if (unit.CharacterData->Type is not (UnitType.Minion or UnitType.NPC)) FadeIn(wasVisible ? time : 0);
         if (barName != GetBarName(*unit.CharacterData)) ReplaceBar();
-        MeasureHead();
         damageTaken?.Update(time);
         bool hasNewLevel = level.DetectChange(unit.CharacterData->Level);
         if (hasNewLevel && healthBar?.Widgets.FindOrNull("badge") is { } badge)
@@ -201,6 +200,7 @@ public sealed class CharacterUIMain : Component
     /// </summary>
     internal void PlaceBar()
     {
+        MeasureHead();
         float rise = View.ClipPlayer!.GetHeadRise();
         float leap = Math.Clamp((rise - MaxNod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
         float height = (headHeight + leap) * View.World.Unit / World.PixelsPerUnit + Gap + View.BarLift
