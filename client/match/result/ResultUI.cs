@@ -17,7 +17,7 @@ public sealed class ResultUI(GameScene match) : Component
     const float FadeTime = .35f;
 
     /// <summary>Seconds until the announcement is over and the singing cats can be heard.</summary>
-    const float CheerDelay = 3.4f;
+    const float CheerDelay = 5.2f;
 
     /// <summary>
     /// Opacity and times, in seconds, of the light that shows whether the player has won. It is weak at first, so that
@@ -90,8 +90,7 @@ public sealed class ResultUI(GameScene match) : Component
         button.Clicked += ShowFinishView;
         button.Attach(new KeyShortcut());
         button.Visible = false;
-        App.Scheduler.After(title, hasWon ? .8f : 1.2f,
-            () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
+        App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat");
         if (hasWon) App.Scheduler.After(title, CheerDelay, () => title.Attach(new Ambience("match/Cheer")));
         App.Tweens.Run(title, FadeTime, t => title.Alpha = t);
         App.Tweens.Run(light, FullLightTime, t => light.Alpha = WeakLightAlpha + (1 - WeakLightAlpha) * t,

@@ -5,7 +5,9 @@ namespace Velmora.Screen.Sound;
 /// <summary>A sound's meaning for the player, which determines its volume.</summary>
 public enum SoundKind
 {
-    /// <summary>Buttons, news and everything else that only this player hears.</summary>
+    /// <summary>
+    /// Buttons, news and everything else that only this player hears, and the falls of heroes and buildings.
+    /// </summary>
     Screen,
 
     /// <summary>Actions of other units among themselves.</summary>

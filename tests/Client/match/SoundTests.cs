@@ -93,6 +93,17 @@ public sealed class SoundTests : IDisposable
     }
 
     [Fact]
+    public void Fall_of_a_distant_palace_is_heard_because_the_camera_moves_there()
+    {
+        foreach (var unit in match.Frame.With<CharacterData>())
+            if (match.Frame.Get<CharacterData>(unit) is { Type: UnitType.Base, TeamID: 1 })
+                match.Frame.Get<CharacterData>(unit).BaseStats.Health.Value = 0;
+        match.RaiseEvent(new EventGameEnded { VictoriousTeam = 0 });
+        match.Run(.1f);
+        Assert.Single(match.TakeTrace("sound"), "match/BaseFalls");
+    }
+
+    [Fact]
     public void Attack_sound_plays_on_impact_at_any_attack_speed()
     {
         const string blow = "heroes/dianmao/attack";

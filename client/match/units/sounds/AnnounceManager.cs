@@ -13,6 +13,12 @@ public sealed class AnnounceManager : Component
     /// </summary>
     const int MaxSignals = 2;
 
+    /// <summary>
+    /// Seconds before an announcement, so that players first hear what has happened: the fall of a tower or a hero, or
+    /// the fanfare after the match.
+    /// </summary>
+    const float NewsDelay = .6f, ResultDelay = 1.6f;
+
     readonly Queue<string> signals = [], announcements = [];
     AudioSource voice = null!;
 
@@ -27,7 +33,9 @@ public sealed class AnnounceManager : Component
         Node.Attach(new Listener(EventTypeName.ANNOUNCE_VOICE, e =>
         {
             string line = $"announcer/{language}/{e.eventParams}";
-            if (App.Sound.Has(line)) announcements.Enqueue(line);
+            bool isResult = e.eventParams is EventAnnounceParam.VICTORY or EventAnnounceParam.DEFEAT;
+            float delay = isResult ? ResultDelay : NewsDelay;
+            if (App.Sound.Has(line)) App.Scheduler.After(this, delay, () => announcements.Enqueue(line));
         }));
     }
 

@@ -45,7 +45,7 @@ public sealed unsafe class CharacterSound : Component
         {
             if (component.View.Has<CharacterData>()
                 && component.View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true })
-                component.PlaySfx(BehaviorType.Death, TriggerType.Explosion);
+                component.PlayPalaceFall();
         });
         events.Route<CharacterSound, EventOnRevive>(e => e.Owner,
             (component, _) => component.voiceoverMovePlayTimed = -1);
@@ -122,9 +122,18 @@ public sealed unsafe class CharacterSound : Component
 
     void Play(FeedbackPlayer feedbacks)
     {
+        // The fall of a building is news for everybody.
+        var kind = View.Has<PlayerData>() ? View.SoundKind : SoundKind.Screen;
         foreach (var feedback in feedbacks.Feedbacks)
-            if (feedback is SoundFeedback sound) sound.Kind = View.SoundKind;
+            if (feedback is SoundFeedback sound) sound.Kind = kind;
         feedbacks.Play(View.World.ToSoundPosition(View.Ground));
+    }
+
+    /// <summary>Plays the fall of the palace even if it is far away, because the camera moves there.</summary>
+    void PlayPalaceFall()
+    {
+        var fall = Find(BehaviorType.Death, TriggerType.Explosion).Feedbacks;
+        if (fall is { IsPlaying: false }) fall.Play();
     }
 
     public static void StopFeedbacks(FeedbackPlayer? feedbacks)

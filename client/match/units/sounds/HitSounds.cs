@@ -62,7 +62,9 @@ public sealed unsafe class HitSounds : Component
     {
         bool hasChanged = isDead.DetectChange(isUnitDead);
         if (!hasChanged || !isUnitDead) return;
-        if (type == UnitType.Hero) Play("match/HeroDeath");
+        // The fall of another hero is news: fights don't lower it.
+        if (type == UnitType.Hero)
+            Play("match/HeroDeath", kind: IsLocal(View.Entity) ? SoundKind.Own : SoundKind.Screen);
         else if (type == UnitType.Minion) Play("match/MinionDeath");
     }
 

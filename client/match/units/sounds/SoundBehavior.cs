@@ -66,12 +66,13 @@ static class UnitSounds
 
         SoundBehavior Skill(BehaviorType type, string name) =>
             new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name),
-                Sound(TriggerType.VoiceoverRelease, "press", 60));
+                Sound(TriggerType.VoiceoverRelease, "press", 60, isOften: true));
 
         return
         [
             new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", isOften: true, delay: hitDelay),
-                Strengthened("attack", isOften: true, hitDelay), Sound(TriggerType.VoiceoverRelease, "press", 12)),
+                Strengthened("attack", isOften: true, hitDelay),
+                Sound(TriggerType.VoiceoverRelease, "press", 12, isOften: true)),
             Skill(BehaviorType.Skill_1, "skill_1"),
             Skill(BehaviorType.Skill_2, "skill_2"),
             Skill(BehaviorType.Skill_3, "skill_3"),
