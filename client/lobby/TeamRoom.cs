@@ -188,7 +188,6 @@ public sealed class TeamRoom(GameLobby lobby)
             case [SearchObstacles.HasLeft or SearchObstacles.SearchesElsewhere]:
                 lobby.ShowToastWithName("{0}不再匹配，搜索结束了", NameOf(accountId));
                 break;
-            case [SearchObstacles.IsOutdated]: lobby.LeaveWithError(ErrorTexts.Outdated); break;
             case [SearchObstacles.IsSuspended, ..] when isOwn:
                 _ = Cloud.RunAndLogErrors(lobby.ModeAccess.ShowSuspension);
                 break;

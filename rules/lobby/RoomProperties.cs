@@ -137,9 +137,6 @@ public static class SearchObstacles
     /// <summary>The player has started a search on another device.</summary>
     public const string SearchesElsewhere = "elsewhere";
 
-    /// <summary>The server was updated, and the player's client wasn't.</summary>
-    public const string IsOutdated = "outdated";
-
     /// <summary>The player's suspension hasn't ended. A slash and the remaining seconds follow.</summary>
     public const string IsSuspended = "wait";
 

@@ -25,7 +25,9 @@ sealed record RoomSummary(string Name, string PublicName, long StateNumber, bool
     public RoomSeat? FindSeat(string user) => Array.Find(Seats, s => s.User == user);
 }
 
-/// <param name="IpAddress">see <see cref="Searcher"/></param>
+/// <param name="IpAddress">
+/// the player's IP address; empty if many players may share it, and in search rooms of modes without ranks
+/// </param>
 /// <param name="SearchStart">
 /// when the player's search in this team room began, in Unix milliseconds; zero if they don't search here
 /// </param>
@@ -71,6 +73,10 @@ readonly record struct SearchContext(int SearcherCount, bool HasOlderRoom);
 sealed record RoomListing(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
 
 /// <summary>Finds rooms for players with the same rules. The grain's key is the fingerprint of these rules.</summary>
+/// <remarks>
+/// While servers are updated one after the other, calls only go to servers with this version or a higher one. It must
+/// grow whenever a call changes, because older servers don't know the new call.
+/// </remarks>
 [Orleans.CodeGeneration.Version(2)]
 interface IRoomDirectory : IGrainWithStringKey
 {
@@ -103,6 +109,12 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 {
     const int MaxListed = 200;
 
+    /// <summary>
+    /// After this many rooms have refused a player or a team, they get a new room. Otherwise somebody could open many
+    /// rooms that look open but refuse others, and nobody would find any other room.
+    /// </summary>
+    public const int MaxRefusals = 10;
+
     static readonly TimeSpan cleanupInterval = TimeSpan.FromSeconds(1);
 
     /// <summary>
@@ -118,7 +130,6 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     sealed class Room(long serialNumber, RoomSummary summary) : IComparable<Room>
     {
         public RoomSummary Summary { get; set; } = summary;
-        public RoomOptions? Creation { get; init; }
         public long LastContact { get; set; }
 
         /// <summary>Players who were sent to the room but haven't arrived yet.</summary>
@@ -254,7 +265,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (!join.Room.Exists && join.Room.PendingJoins.Count == 0) rooms.Remove(join.Room.Summary.Name);
     }
 
-    Task RemoveExpired()
+    /// <summary>Forgets rooms that send no updates, and players who haven't arrived. Called once a second.</summary>
+    internal Task RemoveExpired()
     {
         long now = store.Now;
         foreach (var join in pendingJoins.Values.ToArray())
@@ -282,7 +294,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         var room = FindEarlierResult(accountId, request, userRooms, refusedRooms);
         if (room == null && request.Name == null)
         {
-            room = request.How == JoinMethod.JoinRandomOrCreate ? ChooseRoom(accountId, request, refusedRooms) : null;
+            room = request.How == JoinMethod.JoinRandomOrCreate && refusedRooms.Length < MaxRefusals
+                ? ChooseRoom(accountId, request, refusedRooms) : null;
             room ??= PlanRoom(request.Options!, request.Options!.IsVisible
                 && request.How == JoinMethod.JoinRandomOrCreate);
             AddPendingJoin(accountId, room, [(accountId, "")], GetRequest(request));
@@ -290,8 +303,9 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         string name = room?.Summary.Name ?? request.Name!;
         string[] otherRooms = [.. userRooms.Select(r => r.Summary.Name).Where(other => other != name)];
         bool exists = rooms.GetValueOrDefault(name) is { Exists: true };
-        // The planned room may just have been closed.
-        return Task.FromResult(new RoomRoute(name, otherRooms, room?.Creation ?? request.Options, exists));
+        // If the room doesn't exist yet, or has just been closed, the player creates it with their own options, because
+        // those of another player might come from a modified client.
+        return Task.FromResult(new RoomRoute(name, otherRooms, request.Options, exists));
     }
 
     static (Guid, int, long) GetRequest(JoinRoom request) => (request.Guest.Program, request.Guest.Run, request.Number);
@@ -327,7 +341,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         string name = Guid.NewGuid().ToString();
         var summary = new RoomSummary(name, name, StateNumber: 0, IsClosed: false, isForOthers, search,
             options.MaxPlayers, options.GetListedProperties(options.Properties), IpAddress: "", []);
-        var room = new Room(++roomCount, summary) { Creation = options };
+        var room = new Room(++roomCount, summary);
         rooms[name] = room;
         return room;
     }
@@ -355,7 +369,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
                 player with { Searcher = player.Searcher with { IsLowPriority = false } });
         leader = team[0].Searcher;
         if (pendingJoins.TryGetValue(leader.TeamRoom, out var lastJoin)) RemovePendingJoin(lastJoin);
-        var room = ChooseSearchRoom(team, refusedRooms)
+        var room = (refusedRooms.Length < MaxRefusals ? ChooseSearchRoom(team, refusedRooms) : null)
             ?? PlanRoom(new(MatchMode.Of(leader.Mode).Seats), !leader.PlaysBotsOnly, SearchSummary.From(leader));
         AddPendingJoin(leader.TeamRoom, room,
             Array.ConvertAll(team, static player => (player.AccountId, player.Searcher.IpAddress)));

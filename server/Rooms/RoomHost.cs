@@ -8,11 +8,13 @@ namespace Velmora.Server;
 
 /// <summary>The player who sends a request to a room.</summary>
 /// <param name="ServerAddress">the address of the server to which the player is connected</param>
+/// <param name="IsOutdated">whether the client has other rules than that server</param>
 [GenerateSerializer, Immutable]
 readonly record struct RoomCaller(string AccountId, string Nickname, string IpAddress, RoomClientIdentity Client,
-    string ServerAddress);
+    string ServerAddress, bool IsOutdated = false);
 
 /// <summary>A room. The grain's key consists of the fingerprint of its members' rules and the room's name.</summary>
+/// <remarks>The version must grow whenever a call changes, see <see cref="IRoomDirectory"/>.</remarks>
 [Orleans.CodeGeneration.Version(2)]
 interface IRoomHost : IGrainWithStringKey
 {
@@ -68,7 +70,7 @@ interface IRoomHost : IGrainWithStringKey
     /// Ends the search of this team room if it includes one of these players, because they search in another team room
     /// now.
     /// </summary>
-    [OneWay] Task EndSearchOf([Immutable] string[] players, string obstacle);
+    [OneWay] Task EndSearchOf([Immutable] string[] players);
 }
 
 /// <summary>
@@ -179,13 +181,13 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
 
     async Task Save()
     {
-        if (room is not { IsChanged: true } currentRoom) return;
+        // Without the time, the room couldn't be stored before, and will be loaded again.
+        if (room is not { IsChanged: true } currentRoom || storedAt is not { } lastStored) return;
         bool isClosed = currentRoom.IsExpired(store.Now);
-        long? lastStored = storedAt;
         storedAt = null;
         string? data = isClosed ? null : JsonSerializer.Serialize(currentRoom, CloudJson.Options);
         charactersMoved += Encoding.UTF8.GetByteCount(data ?? "");
-        storedAt = await store.Save(Key, lastStored!.Value, data)
+        storedAt = await store.Save(Key, lastStored, data)
             ?? throw new CloudException(CloudError.TryLater, "the room has moved to another server");
         currentRoom.IsChanged = false;
         if (isClosed) room = null;
@@ -247,6 +249,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         Handle(async () =>
     {
         if (room is { Search: not null }) throw CreateError(JoinFailure.GameClosed, "players can't enter this room");
+        if (IsTooOutdated(caller))
+            throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
         var existingMember = room?.Find(caller.AccountId);
         if (existingMember is { HasLeft: false } && existingMember.IsSameClient(caller.Client))
         {
@@ -348,9 +352,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         {
             if (room!.IsSearchingFor(caller.AccountId)) await EndSearch(caller.AccountId);
             string match = room.Properties.Get(RoomProperties.Match);
-            if (room.IsTeamRoom && match != request.KnownMatch
-                && RoomProperties.IsPlaying(room.Properties, caller.AccountId))
-                return match;
+            if (match != request.KnownMatch && room.IsPlaying(caller.AccountId)) return match;
             room.ReturnFromMatch(caller.AccountId);
             Remove(member);
         }
@@ -408,7 +410,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     /// <summary>Returns the caller as a present member of the room. Throws if they have left it.</summary>
     RoomOccupant RequireMember(RoomCaller caller)
     {
-        if (FindMember(caller) is not { HasLeft: false } member || !member.IsSameClient(caller.Client))
+        if (IsTooOutdated(caller) || FindMember(caller) is not { HasLeft: false } member
+            || !member.IsSameClient(caller.Client))
             throw new CloudException(CloudError.Gone, "this player isn't in the room any more");
         MarkPresent(member);
         if (member.ServerAddress != caller.ServerAddress)
@@ -417,6 +420,18 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             room!.IsChanged = true;
         }
         return member;
+    }
+
+    /// <summary>
+    /// Returns whether the caller's client is too old for this room, and frees the player's seat in that case. Players
+    /// may finish their match, but nobody with the current rules would meet them in the next one. Without a seat, their
+    /// client requests a new one, and then asks them to update.
+    /// </summary>
+    bool IsTooOutdated(RoomCaller caller)
+    {
+        if (!caller.IsOutdated || room?.IsInMatch(caller.AccountId) == true) return false;
+        if (FindMember(caller) is { } member) Remove(member);
+        return true;
     }
 
     /// <summary>Records that the member is present, even if they counted as away.</summary>

@@ -10,8 +10,6 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
     /// <summary>Milliseconds for which the list of rooms is cached.</summary>
     const long ListingLifetime = 250;
 
-    const int MaxAttempts = 10;
-
     /// <summary>
     /// Maximum number of simultaneous searches for a room. With more searches, each would take longer than clients
     /// wait. A search that exceeds <see cref="searchTime"/> no longer counts, because it may wait for a server that
@@ -50,13 +48,6 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
             {
                 string key = RememberRoom(await GetClientRules(request.Guest), request.Room, caller);
                 state = await RunInRoom(key, room => room.Poll(caller, request.After));
-                // Nobody with the current rules would meet this player.
-                if (!await HasServerRules(request.Guest))
-                    await silo.CallGrain<IRoomHost, bool>(key, async room =>
-                    {
-                        await room.EndSearchOf([accountId], SearchObstacles.IsOutdated);
-                        return true;
-                    });
             }
             var listing = await GetListing(await GetServerRules());
             bool isListingNew = request.List != null && request.List != listing.Number;
@@ -145,7 +136,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
 
     async ValueTask<RoomCaller> CreateCaller(string accountId, RoomClientIdentity client) =>
         new(accountId, players.GetNickname(accountId), players.GetIpAddress(accountId), client,
-            await silo.GetAddress());
+            await silo.GetAddress(), IsOutdated: !await HasServerRules(client));
 
     string RememberRoom(string rules, string room, RoomCaller caller)
     {
@@ -205,7 +196,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
                 await Task.WhenAll(enterTask, leaveTask);
                 return await enterTask;
             }
-            catch (CloudException exception) when (request.Name == null && refusedRooms.Length < MaxAttempts
+            catch (CloudException exception) when (request.Name == null && refusedRooms.Length < RoomDirectory.MaxRefusals
                 && (JoinFailure)exception.Code is JoinFailure.GameFull or JoinFailure.GameClosed
                     or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
             {
@@ -281,9 +272,20 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         return response.Unwrap();
     }
 
-    Task ReportDisconnect(string key, RoomCaller caller) => silo.CallGrain<IRoomHost, bool>(key, async room =>
+    /// <summary>
+    /// Tells the room at once that a player's connection was lost. If the room's server can't be reached, the room
+    /// notices it a few seconds later.
+    /// </summary>
+    async Task ReportDisconnect(string key, RoomCaller caller)
     {
-        await room.ReportDisconnect(caller);
-        return true;
-    });
+        try
+        {
+            await silo.CallGrain<IRoomHost, bool>(key, async room =>
+            {
+                await room.ReportDisconnect(caller);
+                return true;
+            });
+        }
+        catch (CloudException) { }
+    }
 }

@@ -85,6 +85,7 @@ static class RoomWritePolicy
             start.Add(RoomProperties.StartTime, now);
         if (room.IsTeamRoom)
         {
+            ReturnFromMatch(room, member, changes);
             var search = StartSearch(room, member, changes, now);
             var invitations = ApplyInvitations(room, member, changes);
             return [.. search, .. invitations];
@@ -101,15 +102,28 @@ static class RoomWritePolicy
     /// </summary>
     static Properties ApplyInvitations(ServerRoom room, RoomOccupant member, Properties changes)
     {
+        bool isLeader = member.Number == room.Master;
         string[] lastKicked = room.Properties.Get(RoomProperties.KickedPlayers);
         string[] kicked = lastKicked;
         string[] invited = changes.Get(RoomProperties.InvitedPlayers);
         if (changes.Has(RoomProperties.KickedPlayers))
-            kicked = member.Number == room.Master ? changes.Get(RoomProperties.KickedPlayers)
+            kicked = isLeader ? changes.Get(RoomProperties.KickedPlayers)
                 : [.. lastKicked.Where(accountId => accountId != member.User)];
-        foreach (string friend in invited) room.Invite(friend);
+        // Only the leader's invitations may replace older ones. Otherwise a guest could keep the leader's friends out.
+        foreach (string friend in invited)
+            if (isLeader || !room.HasMaxInvited) room.Invite(friend);
         string[] newKicked = [.. kicked.Except(invited)];
         return newKicked.SequenceEqual(lastKicked) ? [] : new() { { RoomProperties.KickedPlayers, newKicked } };
+    }
+
+    /// <summary>
+    /// Handles that a member has returned from the match. Their client reports this by writing the match's name.
+    /// </summary>
+    static void ReturnFromMatch(ServerRoom room, RoomOccupant member, Properties changes)
+    {
+        if (changes.Has(RoomProperties.Match)
+            && changes.Get(RoomProperties.Match) == room.Properties.Get(RoomProperties.Match))
+            room.ReturnFromMatch(member.User);
     }
 
     /// <summary>
@@ -118,15 +132,12 @@ static class RoomWritePolicy
     /// </summary>
     static Properties StartSearch(ServerRoom room, RoomOccupant member, Properties changes, long now)
     {
-        if (changes.Has(RoomProperties.Match)
-            && changes.Get(RoomProperties.Match) == room.Properties.Get(RoomProperties.Match))
-            room.ReturnFromMatch(member.User);
         if (!changes.Get(RoomProperties.IsSearching) || room.IsSearching || member.Number != room.Master) return [];
         long number = room.Properties.Get(RoomProperties.SearchNumber);
         // A repeated request mustn't start another search.
         if (changes.Get(RoomProperties.SearchNumber, number) != number) return [];
         var mode = MatchMode.Of(room.Properties.Get(RoomProperties.Mode));
-        var playingMembers = room.Members.FindAll(m => RoomProperties.IsPlaying(room.Properties, m.User));
+        var playingMembers = room.Members.FindAll(m => room.IsPlaying(m.User));
         if (mode.Opponents == Opponents.RoomMembers || playingMembers.Exists(static m => m.AwaySince == 0)) return [];
         room.SearchingSince = now;
         return new()

@@ -92,6 +92,16 @@ sealed class ServerRoom
     public bool IsSearchingFor(string accountId) =>
         IsSearching && Properties.Get(RoomProperties.SearchingPlayers).Contains(accountId);
 
+    /// <summary>
+    /// Returns whether a player hasn't returned from the match that this team room has found. Always false in other
+    /// rooms, because there the leader can write the same properties.
+    /// </summary>
+    public bool IsPlaying(string accountId) => IsTeamRoom && RoomProperties.IsPlaying(Properties, accountId);
+
+    /// <summary>Returns whether a player needs their seat for a match.</summary>
+    public bool IsInMatch(string accountId) =>
+        IsTeamRoom ? IsPlaying(accountId) : Properties.Get(RoomProperties.HasStarted);
+
     /// <summary>The name that non-members see.</summary>
     [JsonIgnore] public string PublicName => IsLocked ? $"{Id}" : Name;
 
@@ -102,7 +112,7 @@ sealed class ServerRoom
         string ipAddress = PresentMembers.FirstOrDefault()?.IpAddress ?? "";
         // A team that waits for an absent member mustn't keep that player from searching elsewhere.
         var seats = Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0,
-            m.Searcher?.IpAddress ?? "",
+            m.Searcher is { } searcher ? searcher.IpAddress : SearcherReader.GetPersonalAddress(m.IpAddress),
             IsSearchingFor(m.User) && (m.AwaySince == 0 || SearchRoom != "") ? SearchingSince : 0));
         var drawnMatch = Search is { MatchMembers.Length: > 0 }
             ? new DrawnMatch([.. Search.MatchMembers.Select(static member => member.AccountId)], Search.ReadySince)
@@ -117,6 +127,8 @@ sealed class ServerRoom
             if (member.User == user) return member;
         return null;
     }
+
+    [JsonIgnore] public bool HasMaxInvited => Invited.Count >= MaxInvited;
 
     public bool MayEnter(string accountId) => !IsTeamRoom || Invited.Contains(accountId);
 
@@ -243,8 +255,7 @@ sealed class ServerRoom
     public bool IsExpired(long now)
     {
         if (Members.Count > 0) return false;
-        bool isAwaitingPlayers = IsTeamRoom && Array.Exists(Properties.Get(RoomProperties.SearchingPlayers),
-            player => RoomProperties.IsPlaying(Properties, player));
+        bool isAwaitingPlayers = Array.Exists(Properties.Get(RoomProperties.SearchingPlayers), IsPlaying);
         double lifetime = isAwaitingPlayers ? RoomStore.RoomLifetime.TotalMilliseconds : Options.EmptyRoomTtl;
         return now - EmptySince >= lifetime;
     }
@@ -294,7 +305,7 @@ sealed class ServerRoom
     /// <summary>Records that a player has returned from the match, or doesn't belong to it any more.</summary>
     public void ReturnFromMatch(string accountId)
     {
-        if (!RoomProperties.IsPlaying(Properties, accountId)) return;
+        if (!IsPlaying(accountId)) return;
         string[] others = Properties.Get(RoomProperties.SearchingPlayers);
         SetProperties(new() { { RoomProperties.SearchingPlayers, [.. others.Where(other => other != accountId)] } });
     }
@@ -350,10 +361,16 @@ sealed class ServerRoom
         return [.. changes.Where(p => p.Key != key.Name)];
     }
 
+    /// <summary>
+    /// Adds a message. If there are too many, the oldest one of the most frequent sender is removed, so that nobody can
+    /// replace what others have written before all members have received it.
+    /// </summary>
     void AddMessage(RoomMessage message, string? onlyReader = null)
     {
         RecentMessages.Add(new(message, onlyReader));
-        if (RecentMessages.Count > MaxMessages) RecentMessages.RemoveRange(0, RecentMessages.Count - MaxMessages);
+        if (RecentMessages.Count <= MaxMessages) return;
+        var senders = RecentMessages.GroupBy(static entry => (entry.Message.UserId, entry.Message.Key));
+        RecentMessages.Remove(senders.MaxBy(static messages => messages.Count())!.First());
     }
 
     RoomMessage[] GetMessagesFor(RoomOccupant member) =>

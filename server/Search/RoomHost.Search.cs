@@ -6,8 +6,6 @@ namespace Velmora.Server;
 // has started. Only the search room decides when the match starts.
 sealed partial class RoomHost
 {
-    const int MaxSearchAttempts = 10;
-
     /// <summary>The players whose clients responded when the seats were last renewed.</summary>
     string[] responsivePlayers = [];
 
@@ -74,7 +72,7 @@ sealed partial class RoomHost
             if (await WaitForServer(directory.FindDrawnMatch([player])) is { } drawnRoom
                 && !await searchers.IsDecided(ServerRoom.GetKey(Rules, drawnRoom))) return;
         if (await ReadSearchers(teamRoom, team) is not { } players) return;
-        for (string[] refusedRooms = []; refusedRooms.Length < MaxSearchAttempts;
+        for (string[] refusedRooms = []; refusedRooms.Length <= RoomDirectory.MaxRefusals;
             refusedRooms = [.. refusedRooms, teamRoom.SearchRoom])
         {
             var route = await WaitForServer(directory.FindSearchRoom(players, refusedRooms));
@@ -84,8 +82,7 @@ sealed partial class RoomHost
                 // The next second tries again.
                 foreach (var other in otherSearches)
                     if ((other.Start, other.TeamRoom).CompareTo((teamRoom.SearchingSince, teamRoom.Name)) < 0)
-                        _ = GrainFactory.Get<IRoomHost>(ServerRoom.GetKey(Rules, other.TeamRoom))
-                            .EndSearchOf(team, SearchObstacles.SearchesElsewhere);
+                        _ = GrainFactory.Get<IRoomHost>(ServerRoom.GetKey(Rules, other.TeamRoom)).EndSearchOf(team);
                 return;
             }
             players = route.Team;
@@ -144,10 +141,10 @@ sealed partial class RoomHost
         return true;
     });
 
-    public Task EndSearchOf(string[] players, string obstacle) => Handle(async () =>
+    public Task EndSearchOf(string[] players) => Handle(async () =>
     {
         if (Array.Find(players, player => room?.IsSearchingFor(player) == true) is not { } player) return false;
-        await EndSearch(player, obstacle);
+        await EndSearch(player, SearchObstacles.SearchesElsewhere);
         return true;
     });
 

@@ -1,4 +1,6 @@
 using System.Text.Json;
+using Microsoft.Extensions.DependencyInjection;
+using Microsoft.Extensions.Logging.Abstractions;
 using Velmora.Sim;
 using Velmora.Sim.Tests;
 using Velmora.Tools;
@@ -40,18 +42,58 @@ public sealed class RoomTests
         }
     }
 
-    [Fact]
-    public void Room_keeps_at_most_a_hundred_invitations_however_many_its_creator_sends()
+    static readonly string[] madeUpPlayers = [.. Enumerable.Range(0, 150).Select(static i => $"made-up {i}")];
+
+    /// <param name="members">their names, the leader first</param>
+    static ServerRoom CreateTeamRoom(string[] members, Properties? properties = null, string[]? invited = null)
     {
         var room = new ServerRoom
         {
-            Name = "team", Rules = "", Options = new(3),
-            Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType } },
-            Invited = [.. Enumerable.Range(0, 150).Select(static i => $"made-up {i}")]
+            Name = "team", Rules = "", Options = new(3) { EmptyRoomTtl = 1000 }, Invited = [.. invited ?? []],
+            Properties = [.. properties ?? [],
+                new(RoomProperties.RoomType.Name, RoomProperties.TeamRoomType)]
         };
-        room.Invite("Tom");
+        foreach (string name in members) room.AddMember(new() { User = name });
+        return room;
+    }
+
+    [Fact]
+    public void Room_keeps_at_most_a_hundred_invitations_and_guests_cannot_replace_those_of_the_leader()
+    {
+        var room = CreateTeamRoom(["Mimi", "guest"], invited: madeUpPlayers);
+        Invite("Mimi", "Tom");
+        Invite("guest", madeUpPlayers);
         Assert.Equal(100, room.Invited.Count);
         Assert.True(room.MayEnter("Tom"));
+
+        void Invite(string member, params string[] players) => room.ApplyUpdate(room.Find(member)!,
+            new(1, new() { { RoomProperties.InvitedPlayers, players } }), now: 0);
+    }
+
+    [Fact]
+    public void Room_keeps_the_message_of_a_member_while_another_one_writes_without_end()
+    {
+        var room = CreateTeamRoom(["Mimi", "Tom", "Luna"]);
+        Write("Tom", "miau");
+        for (int i = 1; i <= 100; i++) Write("Luna", $"{i}");
+        string[] messages = [.. room.CreateState(room.Find("Mimi")!).RecentMessages.Select(static line => line.Text)];
+        Assert.Equal(["miau", .. Enumerable.Range(72, 29).Select(static i => $"{i}")], messages);
+
+        void Write(string member, string text) => room.ApplyUpdate(room.Find(member)!,
+            new(1, new() { { PlayerProperties.ChatText, text } }, IsAboutPlayer: true), now: 0);
+    }
+
+    /// <summary>Otherwise a former guest could open a room with the same name before the friends return.</summary>
+    [Fact]
+    public void Empty_team_room_stays_open_until_its_players_have_returned_from_their_match()
+    {
+        var room = CreateTeamRoom([], new()
+        {
+            { RoomProperties.Match, "match" }, { RoomProperties.SearchingPlayers, ["Mimi"] }
+        });
+        Assert.False(room.IsExpired(now: 60_000));
+        room.ReturnFromMatch("Mimi");
+        Assert.True(room.IsExpired(now: 60_000));
     }
 
     [Fact]
@@ -96,20 +138,43 @@ public sealed class RoomTests
     public async Task Directory_sends_nobody_to_a_closed_room_that_a_player_was_about_to_enter()
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
-        string room = await FindRoom("Mimi", 1);
-        Assert.Equal(room, await FindRoom("Tom", 1));
+        string room = await FindRoom(directory, "Mimi");
+        Assert.Equal(room, await FindRoom(directory, "Tom"));
         var summary = new RoomSummary(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "",
             [new("Mimi", default, 1, 1, IsAway: false)]);
         await directory.UpdateRoom(summary);
         await directory.UpdateRoom(summary with { StateNumber = 2, IsClosed = true, Seats = [] });
-        Assert.NotEqual(room, await FindRoom("Tom", 2));
+        Assert.NotEqual(room, await FindRoom(directory, "Tom"));
+    }
 
-        async Task<string> FindRoom(string accountId, long number)
-        {
-            var request = new JoinRoom(new("eu", "", default, 1), number, JoinMethod.JoinRandomOrCreate,
-                Search: new(6, []), Options: new(6));
-            return (await directory.FindRoom(accountId, request, [])).Room;
-        }
+    /// <summary>Sends a player to any open room for six players.</summary>
+    static async Task<string> FindRoom(RoomDirectory directory, string accountId)
+    {
+        var request = new JoinRoom(new("eu", "", default, 1), TestMatchRoom.NextNumber(), JoinMethod.JoinRandomOrCreate,
+            Search: new(6, []), Options: new(6));
+        return (await directory.FindRoom(accountId, request, [])).Room;
+    }
+
+    [Fact]
+    public async Task Seat_of_a_player_who_never_arrives_is_free_again_after_some_seconds()
+    {
+        var clock = new Clock();
+        var directory = new RoomDirectory(new(null!, clock));
+        await AddRoom(directory, "box", playerCount: 5, maxPlayers: 6);
+        Assert.Equal("box", await FindRoom(directory, "Tom"));
+        Assert.NotEqual("box", await FindRoom(directory, "Luna"));
+        clock.ElapsedTime = TimeSpan.FromSeconds(6);
+        await directory.RemoveExpired();
+        Assert.Equal("box", await FindRoom(directory, "Felix"));
+    }
+
+    static Task AddRoom(RoomDirectory directory, string name, int playerCount = 1, int maxPlayers = 2,
+        bool hasStarted = false, string ipAddress = "")
+    {
+        RoomSeat[] seats = [.. Enumerable.Range(0, playerCount)
+            .Select(i => new RoomSeat(name + i, default, 1, 1, IsAway: false))];
+        return directory.UpdateRoom(new(name, name, 1, IsClosed: false, IsVisible: true, null, maxPlayers,
+            new() { { RoomProperties.HasStarted, hasStarted } }, ipAddress, seats));
     }
 
     /// <summary>The friends have been sent to the search room, but haven't arrived yet.</summary>
@@ -134,17 +199,92 @@ public sealed class RoomTests
     public async Task Room_list_begins_with_rooms_that_players_can_enter()
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
-        await AddRoom("plays", playerCount: 1, hasStarted: true);
-        await AddRoom("is full", playerCount: 2, hasStarted: false);
-        await AddRoom("waits", playerCount: 1, hasStarted: false);
+        await AddRoom(directory, "plays", hasStarted: true);
+        await AddRoom(directory, "is full", playerCount: 2);
+        await AddRoom(directory, "waits");
         Assert.Equal("waits", (await directory.GetListing()).Rooms[0].Name);
+    }
 
-        async Task AddRoom(string name, int playerCount, bool hasStarted)
+    [Fact]
+    public async Task Room_list_has_a_place_for_every_address_however_many_rooms_another_one_has()
+    {
+        var directory = new RoomDirectory(new(null!, new Clock()));
+        for (int i = 0; i < 200; i++) await AddRoom(directory, $"crowd {i}", ipAddress: "crowded");
+        await AddRoom(directory, "other", ipAddress: "elsewhere");
+        var listedRooms = (await directory.GetListing()).Rooms;
+        Assert.Equal(200, listedRooms.Length);
+        Assert.Contains(listedRooms, static room => room.Name == "other");
+    }
+
+    /// <summary>The directory forgets rooms that send no updates for 90 seconds.</summary>
+    [Fact]
+    public async Task Room_stays_in_the_list_while_its_player_waits_for_others()
+    {
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        var (mimi, _) = await server.Enter();
+        var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
+        await mimi.Request(new JoinRoom(client, 1, JoinMethod.Create, "box", Options: new(2)));
+        for (int i = 0; i < 3; i++)
         {
-            RoomSeat[] seats = [.. Enumerable.Range(0, playerCount)
-                .Select(i => new RoomSeat(name + i, default, 1, 1, IsAway: false))];
-            await directory.UpdateRoom(new(name, name, 1, IsClosed: false, IsVisible: true, null, MaxPlayers: 2,
-                new() { { RoomProperties.HasStarted, hasStarted } }, "", seats));
+            long lastChange = await GetLastChange();
+            for (int poll = 0; poll < 3; poll++)
+            {
+                clock.ElapsedTime += TimeSpan.FromSeconds(14);
+                await mimi.Request(new PollRooms(client, "box"));
+            }
+            await Wait.Until(async () => await GetLastChange() > lastChange, description: "the room is stored again");
+        }
+        await Task.Delay(1500);                         // real time: the directory checks its rooms once a second
+        var listedRooms = (await mimi.Request(new PollRooms(client, List: 0))).Rooms!;
+        Assert.Equal("box", Assert.Single(listedRooms).Name);
+
+        async Task<long> GetLastChange() => (await server.Sql<long>("select changed from room")).Single();
+    }
+
+    /// <summary>
+    /// With several servers, the old one may report the lost connection after the player has reconnected to another.
+    /// </summary>
+    [Fact]
+    public async Task Player_counts_as_away_only_if_their_current_server_reports_a_lost_connection()
+    {
+        await using var storage = await TestServer.Start();
+        await using var database = Database.Create(storage.Database);
+        var players = new ConnectedPlayers(new());
+        var store = new RoomStore(database, TimeProvider.System);
+        using var end = new CancellationTokenSource();
+        _ = store.Run(end.Token);
+        await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, services =>
+            services.AddSingleton(players).AddSingleton(store).AddSingleton(new QuickStart(null, new(1)))
+                .AddSingleton(new Blocks(database, players.Events))
+                .AddSingleton(new SearcherReader(database, "", new() { Database = storage.Database })));
+        await silo.Join();
+        string currentServer = await silo.GetAddress();
+        var firstClient = new RoomClientIdentity("eu", "", Guid.NewGuid(), 1);
+        var secondClient = firstClient with { Program = Guid.NewGuid() };
+        var options = new RoomOptions(2) { PlayerTtl = 60_000 };
+        await CallRoom(room => room.Enter(CreateCaller(firstClient, "old server"),
+            new(firstClient, 1, JoinMethod.Create, "box", Options: options), options));
+        await CallRoom(room => room.Poll(CreateCaller(firstClient, currentServer), 0));
+        Assert.Equal((int)JoinFailure.JoinFailedFoundActiveJoiner, await ReportAndTakeSeat("old server"));
+        Assert.Null(await ReportAndTakeSeat(currentServer));
+        await end.CancelAsync();
+
+        static RoomCaller CreateCaller(RoomClientIdentity client, string serverAddress) =>
+            new("Mimi", "Mimi", "", client, serverAddress);
+        Task<T> CallRoom<T>(Func<IRoomHost, Task<T>> call) => silo.CallGrain(ServerRoom.GetKey("rules", "box"), call);
+
+        // A second client of the player only gets the seat if the first one is gone.
+        async Task<int?> ReportAndTakeSeat(string reportingServer)
+        {
+            await CallRoom(async room =>
+            {
+                await room.ReportDisconnect(CreateCaller(firstClient, reportingServer));
+                return true;
+            });
+            var response = await CallRoom(room => room.Enter(CreateCaller(secondClient, currentServer),
+                new(secondClient, 1, JoinMethod.Rejoin, "box"), null));
+            return response.Error?.Code;
         }
     }
 
@@ -450,6 +590,40 @@ public sealed class RoomTests
             description: "the room is closed");
         var newRoom = await tom.Request(createRequest);
         Assert.True(newRoom.IsNew);
+    }
+
+    /// <summary>
+    /// Nobody with the new rules would meet these players. Without a seat, their clients tell them to update.
+    /// </summary>
+    [Fact]
+    public async Task Players_whose_client_is_outdated_lose_their_seat_unless_their_match_runs()
+    {
+        const string OldRules = "of last year";
+        await using var server = await TestServer.Start();
+        var (waiting, _) = await server.Enter();
+        var (playing, _) = await server.Enter();
+        var (host, _) = await server.Enter();
+        var waitingTeam = await TestTeam.Gather(MatchModeType.Matching, waiting);
+        var playingTeam = await TestTeam.Search(MatchModeType.Matching, playing);
+        string match = (await playingTeam.FindMatch())!;
+        string customRoom = (await TestMatchRoom.Create([host], MatchModeType.CreateRoom))[0].Room;
+        await server.Stop();
+        var rules = new { current = GameContent.Content.Fingerprint, old = OldRules };
+        await server.Sql<int>("""
+            update room set id = replace(id, @current, @old), data = replace(data, @current, @old) returning 1
+            """, rules);
+        await server.Restart();
+
+        await waiting.AssertRefused(CloudError.Gone, new PollRooms(Guest(waiting), waitingTeam.Room));
+        await waiting.AssertRefused(CloudError.Outdated,
+            new JoinRoom(Guest(waiting), TestMatchRoom.NextNumber(), JoinMethod.Rejoin, waitingTeam.Room));
+        await host.Request(new PollRooms(Guest(host), customRoom));
+        var hasReturned = new Properties { { RoomProperties.Match, match } };
+        await playing.Request(new UpdateRoom(Guest(playing), playingTeam.Room,
+            [new(TestMatchRoom.NextNumber(), hasReturned)]));
+        await playing.AssertRefused(CloudError.Gone, new PollRooms(Guest(playing), playingTeam.Room));
+
+        static RoomClientIdentity Guest(Connection connection) => new("eu", OldRules, connection.Id, 1);
     }
 
     [PostgresFact]                                          // SQLite never blocks readers

@@ -2,6 +2,7 @@ using System.Reflection;
 using System.Text.Json.Serialization.Metadata;
 using System.Text.RegularExpressions;
 using Orleans;
+using Orleans.CodeGeneration;
 using Velmora.Server;
 using static System.Reflection.BindingFlags;
 
@@ -17,6 +18,12 @@ public sealed class FormatTests
     /// of any version use them. New fields must be optional.
     /// </summary>
     const string Permanent = "! ";
+
+    /// <summary>
+    /// Follows the name of an interface between servers, in the line with its version. Servers with different versions
+    /// don't send each other calls.
+    /// </summary>
+    const string Version = " version";
 
     static readonly Dictionary<string, Type> permanentTypes = new()
     {
@@ -46,6 +53,15 @@ public sealed class FormatTests
             string currentFormat = formats.GetValueOrDefault(Permanent + line.Split(' ')[1], "");
             Assert.True(currentFormat != "" && !GetFields(line).Except(GetFields(currentFormat)).Any(),
                 $"Other versions use these names, so they can't change:\n{line}");
+        }
+        foreach (string line in currentLines.Where(static line => line.Contains(Version + ' ')))
+        {
+            string name = line.Split(Version)[0];
+            bool haveCallsChanged = !GetCalls(recordedLines).SequenceEqual(GetCalls(currentLines));
+            Assert.False(haveCallsChanged && recordedLines.Contains(line),
+                $"Older servers don't know the changed calls. Raise the Version above {name}.");
+
+            IEnumerable<string> GetCalls(string[] lines) => lines.Where(other => other.StartsWith(name + '.'));
         }
         if (Environment.GetEnvironmentVariable("VELMORA_RENEW") != null) File.WriteAllLines(file, currentLines);
         else Assert.True(recordedLines.SequenceEqual(currentLines), $"""
@@ -78,12 +94,16 @@ public sealed class FormatTests
             formats[type.Name] = $"({string.Join(", ", fields)})";
         }
         else if (type.IsInterface && type.IsAssignableTo(typeof(IGrain)))
+        {
+            if (type.GetCustomAttribute<VersionAttribute>() is { } version)
+                formats[type.Name + Version] = $"{version.Version}";
             foreach (var method in type.GetMethods())
             {
                 var parameters = method.GetParameters().Select(static parameter => GetName(parameter.ParameterType));
                 formats[$"{type.Name}.{method.Name}"] =
                     $"({string.Join(", ", parameters)}) -> {GetName(method.ReturnType)}";
             }
+        }
     }
 
     /// <summary>
