@@ -66,7 +66,12 @@ static class SidePlanner
     /// <param name="ipAddresses">one for each player; empty if the player can play on either side</param>
     public static int CountThatFit(IEnumerable<string> ipAddresses) =>
         ipAddresses.CountBy(static ipAddress => ipAddress)
-            .Sum(static neighbours => neighbours.Key == "" ? neighbours.Value : Math.Min(neighbours.Value, TeamSize));
+            .Sum(static neighbours => CountThatFit(neighbours.Key, neighbours.Value));
+
+    /// <summary>Returns how many players with the same IP address could meet others in one match.</summary>
+    /// <param name="ipAddress">empty if many players may share it</param>
+    public static int CountThatFit(string ipAddress, int neighbours) =>
+        ipAddress == "" ? neighbours : Math.Min(neighbours, TeamSize);
 
     /// <summary>
     /// Returns whether the groups can be divided into two teams. Three pairs can't, although they are six players.

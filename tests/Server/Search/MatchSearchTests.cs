@@ -107,6 +107,26 @@ public sealed class MatchSearchTests
     }
 
     [Fact]
+    public async Task Beginners_search_in_other_rooms_than_experts()
+    {
+        await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
+        string[] rooms = await Task.WhenAll(((int[])[1, MatchLevel.MaxLevel, 1, MatchLevel.MaxLevel])
+            .Select(async level =>
+        {
+            var (player, user) = await server.Enter();
+            await server.ChangeRow(user.Id, (MatchStatistics statistics) =>
+            {
+                statistics.matchData.totalField = 100;
+                statistics.matchData.level = level;
+            });
+            await TestTeam.Search(MatchModeType.Matching, player);
+            return await server.FindSearchRoom(player);
+        }));
+        Assert.Equal((rooms[0], rooms[1]), (rooms[2], rooms[3]));
+        Assert.NotEqual(rooms[0], rooms[1]);
+    }
+
+    [Fact]
     public async Task Two_called_off_matches_lead_to_bots_and_a_missed_match_has_no_effect_while_few_players_search()
     {
         var clock = new Clock();                                           // time stands still, so no wait expires

@@ -38,6 +38,25 @@ public sealed class MatchmakerTests
     }
 
     /// <summary>
+    /// Otherwise one person could pretend to be a crowd, in which matches wait for players instead of bots.
+    /// </summary>
+    [Theory, InlineData("home", 3), InlineData("", 200)]
+    public void Searcher_count_includes_three_neighbours_at_most(string ipAddress, int expectedCount)
+    {
+        var pool = CreateSearcher().Pool;
+        var counter = new SearcherCounter();
+        RoomSummary[] rooms = [.. Enumerable.Range(0, 200).Select(i => CreateRoom($"neighbour {i}", ipAddress))];
+        foreach (var room in rooms) counter.AddOrRemove(room, isAdded: true);
+        Assert.Equal(expectedCount, counter.CountSearching(pool));
+        counter.AddOrRemove(CreateRoom("stranger", "elsewhere"), isAdded: true);
+        foreach (var room in rooms[1..]) counter.AddOrRemove(room, isAdded: false);
+        Assert.Equal(2, counter.CountSearching(pool));
+
+        RoomSummary CreateRoom(string player, string address) => new(player, player, 1, false, false, Search: null, 1,
+            [], "", [new(player, default, 1, 1, IsAway: false, address)], Pool: pool);
+    }
+
+    /// <summary>
     /// A search room whose players join, leave and stop responding. Each second, it checks whether the match can start.
     /// </summary>
     sealed class SimulatedRoom
@@ -286,6 +305,24 @@ public sealed class MatchmakerTests
             }
         }
         Assert.True(startedMatches > 500, $"only {startedMatches} matches have started");
+    }
+
+    [Theory, InlineData(MatchModeType.Matching), InlineData(MatchModeType.Qualifying),
+        InlineData(MatchModeType.LadderMatching)]
+    public void Two_strongest_players_of_a_match_are_opponents(MatchModeType mode)
+    {
+        int[] strengths = [60, 10, 50, 20, 30, 40];
+        for (int i = 0; i < 20; i++)                                        // the sides are drawn at random
+        {
+            var room = new SimulatedRoom(CreateSearcher(mode, MatchLevel.MaxLevel));
+            foreach (int strength in strengths)
+                room.Join(CreateSearcher(mode, MatchLevel.MaxLevel, played: strength) with
+                {
+                    Rank = strength, LadderScore = strength
+                }, $"{strength}");
+            room.RunUntil(() => room.HasStarted, maxWait: 1);
+            Assert.NotEqual(room.GetSide("60"), room.GetSide("50"));
+        }
     }
 
     /// <summary>At random, teams join and leave, and players stop responding.</summary>
