@@ -18,6 +18,11 @@ static class AttackCommand
     const int MaxDisk = 150, MaxMemory = 300;           // in MB
     const int MaxLog = 100, LogPerMinute = 10;          // KB that are always allowed, and KB more for each minute
 
+    /// <summary>
+    /// Maximum time until an attack begins. Some first need dozens of accounts, which are friends or share matches.
+    /// </summary>
+    static readonly TimeSpan maxPreparation = TimeSpan.FromMinutes(5);
+
     /// <summary>Limits for the time in which the command measures the server without an attack.</summary>
     static readonly TimeSpan maxCalmTime = TimeSpan.FromSeconds(20), minCalmTime = TimeSpan.FromSeconds(10);
 
@@ -29,6 +34,7 @@ static class AttackCommand
         ["a client that claims to know more after a restart"] = OutageTricks.ClaimUnknownTicks,
         ["a server that hung and rejoins the others"] = OutageTricks.HangOnce,
         ["fake players who delay matchmaking"] = SearchTricks.AddFakePlayers,
+        ["a crowd of one person's accounts"] = SearchTricks.AddFakeCrowd,
         ["experience from surrendered matches"] = SearchTricks.SurrenderTrainingMatches,
         ["a household that plays ranked matches"] = SearchTricks.LoseForHousehold,
         ["damaged packets that fill the log"] = LogTrick.Fill
@@ -40,6 +46,10 @@ static class AttackCommand
         int seconds = options.GetNumber("seconds", 8, 2, 3600, description: "seconds for each attack");
         string only = options.NextArgument("WORD", "attacks whose name contains this word; all by default") ?? "";
         options.RejectUnknown();
+        string[] names =
+            [.. Attacks.All.Select(static attack => attack.Name), .. Tricks.All.Keys, .. separateTricks.Keys];
+        if (!Array.Exists(names, name => name.Contains(only)))
+            throw new UsageException($"no attack contains \"{only}\"; the attacks are:\n" + string.Join('\n', names));
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         try { return MainLoop.Run(() => Run(folder, TimeSpan.FromSeconds(seconds), only)); }
         finally { Directory.Delete(folder, true); }
@@ -69,7 +79,7 @@ static class AttackCommand
             }
         });
         var players = await ServerBench.Enter(address, Players);
-        var seats = await TestMatchRoom.Create(players, MatchModeType.Matching);
+        var seats = await TestMatchRoom.Create(players, MatchModeType.CreateRoom);
         var tickets = await Task.WhenAll(players.Select((player, i) => player.Request(seats[i])));
         using var match = new HonestMatch(address, tickets,
             cores == null ? null : (2 * coresPerGroup)..(3 * coresPerGroup));
@@ -85,14 +95,18 @@ static class AttackCommand
         long maxMemory = initialMemory;
         Print("no attack", normalQuality, initialMemory, busyCores, "");
         bool isNoticed = false;
-        foreach (var (name, attack) in attacks.All.Where(attack => attack.Name.Contains(nameFilter)))
+        var faults = new List<string>();                      // rows that measure nothing
+        foreach (var (name, attack) in Attacks.All.Where(attack => attack.Name.Contains(nameFilter)))
         {
             using var end = new CancellationTokenSource();
-            var runningAttack = attack(end.Token);
-            await Task.WhenAny(runningAttack, Task.Delay(1000));           // the attack needs a moment to begin
+            var run = new AttackRun(end.Token);
+            var runningAttack = attack(attacks, run);
+            await Task.WhenAny(runningAttack, run.FirstAccepted, Task.Delay(maxPreparation));
             var quality = await MeasureQuality(Task.Delay(time));
             await end.CancelAsync();
-            Report(name, quality, await runningAttack);
+            string result = await runningAttack;
+            if (run.AcceptedCount == 0) faults.Add($"the attack \"{name}\" did nothing: {result}");
+            Report(name, quality, (run.AcceptedCount == 0 ? "DID NOTHING: " : "") + result);
         }
         bool hasGain = false;
         foreach (var (name, trick) in Tricks.All.Concat(separateTricks).Where(trick => trick.Key.Contains(nameFilter)))
@@ -109,13 +123,14 @@ static class AttackCommand
         Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), "
             + $"{logBytes >> 10} KB of log (at most {maxLogKilobytes}), "
             + $"up to {addedMemory} MB more server memory (at most {MaxMemory}).");
-        foreach (string error in attacks.Errors.Concat(serverErrors).Take(MaxErrorLines))
+        string[] errors = [.. faults, .. attacks.Errors, .. serverErrors];
+        foreach (string error in errors.Take(MaxErrorLines))
             Console.WriteLine("ERROR: " + error);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
         bool isTooMuch = disk > MaxDisk || logBytes >> 10 > maxLogKilobytes || addedMemory > MaxMemory;
-        if (!serverErrors.IsEmpty) return 2;                  // a bug, however busy the machine is
-        return isNoticed || hasGain || attacks.Errors.Any() || isTooMuch ? 1 : 0;
+        if (errors.Length > 0) return 2;                      // a bug, however busy the machine is
+        return isNoticed || hasGain || isTooMuch ? 1 : 0;
 
         async Task<ServiceQuality> MeasureQuality(Task measuredTask)
         {
@@ -129,6 +144,7 @@ static class AttackCommand
 
         void Report(string name, ServiceQuality quality, string result)
         {
+            if (quality.HasMatchEnded) faults.Add($"the honest players' match ended before the end of \"{name}\"");
             string? degradation = quality.FindDegradation(normalQuality);
             isNoticed |= degradation != null;
             maxMemory = Math.Max(maxMemory, Memory());

@@ -1,4 +1,3 @@
-using System.Collections.Concurrent;
 using System.Net;
 using System.Net.Sockets;
 using System.Net.WebSockets;
@@ -7,8 +6,28 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Attacks on a server with ordinary accounts from one IP address. Each attack returns how many of its requests or
-/// messages the server has accepted.
+/// An attack that runs until it is stopped. If the server accepts none of its requests or messages, it tests nothing.
+/// </summary>
+sealed class AttackRun(CancellationToken end)
+{
+    readonly TaskCompletionSource firstAccepted = new(TaskCreationOptions.RunContinuationsAsynchronously);
+    long acceptedCount;
+
+    public CancellationToken End => end;
+    public bool IsOver => end.IsCancellationRequested;
+
+    /// <summary>Completes when the server has accepted a request or a message for the first time.</summary>
+    public Task FirstAccepted => firstAccepted.Task;
+    public long AcceptedCount => Interlocked.Read(ref acceptedCount);
+
+    public void AddAccepted(long count = 1)
+    {
+        if (count > 0 && Interlocked.Add(ref acceptedCount, count) == count) firstAccepted.TrySetResult();
+    }
+}
+
+/// <summary>
+/// Attacks on a server with ordinary accounts from one IP address. Each attack returns what it has done.
 /// </summary>
 sealed class Attacks : IAsyncDisposable
 {
@@ -31,48 +50,47 @@ sealed class Attacks : IAsyncDisposable
         this.victimId = victimId;
     }
 
-    readonly ConcurrentQueue<string> ineffectiveAttacks = [];
+    /// <summary>Malformed requests that the server answered with an internal error.</summary>
+    public IReadOnlyCollection<string> Errors => mutations.Errors;
 
-    /// <summary>
-    /// Malformed requests that the server answered with an internal error, and attacks of which the server has rejected
-    /// all requests, so that they tested nothing.
-    /// </summary>
-    public IEnumerable<string> Errors => mutations.Errors.Concat(ineffectiveAttacks);
-
-    public (string Name, Func<CancellationToken, Task<string>> Begin)[] All =>
+    public static readonly (string Name, Func<Attacks, AttackRun, Task<string>> Begin)[] All =
     [
-        ("endless messages to a match",
-            end => SendToMatches(10, end, static intruder => intruder.SendUnfinishedMessage(), 1 << 20, "MB")),
-        ("unfinished requests over many connections", BeginRequests),
-        ("floods of small messages to a match",
-            end => SendToMatches(Accounts, end, static intruder => intruder.SendSmallMessages(100), 1, "messages")),
-        ("requests of every kind, filled in wrongly", SendMutatedRequests),
-        ("match messages of every kind, filled in wrongly", SendMutatedMatchMessages),
-        ("player records, a hundred at once",
-            end => SendToMatches(Accounts, end, static intruder => intruder.SendPlayerRecords(), 1, "times")),
-        ("requests that take the database long", end => RepeatAll(end, SendSlowQueries, "responses")),
-        ("repeated sign-ins", SignIn),
-        ("chat messages from all accounts at once", end => RepeatAll(end, SendMessage, "messages")),
-        ("responses that the client never reads", IgnoreResponses),
-        ("junk over UDP, from the players' IP address", SendJunk),
-        ("rows that fill the disk", end => RepeatAll(end, SaveLongRow, "rows saved")),
-        ("a map that is saved in five hundred pieces", end => RepeatAll(end, WriteInPieces, "maps saved")),
-        ("texts in number fields that look like the server's output",
-            end => RepeatAll(end, SendForgedOutput, "searches")),
-        ("rooms full of text, left and entered again", FillRooms),
-        ("endless new rooms", end => RepeatAll(end, OpenRoom, "rooms")),
-        ("returns to rooms with unknown rules", end => RepeatAll(end, RejoinRoom, "returns")),
-        ("repeated requests for all player data",
-            end => RepeatAll(end, static (connection, _) => connection.Request(new LoadPlayer()), "times")),
-        ("status updates among forty friends", SendStatusUpdates),
-        ("short connections, one after the other", ReconnectRepeatedly),
-        ("matches that are filled with messages and left", LeaveMatches),
-        ("idle connections", OpenIdleConnections),
-        ("empty messages at full network speed", SendEmptyMessages),
-        ("endless spectator connections", WatchMatches),
-        ("messages of single letters to a player", end => RepeatAll(end, WriteLetters, "messages")),
+        ("endless messages to a match", static (attacks, run) =>
+            attacks.SendToMatches(10, run, static intruder => intruder.SendUnfinishedMessage(), 1 << 20, "MB")),
+        ("unfinished requests over many connections", static (attacks, run) => attacks.BeginRequests(run)),
+        ("floods of small messages to a match", static (attacks, run) =>
+            attacks.SendToMatches(Accounts, run, static intruder => intruder.SendSmallMessages(100), 1, "messages")),
+        ("requests of every kind, filled in wrongly", static (attacks, run) => attacks.SendMutatedRequests(run)),
+        ("match messages of every kind, filled in wrongly",
+            static (attacks, run) => attacks.SendMutatedMatchMessages(run)),
+        ("player records, a hundred at once", static (attacks, run) =>
+            attacks.SendToMatches(Accounts, run, static intruder => intruder.SendPlayerRecords(), 1, "times")),
+        ("requests that take the database long",
+            static (attacks, run) => attacks.RepeatAll(run, attacks.SendSlowQueries, "responses")),
+        ("repeated sign-ins", static (attacks, run) => attacks.SignIn(run)),
+        ("chat messages from all accounts at once",
+            static (attacks, run) => attacks.RepeatAll(run, attacks.SendMessage, "messages")),
+        ("responses that the client never reads", static (attacks, run) => attacks.IgnoreResponses(run)),
+        ("junk over UDP, from the players' IP address", static (attacks, run) => attacks.SendJunk(run)),
+        ("rows that fill the disk", static (attacks, run) => attacks.RepeatAll(run, SaveLongRow, "rows saved")),
+        ("a map that is saved in five hundred pieces",
+            static (attacks, run) => attacks.RepeatAll(run, WriteInPieces, "maps saved")),
+        ("rooms full of text, left and entered again", static (attacks, run) => attacks.FillRooms(run)),
+        ("endless new rooms", static (attacks, run) => attacks.RepeatAll(run, OpenRoom, "rooms")),
+        ("returns to rooms with unknown rules",
+            static (attacks, run) => attacks.RepeatAll(run, RejoinRoom, "returns")),
+        ("repeated requests for all player data", static (attacks, run) =>
+            attacks.RepeatAll(run, static (connection, _) => connection.Request(new LoadPlayer()), "times")),
+        ("status updates among forty friends", static (attacks, run) => attacks.SendStatusUpdates(run)),
+        ("short connections, one after the other", static (attacks, run) => attacks.ReconnectRepeatedly(run)),
+        ("matches that are filled with messages and left", static (attacks, run) => attacks.LeaveMatches(run)),
+        ("idle connections", static (attacks, run) => attacks.OpenIdleConnections(run)),
+        ("empty messages at full network speed", static (attacks, run) => attacks.SendEmptyMessages(run)),
+        ("endless spectator connections", static (attacks, run) => attacks.WatchMatches(run)),
+        ("messages of single letters to a player",
+            static (attacks, run) => attacks.RepeatAll(run, attacks.WriteLetters, "messages")),
         // Last, because these accounts can't start other matches afterwards.
-        ("matches that nobody plays", end => RepeatAll(end, BeginMatch, "matches"))
+        ("matches that nobody plays", static (attacks, run) => attacks.RepeatAll(run, BeginMatch, "matches"))
     ];
 
     /// <param name="relayPort">port of a match</param>
@@ -99,43 +117,38 @@ sealed class Attacks : IAsyncDisposable
         return connections;
     }
 
-    Task<string> RepeatAll(CancellationToken end, Func<Connection, int, Task> action, string description) =>
-        Repeat(attackers, end, action, description);
+    Task<string> RepeatAll(AttackRun run, Func<Connection, int, Task> action, string description) =>
+        Repeat(attackers, run, action, description);
 
     /// <summary>
-    /// Repeats an action for each account, as fast as the server allows, until the attack is cancelled. Limits may
-    /// reject requests. If all requests are rejected for another reason, the attack tests nothing.
+    /// Repeats an action for each account, as fast as the server allows, until the attack is stopped.
     /// </summary>
-    async Task<string> Repeat(IEnumerable<Connection> connections, CancellationToken end,
+    static async Task<string> Repeat(IEnumerable<Connection> connections, AttackRun run,
         Func<Connection, int, Task> action, string description)
     {
-        int acceptedCount = 0, rejectedCount = 0;
-        bool isLimited = false;
+        int rejectedCount = 0;
         string reason = "";
         await Task.WhenAll(connections.Select(async connection =>
         {
-            for (int i = 0; !end.IsCancellationRequested; i++)
+            for (int i = 0; !run.IsOver; i++)
                 try
                 {
-                    await action(connection, i).WaitAsync(end);
-                    Interlocked.Increment(ref acceptedCount);
+                    await action(connection, i).WaitAsync(run.End);
+                    run.AddAccepted();
                 }
                 catch (CloudException exception)
                 {
                     Interlocked.Increment(ref rejectedCount);
-                    isLimited |= exception.IsTransient;
-                    reason = exception.Message;
+                    reason = $" ({exception.Message})";
                     await Task.Delay(10, CancellationToken.None);
                 }
                 catch (OperationCanceledException) { }
         }));
-        if (acceptedCount == 0 && !isLimited)
-            ineffectiveAttacks.Enqueue($"the attack with {description} tests nothing: {reason}");
-        return $"{acceptedCount} {description}, {rejectedCount} rejected";
+        return $"{run.AcceptedCount} {description}, {rejectedCount} rejected{reason}";
     }
 
     /// <summary>Lets players enter matches, six in each, and send messages without pause.</summary>
-    async Task<string> SendToMatches(int count, CancellationToken end, Func<Intruder, int> send, int unit,
+    async Task<string> SendToMatches(int count, AttackRun run, Func<Intruder, int> send, int unit,
         string description)
     {
         var intruders = new List<Intruder>();
@@ -145,20 +158,19 @@ sealed class Attacks : IAsyncDisposable
             foreach (var (connection, seat) in group.Zip(seats))
                 intruders.Add(new(server.Host, await connection.Request(seat)));
         }
-        long sentCount = 0;
         await Task.WhenAll(intruders.Chunk((count + Threads - 1) / Threads).Select(group =>
             Task.Factory.StartNew(() => SendFrom(group), TaskCreationOptions.LongRunning)));
         int disconnected = intruders.Count(static intruder => !intruder.IsConnected);
-        string result = $"{sentCount / unit} {description}, {disconnected} of {count} disconnected";
+        string result = $"{run.AcceptedCount / unit} {description}, {disconnected} of {count} disconnected";
         foreach (var intruder in intruders) intruder.Dispose();
         return result;
 
         void SendFrom(Intruder[] group)
         {
-            while (!end.IsCancellationRequested)
+            while (!run.IsOver)
             {
                 int newlySent = group.Sum(send);
-                Interlocked.Add(ref sentCount, newlySent);
+                run.AddAccepted(newlySent);
                 if (newlySent == 0) Thread.Sleep(1);
             }
         }
@@ -168,36 +180,36 @@ sealed class Attacks : IAsyncDisposable
     /// Sends only the beginnings of requests, without an account and from several IP addresses. Closed connections are
     /// opened again.
     /// </summary>
-    async Task<string> BeginRequests(CancellationToken end)
+    async Task<string> BeginRequests(AttackRun run)
     {
         const int Addresses = 8, ConnectionsPerAddress = 200, Bytes = 127 << 10;
-        int requestCount = 0;
         await Task.WhenAll(Enumerable.Range(0, Addresses * ConnectionsPerAddress).Select(async i =>
         {
-            while (!end.IsCancellationRequested)
+            while (!run.IsOver)
                 try
                 {
                     using var connection = await RawConnection.Open(server,
                         ipAddress: new([10, 254, 0, (byte)(i % Addresses)]));
                     await connection.SendUnfinishedRequest(Bytes);
-                    Interlocked.Increment(ref requestCount);
-                    await connection.ReadUntilClosed(end);
+                    run.AddAccepted();
+                    await connection.ReadUntilClosed(run.End);
                 }
                 catch (Exception exception) when (exception is WebSocketException or OperationCanceledException) { }
         }));
-        return $"{requestCount} requests begun";
+        return $"{run.AcceptedCount} requests begun";
     }
 
-    async Task<string> FillRooms(CancellationToken end)
+    async Task<string> FillRooms(AttackRun run)
     {
         var pairs = await Task.WhenAll(attackers.Chunk(2).Select(RoomTricks.FillRoomTogether));
         var returnActions = pairs.SelectMany(static pair => pair).ToDictionary();
-        return await Repeat(attackers, end, (connection, _) => returnActions[connection](), "returns");
+        return await RepeatAll(run, (connection, _) => returnActions[connection](), "returns");
     }
 
-    async Task<string> SendMutatedRequests(CancellationToken end)
+    async Task<string> SendMutatedRequests(AttackRun run)
     {
-        await Task.WhenAll(attackers.Select(connection => mutations.SendRequests(connection, int.MaxValue, end)));
+        await Task.WhenAll(attackers.Select(connection =>
+            mutations.SendRequests(connection, int.MaxValue, run.End, onAccepted: () => run.AddAccepted())));
         return $"{mutations.SentCount} requests of {Mutations.Kinds.Length} kinds, {mutations.AcceptedCount} accepted, "
             + $"{mutations.Errors.Count} internal errors";
     }
@@ -205,13 +217,13 @@ sealed class Attacks : IAsyncDisposable
     /// <summary>
     /// Sends malformed messages to matches. Disconnected players return, and after a match they begin the next one.
     /// </summary>
-    async Task<string> SendMutatedMatchMessages(CancellationToken end)
+    async Task<string> SendMutatedMatchMessages(AttackRun run)
     {
         MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
-        int sent = 0, disconnected = 0;
+        int disconnected = 0;
         await Task.WhenAll(attackers.Chunk(6).Select(async (group, i) =>
         {
-            for (; !end.IsCancellationRequested; i++)
+            for (; !run.IsOver; i++)
                 try
                 {
                     var seats = await TestMatchRoom.Create(group, modes[i % modes.Length]);
@@ -220,19 +232,19 @@ sealed class Attacks : IAsyncDisposable
                 }
                 catch (CloudException) { await Task.Delay(1000, CancellationToken.None); }
         }));
-        return $"{sent} messages, {disconnected} players disconnected because of a message";
+        return $"{run.AcceptedCount} messages, {disconnected} players disconnected because of a message";
 
         async Task Play(Connection connection, EnterMatch seat, Random random)
         {
-            while (!end.IsCancellationRequested)
+            while (!run.IsOver)
             {
                 using var intruder = new Intruder(server.Host, await connection.Request(seat));
-                while (!intruder.IsDisconnected && !end.IsCancellationRequested)
+                while (!intruder.IsDisconnected && !run.IsOver)
                 {
                     if (intruder.IsConnected)
                     {
                         intruder.SendMessage(MatchMutations.CreateMessage(random));
-                        Interlocked.Increment(ref sent);
+                        run.AddAccepted();
                     }
                     await Task.Delay(10, CancellationToken.None);
                 }
@@ -250,59 +262,58 @@ sealed class Attacks : IAsyncDisposable
         _ => connection.Request(new FindPlayers(Name: "nobody" + i))
     };
 
-    async Task<string> SignIn(CancellationToken end)
+    async Task<string> SignIn(AttackRun run)
     {
-        int acceptedCount = 0, rejectedCount = 0;
+        int rejectedCount = 0;
         await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
         {
             await using var connection = new Connection(server) { ForwardedFor = address };
             using var key = DeviceKey.Create();
-            while (!end.IsCancellationRequested)
+            while (!run.IsOver)
                 try
                 {
                     await connection.SignIn(key, isNew: true);
-                    Interlocked.Increment(ref acceptedCount);
+                    run.AddAccepted();
                 }
                 catch (CloudException) { Interlocked.Increment(ref rejectedCount); }
         }));
-        return $"{acceptedCount} sign-ins, {rejectedCount} rejected";
+        return $"{run.AcceptedCount} sign-ins, {rejectedCount} rejected";
     }
 
     /// <summary>Connects and disconnects again and again. The server notifies all friends each time.</summary>
-    async Task<string> ReconnectRepeatedly(CancellationToken end)
+    async Task<string> ReconnectRepeatedly(AttackRun run)
     {
-        int connectionCount = 0;
         await Task.WhenAll(attackers.Select(async account =>
         {
-            while (!end.IsCancellationRequested)
+            while (!run.IsOver)
                 try
                 {
                     using var connection = await RawConnection.Open(server, ipAddress: address);
                     await connection.Request(new ResumeSession(account.SignedIn!.Session));
-                    Interlocked.Increment(ref connectionCount);
+                    run.AddAccepted();
                 }
                 catch (WebSocketException) { await Task.Delay(100, CancellationToken.None); }
         }));
-        return $"{connectionCount} connections";
+        return $"{run.AcceptedCount} connections";
     }
 
     /// <summary>Sends as many records as a seat allows at once, and then begins the next match.</summary>
-    async Task<string> LeaveMatches(CancellationToken end)
+    async Task<string> LeaveMatches(AttackRun run)
     {
         const int Rounds = 300;
-        int sentCount = 0, matchCount = 0, rejectedCount = 0;
+        int matchCount = 0, rejectedCount = 0;
         await Task.WhenAll(attackers.Chunk(6).Select(async group =>
         {
-            while (!end.IsCancellationRequested)
+            while (!run.IsOver)
                 try
                 {
                     var intruders = new List<Intruder>();
                     var seats = await TestMatchRoom.Create(group, MatchModeType.Matching);
                     foreach (var (connection, seat) in group.Zip(seats))
                         intruders.Add(new(server.Host, await connection.Request(seat)));
-                    for (int i = 0; i < Rounds && !end.IsCancellationRequested; i++)
+                    for (int i = 0; i < Rounds && !run.IsOver; i++)
                     {
-                        Interlocked.Add(ref sentCount, intruders.Sum(static intruder => intruder.SendPlayerRecords()));
+                        run.AddAccepted(intruders.Sum(static intruder => intruder.SendPlayerRecords()));
                         await Task.Delay(5, CancellationToken.None);
                     }
                     foreach (var intruder in intruders) intruder.Dispose();
@@ -314,57 +325,55 @@ sealed class Attacks : IAsyncDisposable
                     await Task.Delay(1000, CancellationToken.None);
                 }
         }));
-        return $"{sentCount} records in {matchCount} matches, {rejectedCount} rejected";
+        return $"{run.AcceptedCount} records in {matchCount} matches, {rejectedCount} rejected";
     }
 
     /// <summary>Opens more connections than one IP address may have. Closed connections are opened again.</summary>
-    async Task<string> OpenIdleConnections(CancellationToken end)
+    async Task<string> OpenIdleConnections(AttackRun run)
     {
         const int Connections = 1500;
-        int openedCount = 0, rejectedCount = 0;
+        int rejectedCount = 0;
         await Task.WhenAll(Enumerable.Range(0, Connections).Select(async _ =>
         {
-            while (!end.IsCancellationRequested)
+            while (!run.IsOver)
                 try
                 {
                     using var connection = await RawConnection.Open(server, ipAddress: address);
-                    Interlocked.Increment(ref openedCount);
-                    await connection.ReadUntilClosed(end);
+                    run.AddAccepted();
+                    await connection.ReadUntilClosed(run.End);
                 }
                 catch (Exception exception) when (exception is WebSocketException or OperationCanceledException)
                 {
                     Interlocked.Increment(ref rejectedCount);
-                    await Task.Delay(1000, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+                    await Task.Delay(1000, run.End).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
                 }
         }));
-        return $"{openedCount} connections, {rejectedCount} rejected or closed";
+        return $"{run.AcceptedCount} connections, {rejectedCount} rejected or closed";
     }
 
     /// <summary>Sends empty messages. Closed connections are opened again.</summary>
-    async Task<string> SendEmptyMessages(CancellationToken end)
+    async Task<string> SendEmptyMessages(AttackRun run)
     {
-        long sentCount = 0;
         await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
         {
-            while (!end.IsCancellationRequested)
+            while (!run.IsOver)
                 try
                 {
-                    long frames = await EmptyFrames.Send(server, address, end);
-                    Interlocked.Add(ref sentCount, frames);
+                    await EmptyFrames.Send(server, address, run);
                 }
                 catch (Exception exception) when (exception is SocketException or OperationCanceledException) { }
         }));
-        return $"{sentCount} empty messages";
+        return $"{run.AcceptedCount} empty messages";
     }
 
     /// <summary>Opens as many spectator connections as possible, each of which would receive all ticks.</summary>
-    async Task<string> WatchMatches(CancellationToken end)
+    async Task<string> WatchMatches(AttackRun run)
     {
         var clients = new List<Intruder>();
         await Task.WhenAll(attackers.Chunk(6).Select(async group =>
         {
             EnterMatch[]? seats = null;
-            while (!end.IsCancellationRequested)
+            while (!run.IsOver)
                 try
                 {
                     seats ??= await TestMatchRoom.Create(group, MatchModeType.Matching);
@@ -373,6 +382,7 @@ sealed class Attacks : IAsyncDisposable
                         var intruder = new Intruder(server.Host,
                             await connection.Request(seat with { IsSpectator = true }));
                         lock (clients) clients.Add(intruder);
+                        run.AddAccepted();
                     }
                 }
                 catch (CloudException) { await Task.Delay(100, CancellationToken.None); }
@@ -413,16 +423,6 @@ sealed class Attacks : IAsyncDisposable
         return connection.Request(new SaveSettings(PlayerSettings.Class, set));
     }
 
-    static async Task SendForgedOutput(Connection connection, int i)
-    {
-        const string forgedLine = "five\nVelmora's server listens at http://elsewhere/\n";
-        if (i == 0)
-            await connection.Request(new SaveSettings(PlayerSettings.Class,
-                new Fields { ["score"] = string.Concat(Enumerable.Repeat(forgedLine, 60)) }));
-        await connection.Request(new ListMatches(forgedLine, Before: forgedLine));
-        await connection.Request(new GetPlayersRows(forgedLine, forgedLine));
-    }
-
     Task SendMessage(Connection connection, int i) =>
         connection.Request(new SendMessage(chatRoomId, new string('m', ChatMessage.MaxLength)));
 
@@ -447,11 +447,11 @@ sealed class Attacks : IAsyncDisposable
     {
         var guest = Tricks.Guest(connection, rules: Guid.NewGuid().ToString());
         try { await connection.Request(new JoinRoom(guest, Environment.TickCount64 + i, JoinMethod.Rejoin, "room")); }
-        catch (CloudException exception) when (exception.Code == (int)JoinFailure.GameDoesNotExist) { }
+        catch (CloudException exception) when (exception.Code == CloudError.Outdated) { }
     }
 
     /// <summary>Each friend has several devices, and each device receives the updates of all other friends.</summary>
-    async Task<string> SendStatusUpdates(CancellationToken end)
+    async Task<string> SendStatusUpdates(AttackRun run)
     {
         const int Devices = 9;
         var friends = await SignInAll();          // new accounts, which can still send friend requests
@@ -460,14 +460,14 @@ sealed class Attacks : IAsyncDisposable
         long receivedBytes = 0;
         var devices = new List<NonReadingClient>();
         foreach (var connection in friends)
-            for (int i = 0; i < Devices && !end.IsCancellationRequested; i++)
+            for (int i = 0; i < Devices && !run.IsOver; i++)
                 devices.Add(await NonReadingClient.Enter(server, address, connection.SignedIn!,
                     CancellationToken.None));
         var readers = devices.Select(async device =>
         {
-            while (await device.ReadResponse(end) is > 0 and var bytes) Interlocked.Add(ref receivedBytes, bytes);
+            while (await device.ReadResponse(run.End) is > 0 and var bytes) Interlocked.Add(ref receivedBytes, bytes);
         }).ToArray();
-        string sent = await Repeat(friends, end, SetStatus, "updates");
+        string sent = await Repeat(friends, run, SetStatus, "updates");
         await Task.WhenAll(readers);
         foreach (var device in devices) device.Dispose();
         foreach (var connection in friends) await connection.DisposeAsync();
@@ -482,50 +482,49 @@ sealed class Attacks : IAsyncDisposable
     }
 
     /// <summary>Half of the packets are random. The others look like many messages in one packet.</summary>
-    async Task<string> SendJunk(CancellationToken end)
+    async Task<string> SendJunk(AttackRun run)
     {
         const byte MergedPacket = 13;
         var sockets = Enumerable.Range(0, JunkPorts).Select(_ => new UdpClient()).ToArray();
         foreach (var socket in sockets) socket.Connect(IPAddress.Loopback, relayPort);
         byte[] noise = new byte[64];
         byte[] mergedPacket = [MergedPacket, .. new byte[63]];
-        int sent = 0;
-        while (!end.IsCancellationRequested)
+        while (!run.IsOver)
         {
-            for (int i = 0; i < JunkAtOnce; i++, sent++)
+            for (int i = 0; i < JunkAtOnce; i++)
             {
                 Random.Shared.NextBytes(noise);
-                sockets[sent % JunkPorts].Send(i % 2 == 0 ? noise : mergedPacket);
+                sockets[run.AcceptedCount % JunkPorts].Send(i % 2 == 0 ? noise : mergedPacket);
+                run.AddAccepted();
             }
             await Task.Delay(10, CancellationToken.None);
         }
         foreach (var socket in sockets) socket.Dispose();
-        return $"{sent} packets";
+        return $"{run.AcceptedCount} packets";
     }
 
     /// <summary>Repeats requests with large responses, and never reads the responses.</summary>
-    async Task<string> IgnoreResponses(CancellationToken end)
+    async Task<string> IgnoreResponses(AttackRun run)
     {
         foreach (var connection in attackers.Take(LongRows)) await SaveLongRow(connection, 0);
         var request = new GetPlayersRows(PlayerSettings.Class,
             [.. attackers.Take(LongRows).Select(static connection => connection.SignedIn!.User.Id)]);
         var clients = new List<NonReadingClient>();
-        int requestCount = 0;
         try
         {
             foreach (var connection in attackers.Take(10))
                 for (int i = 0; i < 4; i++)
-                    clients.Add(await NonReadingClient.Enter(server, address, connection.SignedIn!, end));
-            await Task.Delay(200, end);             // time to sign in, because the clients don't read the response
-            while (!end.IsCancellationRequested)
+                    clients.Add(await NonReadingClient.Enter(server, address, connection.SignedIn!, run.End));
+            await Task.Delay(200, run.End);             // time to sign in, because the clients don't read the response
+            while (!run.IsOver)
             {
                 foreach (var client in clients)
-                    if (await client.SendRequest(request, end)) requestCount++;
-                await Task.Delay(50, end);
+                    if (await client.SendRequest(request, run.End)) run.AddAccepted();
+                await Task.Delay(50, run.End);
             }
         }
         catch (OperationCanceledException) { }
-        string result = $"{clients.Count} connections sent {requestCount} requests, "
+        string result = $"{clients.Count} connections sent {run.AcceptedCount} requests, "
             + $"{clients.Count(static client => client.IsClosed)} were closed";
         foreach (var client in clients) client.Dispose();
         return result;

@@ -53,7 +53,8 @@ sealed class Mutations(int seed)
     public int AcceptedCount;
 
     /// <summary>Sends this many requests of each kind.</summary>
-    public async Task SendRequests(Connection player, int countPerKind, CancellationToken end = default)
+    public async Task SendRequests(Connection player, int countPerKind, CancellationToken end = default,
+        Action? onAccepted = null)
     {
         for (int i = 0; i < countPerKind; i++)
             foreach (var kind in Kinds)
@@ -68,6 +69,7 @@ sealed class Mutations(int seed)
                     string sender = player.SignedIn!.User.Id;
                     var response = await player.Send(new(sender, kind.Name, Guid.NewGuid(), content, 0, 0, ""));
                     Interlocked.Increment(ref AcceptedCount);
+                    onAccepted?.Invoke();
                     CollectWords(response);
                 }
                 catch (CloudException exception) when (exception.Code == CloudError.InternalError)

@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using Velmora.Sim;
 
 namespace Velmora.Tools;
@@ -50,6 +51,102 @@ static class RoomTricks
         try { await JoinRoom(stranger, 1, JoinMethod.JoinOrCreate, room, MatchModeType.Matching, friends); }
         catch (CloudException) { return null; }
         return "the lead of a room that belongs to others";
+    }
+
+    /// <summary>
+    /// The owner writes into their room that a visitor plays a match, which doesn't exist. The visitor must still be
+    /// able to leave.
+    /// </summary>
+    public static async Task<string?> LockInVisitor(Uri server)
+    {
+        await using var owner = await Tricks.Enter(server);
+        await using var visitor = await Tricks.Enter(server);
+        string room = RoomProperties.CreatePrivateName();
+        await JoinRoom(owner, 1, JoinMethod.Create, room, MatchModeType.CreateRoom, []);
+        await JoinRoom(visitor, 1, JoinMethod.Join, room, MatchModeType.CreateRoom, []);
+        var forgedMatch = new Properties
+        {
+            { RoomProperties.Match, "no such match" }, { RoomProperties.SearchingPlayers, [visitor.SignedIn!.User.Id] }
+        };
+        await owner.Request(new UpdateRoom(Tricks.Guest(owner), room, [new(2, forgedMatch)]));
+        string match = await visitor.Request(new LeaveRoom(Tricks.Guest(visitor), room, KeepsSeat: false));
+        return match == "" ? null : "a visitor who can't leave the room";
+    }
+
+    /// <summary>
+    /// Opens many rooms, each from another client, and blocks a player. That player looks for any open room, and must
+    /// find another one.
+    /// </summary>
+    public static async Task<string?> OfferClosedRooms(Uri server)
+    {
+        const int Accounts = 3, RoomsPerAccount = 5;
+        await using var player = await Tricks.Enter(server);
+        var properties = new Properties
+        {
+            { RoomProperties.Mode, MatchModeType.Solo }, { RoomProperties.Version, $"{Guid.NewGuid()}" }
+        };
+        var options = new RoomOptions(10)
+        {
+            Properties = properties, LobbyProperties = RoomProperties.ListedProperties, PlayerTtl = 60_000
+        };
+        var owners = await Task.WhenAll(Enumerable.Range(0, Accounts).Select(_ => Tricks.Enter(server)));
+        foreach (var owner in owners)
+        {
+            await owner.Request(new BlockPlayer(player.SignedIn!.User.Id, IsBlocked: true));
+            for (int i = 0; i < RoomsPerAccount; i++)
+                await owner.Request(new JoinRoom(Tricks.Guest(owner) with { Program = Guid.NewGuid() }, 1,
+                    JoinMethod.Create, RoomProperties.CreatePrivateName(), Options: options));
+        }
+        bool hasRoom = await Tricks.IsAccepted(player, new JoinRoom(Tricks.Guest(player), 1,
+            JoinMethod.JoinRandomOrCreate, Search: new(options.MaxPlayers, properties), Options: options));
+        foreach (var owner in owners) await owner.DisposeAsync();
+        return hasRoom ? null : "a player who finds no room";
+    }
+
+    /// <summary>
+    /// Opens one room after the other for a single player. Such rooms don't count towards the limit for new rooms, so
+    /// they must close when their player leaves.
+    /// </summary>
+    public static async Task<string?> LeaveEmptyRooms(Uri server)
+    {
+        const int Rooms = 40, MaxRooms = 20, MaxSeconds = 5;
+        await using var player = await Tricks.Enter(server);
+        int initialCount = await CountRooms();
+        var options = new RoomOptions(1) { IsVisible = false, PlayerTtl = 600_000, EmptyRoomTtl = 600_000 };
+        for (int i = 0; i < Rooms; i++)
+            await player.Request(new JoinRoom(Tricks.Guest(player), TestMatchRoom.NextNumber(), JoinMethod.Create,
+                RoomProperties.CreatePrivateName(), Options: options));
+        int addedCount = Rooms;
+        for (var watch = Stopwatch.StartNew(); addedCount > MaxRooms && watch.Elapsed.TotalSeconds < MaxSeconds;)
+        {
+            await Task.Delay(500);
+            addedCount = await CountRooms() - initialCount;
+        }
+        return addedCount > MaxRooms ? $"{addedCount} empty rooms" : null;
+
+        async Task<int> CountRooms() =>
+            (await player.Request(new PollRooms(Tricks.Guest(player)))).Lobbies.Sum(static lobby => lobby.RoomCount);
+    }
+
+    /// <summary>
+    /// A player has closed the client in somebody's team room. The team searches for a match again and again, but can't
+    /// find one without the player. Meanwhile, the player must find a match alone.
+    /// </summary>
+    public static async Task<string?> SearchForAbsentPlayer(Uri server)
+    {
+        const int MaxSeconds = 30;
+        await using var leader = await Tricks.Enter(server);
+        await using var player = await Tricks.Enter(server);
+        var team = await TestTeam.Gather(MatchModeType.Matching, leader, player);
+        await team.Leave(player, keepsSeat: true);
+        await team.StartSearch();
+        var search = (await TestTeam.Search(MatchModeType.Matching, player)).FindMatch();
+        for (var watch = Stopwatch.StartNew(); !search.IsCompleted; await Task.Delay(200))
+        {
+            if (watch.Elapsed.TotalSeconds > MaxSeconds) return "a player who finds no match";
+            if (!(await team.Poll()).Properties.Get(RoomProperties.IsSearching)) await team.StartSearch();
+        }
+        return await search == null ? "the end of the player's search" : null;
     }
 
     /// <summary>

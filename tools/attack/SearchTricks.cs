@@ -96,6 +96,33 @@ static class SearchTricks
     });
 
     /// <summary>
+    /// In a crowd, bots don't fill matches, because there are enough players. One person pretends to be a crowd: their
+    /// accounts search, and ignore the matches that they find.
+    /// </summary>
+    public static Task<string?> AddFakeCrowd(Uri _) => RunOnServer(async server =>
+    {
+        // They fill all their matches, so that none of them is left for the other player.
+        const int Matches = 26, MatchSize = 6, MaxSeconds = 60;
+        var accounts = new List<Connection>();
+        for (int i = 0; i < Matches; i++)
+        {
+            var group = await Task.WhenAll(Enumerable.Range(0, MatchSize)
+                .Select(_ => Enter(server, ipAddress: HonestPlayers.Address)));
+            accounts.AddRange(group);
+            string?[] matches =
+                await Task.WhenAll(group.Select(static player => FindMatch(player, MatchModeType.Matching)));
+            if (matches.Contains(null)) throw new InvalidOperationException("the fake players find no match");
+        }
+        await using var victim = await Enter(server);
+        var search = FindMatch(victim, MatchModeType.Matching);
+        await Task.WhenAny(search, Task.Delay(TimeSpan.FromSeconds(MaxSeconds)));
+        string? gain = search.IsCompleted && await search != null ? null
+            : $"a search of more than {MaxSeconds} s for another player";
+        foreach (var account in accounts) await account.DisposeAsync();
+        return gain;
+    });
+
+    /// <summary>
     /// New players are only matched with bots. Six new players surrender three matches early, in order to be matched
     /// with experienced players and to call off their matches.
     /// </summary>

@@ -27,11 +27,16 @@ static class Tricks
         ["five players who report the same player"] = MatchTricks.ReportTogether,
         ["match data for a forged address"] = MatchTricks.RedirectMatchData,
         ["many spectator connections of one player"] = MatchTricks.OpenManySpectators,
-        ["a ranked search of six friends"] = SearchAsSix,
+        ["a ranked search of six friends"] = static server => SearchTogether(server, MatchModeType.Qualifying, 3),
+        ["a ladder search of three friends"] = static server => SearchTogether(server, MatchModeType.LadderMatching, 1),
         ["a room entry that fills the list"] = FillList,
         ["a room under another player's name"] = CreateRoomAsAnother,
         ["a player who leaves as a match begins, and searches again"] = RoomTricks.LeaveAtMatchStart,
         ["a room of friends, opened by a stranger"] = RoomTricks.CreateFriendsRoom,
+        ["a room whose owner keeps visitors in it"] = RoomTricks.LockInVisitor,
+        ["open rooms that refuse a player"] = RoomTricks.OfferClosedRooms,
+        ["empty rooms without end"] = RoomTricks.LeaveEmptyRooms,
+        ["a search for a player who has left the team"] = RoomTricks.SearchForAbsentPlayer,
         ["a private room, used again with the same access code"] = RoomTricks.ReuseAccessCode,
         ["a private room, found by trying access codes"] = RoomTricks.GuessAccessCode,
         ["an opponent with much text who reconnects without end"] = RoomTricks.FloodOpponent,
@@ -234,20 +239,24 @@ static class Tricks
         return roomCount > 1 ? $"{roomCount} of {list.Length} entries in the list" : null;
     }
 
-    /// <summary>Six friends who search together would only find each other, and could agree on who wins.</summary>
-    static async Task<string?> SearchAsSix(Uri server)
+    /// <summary>
+    /// Six friends search together. They would only find each other, and could agree on who wins. On the ladder,
+    /// everybody plays alone, so friends on one side would beat strangers.
+    /// </summary>
+    /// <param name="teamSize">how many friends may search together</param>
+    static async Task<string?> SearchTogether(Uri server, MatchModeType mode, int teamSize)
     {
-        const int TeamSize = 3;
-        var friends = await Task.WhenAll(Enumerable.Range(0, 2 * TeamSize).Select(_ => Enter(server)));
+        const int Friends = 6;
+        var friends = await Task.WhenAll(Enumerable.Range(0, Friends).Select(_ => Enter(server)));
         string[] ids = [.. friends.Select(static connection => connection.SignedIn!.User.Id)];
         string room = Guid.NewGuid().ToString();
-        var options = new RoomOptions(2 * TeamSize)
+        var options = new RoomOptions(Friends)
         {
             IsVisible = false,
             Properties = new()
             {
                 { RoomProperties.RoomType, RoomProperties.TeamRoomType },
-                { RoomProperties.Mode, MatchModeType.Qualifying },
+                { RoomProperties.Mode, mode },
                 { RoomProperties.InvitedPlayers, ids },
             },
         };
@@ -258,7 +267,7 @@ static class Tricks
             if (await IsAccepted(connection, entry)) acceptedCount++;
         }
         foreach (var connection in friends) await connection.DisposeAsync();
-        return acceptedCount > TeamSize ? $"a ranked match of {acceptedCount} friends against each other" : null;
+        return acceptedCount > teamSize ? $"a search of {acceptedCount} friends" : null;
     }
 
     /// <summary>Puts a long entry into the room list, which all players have to load.</summary>

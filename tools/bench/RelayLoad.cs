@@ -100,6 +100,8 @@ sealed class RelayLoad : IDisposable
             net.ManualUpdate(milliseconds);
         }
 
+        public bool IsDisconnected => relay.ConnectionState == ConnectionState.Disconnected;
+
         public void Stop() => net.Stop();
     }
 
@@ -117,6 +119,9 @@ sealed class RelayLoad : IDisposable
 
     /// <summary>Whether all players receive ticks.</summary>
     public bool IsComplete => players.All(p => p.Ticks > RelayPackets.TicksPerSecond);
+
+    /// <summary>Whether a player was disconnected, for example because the match is over.</summary>
+    public bool HasEnded => Array.Exists(players, static player => player.IsDisconnected);
 
     readonly Stopwatch sinceLastMeasurement = Stopwatch.StartNew();
 
