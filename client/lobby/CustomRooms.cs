@@ -88,11 +88,11 @@ public sealed class CustomRooms(GameLobby lobby)
     public void OnRoomChanged(Online.Room room)
     {
         if (!room.Properties.Get(RoomProperties.HasStarted)) return;
-        // Both teams are empty.
-        if (lobby.State is LobbyState.CustomRoom { HasSeen: true }
-            && CountPlayers(room, 0) + CountPlayers(room, 1) == 0)
+        bool hasStoppedWatching = lobby.Navigator.Membership is { LastLeft: > 0 };
+        // After watching, the player stays in the room until both teams have left it.
+        if (hasStoppedWatching && CountPlayers(room, 0) + CountPlayers(room, 1) == 0)
             lobby.Handle(new Rejected("该房间已关闭"));
-        else if (lobby.State is LobbyState.CustomRoom state)
+        else if (!hasStoppedWatching && lobby.State is LobbyState.CustomRoom state)
             lobby.Handle(new MatchStarted(new(state.Mode, state.DestinationKey, room.Name, Side: lobby.Side,
                 Opened: state)));
     }

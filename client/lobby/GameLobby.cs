@@ -169,10 +169,20 @@ public sealed class GameLobby : IRoomListener
         var nextState = State.GetNext(lobbyEvent, OwnId);
         if (ReferenceEquals(nextState, State)) return;
         if (lobbyEvent is MatchStarted) MatchEntry.IsReturning = false;
+        if (nextState is not (LobbyState.Search or LobbyState.Match)) Navigator.Leave(GetActivityNumber(State));
         if (lobbyEvent is Rejected { Message: var message }) ShowToast(message);
         else if (nextState is LobbyState.Home { Why: var reason }) ShowToast(reason);
         Enter(nextState);
     }
+
+    /// <summary>Returns the number of the player's search or match; 0 for none.</summary>
+    static long GetActivityNumber(LobbyState state) => state switch
+    {
+        LobbyState.Search search => search.Activity.Number,
+        LobbyState.Match { Opened: not null } => 1,
+        LobbyState.Match match => match.Activity?.Number ?? 0,
+        _ => 0
+    };
 
     /// <summary>
     /// Handles that the player can't enter a room or a match: shows the reason and leaves the lobby state that belongs
@@ -286,14 +296,14 @@ public sealed class GameLobby : IRoomListener
     public void StopWatching()
     {
         if (State is LobbyState.Match { Opened: { } room, Where: not "" })
-            Handle(new MatchLeft(room with { HasSeen = true }));
+            Handle(new MatchLeft(room));
     }
 
     /// <summary>Leaves the match.</summary>
     /// <param name="plan">how to return to friends; null for the home screen</param>
     public void Leave(ReturnPlan? plan)
     {
-        if (State is not LobbyState.Match match) return;
+        if (State is not LobbyState.Match) return;
         foreach (string userId in plan?.UnreadyPlayers ?? []) ShowToastWithName("{0}没来参加对局", Team.NameOf(userId));
         if (plan == null) Handle(new MatchLeft(new LobbyState.Home()));
         else if (!Sim.MatchMode.Of(plan.Mode).HasTeamRoom) Handle(new MatchLeft(ModeAccess.GetInitialState(plan.Mode)));
@@ -301,8 +311,7 @@ public sealed class GameLobby : IRoomListener
         else
         {
             Team.RemoveLater(plan.UnreadyPlayers);
-            Handle(new MatchLeft(new LobbyState.Team(plan.Mode, plan.TeamRoom, Ended: match.Number,
-                SearchesAgain: plan.SearchesAgain)));
+            Handle(new MatchLeft(new LobbyState.Team(plan.Mode, plan.TeamRoom, SearchesAgain: plan.SearchesAgain)));
         }
     }
 
@@ -332,8 +341,12 @@ public sealed class GameLobby : IRoomListener
     }
 
     void IRoomListener.OnLeftRoom() => Navigator.OnLeft();
-    void IRoomListener.OnKeptInRoom(string match) =>
-        Handle(new MatchStarted(LobbyState.Match.Of(UIMain.Client!.CurrentRoom!, match)));
+    void IRoomListener.OnKeptInRoom(string match)
+    {
+        var room = UIMain.Client!.CurrentRoom!;
+        if (RoomActivity.Of(room, room.Properties.Get(RoomProperties.Mode)) is { } activity)
+            Handle(new MatchStarted(LobbyState.Match.Of(activity with { Match = match })));
+    }
 
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Navigator.OnDisconnected(cause);
 

@@ -3,18 +3,6 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Players who search for a match together.</summary>
-/// <param name="Room">the team room, to which the players return after the match</param>
-/// <param name="All">the account IDs of all players, including the leader</param>
-/// <param name="Leader">the account ID of the player who has started the search</param>
-public sealed record Party(string Room, string[] All, string Leader)
-{
-    public static Party Of(Online.Room room) => new(room.Name, room.Properties.Get(RoomProperties.SearchingPlayers),
-        room.Properties.Get(RoomProperties.SearchLeader));
-
-    [JsonIgnore] public bool IsTeam => All.Length > 1;
-}
-
 /// <summary>
 /// The player's current activity, such as a search. Each state belongs to a room, which <see cref="RoomNavigator"/>
 /// enters. The state survives a lost connection and a restart of the client. <see cref="GetNext"/> defines the
@@ -88,15 +76,11 @@ public abstract record LobbyState
     /// <param name="Key">the key of the room to create, or "0" for a public one; null to enter an existing room</param>
     /// <param name="Number">makes each request for any open room different from the last one</param>
     /// <param name="IfNone">the message if the room doesn't exist</param>
-    /// <param name="HasSeen">
-    /// whether the player has stopped watching the match of this room, so that they don't return to that match
-    /// </param>
     /// <param name="Listed">
     /// the room that the player has chosen in the list before typing its key; null for none
     /// </param>
     public sealed record CustomRoom(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0,
-        string IfNone = "该房间已解散", bool HasSeen = false,
-        string? Listed = null) : LobbyState
+        string IfNone = "该房间已解散", string? Listed = null) : LobbyState
     {
         public override string DestinationKey => $"own {Mode} {Room}{Number}";
         public override MatchModeType GetNextMode(MatchModeType last) => Mode;
@@ -121,14 +105,11 @@ public abstract record LobbyState
     /// <param name="IsGuest">
     /// whether the player was invited. If the room has closed, guests don't create it again
     /// </param>
-    /// <param name="Ended">
-    /// the number of a search that the player has left. The room may still report this search for a moment; 0 for none
-    /// </param>
     /// <param name="SearchesAgain">
     /// whether the leader starts another search as soon as all friends have returned. This happens if the last match
     /// was called off because other players didn't confirm it
     /// </param>
-    public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0,
+    public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false,
         bool SearchesAgain = false) : LobbyState
     {
         public static string KeyOf(string room) => "team " + room;
@@ -163,15 +144,16 @@ public abstract record LobbyState
     }
 
     /// <summary>The player searches for a match, and waits in their team room.</summary>
-    /// <param name="Number">the number that the room has given to the search; 0 before that</param>
-    public sealed record Search(MatchModeType Mode, Party Party, long Number = 0) : LobbyState
+    public sealed record Search(RoomActivity Activity) : LobbyState
     {
+        [JsonIgnore] public MatchModeType Mode => Activity.Mode;
+
         /// <summary>Whether the mode has a team room. Otherwise, players search from the home screen.</summary>
         [JsonIgnore] public bool HasTeamRoom => MatchMode.Of(Mode).HasTeamRoom;
 
-        public override string DestinationKey => Team.KeyOf(Party.Room);
+        public override string DestinationKey => Team.KeyOf(Activity.Room);
         public override MatchModeType GetNextMode(MatchModeType last) => Mode;
-        public override string RoomByName() => Party.Room;
+        public override string RoomByName() => Activity.Room;
 
         public override void Begin(GameLobby lobby, LobbyState before)
         {
@@ -179,8 +161,8 @@ public abstract record LobbyState
             lobby.Search = new(lobby);
             GUISoundManager.Instance?.PlayEnterMatchingStageSound();
             if (HasTeamRoom)
-                _ = Cloud.RunAndLogErrors(() => TapDataStorage.Instance.SetMatchingForm(Party.Room, Party.IsTeam,
-                    string.Join('&', Party.All), (int)Mode));
+                _ = Cloud.RunAndLogErrors(() => TapDataStorage.Instance.SetMatchingForm(Activity.Room,
+                    Activity.IsTeam, string.Join('&', Activity.Players), (int)Mode));
         }
 
         public override void End(GameLobby lobby, LobbyState next)
@@ -189,7 +171,7 @@ public abstract record LobbyState
         }
 
         public override void FindRoom(GameLobby lobby, RoomClient client) =>
-            client.JoinOrCreateRoom(Party.Room, TeamRoom.CreateOptions(Mode));
+            client.JoinOrCreateRoom(Activity.Room, TeamRoom.CreateOptions(Mode));
         public override void OnRoomChanged(GameLobby lobby, Online.Room room) =>
             lobby.Search!.OnRoomChanged(room, this);
     }
@@ -199,22 +181,17 @@ public abstract record LobbyState
     /// the <see cref="DestinationKey"/> of the room in which the player stays; empty if the match needs no room
     /// </param>
     /// <param name="Room">the name by which the server knows the match; empty if it runs on this device</param>
-    /// <param name="Party">null unless a search has found the match</param>
+    /// <param name="Activity">the activity of the team room; null unless a search has found the match</param>
     /// <param name="Side">0 or 1 for a team, 2 for spectators</param>
-    /// <param name="Number">the number of the search that has found the match</param>
     /// <param name="Opened">the custom room in which the match started; null for other matches</param>
-    public sealed record Match(MatchModeType Mode, string Where, string Room = "", Party? Party = null, int Side = 0,
-        long Number = 0, CustomRoom? Opened = null) : LobbyState
+    public sealed record Match(MatchModeType Mode, string Where, string Room = "", RoomActivity? Activity = null,
+        int Side = 0, CustomRoom? Opened = null) : LobbyState
     {
         const string EndedMessage = "你回来时，这场对局已经结束了";
 
         /// <summary>Returns the match that the search of a team room has found.</summary>
-        public static Match Of(Online.Room room, string match)
-        {
-            var properties = room.Properties;
-            return new(properties.Get(RoomProperties.Mode), Team.KeyOf(room.Name), match, Party.Of(room),
-                Number: properties.Get(RoomProperties.SearchNumber));
-        }
+        public static Match Of(RoomActivity activity) =>
+            new(activity.Mode, Team.KeyOf(activity.Room), activity.Match, activity);
 
         /// <summary>Returns the message for players who return after their match has ended.</summary>
         public static string GetEndMessage(string message) => message switch
@@ -226,7 +203,7 @@ public abstract record LobbyState
 
         public override string DestinationKey => Where;
         public override MatchModeType GetNextMode(MatchModeType last) => Mode;
-        public override string RoomByName() => Party?.Room ?? "";
+        public override string RoomByName() => Activity?.Room ?? "";
 
         public override bool CanSearchAgain(JoinFailure reason) =>
             reason is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed;
@@ -245,7 +222,7 @@ public abstract record LobbyState
 
         public override void FindRoom(GameLobby lobby, RoomClient client)
         {
-            if (Party != null) client.JoinOrCreateRoom(Party.Room, TeamRoom.CreateOptions(Mode));
+            if (Activity != null) client.JoinOrCreateRoom(Activity.Room, TeamRoom.CreateOptions(Mode));
             else if (!lobby.ContinueWithoutRoom()) lobby.Handle(new Rejected(EndedMessage));
         }
 
@@ -265,15 +242,14 @@ public abstract record LobbyState
         (CustomRoom { Mode: MatchModeType.CreateRoom }, WentBack) => new List(),
         (List or CustomRoom or Team, WentBack) => new Home(),
         (Search { HasTeamRoom: true } search, WentBack or SearchStopped) =>
-            new Team(search.Mode, search.Party.Room, Ended: search.Number),
+            new Team(search.Mode, search.Activity.Room),
         (Search, WentBack or SearchStopped) => new Home(),
 
-        (Team or Search, SearchStarted(var party, _)) when !party.All.Contains(accountId) =>
+        (Team or Search, SearchStarted(var activity)) when !activity.Players.Contains(accountId) =>
             new Home("该房间已开始匹配"),
-        (Team team, SearchStarted(var party, var number)) => new Search(team.Mode, party, number),
-        (Search search, SearchStarted(var party, var number)) => new Search(search.Mode, party, number),
+        (Team or Search, SearchStarted(var activity)) => new Search(activity),
 
-        (Match or CustomRoom { HasSeen: true }, MatchStarted) => this,
+        (Match, MatchStarted) => this,
         (_, MatchStarted(var match)) => match,
         (Match, MatchLeft(var destination)) => destination,
 
@@ -297,7 +273,7 @@ public sealed record WentBack : LobbyEvent;
 public sealed record Rejected(string Message) : LobbyEvent;
 
 /// <summary>The player's team room has started a search.</summary>
-public sealed record SearchStarted(Party Party, long Number) : LobbyEvent;
+public sealed record SearchStarted(RoomActivity Activity) : LobbyEvent;
 public sealed record SearchStopped : LobbyEvent;
 
 public sealed record MatchStarted(LobbyState.Match Match) : LobbyEvent;

@@ -53,7 +53,6 @@ public sealed class MatchEntry(GameLobby lobby)
     {
         if (enteredMatch == match.Room) return;
         enteredMatch = match.Room;
-        lobby.Navigator.KnownMatch = match.Room;
         Publisher.ShowFloatingWindow(false);
         if (match.Opened != null)
         {
@@ -125,12 +124,12 @@ public sealed class MatchEntry(GameLobby lobby)
             bool isExpected = exception is CloudException or InvalidDataException;
             Log.Error("The match can't be entered: " + (isExpected ? exception.Message : exception.ToString()));
             // The match is over, so the player's friends are back in the team room, or soon will be.
-            if (lobby.State == match && match.Party is { } party && MatchMode.Of(match.Mode).HasTeamRoom
+            if (lobby.State == match && match.Activity is { } activity && MatchMode.Of(match.Mode).HasTeamRoom
                 && exception is CloudException { Code: CloudError.NotFound,
                     Message: not EnterMatch.JoinedOtherMatchMessage })
             {
                 lobby.ShowToast(LobbyState.Match.GetEndMessage(exception.Message));
-                lobby.Leave(new(match.Mode, party.Room, [], SearchesAgain: false));
+                lobby.Leave(new(match.Mode, activity.Room, [], SearchesAgain: false));
                 return;
             }
             if (lobby.State == match) lobby.LeaveWithError(exception switch

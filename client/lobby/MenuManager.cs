@@ -327,7 +327,7 @@ public partial class MenuManager
     /// Returns how the player returns from the current match to their friends; null if they return to the home screen.
     /// </summary>
     public ReturnPlan? GetReturnPlan(string[] unreadyPlayers, bool searchesAgain) =>
-        lobby.State is LobbyState.Match { Party: { } party } match
+        lobby.State is LobbyState.Match { Activity: { } activity } match
             && (searchesAgain || MatchMode.Of(match.Mode).HasTeamRoom)
-            ? new(match.Mode, party.Room, unreadyPlayers, searchesAgain) : null;
+            ? new(match.Mode, activity.Room, unreadyPlayers, searchesAgain) : null;
 }

@@ -66,6 +66,6 @@ public sealed class ModeAccess(GameLobby lobby)
             new LobbyState.CustomRoom(mode, Number: DateTimeUtil.GetTimestamp()),
         _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, RoomProperties.CreatePrivateName()),
         _ when IsLocalOnly(mode) => new LobbyState.Match(mode, ""),
-        _ => new LobbyState.Search(mode, new(RoomProperties.CreatePrivateName(), [Player.ObjectId], Player.ObjectId))
+        _ => new LobbyState.Search(new(mode, RoomProperties.CreatePrivateName(), [Player.ObjectId], Player.ObjectId))
     };
 }

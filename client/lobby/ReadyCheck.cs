@@ -117,7 +117,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         HasCausedCancellation = OwnRecord == null || LobbySystem.HasCancelled(Frame, session.LocalSlots[0]);
         if (!HasCausedCancellation)
         {
-            string[] unreadyPlayers = [.. lobby.Team.Party?.All.Where(id => FindSlot(id) is var slot
+            string[] unreadyPlayers = [.. lobby.Team.Activity?.Players.Where(id => FindSlot(id) is var slot
                 && (slot < 0 || LobbySystem.HasCancelled(Frame, slot))) ?? []];
             GameLobby.Instance.Leave(lobby.GetReturnPlan(unreadyPlayers, searchesAgain: unreadyPlayers.Length == 0));
             return;

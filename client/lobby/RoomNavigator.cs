@@ -27,7 +27,11 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     /// the <see cref="LobbyState.DestinationKey"/> of the state for which the player entered it
     /// </param>
     /// <param name="IsKept">whether the room has reserved the place for the player</param>
-    public sealed record RoomMembership(string For, string Room, bool IsKept = true);
+    /// <param name="LastLeft">
+    /// the <see cref="RoomActivity.Number"/> of the last search or match that the player has left. The room may still
+    /// report it for a while. Later searches and matches include the player again
+    /// </param>
+    public sealed record RoomMembership(string For, string Room, bool IsKept = true, long LastLeft = 0);
 
     string requestedDestination = "";
     float secondsToRetry, secondsAway;
@@ -37,10 +41,16 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     public RoomMembership? Membership { get; set; }
 
     /// <summary>
-    /// The last match that the player has entered. If the room has started a later match, the player can't leave the
-    /// room, and enters that match instead.
+    /// Remembers that the player has left this search or match, and everything that the room did before.
     /// </summary>
-    public string KnownMatch { get; set; } = "";
+    public void Leave(long activityNumber)
+    {
+        if (Membership is { } membership)
+            Membership = membership with { LastLeft = Math.Max(membership.LastLeft, activityNumber) };
+    }
+
+    /// <summary>Returns whether the player has left this search or match.</summary>
+    public bool HasLeft(RoomActivity activity) => Membership is { } membership && activity.Number <= membership.LastLeft;
 
     /// <summary>Whether the player has returned to a room in which they had a place.</summary>
     public bool HasReturned { get; private set; }
@@ -72,7 +82,9 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         switch (Client?.State ?? RoomClientState.Disconnected)
         {
             case RoomClientState.InRoom when Membership?.For != DestinationKey:
-                Client!.LeaveRoom(knownMatch: KnownMatch);
+                var activity = RoomActivity.Of(Client!.CurrentRoom!, default);
+                // If the room has found a match that the player doesn't know, they can't leave, and enter that match.
+                Client.LeaveRoom(knownMatch: activity != null && HasLeft(activity) ? activity.Match : "");
                 break;
             case RoomClientState.Master or RoomClientState.InLobby when isAtHome: Client!.Close(); break;
             case RoomClientState.Master or RoomClientState.InLobby
@@ -119,7 +131,9 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
 
     public void OnEntered(string room)
     {
-        (HasReturned, Membership) = (Membership != null, new(Membership?.For ?? requestedDestination, room));
+        HasReturned = Membership != null;
+        Membership = Membership?.Room == room ? Membership with { IsKept = true }
+            : new(Membership?.For ?? requestedDestination, room);
         Log.Message($"Entered room {room} for {Membership.For}");
         attempts = 0;
     }
@@ -169,9 +183,10 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
 
     // ---- the state that is saved on the device
 
-    /// <param name="Here">the player's place in a room</param>
+    /// <param name="Place">where the player is</param>
+    /// <param name="Seat">the player's place in a room</param>
     /// <param name="When">when the state was saved, as a Unix time in seconds</param>
-    sealed record SavedLobby(LobbyState State, RoomMembership? Here, long When);
+    sealed record SavedLobby(LobbyState? Place, RoomMembership? Seat, long When);
 
     /// <summary>
     /// Each account has its own key, so that two windows with different accounts don't share their state.
@@ -195,7 +210,7 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         try
         {
             var saved = JsonSerializer.Deserialize<SavedLobby?>(preferences.GetText(Key, "null"));
-            if (saved is not { Here: { } membership, State: var state } || state.DestinationKey != membership.For)
+            if (saved is not { Seat: { } membership, Place: { } state } || state.DestinationKey != membership.For)
                 return null;
             int maxAge = state is LobbyState.Match ? MaxMatchAge : MaxRoomAge;
             return DateTimeUtil.GetSecondsTimestamp() - saved.When < maxAge ? (state, membership) : null;

@@ -29,19 +29,20 @@ public sealed class SearchProgress(GameLobby lobby)
     public void OnRoomChanged(Online.Room room, LobbyState.Search search)
     {
         var properties = room.Properties;
-        long number = properties.Get(RoomProperties.SearchNumber);
+        var activity = RoomActivity.Of(room, search.Mode);
         lobby.Team.SetPlayerInfos(room);
-        if (RoomProperties.IsPlaying(properties, Player.ObjectId))
-            lobby.Handle(new MatchStarted(LobbyState.Match.Of(room, properties.Get(RoomProperties.Match))));
-        else if (properties.Get(RoomProperties.IsSearching))
+        if (activity is { Match: not "" } && activity.Players.Contains(Player.ObjectId))
+            lobby.Handle(new MatchStarted(LobbyState.Match.Of(activity)));
+        else if (activity is { Match: "" })
         {
-            if (number != search.Number) lobby.Handle(new SearchStarted(Party.Of(room), number));
+            if (activity.Number != search.Activity.Number) lobby.Handle(new SearchStarted(activity));
             if (!properties.Get(RoomProperties.IsLowPriority) || hasExplainedPriority) return;
             hasExplainedPriority = true;
             lobby.ShowToast("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
         }
         // The player has created the room only to search, so start the search now.
-        else if (number == 0 && search.Number == 0) TeamRoom.StartSearch(room);
+        else if (properties.Get(RoomProperties.SearchNumber) == 0 && search.Activity.Search == 0)
+            TeamRoom.StartSearch(room);
         else
         {
             if (!IsEndExplained) lobby.ShowToast("你离开太久，匹配已取消");

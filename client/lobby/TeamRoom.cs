@@ -17,16 +17,16 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Whether the player is in a search or a match.</summary>
     public bool isMatching => lobby.State is LobbyState.Search or LobbyState.Match;
 
-    /// <summary>The players of the current search or match who belong to this team; null without a search.</summary>
-    public Party? Party => lobby.State switch
+    /// <summary>The team's search, or the match that it has found; null without a search.</summary>
+    public RoomActivity? Activity => lobby.State switch
     {
-        LobbyState.Search search => search.Party,
-        LobbyState.Match match => match.Party,
+        LobbyState.Search search => search.Activity,
+        LobbyState.Match match => match.Activity,
         _ => null
     };
 
     /// <summary>Whether several friends search together.</summary>
-    [PartnerApi] public bool IsTeamMatching => Party is { IsTeam: true };
+    [PartnerApi] public bool IsTeamMatching => Activity is { IsTeam: true };
 
     /// <summary>
     /// Friends who didn't confirm the last match. They are removed from the room when the player has returned to it.
@@ -41,7 +41,7 @@ public sealed class TeamRoom(GameLobby lobby)
     /// </summary>
     public bool IsShown
     {
-        get => lobby.State is LobbyState.Team || field && MatchMode.Of(lobby.Mode).HasTeamRoom && Party != null;
+        get => lobby.State is LobbyState.Team || field && MatchMode.Of(lobby.Mode).HasTeamRoom && Activity != null;
         set;
     }
 
@@ -77,10 +77,14 @@ public sealed class TeamRoom(GameLobby lobby)
     public void OnRoomChanged(Online.Room room, LobbyState.Team state)
     {
         var properties = room.Properties;
-        string accountId = Player.ObjectId, match = properties.Get(RoomProperties.Match);
+        string accountId = Player.ObjectId;
         string[] kickedPlayers = properties.Get(RoomProperties.KickedPlayers);
         long number = properties.Get(RoomProperties.SearchNumber);
-        bool isSearching = properties.Get(RoomProperties.IsSearching), isOver = number == state.Ended;
+        var activity = RoomActivity.Of(room, state.Mode);
+        bool takesPart = activity != null && activity.Players.Contains(accountId);
+        // The room may still report a search or match that the player has left.
+        bool hasLeft = activity != null && lobby.Navigator.HasLeft(activity);
+        // The seats are empty until the player has seen the room for the first time.
         bool isNewGuest = state.IsGuest && Array.TrueForAll(Seats, static seat => seat == null);
         if (kickedPlayers.Contains(accountId))
         {
@@ -88,14 +92,13 @@ public sealed class TeamRoom(GameLobby lobby)
                 [.. kickedPlayers.Where(id => id != accountId)] } });
             lobby.Handle(new Rejected("由于您游戏未准备，已被踢出该房间"));
         }
-        else if (RoomProperties.IsPlaying(properties, accountId) && match != lobby.Navigator.KnownMatch)
-            lobby.Handle(new MatchStarted(LobbyState.Match.Of(room, match)));
-        else if (isSearching && !isOver)
+        else if (activity is { Match: not "" } && takesPart && !hasLeft)
+            lobby.Handle(new MatchStarted(LobbyState.Match.Of(activity)));
+        else if (activity is { Match: "" } && !hasLeft)
         {
-            var party = Party.Of(room);
-            lobby.Handle(new SearchStarted(party, number));
-            if (party.Leader != accountId && lobby.State is LobbyState.Search)
-                lobby.ShowToastWithName("{0}开始匹配了", NameOf(party.Leader));
+            lobby.Handle(new SearchStarted(activity));
+            if (activity.Leader != accountId && lobby.State is LobbyState.Search)
+                lobby.ShowToastWithName("{0}开始匹配了", NameOf(activity.Leader));
         }
         else if (isNewGuest && room.PlayerCount == 1) lobby.Handle(new Rejected("好友已解散该房间"));
         else if (isNewGuest && room.Players.All(player => player.IsLocal || IsStillPlaying(player)))
@@ -103,14 +106,17 @@ public sealed class TeamRoom(GameLobby lobby)
         else
         {
             var changes = new Properties();
-            if (isSearching)
+            if (activity is { Match: "" })
                 changes = new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } };
-            if (RoomProperties.IsPlaying(properties, accountId)) changes.Add(RoomProperties.Match, match);
+            // Writing the same match again tells the server that the player is back.
+            else if (takesPart) changes.Add(RoomProperties.Match, activity!.Match);
             if (unreadyFriends.Length > 0) changes.Add(RoomProperties.KickedPlayers, unreadyFriends);
             unreadyFriends = [];
             if (changes.Count > 0) room.SetProperties(changes);
             SetPlayerInfos(room);
-            if (state.SearchesAgain && isOver && CanStart) StartSearch(room);
+            // The called-off match is still the room's last one.
+            bool isCalledOff = 2 * number + 1 == lobby.Navigator.Membership?.LastLeft;
+            if (state.SearchesAgain && isCalledOff && CanStart) StartSearch(room);
         }
     }
 

@@ -10,7 +10,7 @@ public sealed class ErrorTextTests
     [
         new LobbyState.Home(), new LobbyState.List(), new LobbyState.CustomRoom(MatchModeType.CreateRoom),
         new LobbyState.Team(MatchModeType.Matching, ""),
-        new LobbyState.Search(MatchModeType.Matching, new("", [], "")), new LobbyState.Match(MatchModeType.Matching, "")
+        new LobbyState.Search(new(MatchModeType.Matching, "", [])), new LobbyState.Match(MatchModeType.Matching, "")
     ];
 
     /// <summary>

@@ -59,12 +59,19 @@ public sealed class SearchTests
             test.Run(11, step: .5f);
             var (state, destination) = RoomNavigator.ReadSavedState(test.App.Preferences)!.Value;
             Assert.Equal("room of " + player, destination.Room);
-            Assert.Equal([player, "lily"], ((LobbyState.Match)state).Party!.All);
+            Assert.Equal([player, "lily"], ((LobbyState.Match)state).Activity!.Players);
         }
         currentUser.ObjectId = "somebody new";
         Assert.Null(RoomNavigator.ReadSavedState(test.App.Preferences));
+        // Written by an earlier version, which the player has updated during a match.
+        test.App.Preferences.SetText("lobby/somebody new", $$"""
+            {"State":{"$type":"match","Mode":0,"Where":"team x","Party":{"Room":"x","All":["mia"],"Leader":"mia"},
+            "Side":0},"Here":{"For":"team x","Room":"x","IsKept":true},"When":{{DateTimeUtil.GetSecondsTimestamp()}}}
+            """);
+        Assert.Null(RoomNavigator.ReadSavedState(test.App.Preferences));
 
         static LobbyState.Match CreateMatch(string player) =>
-            new(MatchModeType.Matching, "team of " + player, "match", new("home", [player, "lily"], player));
+            new(MatchModeType.Matching, "team of " + player, "match",
+                new(MatchModeType.Matching, "home", [player, "lily"], player, Search: 1, "match"));
     }
 }

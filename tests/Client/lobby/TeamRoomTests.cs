@@ -118,8 +118,10 @@ public sealed class TeamRoomTests
     [Fact]
     public void Player_who_returns_to_a_team_that_searches_without_them_goes_home()
     {
-        var ownSearch = new LobbyState.Search(MatchModeType.Matching, new("team", ["friend", "player"], "friend"), 1);
-        var nextSearch = new SearchStarted(new("team", ["friend", "other"], "friend"), 2);
+        var ownSearch = new LobbyState.Search(
+            new(MatchModeType.Matching, "team", ["friend", "player"], "friend", Search: 1));
+        var nextSearch = new SearchStarted(
+            new(MatchModeType.Matching, "team", ["friend", "other"], "friend", Search: 2));
         Assert.IsType<LobbyState.Home>(ownSearch.GetNext(nextSearch, "player"));
         Assert.IsType<LobbyState.Search>(ownSearch.GetNext(nextSearch, "friend"));
     }

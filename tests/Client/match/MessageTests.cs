@@ -131,7 +131,7 @@ public sealed class MessageTests : IDisposable
         match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
         var party = mode == MatchModeType.CreateRoom ? null
-            : new Party("room", hasFriend ? ["me", "mate"] : ["me"], "me");
+            : new RoomActivity(mode, "room", hasFriend ? ["me", "mate"] : ["me"], "me", Search: 1, "match");
         lobby.Handle(new MatchStarted(new(mode, "", "match", party)));
         var teamMate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         int shownCount = CountShownMessages(
