@@ -357,6 +357,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
             var identity = new SiloIdentity(database.RunId, name, SiloAddress.New(endpoint, generation));
             silo.Services.AddSingleton<ILocalSiloDetails>(identity);
+            // Otherwise Orleans creates no grains and runs no timers after the system time was set back.
+            silo.Services.AddSingleton<TimeProvider>(SteadyClock.Instance);
             silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database, name))
                 .AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);
             registerServices(silo.Services);

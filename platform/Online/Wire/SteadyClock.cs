@@ -22,6 +22,17 @@ public sealed class SteadyClock : TimeProvider
 
     public static SteadyClock Instance { get; } = new();
 
+    readonly DateTimeOffset startTime = DateTimeOffset.UtcNow;
+    readonly long startTimestamp;
+
+    SteadyClock() => startTimestamp = GetTimestamp();
+
+    /// <summary>
+    /// Returns the system time at which this clock started, plus the time since then. Later corrections of the system
+    /// time have no effect.
+    /// </summary>
+    public override DateTimeOffset GetUtcNow() => startTime + GetElapsedTime(startTimestamp);
+
     public override long TimestampFrequency => TimeSpan.TicksPerSecond;
 
     public override long GetTimestamp()
